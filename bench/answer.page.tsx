@@ -13,10 +13,12 @@ import { TooltipProvider } from '@/ui/Tooltip'
 startI18n()
 const part = (number: number) =>
   `## Part ${number}\n\nSome **words** about \`part ${number}\`, with [a link](https://example.com).\n\n- one\n- two\n\n`
+
 const whole = Array.from({ length: 150 }, (_, number) => part(number)).join('')
 const earlier = Array.from({ length: 60 }, (_, number): AiChatMessage => {
   return { id: `a-${number}`, role: number % 2 ? 'assistant' : 'user', content: part(number).repeat(5) }
 })
+
 const root = createRoot(document.getElementById('root') as HTMLElement)
 const nothing = () => {}
 
@@ -57,4 +59,5 @@ async function measure() {
   // One pause of the machine itself says nothing.
   return { once, longest: steps.sort((a, b) => b - a)[2] }
 }
+
 Object.assign(window, { measure })

@@ -62,4 +62,5 @@ declare global {
     measure: typeof measure
   }
 }
+
 window.measure = measure

@@ -116,7 +116,7 @@ async function statusUntil(user: Visitor, isReached: (index: AiReliableStatus['i
 
 function noteAt(index: number) {
   const word = (step: number) => words[(index * step + step) % words.length]
-  const text = Array.from({ length: 60 }, (_, at) => word(at + 1)).join(' ')
+  const text = Array.from({ length: 60 }, (_, index) => word(index + 1)).join(' ')
   const contentText = `${text} ${chinese[index % chinese.length]}${chinese[(index >> 3) % chinese.length]} ${text}`
   const updatedAt = '2024-01-01 00:00:00'
   return { title: `${word(5)} ${index}`, content: contentText, contentText, contentFormat: 'markdown', updatedAt }

@@ -63,4 +63,5 @@ async function measureExport(count: number) {
   }
   return { ours: Math.min(...ours), bare: Math.min(...bare), longestTask: longest }
 }
+
 Object.assign(window, { measureExport })

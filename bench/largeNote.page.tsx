@@ -22,6 +22,7 @@ const length = 750_000
 
 const line = (index: number) =>
   `${index % 20 ? '' : '## '}Line ${index} of a **long** note with a [link](https://example.com) and some \`code\` in it.`
+
 const content = Array.from({ length: length / 80 }, (_, index) => line(index))
   .join('\n\n')
   .slice(0, length)

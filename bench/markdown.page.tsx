@@ -26,6 +26,7 @@ for (let length = 0, index = 0; length < textLength; index += 1) {
   blocks.push(block)
   length += block.length + 2
 }
+
 const content = blocks.join('\n\n').slice(0, textLength)
 
 const root = document.getElementById('root') as HTMLElement

@@ -22,6 +22,7 @@ const branch = (width: number, depth: number): MindMapNode => {
   const children = depth > 0 ? Array.from({ length: width }, () => branch(width, depth - 1)) : []
   return { id, text: own === 4 ? 'Type here' : `Node ${own}`, children }
 }
+
 const root: MindMapNode = { id: 'root', text: 'Root', children: Array.from({ length: 13 }, () => branch(5, 3)) }
 const map = {
   id: 'map',

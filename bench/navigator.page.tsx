@@ -35,6 +35,7 @@ const nodes = Array.from({ length: 10_000 }, (_, index) => {
     access: { source: 'owner', capabilities },
   } as unknown as KnowledgeTreeNode
 })
+
 knowledgeTreeApi.list = async () => ({ nodes })
 knowledgeTreeApi.listShared = async () => ({ nodes: [] })
 

@@ -79,8 +79,8 @@ async function scrollThrough() {
     await new Promise(requestAnimationFrame)
     const box = list.getBoundingClientRect()
     const cards = [...list.querySelectorAll('[data-note-id]')].map((card) => card.getBoundingClientRect())
-    const top = Math.min(...cards.map((card) => card.top))
-    const bottom = Math.max(...cards.map((card) => card.bottom))
+    const top = Math.min(...cards.map(({ top }) => top))
+    const bottom = Math.max(...cards.map(({ bottom }) => bottom))
     const isAtEnd = list.scrollTop + list.clientHeight >= list.scrollHeight - 200
     if (top > box.top + 8 || (bottom < box.bottom - 8 && !isAtEnd)) blankFrames += 1
   }

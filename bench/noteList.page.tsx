@@ -26,6 +26,7 @@ const notes = Array.from(
       sortOrder: index,
     }) as NoteListItem,
 )
+
 api.getNotes = async () => notes
 api.getNoteIcons = async (noteIds) => {
   const some = location.search.includes('icons') ? noteIds.filter((id) => Number(id.slice(5)) % 2) : []

@@ -22,6 +22,7 @@ const content = JSON.stringify({
     content: [{ type: 'text', text: `Line ${index} of a long, long note` }],
   })),
 })
+
 const time = '2026-01-01 00:00:00'
 const flags = { isPinned: 0, isFavorite: 0, isLocked: 0, isArchived: 0, isTrashed: 0 } as const
 let stored: Note = {

@@ -22,6 +22,7 @@ for (const file of files.sort()) {
   const bench = (await import(`./${file}`)) as { rows(): Promise<BenchRow[]> }
   for (const row of await bench.rows()) print(row)
 }
+
 process.exit()
 
 function print({ name, ours, bare, goal, unit }: BenchRow): void {

@@ -65,7 +65,7 @@ export async function rows(): Promise<BenchRow[]> {
 
 function noteAt(index: number) {
   const word = (step: number) => words[(index * step + step) % words.length]
-  const text = Array.from({ length: 60 }, (_, at) => word(at + 1)).join(' ')
+  const text = Array.from({ length: 60 }, (_, index) => word(index + 1)).join(' ')
   const contentText = `${text} ${chinese[index % chinese.length]}${chinese[(index >> 3) % chinese.length]} ${text}`
   return { title: `${word(5)} ${index}`, content: contentText, contentText, contentFormat: 'markdown' }
 }

@@ -45,10 +45,12 @@ const tasks = Array.from({ length: 5000 }, (_, index) => {
     updatedAt: '2026-01-01 00:00:00',
   } as Task
 })
+
 const dependencies = tasks
   .slice(1)
   .filter((_, index) => index % 10 === 0)
   .map(({ id }, index) => ({ id: `edge-${index}`, predecessorTaskId: tasks[0]?.id as string, successorTaskId: id }))
+
 const nothing = () => {}
 
 function List() {
@@ -115,6 +117,7 @@ async function open(view: string): Promise<number> {
   await new Promise(requestAnimationFrame)
   return performance.now() - start
 }
+
 Object.assign(window, { open })
 
 if (location.search.includes('field')) {

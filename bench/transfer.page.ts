@@ -24,4 +24,5 @@ async function measureTransfer() {
   const ours = await timeOf(() => importTaskBackupV2(backup))
   return { ours, bare }
 }
+
 Object.assign(window, { measureTransfer })

@@ -19,6 +19,7 @@ afterAll(async () => {
 const patient = { timeout: 15_000 }
 const button = (page: Page, name: string | RegExp) =>
   page.getByRole('button', { name, exact: typeof name === 'string' })
+
 const openChat = (page: Page) => button(page, 'AI Chat').click()
 const answers = (page: Page) => page.locator('.ai-answer')
 

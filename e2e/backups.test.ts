@@ -56,7 +56,7 @@ test('yesterday is restored on all open pages, and unsent words are kept beside 
   await expect.poll(() => editor(page).innerText(), { timeout: 45_000 }).toBe('Yesterday')
   await away.context().setOffline(false)
   const titles = () =>
-    world.request<{ contentText: string }[]>('/notes').then((notes) => notes.map((n) => n.contentText))
+    world.request<{ contentText: string }[]>('/notes').then((notes) => notes.map(({ contentText }) => contentText))
   await expect.poll(() => titles().then((all) => all.join('|')), wait).toContain('on the train')
   expect(await text()).toBe('Yesterday')
 }, 240_000)

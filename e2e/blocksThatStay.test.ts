@@ -21,7 +21,7 @@ it('a click on a formula, footnote, divider or video, and whatever comes next le
   const [notebook] = await world.request<Notebook[]>('/notebooks')
   const content = JSON.stringify({
     type: 'doc',
-    content: [paragraph('First'), ...blocks.flatMap((block, at) => [block, paragraph(`below ${at}`)])],
+    content: [paragraph('First'), ...blocks.flatMap((block, index) => [block, paragraph(`below ${index}`)])],
   })
   const body = {
     notebookId: notebook?.id,
@@ -60,11 +60,11 @@ it('a click on a formula, footnote, divider or video, and whatever comes next le
   const found = (await names()).filter((name) => name !== 'paragraph')
   expect(found).toEqual([
     'First',
-    ...blocks.flatMap(({ type }, at) => [
+    ...blocks.flatMap(({ type }, index) => [
       type,
       expect.stringMatching(/pasted/),
       expect.stringMatching(/said/),
-      `below ${at}`,
+      `below ${index}`,
     ]),
   ])
   await page.context().close()

@@ -26,6 +26,7 @@ const open = (page: Page, title: string) => page.locator('[role=option][data-not
 const lineOf = (page: Page, text: string) => editor(page).locator('p, .cm-line').filter({ hasText: text })
 const commentsOf = async ({ id }: Note) =>
   (await world.request<NoteComment[]>(`/shares/note/${id}/comments`)).map(({ content }) => content)
+
 const highlighted = (page: Page) =>
   page.evaluate(() => [...CSS.highlights.values()].flatMap((ranges) => [...ranges].map(String)))
 

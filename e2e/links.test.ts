@@ -13,6 +13,7 @@ const patient = { timeout: 15_000 }
 /** With its capitals: other notes may speak of it. */
 const open = (page: Page, title: string) =>
   page.locator('[role=option][data-note-id]', { hasText: new RegExp(title) }).click()
+
 const textOf = (page: Page) => editor(page).textContent()
 
 async function create(title: string, content: string): Promise<Note> {

@@ -214,7 +214,7 @@ it('leaves the hands on the keyboard, from the search right after opening to the
     JSON.parse((await world.request<MindMap>(`/mindmaps/${id}`)).data).root.children.map(
       ({ text, children }: { text: string; children: { text: string }[] }) => [
         text,
-        ...children.map((one) => one.text),
+        ...children.map(({ text }) => text),
       ],
     )
   await expect.poll(tools, patient).toEqual([
@@ -239,6 +239,6 @@ it('keeps the node that is being written on a phone’s screen, however far the 
     await page.keyboard.type(`Reach ${depth}`)
     await page.keyboard.press('Enter')
   }
-  expect(await page.locator('.mindmap-canvas').evaluate((canvas) => canvas.scrollLeft)).toBe(0)
+  expect(await page.locator('.mindmap-canvas').evaluate(({ scrollLeft }) => scrollLeft)).toBe(0)
   await page.context().close()
 })

@@ -78,18 +78,18 @@ it('a SiYuan workspace moves in whole, or not at all', async () => {
   const page = await world.open()
   const dialog = await openImport(page, 'Siyuan Notes')
   const idOf = (at: number) => `20250102030405-n${String(at).padStart(6, '0')}`
-  const documents = Array.from({ length: 400 }, (_, at) => {
+  const documents = Array.from({ length: 400 }, (_, index) => {
     const children = [
-      { Type: 'NodeParagraph', Children: [{ Type: 'NodeText', Data: `Text ${at} `.repeat(200) }] },
+      { Type: 'NodeParagraph', Children: [{ Type: 'NodeText', Data: `Text ${index} `.repeat(200) }] },
       {
         Type: 'NodeParagraph',
         Children: [{ Type: 'NodeImage', Children: [{ Type: 'NodeLinkDest', Data: 'assets/bed.png' }] }],
       },
     ]
-    const document = { ID: idOf(at), Spec: '2', Type: 'NodeDocument', Children: children }
+    const document = { ID: idOf(index), Spec: '2', Type: 'NodeDocument', Children: children }
     return [
-      `Space/data/box/${at ? `${idOf(0)}/` : ''}${idOf(at)}.sy`,
-      JSON.stringify({ ...document, Properties: { title: `Page ${at}` } }),
+      `Space/data/box/${index ? `${idOf(0)}/` : ''}${idOf(index)}.sy`,
+      JSON.stringify({ ...document, Properties: { title: `Page ${index}` } }),
     ]
   })
   const file = archive('export.zip', {

@@ -15,6 +15,7 @@ afterAll(() => world.close())
 
 const makeFolder = (name: string, more: object = {}) =>
   world.request<Notebook>('/notebooks', { method: 'POST', body: { name, ...more } })
+
 const makeNote = (notebookId: string, title: string) =>
   world.request<Note>('/notes', { method: 'POST', body: { notebookId, title } })
 

@@ -188,7 +188,7 @@ it('two people write in one description, and both see all of it', async () => {
   const [ann, bob] = fields as [(typeof fields)[0], (typeof fields)[0]]
   await ann.press('Control+End')
   await bob.press('Control+Home')
-  const words = (word: string) => Array.from({ length: 30 }, (_, at) => `${word}${at} `).join('')
+  const words = (word: string) => Array.from({ length: 30 }, (_, index) => `${word}${index} `).join('')
   const first = words('bread')
   const last = ` ${words('leek')}`.trimEnd()
   const withoutLine = async () => {

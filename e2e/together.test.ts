@@ -25,7 +25,7 @@ const shown = (page: Page) =>
   editor(page).evaluate((content) => {
     const copy = content.cloneNode(true) as HTMLElement
     for (const cursor of copy.querySelectorAll('.cm-ySelectionCaret')) cursor.remove()
-    return [...copy.querySelectorAll('.cm-line')].map((line) => line.textContent).join('\n')
+    return [...copy.querySelectorAll('.cm-line')].map(({ textContent }) => textContent).join('\n')
   })
 
 it('two browsers write in one paragraph at once, and the same words stand everywhere, once', async () => {

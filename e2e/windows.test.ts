@@ -16,6 +16,7 @@ afterAll(() => world.close())
 const duration = Number(process.env.SORNA_MINUTES ?? 0) * 60_000
 const rail = (page: Page, name: string) =>
   page.getByRole('navigation', { name: /navigation/i }).getByRole('button', { name, exact: true })
+
 const switcher = (page: Page) => page.getByRole('button', { name: /^Workspace:/ })
 
 /** How each kind of thing is made. Few wait for the server. Maps have the names of their templates. */

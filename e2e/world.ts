@@ -56,7 +56,7 @@ export async function createWorld(): Promise<World> {
     })
     for (let tries = 0; tries < 800; tries += 1) {
       const healthy = await fetch(`${url}/api/health`).then(
-        (answer) => answer.ok,
+        ({ ok }) => ok,
         () => false, // not listening yet
       )
       if (healthy) return

@@ -220,7 +220,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   }
 
   function rightsFor(feature?: Feature) {
-    function isOff({ workspaceId }: Space) {
+    function isOff({ workspaceId }: Space): boolean {
       return feature !== undefined && workspaceId !== null && isDisabled.get(workspaceId, feature) !== undefined
     }
 
@@ -339,7 +339,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
    * copies that have to follow.
    */
   function rightsIn(user: Asker, space: Space, locked: ReadonlySet<string>): string {
-    function idsIn(table: string) {
+    function idsIn(table: string): Set<unknown> {
       return new Set(
         db
           .prepare(`SELECT id FROM ${table} WHERE ${spaceFilter(space)}`)
@@ -410,7 +410,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     const isInPerson = !user.token && !user.link && !user.publication
     if (uploader.userId === user.id && isInPerson) return 'download'
     let held: 'nothing' | 'sight' = 'nothing'
-    const isForAll = uploader.isDirect === 1 && uploader.workspaceId !== null && isInPerson
+    const isForAll = !!uploader.isDirect && uploader.workspaceId !== null && isInPerson
     const things: (Thing & { needed: Right })[] = isForAll ? [{ ...uploader, node: null, needed: 'read' }] : []
     for (const find of findFileThings) things.push(...(find.all({ id: attachmentId }) as typeof things))
     for (const thing of things) {

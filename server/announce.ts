@@ -23,7 +23,7 @@ const farewell = 500
  */
 export function announceServer({ host, port, title }: Place): () => Promise<void> {
   let isKnown = false
-  const giveUp = (error: unknown) => {
+  function giveUp(error: unknown): void {
     if (!isKnown) console.warn('Clients in the local network need the address of this server:', String(error))
     isKnown = true
   }

@@ -271,8 +271,8 @@ export function publicUser(row: UserRow): User {
     displayName: row.displayName,
     avatarUrl: row.avatarUrl,
     role: row.role,
-    personalExportEnabled: row.personalExportEnabled === 1,
-    personalImportEnabled: row.personalImportEnabled === 1,
+    personalExportEnabled: !!row.personalExportEnabled,
+    personalImportEnabled: !!row.personalImportEnabled,
     createdAt: row.createdAt,
   }
 }

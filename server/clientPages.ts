@@ -81,6 +81,7 @@ const compressible: Record<string, string> = {
   '.json': 'application/json; charset=utf-8',
   '.wasm': 'application/wasm',
 }
+
 /** The smaller one first; browsers offer it where nobody on the way could choke on it. */
 const codings = ['br', 'gzip'] as const
 /** Any tighter, the page's code would take half a minute of the threads that all answers wait for, and hardly shrink. */
@@ -88,6 +89,7 @@ const packers = {
   br: (content: Buffer) => promisify(brotliCompress)(content, { params: { [constants.BROTLI_PARAM_QUALITY]: 5 } }),
   gzip: (content: Buffer) => promisify(gzip)(content),
 }
+
 const packed = new Map<string, Buffer>()
 
 /** Hashed files never change, so each is compressed once. Those that everybody waits for the build has packed ahead. */

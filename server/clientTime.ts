@@ -51,7 +51,7 @@ export const localDay = (zone: string, instant = new Date()) => localTime(zone, 
 /** Milliseconds since the epoch of a time on that zone's clocks. */
 export function instantOf(local: string, zone: string): number {
   const asUtc = Date.parse(`${local.slice(0, 16).replace(' ', 'T')}Z`)
-  function offsetAt(instant: number) {
+  function offsetAt(instant: number): number {
     return Date.parse(`${localTime(zone, new Date(instant))}Z`) - Math.floor(instant / 1000) * 1000
   }
   const first = asUtc - offsetAt(asUtc)

@@ -79,7 +79,7 @@ export function migrate(db: Database, list: readonly Migration[]): void {
     'CREATE TABLE IF NOT EXISTS migrations (name TEXT PRIMARY KEY, appliedAt TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP)',
   )
   const applied = new Set(db.prepare('SELECT name FROM migrations').pluck().all() as string[])
-  const known = new Set(list.map((migration) => migration.name))
+  const known = new Set(list.map(({ name }) => name))
   if ([...applied].some((name) => !known.has(name))) {
     throw new Error('The data folder was written by a newer version of sorna-note. Please update first.')
   }

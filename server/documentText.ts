@@ -76,8 +76,8 @@ function tableOf(text: string, separator: string): string {
   const [header, ...rows] = readTable(text, separator) ?? []
   if (!header) return fenced(linesOf(text), '')
   const width = Math.max(header.length, ...rows.map((row) => row.length))
-  function line(row: readonly string[]) {
-    return `| ${Array.from({ length: width }, (_, at) => cell(row[at] ?? '')).join(' | ')} |`
+  function line(row: readonly string[]): string {
+    return `| ${Array.from({ length: width }, (_, index) => cell(row[index] ?? '')).join(' | ')} |`
   }
   return [line(header), `|${' --- |'.repeat(width)}`, ...rows.map(line)].join('\n')
 }

@@ -26,6 +26,7 @@ const make = async <T>(path: string, body: object, who = ann) => {
   expect(answer.status, `${path} ${JSON.stringify(answer.body)}`).toBe(200)
   return answer.body
 }
+
 const team = async (name: string) => {
   const { id } = await make<{ id: string }>('/workspaces', { name })
   const { code } = await make<{ code: string }>(`/workspaces/${id}/invites`, { role: 'editor' })

@@ -472,9 +472,9 @@ it('tells everybody but those who are alone in their space what they may do with
   expect((await writer.ask<Note>(`/notes/${id}`)).body.permission).toBe('read')
   for (const list of ['notes', 'notebooks']) {
     const { body: rows } = await writer.ask<{ permission?: string }[]>(`/${list}?workspaceId=${workspaceId}`)
-    expect(new Set(rows.map((row) => row.permission)), list).toEqual(new Set(['read']))
+    expect(new Set(rows.map(({ permission }) => permission)), list).toEqual(new Set(['read']))
     const { body: ownRows } = await writer.ask<{ permission?: string }[]>(`/${list}`)
-    expect(new Set(ownRows.map((row) => row.permission)), list).toEqual(new Set([undefined]))
+    expect(new Set(ownRows.map(({ permission }) => permission)), list).toEqual(new Set([undefined]))
   }
 })
 

@@ -139,7 +139,7 @@ export function createFileLibrary(
     const page = Math.max(1, Math.trunc(Number(query.page)) || 1)
     const conditions = [shown, ...chosen]
     const where = conditions.map(({ sql }) => sql).join(' AND ')
-    const values = conditions.flatMap((condition) => condition.values)
+    const values = conditions.flatMap(({ values }) => values)
     const rows = db
       .prepare(
         `SELECT ${fields} FROM attachments WHERE ${where}

@@ -70,6 +70,7 @@ interface Judges {
   db: Database
   access: Access
 }
+
 type Holder = 'noteId' | 'taskId'
 
 /**
@@ -84,7 +85,7 @@ export function recordFileUses(
   holderId: string,
   { before, after, origin }: TextChange,
 ): void {
-  function idsIn(table: string) {
+  function idsIn(table: string): Set<string> {
     return new Set(
       db.prepare(`SELECT attachmentId FROM ${table} WHERE ${column} = ?`).pluck().all(holderId) as string[],
     )

@@ -1,6 +1,6 @@
 /** Of one text from outside. A few kilobytes of "{}," unpack to more values than there is memory. */
 const maxValues = 2_000_000
-const maxDepth = 2_000
+const maxDepth = 2000
 
 /** Undefined: it is no JSON, or holds more than anything of ours does. */
 export function parseJson(text: Buffer): unknown {
@@ -21,16 +21,12 @@ export function holdsTooMuch(text: Buffer): boolean {
     if (isString) {
       if (sign === 0x5c) at += 1
       else isString = sign !== 0x22
-    } else if (sign === 0x22) {
-      isString = true
-    } else if (sign === 0x2c) {
-      values += 1
-    } else if (sign === 0x5b || sign === 0x7b) {
+    } else if (sign === 0x22) isString = true
+    else if (sign === 0x2c) values += 1
+    else if (sign === 0x5b || sign === 0x7b) {
       values += 1
       depth += 1
-    } else if (sign === 0x5d || sign === 0x7d) {
-      depth -= 1
-    }
+    } else if (sign === 0x5d || sign === 0x7d) depth -= 1
     if (values > maxValues || depth > maxDepth) return true
   }
   return false

@@ -28,6 +28,7 @@ const opensWebPages = process.env.SORNA_WEB_UI === 'on'
 if (!Number.isInteger(port) || port < 1 || port > 65_535) {
   stop(`SORNA_PORT is no port number: ${process.env.SORNA_PORT}`)
 }
+
 if (releases && !(URL.canParse(releases) && /^https?:/i.test(releases))) {
   stop(`SORNA_RELEASES is no web address: ${releases}`)
 }

@@ -22,6 +22,4 @@ const endings: Record<string, string> = {
 }
 
 /** How the name of such a file ends, without the dot. */
-export function mediaEnding(mimeType: string): string {
-  return endings[mimeType] ?? mimeType.replace(/^.*\//, '')
-}
+export const mediaEnding = (mimeType: string): string => endings[mimeType] ?? mimeType.replace(/^.*\//, '')

@@ -19,6 +19,7 @@ afterAll(() => server.close())
 
 const put = (visitor: Visitor, icon: unknown) =>
   visitor.ask(`/user-preferences/note-icons/${note.id}`, { method: 'PUT', body: { icon } })
+
 const iconsOf = async (visitor: Visitor) =>
   (await visitor.ask<{ icons: object }>(`/user-preferences/note-icons?ids=${note.id},x,${note.id}`)).body.icons
 

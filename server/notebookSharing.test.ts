@@ -23,6 +23,7 @@ let turn = 0
 
 const post = async <T>(visitor: Visitor, path: string, body: object = {}) =>
   (await visitor.ask<T>(path, { method: 'POST', body })).body
+
 const idOf = async (visitor: Visitor) => (await visitor.ask<User>('/me')).body.id
 
 beforeAll(async () => {
@@ -45,6 +46,7 @@ const at = (path: string) => `/notebooks/${folder.id}/${path}`
 const statusOf = async (visitor: Visitor, note: Note) => (await visitor.ask(`/notes/${note.id}`)).status
 const invite = (settings: object = {}) =>
   post<NotebookShareLink>(ann, at('share-link'), { role: 'editor', ...settings })
+
 const joinBy = (visitor: Visitor, token: string) => visitor.ask(`/notebooks/share/${token}/join`, { method: 'POST' })
 const members = async () =>
   (await ann.ask<{ members: NotebookMember[] }>(at('permission-summary'))).body.members.map(
@@ -163,8 +165,10 @@ it('lets people leave what they were added to unasked, and nobody gains by it', 
 const open = { accessMode: 'public', permission: 'read', allowDownload: true, allowComment: false, allowEdit: false }
 const publish = async (settings: object = {}) =>
   ann.ask<NotebookPublication & { code: string }>(at('publication'), { method: 'PUT', body: { ...open, ...settings } })
+
 const guest = <T = { code: string }>(path: string, key = '', body?: object) =>
   server.visitor(key).ask<T>(`/shared/notebook-public/${path}`, { method: body ? 'POST' : 'GET', body })
+
 const indexed = async () =>
   (await guest<PublicNotebookSummary[]>('index')).body.filter(({ ownerUsername }) => ownerUsername === `ann${turn}`)
 

@@ -73,14 +73,14 @@ export async function openObjectStorage(settings: StorageSettings) {
   }
 
   /** undefined: there is none. */
-  function download(Key: string) {
+  function download(Key: string): Promise<Readable | undefined> {
     return ifThere(async () =>
       Readable.from(explained((await client.send(new GetObjectCommand({ Bucket, Key }))).Body as Readable)),
     )
   }
 
   /** undefined: there is none. */
-  function sizeOf(Key: string) {
+  function sizeOf(Key: string): Promise<number | undefined> {
     return ifThere(async () => (await client.send(new HeadObjectCommand({ Bucket, Key }), soon())).ContentLength ?? 0)
   }
 

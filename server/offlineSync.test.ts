@@ -25,6 +25,7 @@ let turn = 0
 
 const post = async <T>(path: string, body: object = {}, by = ann) =>
   (await by.ask<T>(path, { method: 'POST', body })).body
+
 const put = (path: string, body: object, by = ann) => by.ask<Note>(path, { method: 'PUT', body })
 
 beforeAll(async () => {
@@ -54,8 +55,10 @@ const write = (title: string, fields: object = {}) => {
   const text = { title, content: title, contentText: title, contentFormat: 'markdown' }
   return post<Note>('/notes', { ...text, notebookId: folder.id, ...fields })
 }
+
 const planFor = async (by: Visitor, after = 0, space = team) =>
   (await by.ask<OfflineSyncPlan>(`/offline-sync/plan?workspaceId=${space}&after=${after}`)).body
+
 const changesFor = async (by: Visitor, after: number, space = team) =>
   (await by.ask<OfflineSyncChangePage>(`/offline-sync/changes?workspaceId=${space}&after=${after}&limit=500`)).body
 

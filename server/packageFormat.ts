@@ -14,6 +14,7 @@ export const lists = {
   notes: 'notes.jsonl',
   files: 'files.jsonl',
 } as const
+
 export const permissionsFile = 'permissions.json'
 export const fileName = (id: string) => `files/${id}`
 

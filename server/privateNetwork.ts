@@ -16,6 +16,7 @@ for (const [network, bits] of [
 ] as const) {
   closed.addSubnet(network, bits, 'ipv4')
 }
+
 for (const [network, bits] of [
   ['::', 127],
   ['64:ff9b::', 96],

@@ -44,6 +44,7 @@ type NoteChange = Omit<RealtimeMessages['note:updated'], 'noteId' | 'actorConnec
 interface WithToken {
   Querystring: { token?: string }
 }
+
 type ListedNote = RealtimeMessages['note:list-updated']['note']
 
 export type Realtime = ReturnType<typeof createRealtime>

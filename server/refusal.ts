@@ -21,9 +21,8 @@ export class Refusal extends Error {
   }
 }
 
-export function notFound() {
-  return new Refusal(404, 'NOT_FOUND', { en: 'This no longer exists.', zh: '内容不存在或已被删除' })
-}
+export const notFound = () =>
+  new Refusal(404, 'NOT_FOUND', { en: 'This no longer exists.', zh: '内容不存在或已被删除' })
 
 export function forbidden(): Refusal {
   return new Refusal(403, 'FORBIDDEN', { en: 'You have no permission for this.', zh: '你没有权限执行此操作' })

@@ -9,6 +9,7 @@ const host = createServer((request, response) => {
   asked += 1
   answer(request, response)
 })
+
 let address: string
 
 beforeEach(async () => {

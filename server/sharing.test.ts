@@ -258,7 +258,7 @@ it('gives a link no more than its maker may do today, and shows it to whom it co
   grant('write', 1)
   const link = await share({ permission: 'edit' }, ben)
   const ids = async (who: Visitor) =>
-    (await who.ask<NoteShare[]>(`/shares/note/${note.id}`)).body.map((one) => one.id).sort()
+    (await who.ask<NoteShare[]>(`/shares/note/${note.id}`)).body.map(({ id }) => id).sort()
   expect(await ids(ben)).toEqual([link.id])
   expect(await ids(ann)).toEqual([annsLink.id, link.id].sort())
   const permission = async () => (await tab()<SharedNoteContent>(`/shared/${link.shareToken}/content`)).body.permission

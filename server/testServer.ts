@@ -63,7 +63,10 @@ export async function startTestServer(settings: Partial<Settings> = {}) {
     }
   }
 
-  async function signIn(username = 'admin', password = settings.adminPassword ?? defaultAdminPassword) {
+  async function signIn(
+    username = 'admin',
+    password = settings.adminPassword ?? defaultAdminPassword,
+  ): Promise<Visitor> {
     const { body } = await visitor().ask<{ token: string }>('/auth/login', {
       method: 'POST',
       body: { username, password },
@@ -71,7 +74,7 @@ export async function startTestServer(settings: Partial<Settings> = {}) {
     return visitor(body.token)
   }
 
-  async function register(username: string, password = 'secret-password') {
+  async function register(username: string, password = 'secret-password'): Promise<Visitor> {
     const { body } = await visitor().ask<{ token: string }>('/auth/register', {
       method: 'POST',
       body: { username, password },
@@ -79,7 +82,7 @@ export async function startTestServer(settings: Partial<Settings> = {}) {
     return visitor(body.token)
   }
 
-  async function close() {
+  async function close(): Promise<void> {
     await server.close()
     await rm(dataFolder, { recursive: true, force: true })
   }

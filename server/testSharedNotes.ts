@@ -11,7 +11,7 @@ export async function openNote({ id: noteId }: { id: string }, by: Visitor, doc 
   const sync = await line.next('y:sync')
   Y.applyUpdate(doc, decode(sync.state), 'server')
   let operations = 0
-  const send = (update: Uint8Array) => {
+  function send(update: Uint8Array): void {
     const operationId = `${noteId}:${operations++}`
     line.send({ type: 'y:update', noteId, operationId, update: encode(update) })
   }

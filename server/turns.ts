@@ -124,7 +124,7 @@ export function createTurns() {
   }
 
   /** For requests, which `keyOf` gives to accounts. Answers are counted as they leave: to be installed last. */
-  function install(app: FastifyInstance, keyOf: (request: FastifyRequest) => string) {
+  function install(app: FastifyInstance, keyOf: (request: FastifyRequest) => string): void {
     app.addHook('onRequest', (request, reply, done) => {
       const { 'content-length': length, 'transfer-encoding': coding } = request.headers
       const size = isJson(request) ? Number(length) || (coding ? request.routeOptions.bodyLimit : 0) : 0

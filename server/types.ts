@@ -1,10 +1,10 @@
-/* What the whole server speaks of. This file imports nothing of the server's own. */
-
 import type { Database } from 'better-sqlite3'
 import type { FastifyRequest } from 'fastify'
 import type { NodeKey } from '@/api/listingRecords'
 import type { User } from '@/api/records'
 import type { WorkspaceFeatures } from '@/api/routes/accounts'
+
+/* What the whole server speaks of. This file imports nothing of the server's own. */
 
 export type { Database, NodeKey }
 
@@ -71,6 +71,7 @@ export const tokenScopes = [
   'tags:write',
   'export:import',
 ] as const
+
 export type TokenScope = (typeof tokenScopes)[number]
 
 /** What an access token leaves of its user's rights. */

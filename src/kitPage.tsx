@@ -52,7 +52,7 @@ import { Textarea } from '@/ui/Textarea'
 import { TooltipProvider } from '@/ui/Tooltip'
 import '@/ui/styles.css'
 
-// Everything the kit has on one page, for whoever draws a screen: `npm run dev`, then /kit.html. Never built or shipped.
+/* Everything the kit has on one page, for whoever draws a screen: `npm run dev`, then /kit.html. Never built or shipped. */
 
 startI18n()
 const root = document.getElementById('root')

@@ -31,6 +31,7 @@ const write = async (title: string, content: string, fields: object = {}) =>
       post({ title, content, contentText: content, contentFormat: 'markdown', ...fields }),
     )
   ).body
+
 const read = async (id: string) => (await admin.ask<Note>(`/notes/${id}`)).body
 
 /** What stands between the marks around a text. */

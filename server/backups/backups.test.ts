@@ -268,7 +268,7 @@ test('a reset leaves an empty server and the backups', async () => {
   await begunAgain(before)
   admin = await server.signIn()
   expect(await titles()).toEqual([])
-  expect((await admin.ask<BackupEntry[]>('/backups')).body.map((backup) => backup.filename)).toEqual([filename])
+  expect((await admin.ask<BackupEntry[]>('/backups')).body.map(({ filename }) => filename)).toEqual([filename])
   expect(existsSync(join(server.dataFolder, 'change'))).toBe(false)
   // The picture went with the reset, and a backup of the database alone can't bring it back.
   const { dryRun } = await work<{ dryRun: BackupRestorePlan }>(`/backups/${filename}/restore?dryRun=1`)

@@ -109,7 +109,7 @@ export function createPackages({ settings, db, access, files, documents }: Servi
     const notebookIds = idsOf('notebooks', 'isDeleted', notebookKey)
     const noteIds = idsOf('notes', 'isTrashed', noteKey)
     const nodes = new Set<string>([...notebookIds.map(notebookKey), ...noteIds.map(noteKey)])
-    function known<T extends { parent: NodeKey | null }>(row: T) {
+    function known<T extends { parent: NodeKey | null }>(row: T): T {
       return row.parent && !nodes.has(row.parent) ? { ...row, parent: null } : row
     }
 
@@ -261,7 +261,7 @@ export function createPackages({ settings, db, access, files, documents }: Servi
          WHERE workspace_members.role IS NOT NULL OR users.id IN (SELECT value FROM json_each(?))
          ORDER BY joinedAt IS NULL, joinedAt, username`,
       )
-      .all(workspaceId, JSON.stringify([...notebookGrants, ...noteGrants].map((grant) => grant.sourceUserId)))
+      .all(workspaceId, JSON.stringify([...notebookGrants, ...noteGrants].map(({ sourceUserId }) => sourceUserId)))
     return { principals: principals as PackagePermissions['principals'], notebookGrants, noteGrants }
   }
 

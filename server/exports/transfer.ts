@@ -124,8 +124,8 @@ export function createTransfers(services: Services, library: Library) {
         zh: `有 ${outside} 个链接指向未一起转移的笔记；链接会保留，但目标空间的成员可能无法打开`,
       })
     }
-    function isThere(rows: string) {
-      return db
+    function isThere(rows: string): boolean {
+      return !!db
         .prepare(`SELECT 1 FROM ${rows} AND noteId IN (SELECT value FROM json_each(?))`)
         .get(JSON.stringify([...ids]))
     }

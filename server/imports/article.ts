@@ -61,7 +61,7 @@ export async function importArticle(
   )
   try {
     const text = replacePictures(html, (address) => brought.places.get(address))
-    const source = [article.account, article.author].filter((name, at, all) => name && all.indexOf(name) === at)
+    const source = [article.account, article.author].filter((name, index, all) => name && all.indexOf(name) === index)
     const note = await convertText({
       text: [
         `<p><a href="${escapeHtml(link)}">${escapeHtml(source.join(' · ') || link)}</a></p>`,

@@ -33,7 +33,7 @@ export function readArticlePage(page: string): Article | { refusal: string } {
   if (!byId('js_article') && Object.keys(data).length === 0) {
     return { refusal: textOf(byClass('weui-msg__title') ?? byClass('mesg-block')) }
   }
-  function meta(name: string) {
+  function meta(name: string): string {
     return attribute(
       find(root, (element) => [attribute(element, 'property'), attribute(element, 'name')].includes(name)),
       'content',

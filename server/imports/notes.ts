@@ -77,8 +77,8 @@ export async function fileNotes(
       const { parent, ...place } = library.placeFor(user, root, space.workspaceId)
       const files = [...pictures.values(), ...(target.files ?? [])]
       for (const file of files) file.record(user, { workspaceId: place.workspaceId })
-      if (target.files) createArrivals(services).arrived(target.files.map((file) => file.id))
-      const fileIds = new Set(files.map((file) => file.id))
+      if (target.files) createArrivals(services).arrived(target.files.map(({ id }) => id))
+      const fileIds = new Set(files.map(({ id }) => id))
       const first = firstOrder(db, place) - Math.max(notes.length, target.room ?? 0) + 1
       const folders = folderFinder(quick, place)
       const isIndexedLater = notes.length > indexedAtOnce
@@ -155,7 +155,9 @@ export async function fileNotesOnce(
     note && note.userId === user.id && !note.isTrashed && sameSpace(space, note) ? note : undefined,
   )
   // An id that is taken otherwise gives way to a new one.
-  const rest = notes.map((note, at) => (holders[at] ? { ...note, id: undefined } : note)).filter((_, at) => !known[at])
+  const rest = notes
+    .map((note, index) => (holders[index] ? { ...note, id: undefined } : note))
+    .filter((_, index) => !known[index])
   const stored =
     rest.length > 0 || notes.length === 0 ? (await fileNotes(filing, user, space, rest, target)).stored : []
   const fresh = stored.values()

@@ -27,7 +27,7 @@ import { findNote, type StoredNote, saveText } from './notes'
 /** Changes of so many milliseconds are stored together: each transaction costs a flush of the disk. */
 const storeEvery = 50
 /** The row and all that follows from it are written anew at most so often while somebody types. */
-const settleEvery = 2_000
+const settleEvery = 2000
 /** Notes that take long are written less often, so that the server has time for others. */
 const shareOfTime = 20
 /** No update may be larger. */
@@ -182,7 +182,7 @@ export function createNoteDocuments({
   }
 
   /** Answers once the change is stored, or with the reason why it never will be. */
-  function applyUpdate(noteId: string, page: Page, update: Uint8Array, answer: Waiting['answer']) {
+  function applyUpdate(noteId: string, page: Page, update: Uint8Array, answer: Waiting['answer']): void {
     const refusal = update.length > maxBytes ? 'too_large' : whyNot(noteId, page.user, 'write')
     if (refusal) {
       answer(refusal)

@@ -18,11 +18,13 @@ const create = async (content: string, fields: Partial<Note> = {}) =>
       body: { title: 'Long', content, contentFormat: 'markdown', ...fields },
     })
   ).body
+
 const open = async ({ id }: { id: string }) => (await ann.ask<Note>(`/notes/${id}`)).body
 const split = (note: Note, sectionIndexes: number[], more: Partial<NoteSplitRequest> = {}, by = ann) => {
   const body = { operationId: 'one', version: note.version, headingLevel: 1, sectionIndexes, ...more }
   return by.ask<NoteSplitResult & Record<string, unknown>>(`/notes/${note.id}/split`, { method: 'POST', body })
 }
+
 const undo = ({ id }: Note, operation = 'one') =>
   ann.ask<{ sourceNote: Note; code?: string }>(`/notes/${id}/split/${operation}/undo`, { method: 'POST', body: {} })
 

@@ -75,7 +75,7 @@ export function splitNote(library: Library, reader: SplitReader, noteId: string,
 
   const before = deflateSync(JSON.stringify([source.content, source.contentText]))
   const { contentFormat } = source
-  function plainText(content: string) {
+  function plainText(content: string): string {
     return contentFormat === 'markdown'
       ? markdownToPlainText(content, reader.linkLabel)
       : richTextToPlainText(JSON.parse(content))

@@ -24,8 +24,10 @@ afterAll(async () => {
 const create = async (title: string, content = '', fields: Partial<Note> = {}, by = ann) =>
   (await by.ask<Note>('/notes', { method: 'POST', body: { title, content, contentFormat: 'markdown', ...fields } }))
     .body
+
 const backlinks = async ({ id }: Note, by = ann, headers = {}) =>
   (await by.ask<{ backlinks: NoteBacklink[] }>(`/notes/${id}/backlinks?limit=200`, { headers })).body.backlinks
+
 const graph = async (query = '', by = ann) => (await by.ask<KnowledgeGraph>(`/blocks/graph${query}`)).body
 const titles = (links: { title: string }[]) => links.map(({ title }) => title).sort()
 

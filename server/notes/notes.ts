@@ -275,7 +275,7 @@ export function emptyTrash(
     if (isLast) forgetEmptyFolders(db, access.listed(user, space, 'maintain', { table: 'notebooks' }))
   })
   return {
-    noteIds: doomed.map((note) => note.id),
+    noteIds: doomed.map(({ id }) => id),
     skipped: trashed.length - doomed.length,
     freedBytesEstimate: doomed.reduce((sum, note) => sum + note.size, 0),
   }

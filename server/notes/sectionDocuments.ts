@@ -74,7 +74,7 @@ export function createSectionDocuments(db: Database) {
   /** Once the changed note is stored. A note that is cut in other places now begins anew. */
   function keep(note: Text, before: SectionSet, { id }: NoteSection, doc: Y.Doc): SectionSet {
     const sections = buildSubdocumentSections(note.id, note.content) ?? []
-    const isSame = sections.map((section) => section.id).join() === before.sections.map((section) => section.id).join()
+    const isSame = sections.map(({ id }) => id).join() === before.sections.map(({ id }) => id).join()
     if (!isSame) return { generation: beginAnew(note, before.generation), sections }
     putState.run(note.id, id, Y.encodeStateAsUpdate(doc))
     putSet.run(note.id, before.generation, markOf(note.content))

@@ -91,11 +91,11 @@ function cutMarkdown(
     else pieces.push(link ?? content.slice(sourceStart, sourceEnd).trimEnd())
     isInList = link !== undefined
   }
-  const texts = [pieces.join('\n\n'), ...chapters.map((chapter) => chapter.content)]
-  function noteOf(position: number) {
+  const texts = [pieces.join('\n\n'), ...chapters.map(({ content }) => content)]
+  function noteOf(position: number): string {
     return chapters.find(({ sourceStart, sourceEnd }) => sourceStart <= position && position < sourceEnd)?.id ?? id
   }
-  const anchored = leadAnchorsToNotes(content, texts, [id, ...chapters.map((chapter) => chapter.id)], noteOf)
+  const anchored = leadAnchorsToNotes(content, texts, [id, ...chapters.map(({ id }) => id)], noteOf)
   return {
     texts: shareDefinitions(content, anchored),
     blocks: chapters.map(({ sourceStart, sourceEnd }) => {
@@ -150,7 +150,7 @@ function shareDefinitions(content: string, texts: readonly string[]): string[] {
     const isUsed = ({ label }: Definition) => used.some((labels) => labels.has(label))
     const missing = definitions.filter((one) => isUsedHere(one) && !text.includes(one.text))
     const foreign = index === 0 ? [] : definitions.filter((one) => !isUsedHere(one) && isUsed(one))
-    return [foreign.reduce(without, text), ...missing.map((one) => one.text)].join('\n\n').trim()
+    return [foreign.reduce(without, text), ...missing.map(({ text }) => text)].join('\n\n').trim()
   })
 }
 
@@ -252,7 +252,7 @@ function shareFootnotes(nodes: readonly RichTextNode[], parts: readonly RichText
   const used = parts.map((part) => new Set(part.flatMap(referencesIn)))
   return parts.map((part, index) => {
     const isUsedHere = (node: RichTextNode) => used[index]?.has(node.attrs?.identifier) === true
-    function isForeign(node: RichTextNode) {
+    function isForeign(node: RichTextNode): boolean {
       return (
         index > 0 &&
         node.type === 'footnoteDefinition' &&

@@ -21,6 +21,7 @@ const packers = {
   br: () => createBrotliCompress({ params: { [constants.BROTLI_PARAM_QUALITY]: 4, ...largeText } }),
   gzip: () => createGzip({ level: 4 }),
 }
+
 export type Packing = keyof typeof packers
 const maxKept = 48 * 2 ** 20
 
@@ -31,6 +32,7 @@ const noteColumns = `notes.id, notes.title, substr(notes.contentText, 1, 100), l
   notes.isPinned | (notes.isFavorite << 1) | (notes.isLocked << 2) | (notes.isArchived << 3) | (notes.isTrashed << 4)
     | (notes.isExpanded << 5),
   notes.trashedAt, notes.sortOrder, notes.userId`
+
 const inSpace = 'COALESCE(notes.workspaceId, notes.userId) = ?'
 const folderColumns = `id, name, icon, treeParent, parentId, sortOrder, isExpanded, passwordHash IS NOT NULL, createdAt,
   updatedAt, userId`
@@ -64,7 +66,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
   const newestMark = () => (newest.get() as number | undefined) ?? 0
 
   /** Beside the personal space stands what others have shared. */
-  function partsOf(user: Asker, space: Space) {
+  function partsOf(user: Asker, space: Space): Space[] {
     return space.workspaceId === null ? [space, ...access.sharedSpaces(user)] : [space]
   }
 
@@ -112,7 +114,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     return { people, rights, refer }
   }
 
-  function readFolders(space: Space, ids?: readonly string[]) {
+  function readFolders(space: Space, ids?: readonly string[]): Raw[] {
     return db
       .prepare(
         `SELECT ${folderColumns} FROM notebooks WHERE ${spaceFilter(space)} AND isDeleted = 0
@@ -143,7 +145,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     const isFolder = (id: string) => id.startsWith('notebook:')
     const folderIds = changed.filter(isFolder).map((key) => key.slice('notebook:'.length))
     const noteIds = changed.filter((id) => !isFolder(id))
-    function rows<T>(raws: readonly Raw[], keyOf: (id: string) => NodeKey) {
+    function rows<T>(raws: readonly Raw[], keyOf: (id: string) => NodeKey): T[] {
       return raws.map((raw) => refer(keyOf(raw[0]), raw)).filter((row) => row !== undefined) as T[]
     }
     const folders = folderIds.length > 0 ? rows<FolderRow>(readFolders(space, folderIds), notebookKey) : []

@@ -48,7 +48,7 @@ export function subtree(db: Database, key: NodeKey): NodeKey[] {
          ) SELECT key FROM below`,
       )
       .all(key) as { key: NodeKey }[]
-  ).map((row) => row.key)
+  ).map(({ key }) => key)
 }
 
 export function isInSubtree(db: Database, key: string, root: NodeKey): boolean {
@@ -152,5 +152,5 @@ function children(db: Database, key: NodeKey): NodeKey[] {
          UNION ALL SELECT 'note:' || id FROM notes WHERE treeParent = ?`,
       )
       .all(key, key) as { key: NodeKey }[]
-  ).map((row) => row.key)
+  ).map(({ key }) => key)
 }

@@ -38,10 +38,13 @@ async function save({ id }: Note, text: string, fields: Partial<Note> = {}): Pro
 
 const list = async ({ id }: Note, query = '') =>
   (await ann.ask<{ versions: NoteVersion[]; total: number }>(`/shares/note/${id}/versions${query}`)).body
+
 const open = async ({ id }: Note, version: NoteVersion | undefined) =>
   (await ann.ask<NoteVersion>(`/shares/note/${id}/versions/${version?.id}`)).body
+
 const texts = async (note: Note) =>
   Promise.all((await list(note)).versions.map(async (version) => (await open(note, version)).content))
+
 const restore = ({ id }: Note, version: NoteVersion | undefined, by = ann) =>
   by.ask<Note>(`/shares/note/${id}/versions/${version?.id}/restore`, { method: 'POST' })
 

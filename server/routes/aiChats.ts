@@ -10,6 +10,7 @@ import type { RouteFamily } from '../services'
 interface One {
   Params: { id: string }
 }
+
 interface InConversation {
   Querystring: { conversationId?: string; limit?: string }
 }

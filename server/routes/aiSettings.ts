@@ -21,6 +21,7 @@ import type { SignedInUser, Space } from '../types'
 interface OneProfile {
   Params: { id: string }
 }
+
 interface InSpace {
   Querystring: { workspaceId?: string }
 }

@@ -49,7 +49,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
   const taskStore = createTaskStore(services)
   const attachments = createAttachments(services)
 
-  function askAbout(reply: FastifyReply, user: SignedInUser, instruction: string, text: string) {
+  function askAbout(reply: FastifyReply, user: SignedInUser, instruction: string, text: string): Promise<string> {
     return wholeAnswer(askModel(user, aboutText(instruction, text), { signal: leaving(reply) }))
   }
 
@@ -275,6 +275,7 @@ const tooRich = {
   en: 'Some notes have colours, merged cells or other things that formatting would lose.',
   zh: '有的笔记含有颜色、合并单元格等格式化后会丢失的内容。',
 }
+
 const blank = { en: 'Some notes have no text.', zh: '有的笔记没有文字。' }
 const tooLong = { en: 'Some notes are too long for the AI.', zh: '有的笔记过长，AI 无法处理。' }
 const silent = { en: 'The AI answered without a word.', zh: 'AI 没有给出任何内容。' }
@@ -282,6 +283,7 @@ const reworded = {
   en: 'The AI changed words or links instead of the format alone.',
   zh: 'AI 改动了文字或链接，而不只是格式。',
 }
+
 const changed = { en: 'Some notes were changed by somebody meanwhile.', zh: '有的笔记在此期间被修改。' }
 const unreadable = { en: 'Some texts cannot be read.', zh: '有的内容无法读取。' }
 

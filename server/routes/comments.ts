@@ -9,6 +9,7 @@ import type { RouteFamily } from '../services'
 interface OneNote {
   Params: { noteId: string }
 }
+
 interface OneComment {
   Params: { noteId: string; commentId: string }
 }

@@ -45,7 +45,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
       'SELECT COUNT(*) AS count, IFNULL(SUM(size), 0) AS bytes FROM attachments WHERE userId = ?',
       user.id,
     )
-    function count(table: string, where = '1', ...values: unknown[]) {
+    function count(table: string, where = '1', ...values: unknown[]): number {
       return db
         .prepare(`SELECT COUNT(*) FROM ${table} WHERE ${where}`)
         .pluck()

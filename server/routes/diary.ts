@@ -15,9 +15,11 @@ import type { Asker, Space, Thing } from '../types'
 interface InSpace {
   workspaceId?: string
 }
+
 interface One {
   Params: { id: string }
 }
+
 type Filters = InSpace & { from?: string; to?: string; mediaType?: string; mood?: string; q?: string }
 
 interface StoredMoment extends Space {
@@ -32,6 +34,7 @@ interface StoredMoment extends Space {
 const columns = `moments.id, moments.userId, moments.workspaceId, contentText, mood, media, moments.createdAt,
   (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users
      WHERE users.id = moments.userId AND moments.workspaceId IS NOT NULL) AS creatorName`
+
 const maxPictures = 9
 const maxSize = { image: 10 * 2 ** 20, video: 100 * 2 ** 20 }
 const pageSize = 20
@@ -53,7 +56,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
 
   function shown({ id, contentText, mood, media: stored, createdAt, creatorName }: StoredMoment): DiaryPost {
     const media = JSON.parse(stored) as MomentMedia[]
-    const images = media.filter(({ type }) => type === 'image').map((item) => item.id)
+    const images = media.filter(({ type }) => type === 'image').map(({ id }) => id)
     return { id, contentText, mood, media, images, createdAt, ...(creatorName && { creatorName }) }
   }
 

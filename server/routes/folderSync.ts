@@ -249,7 +249,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  function findWorkspace(notebookId: string) {
+  function findWorkspace(notebookId: string): string | null {
     return db.prepare('SELECT workspaceId FROM notebooks WHERE id = ?').pluck().get(notebookId) as string | null
   }
 

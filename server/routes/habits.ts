@@ -13,6 +13,7 @@ import { colorOf } from './tasks'
 interface One {
   Params: { id: string }
 }
+
 interface Query {
   workspaceId?: string
   includeArchived?: string
@@ -164,7 +165,7 @@ export const habitRoutes: RouteFamily = (app, services) => {
     const count = (status: CheckinStatus) => checkins.filter((checkin) => checkin.status === status).length
     return {
       totalCheckins: checkins.length,
-      checkinDays: new Set(checkins.map((checkin) => checkin.checkinDate)).size,
+      checkinDays: new Set(checkins.map(({ checkinDate }) => checkinDate)).size,
       currentStreak: currentStreak(checkins, dayOf(request.query.checkinDate) ?? localDay(timeZoneOf(request))),
       successCount: count('success'),
       partialCount: count('partial'),
@@ -201,8 +202,8 @@ export const habitRoutes: RouteFamily = (app, services) => {
 
 /** Days in a row without a failure, up to today, or to yesterday while today has nothing yet. */
 function currentStreak(checkins: readonly HabitCheckin[], today: string): number {
-  const failed = new Set(checkins.filter(({ status }) => status === 'failure').map((checkin) => checkin.checkinDate))
-  const days = new Set(checkins.map((checkin) => checkin.checkinDate).filter((day) => !failed.has(day)))
+  const failed = new Set(checkins.filter(({ status }) => status === 'failure').map(({ checkinDate }) => checkinDate))
+  const days = new Set(checkins.map(({ checkinDate }) => checkinDate).filter((day) => !failed.has(day)))
   let day = days.has(today) || failed.has(today) ? today : addDaysToDateKey(today, -1)
   let streak = 0
   for (; days.has(day); day = addDaysToDateKey(day, -1)) streak += 1

@@ -13,6 +13,7 @@ import type { Asker, SignedInUser } from '../types'
 interface InSpace {
   workspaceId?: string
 }
+
 interface One {
   Params: { id: string }
 }

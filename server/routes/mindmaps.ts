@@ -11,9 +11,11 @@ import type { Asker, Right, Space } from '../types'
 interface One {
   Params: { id: string }
 }
+
 interface InSpace {
   Querystring: { workspaceId?: string }
 }
+
 type StoredMap = Omit<MindMap, 'starred' | 'permission'> & { starred: 0 | 1 }
 type StoredFolder = MindMapFolder & Space
 

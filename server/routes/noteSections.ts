@@ -11,6 +11,7 @@ import type { RouteFamily } from '../services'
 interface OneNote {
   Params: { id: string }
 }
+
 interface OneSection {
   Params: { id: string; sectionId: string }
 }

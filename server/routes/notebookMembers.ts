@@ -23,9 +23,11 @@ import { expiryOf } from './sharing'
 interface OneNotebook {
   Params: { id: string }
 }
+
 interface OneUser {
   Params: { id: string; userId: string }
 }
+
 interface OneToken {
   Params: { token: string }
 }

@@ -55,6 +55,7 @@ async function refused(...request: Request): Promise<Failure> {
 
 const folder = (name: string, parentId: string | null = null) =>
   send<Notebook>('POST', '/notebooks', { name, parentId })
+
 const note = (fields: object) => send<Note>('POST', '/notes', fields)
 const read = (id: string) => send<Note>('GET', `/notes/${id}`)
 const treeNode = async (id: string) =>

@@ -28,9 +28,11 @@ import type { SignedInUser, Space } from '../types'
 
 type NoteListQuery = Omit<NoteQuery, 'tagIds' | 'changedFrom' | 'changedBefore'> &
   Partial<Record<'workspaceId' | 'tagId' | 'tagIds' | 'dateFrom' | 'dateTo', string>>
+
 interface InSpace {
   Querystring: { workspaceId?: string }
 }
+
 interface OneNote {
   Params: { id: string }
 }
@@ -230,8 +232,8 @@ function updateNote(library: Library, user: SignedInUser, id: string, body: unkn
     throw new Refusal(409, 'VERSION_CONFLICT', said, { currentVersion: note.version })
   }
   const isMoved = notebookId !== undefined && notebookId !== listedFolder(note) && !isOldPlace(library, note, input)
-  const isTrashed = fields.isTrashed === 1 && !note.isTrashed
-  const isRestored = fields.isTrashed === 0 && note.isTrashed === 1
+  const isTrashed = !!fields.isTrashed && !note.isTrashed
+  const isRestored = fields.isTrashed === 0 && !!note.isTrashed
   const isReordered = fields.sortOrder !== undefined && fields.sortOrder !== note.sortOrder
   if (isMoved || isTrashed || isRestored || isReordered) access.require(user, 'maintain', note)
   saveFlags(db, note, fields)

@@ -16,8 +16,10 @@ let turn = 0
 const nodes = '/knowledge-tree/nodes'
 const post = async <T>(visitor: Visitor, path: string, body: object) =>
   (await visitor.ask<T>(path, { method: 'POST', body })).body
+
 const give = (subject: string, rolePreset: NodeRole, id = folder.id, by = owner) =>
   by.ask(`${nodes}/notebook:${id}/permissions`, { method: 'PUT', body: { subject, rolePreset } })
+
 const sharedWith = async (visitor: Visitor) =>
   (await visitor.ask<{ nodes: KnowledgeTreeNode[] }>('/knowledge-tree/shared-with-me?workspaceId=personal')).body.nodes
 

@@ -11,6 +11,7 @@ import type { Right, SignedInUser, Space } from '../types'
 interface OneNode {
   Params: { id: string }
 }
+
 interface OneMember {
   Params: { id: string; subject: string }
 }

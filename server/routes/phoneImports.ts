@@ -15,6 +15,7 @@ import type { RouteFamily } from '../services'
 interface InSpace {
   Querystring: { workspaceId?: string }
 }
+
 interface OneJob {
   Params: { id: string }
 }
@@ -30,7 +31,7 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
   const jobs = createCloudJobs(filing)
   app.addHook('onClose', async () => jobs.stop())
 
-  function orderOf(request: FastifyRequest<InSpace>, input: Input) {
+  function orderOf(request: FastifyRequest<InSpace>, input: Input): CloudOrder {
     return orderFor(request, { workspaceId: request.query.workspaceId ?? null, notebookId: idOf(input, 'notebookId') })
   }
 

@@ -39,12 +39,15 @@ import { expiryOf, shortestPassword } from './sharing'
 interface OneNotebook {
   Params: { id: string }
 }
+
 interface OneComment {
   Params: { id: string; commentId: string }
 }
+
 interface OneToken {
   Params: { token: string }
 }
+
 interface OneNote {
   Params: { token: string; noteId: string }
 }

@@ -37,9 +37,8 @@ export const secondFactorRoutes: RouteFamily = (app, { db, auth, secrets, transa
     throw invalid('This account has no second factor any more.', '该账号未启用两步验证', 'TFA_NOT_ENABLED')
   }
 
-  function wrongCode() {
-    return invalid('The code is wrong, or it was used before.', '验证码错误或已使用过', 'TFA_INVALID_CODE')
-  }
+  const wrongCode = () =>
+    invalid('The code is wrong, or it was used before.', '验证码错误或已使用过', 'TFA_INVALID_CODE')
 
   app.get('/auth/2fa/status', (request): TwoFactorStatus => {
     const { id, twoFactorSecret, twoFactorSince } = userRow(auth.requireSession(request).id)

@@ -14,6 +14,7 @@ import type { SignedInUser } from '../types'
 interface OneShare {
   Params: { id: string }
 }
+
 type ShareQuery = Partial<
   Record<'management' | 'q' | 'status' | 'permission' | 'hasPassword' | 'sort' | 'order' | 'page' | 'pageSize', string>
 >
@@ -54,7 +55,7 @@ export const sharingRoutes: RouteFamily = (app, services) => {
       workspaceName: row.workspaceName ?? '',
       notebookName: row.notebookName ?? '',
       noteMissing: row.noteOwner === null,
-      noteIsTrashed: row.isTrashed === 1,
+      noteIsTrashed: !!row.isTrashed,
     }
   }
 
@@ -202,7 +203,7 @@ type Managed = ManagedNoteShare & Pick<StoredShare, 'createdAt' | 'updatedAt'>
 function managementPage(rows: Managed[], { sort = 'updatedAt', order, ...query }: ShareQuery) {
   const field = (['createdAt', 'expiresAt', 'noteTitle'] as const).find((name) => name === sort) ?? 'updatedAt'
   const direction = order === 'asc' ? 1 : -1
-  // Links without an expiry stand last, whichever way.
+  /** Links without an expiry stand last, whichever way. */
   function compare(a: Managed, b: Managed): number {
     const [left, right] = [a[field], b[field]]
     if (!left || !right) return Number(!left) - Number(!right)

@@ -10,9 +10,11 @@ import type { Right, SignedInUser, Thing } from '../types'
 interface OneTag {
   Params: { id: string }
 }
+
 interface TagOnNote {
   Params: { noteId: string; tagId: string }
 }
+
 type StoredTag = Omit<Tag, 'workspaceId'> & Thing
 
 /** New tags take these in turn. */

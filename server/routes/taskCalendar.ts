@@ -45,7 +45,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
   const { db, auth, secrets } = services
   const store = createTaskStore(services)
 
-  function feedOf(userId: string) {
+  function feedOf(userId: string): StoredFeed | undefined {
     return db.prepare('SELECT * FROM task_calendars WHERE userId = ?').get(userId) as StoredFeed | undefined
   }
 
@@ -261,7 +261,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     return { success: true, ...(!isGone && { fileRemains: true }) }
   })
 
-  function reasonOf(error: unknown, request?: FastifyRequest) {
+  function reasonOf(error: unknown, request?: FastifyRequest): string {
     return error instanceof Refusal && request && speaksChinese(request) ? error.said.zh : messageOf(error)
   }
 

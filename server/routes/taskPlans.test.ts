@@ -27,6 +27,7 @@ async function ask<T = Task>(method: string, path: string, body?: unknown, visit
   if (answer.status !== 200) throw Object.assign(new Error(JSON.stringify(answer.body)), { status: answer.status })
   return answer.body
 }
+
 const add = (task: object) => ask('POST', '/tasks', task)
 
 describe('plans', () => {

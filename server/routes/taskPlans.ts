@@ -10,6 +10,7 @@ import type { Asker, Thing } from '../types'
 interface InSpace {
   Querystring: { workspaceId?: string }
 }
+
 interface One {
   Params: { id: string }
 }

@@ -19,6 +19,7 @@ import type { Asker, Right, Space } from '../types'
 interface InSpace {
   Querystring: { workspaceId?: string }
 }
+
 interface One {
   Params: { id: string }
 }
@@ -124,7 +125,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
       const task = store.task(user, request.params.id, 'write')
       const completedAt = timeOf(inputOf(request.body), 'completedAt')
       if (!completedAt) throw invalid('The time is missing.', '缺少时间')
-      if (task.isCompleted !== 1) throw invalid('This task is not completed.', '任务尚未完成')
+      if (!task.isCompleted) throw invalid('This task is not completed.', '任务尚未完成')
       store.setCompletedAt(task, completedAt)
       return store.answer(task.id)
     })
@@ -154,7 +155,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     const { isCompleted } = inputOf(request.body)
     return transaction(() => {
       const task = store.task(user, request.params.id, 'write')
-      return store.update(request, user, task, { isCompleted: isCompleted ?? (task.isCompleted === 1 ? 0 : 1) })
+      return store.update(request, user, task, { isCompleted: isCompleted ?? (task.isCompleted ? 0 : 1) })
     })
   })
 
@@ -193,7 +194,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
       const tasks = ids.map((id) => store.task(user, id, isDeletion ? 'maintain' : 'write'))
       for (const task of tasks) {
         if (isDeletion) store.remove(user, task)
-        else if (task.isCompleted !== 1) store.update(request, user, task, { isCompleted: 1 })
+        else if (!task.isCompleted) store.update(request, user, task, { isCompleted: 1 })
       }
     })
     return { success: true }

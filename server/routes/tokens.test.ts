@@ -18,6 +18,7 @@ const form = {
   resourceMode: 'restricted',
   notebookResources: [] as object[],
 }
+
 const post = async <T>(path: string, body: object) => (await user.ask<T>(path, { method: 'POST', body })).body
 const create = (more: object = {}) => post<{ name: string; token: string }>('/tokens', { ...form, ...more })
 const list = async () => (await user.ask<{ tokens: PersonalAccessToken[] }>('/tokens')).body.tokens

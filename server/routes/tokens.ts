@@ -16,6 +16,7 @@ import type { Asker, Space, TokenScope } from '../types'
 interface OneToken {
   Params: { id: string }
 }
+
 type TokenRow = Omit<PersonalAccessToken, 'scopes'> & { scopes: string }
 
 const dayLength = 86_400_000
@@ -133,7 +134,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
   })
 
   /** What isn't on offer, as a folder that got a password since, stays as it was and opens nothing meanwhile. */
-  function storeResources(tokenId: string, userId: string, input: Input) {
+  function storeResources(tokenId: string, userId: string, input: Input): void {
     const known = resourcesOf(tokenId).map(({ notebookId, notebookName, permission }) => {
       return { id: notebookId, name: notebookName, canWrite: permission === 'write' }
     })

@@ -23,6 +23,7 @@ import type { NodeKey, SignedInUser } from '../types'
 interface InSpace {
   Querystring: { workspaceId?: string }
 }
+
 interface OneNode {
   Params: { id: string }
 }

@@ -40,7 +40,7 @@ export const userRoutes: RouteFamily = (app, services) => {
 
   function managedUser(row: UserRow): ManagedUser {
     const noteCount = countNotes.get(row.id) as number
-    return { ...publicUser(row), isDisabled: row.isDisabled === 1, noteCount, lastLoginAt: row.lastLoginAt }
+    return { ...publicUser(row), isDisabled: !!row.isDisabled, noteCount, lastLoginAt: row.lastLoginAt }
   }
 
   app.get<{ Querystring: { q?: string; role?: string; status?: string } }>('/users', (request) => {
@@ -127,7 +127,7 @@ export const userRoutes: RouteFamily = (app, services) => {
     const { id } = requireUser(request.params.id)
     const count = (sql: string) => db.prepare(`SELECT COUNT(*) FROM ${sql}`).pluck().get({ id }) as number
     const owned = "SELECT workspaceId FROM workspace_members WHERE userId = @id AND role = 'owner'"
-    function content(table: string) {
+    function content(table: string): number {
       return count(`${table} WHERE (userId = @id AND workspaceId IS NULL) OR workspaceId IN (${owned})`)
     }
     return {

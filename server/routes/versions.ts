@@ -10,6 +10,7 @@ import type { RouteFamily } from '../services'
 interface OneNote {
   Params: { id: string }
 }
+
 interface OneVersion {
   Params: { id: string; versionId: string }
 }

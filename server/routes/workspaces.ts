@@ -18,9 +18,11 @@ import type { SignedInUser } from '../types'
 interface OneWorkspace {
   Params: { id: string }
 }
+
 interface OneMember {
   Params: { id: string; userId: string }
 }
+
 interface OneInvite {
   Params: { id: string; inviteId: string }
 }

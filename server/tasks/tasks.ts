@@ -222,9 +222,9 @@ export function createTaskStore(services: Services) {
     if (change.dueDate && !('dueAt' in change)) change.dueAt = composeDueAt(change.dueDate, taskTimePart(stored.dueAt))
     const now = serverTimestamp()
     const next = { ...stored, ...change, updatedAt: now }
-    const isCompletedNow = next.isCompleted === 1 && stored.isCompleted !== 1
+    const isCompletedNow = !!next.isCompleted && !stored.isCompleted
     if (isCompletedNow) next.completedAt = now
-    else if (next.isCompleted !== 1) next.completedAt = null
+    else if (!next.isCompleted) next.completedAt = null
     const isNewSeries = ['dueDate', 'dueAt', 'repeatRule', 'repeatRuleJson'].some((name) => name in change)
     if (isNewSeries && taskDueDay(next) !== taskDueDay(stored)) next.repeatSeriesDay = taskDueDay(next)
     write(next)
@@ -347,7 +347,7 @@ function readState(input: Input, change: Partial<StoredTask>): void {
     change.status = known
     change.isCompleted = known === 'done' ? 1 : 0
   } else if (input.isCompleted !== undefined && input.isCompleted !== null) {
-    const isDone = input.isCompleted === 1 || input.isCompleted === true
+    const isDone = !!input.isCompleted || input.isCompleted === true
     change.status = isDone ? 'done' : 'todo'
     change.isCompleted = isDone ? 1 : 0
   }

@@ -1,7 +1,6 @@
 import { useEffect } from 'react'
 import type { AiReliableStatus } from '@/api/records'
 import { getAiReliableStatus } from '@/api/reliableStream'
-import { workspaceChangedEvent } from '@/api/session'
 import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 import { createValue, useValue } from '@/lib/value'
@@ -69,7 +68,7 @@ function start(): () => void {
     const refresh = () => void refreshAiStatus()
     on('sorna:ai-settings-changed', refresh, signal)
     on('sorna:ai-profiles-changed', refresh, signal)
-    on(workspaceChangedEvent, refresh, signal)
+    on('sorna:workspace-changed', refresh, signal)
     refresh()
   }
   return () => {

@@ -11,8 +11,10 @@ import type { Task } from './routes/tasks'
 import { getBaseUrl, getServerUrl } from './serverAddress'
 import { isDesktopLocalServer, shouldRefuseOfflineUpload, UploadRequestError, uploadWithTimeout } from './upload'
 
-// What `api` offers beyond its plain routes: outer functions that receive the plain member, and writes that must not
-// be queued.
+/*
+ * What `api` offers beyond its plain routes: outer functions that receive the plain member, and writes that must not be
+ * queued.
+ */
 
 type Member<Args extends unknown[], Answer> = (...args: Args) => Promise<Answer>
 

@@ -81,9 +81,8 @@ function splitJsonValues(payload: string): string[] {
     if (isInString) {
       if (character === '\\') index += 1
       else if (character === '"') isInString = false
-    } else if (character === '"') {
-      isInString = true
-    } else if (character === '{' || character === '[') {
+    } else if (character === '"') isInString = true
+    else if (character === '{' || character === '[') {
       if (depth === 0) start = index
       depth += 1
     } else if (character === '}' || character === ']') {

@@ -36,6 +36,7 @@ const members = `
   updateTaskTemplate updateUserPreferences updateWorkspace updateWorkspaceFeatures updateWorkspaceMember uploadFonts
   urlImport verifySharePassword
 `
+
 const groups = {
   taskAttachments: 'upload bind remove urlFor',
   taskCalendarFeed: 'get create update rotateToken',

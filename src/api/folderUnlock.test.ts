@@ -1,7 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import {
   filterUnlockedBranches,
-  foldersLockedEvent,
   folderUnlockHeaders,
   getFolderUnlockState,
   lockAllFolders,
@@ -32,7 +31,9 @@ it('counts only tokens of this user that have not expired, and drops the others'
 it('names every folder it locks, expired ones too', () => {
   setFolderUnlockToken('expired', token('me', now - 1))
   const locked = vi.fn()
-  window.addEventListener(foldersLockedEvent, (event) => locked((event as CustomEvent).detail), { once: true })
+  window.addEventListener('sorna:knowledge-tree-password-locked', (event) => locked((event as CustomEvent).detail), {
+    once: true,
+  })
   lockAllFolders({ reason: 'idle' })
   expect(locked).toHaveBeenCalledWith({ reason: 'idle', folderIds: ['expired'] })
 })
@@ -44,7 +45,7 @@ it('hides what lies below a locked folder, not the folder', () => {
     { id: 'note', parentId: 'open' },
     { id: 'loop', parentId: 'loop', isPasswordProtected: 1 },
   ]
-  const ids = (unlocked: string[]) => filterUnlockedBranches(nodes, new Set(unlocked)).map((node) => node.id)
+  const ids = (unlocked: string[]) => filterUnlockedBranches(nodes, new Set(unlocked)).map(({ id }) => id)
   expect(ids([])).toEqual(['locked', 'loop'])
   expect(ids(['locked'])).toEqual(['locked', 'open', 'note', 'loop'])
 })

@@ -4,8 +4,6 @@ import { decodeTokenPayload, getTokenUserId } from './session'
 
 export { decodeTokenPayload }
 
-export const folderSessionChangedEvent = 'sorna:knowledge-tree-password-session-changed'
-export const foldersLockedEvent = 'sorna:knowledge-tree-password-locked'
 /** A local storage key: other tabs get a storage event for every value written to it. */
 export const folderLockBroadcastKey = 'sorna:knowledge-tree-password-lock-broadcast'
 
@@ -14,7 +12,7 @@ const tokensKey = 'sorna-knowledge-tree-folder-unlock-tokens'
 /** Folder id to the token that opens it. Kept by the tab, for as long as it lives. */
 type FolderUnlockTokenMap = Record<string, string>
 
-type FoldersLocked = SornaEvents[typeof foldersLockedEvent]
+type FoldersLocked = SornaEvents['sorna:knowledge-tree-password-locked']
 export type FolderLockReason = FoldersLocked['reason']
 
 export const getUnlockedFolderIds = () => new Set(Object.keys(getValidFolderUnlockTokens()))
@@ -48,7 +46,7 @@ function readStoredTokens(): FolderUnlockTokenMap {
 /** The notebooks that a password closes, with all below them. `unlocked` holds ids of the content tree. */
 export function findLockedNotebookIds(notebooks: readonly Notebook[], unlocked: ReadonlySet<string>): Set<string> {
   const byId = new Map(notebooks.map((notebook) => [notebook.id, notebook]))
-  function isClosed({ id, isPasswordProtected }: Notebook) {
+  function isClosed({ id, isPasswordProtected }: Notebook): boolean {
     return !!isPasswordProtected && !unlocked.has(`notebook:${id}`) && !unlocked.has(id)
   }
 
@@ -89,7 +87,7 @@ export function removeFolderUnlockToken(folderId: string): Set<string> {
 
 function storeTokens(tokens: FolderUnlockTokenMap): Set<string> {
   ignoringStorageFailure(() => sessionStorage.setItem(tokensKey, JSON.stringify(tokens)))
-  announce(folderSessionChangedEvent)
+  announce('sorna:knowledge-tree-password-session-changed')
   return new Set(Object.keys(tokens))
 }
 
@@ -98,8 +96,8 @@ export function lockAllFolders(options: { reason?: FolderLockReason; broadcast?:
   const { reason = 'manual', broadcast = false } = options
   const folderIds = Object.keys(readStoredTokens())
   ignoringStorageFailure(() => sessionStorage.removeItem(tokensKey))
-  announce(folderSessionChangedEvent)
-  if (folderIds.length > 0) announce(foldersLockedEvent, { reason, folderIds })
+  announce('sorna:knowledge-tree-password-session-changed')
+  if (folderIds.length > 0) announce('sorna:knowledge-tree-password-locked', { reason, folderIds })
   if (broadcast) {
     // Every value differs, or the other tabs would not notice a second one.
     const nonce = crypto.randomUUID?.() ?? `${Date.now()}-${Math.random()}`
@@ -124,7 +122,7 @@ interface TreeNode {
 }
 
 export function isNodeUnlocked(node: TreeNode, unlocked: ReadonlySet<string>): boolean {
-  return node.isPasswordProtected !== 1 || unlocked.has(node.id)
+  return !node.isPasswordProtected || unlocked.has(node.id)
 }
 
 /** Leaves out what lies below a locked folder; the folder itself stays. */

@@ -69,9 +69,7 @@ function createCommentCancelledError(): Error {
   return Object.assign(new Error(t('guestName.commentCancelled')), { code: COMMENT_CANCELLED })
 }
 
-function isGuestNameRequiredError(error: unknown): boolean {
-  return codeOf(error) === GUEST_NAME_REQUIRED
-}
+const isGuestNameRequiredError = (error: unknown): boolean => codeOf(error) === GUEST_NAME_REQUIRED
 
 function hasStoredSessionToken(): boolean {
   try {

@@ -3,6 +3,7 @@ import { type ImportNote, mergeImportResults, sendInBatches, splitImportBatches 
 
 const notes = (count: number, content = ''): ImportNote[] =>
   Array.from({ length: count }, (_, index) => ({ title: String(index), content, contentText: '' }))
+
 const sizes = (batches: ImportNote[][]) => batches.map((batch) => batch.length)
 
 it('cuts by count and by size, and never a note', () => {

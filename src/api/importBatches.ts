@@ -36,7 +36,7 @@ export interface ImportBatchResult {
 export type ImportBatchAnswer = Partial<ImportBatchResult>
 
 const maxNotes = 20
-const maxCharacters = 8 * 1024 * 1024
+const maxCharacters = 8 * 2 ** 20
 const batchFrame = 512
 const noteFrame = 256
 const pathEntryFrame = 8
@@ -92,7 +92,7 @@ export function mergeImportResults(answers: readonly ImportBatchAnswer[]): Impor
   return {
     success: answers.every((answer) => !!answer.success),
     count: answers.reduce((count, answer) => count + (answer.count ?? 0), 0),
-    notebookId: answers.find((answer) => answer.notebookId)?.notebookId ?? notebookIds[0] ?? '',
+    notebookId: answers.find(({ notebookId }) => notebookId)?.notebookId ?? notebookIds[0] ?? '',
     ...(notebookIds.length > 0 && { notebookIds }),
     notes: answers.flatMap((answer) => answer.notes ?? []),
     ...(withWorkspace && { workspaceId: withWorkspace.workspaceId }),

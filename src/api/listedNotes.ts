@@ -23,7 +23,7 @@ export function selectNotes({ parts }: SpaceListing, query: NoteQuery): NoteList
     if (isTrashed(listed) !== isForTrash) continue
     const note = noteItem(part, listed)
     if (notebookId && note.notebookId !== notebookId) continue
-    if (isForFavorites && note.isFavorite !== 1) continue
+    if (isForFavorites && !note.isFavorite) continue
     if ((from || to) && !isBetween(note.updatedAt, from, to)) continue
     notes.push(note)
   }

@@ -1,8 +1,9 @@
+import type { Flag, Note } from './records'
+
 /*
  * What lists and trees show of a space, in one answer: its folders, and of its notes what a card says. Whoever has it asks
  * for what came since. Beside the personal space stands what others have shared, each part by itself.
  */
-import type { Flag, Note } from './records'
 
 export interface NodeCapabilities {
   /** New nodes and dropped ones below it. */
@@ -45,6 +46,7 @@ export type NoteRow = [
   person: number,
   rights: number,
 ]
+
 export type FolderRow = [
   id: string,
   name: string,
@@ -60,6 +62,7 @@ export type FolderRow = [
   person: number,
   rights: number,
 ]
+
 export interface ListingPart {
   userId: string
   workspaceId: string | null
@@ -72,6 +75,7 @@ export interface ListingPart {
   /** For the reader they are there no longer, whatever became of them. Only in answers with changes. */
   gone?: NodeKey[]
 }
+
 export interface ListingAnswer {
   /** How far it has come in the server's record of changes. */
   mark: number
@@ -81,10 +85,12 @@ export interface ListingAnswer {
   isWhole: boolean
   parts: ListingPart[]
 }
+
 export interface ListingKnown {
   mark: number
   rights: string
 }
+
 // ---- what a page knows ----
 
 export interface ListedNote {
@@ -106,7 +112,6 @@ export interface ListedNote {
   creatorName: string
   rights: ListedRights
 }
-// ---- what a page knows ----
 
 export interface ListedFolder {
   id: string
@@ -122,14 +127,12 @@ export interface ListedFolder {
   userId: string
   rights: ListedRights
 }
-// ---- what a page knows ----
 
 /** Of one owner's space. */
 export interface ListedPart extends Pick<ListingPart, 'userId' | 'workspaceId' | 'looseFolder'> {
   folders: ReadonlyMap<string, ListedFolder>
   notes: ReadonlyMap<string, ListedNote>
 }
-// ---- what a page knows ----
 
 export interface SpaceListing extends ListingKnown {
   /** The space itself first. */

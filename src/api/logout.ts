@@ -3,7 +3,7 @@ import { clearDesktopLocalAuth, getDesktopBridge } from '@/platform/desktopBridg
 import { callServer } from './callServer'
 import { getBaseUrl } from './serverAddress'
 import { apiServices } from './services'
-import { getAuthToken, noteSessionEnd, pingOtherTabs, tokenChangedEvent, tokenKey } from './session'
+import { getAuthToken, noteSessionEnd, pingOtherTabs, tokenKey } from './session'
 
 const savedUserPrefix = 'sorna-auth-user:'
 
@@ -37,7 +37,7 @@ function forgetSignIn(reason: string): void {
     const savedUsers = Object.keys(localStorage).filter((key) => key.startsWith(savedUserPrefix))
     for (const key of savedUsers) localStorage.removeItem(key)
     pingOtherTabs('sorna-logout-broadcast', reason)
-    announce(tokenChangedEvent)
+    announce('sorna:token-changed')
   } catch {
     // Without storage no token is kept.
   }

@@ -16,6 +16,7 @@ const record = (name: string) => ({
   notebooks: [{ id: 'a', name }],
   tags: [],
 })
+
 const isRecord = (path: string) => path.startsWith('/user-preferences/mobile-bootstrap')
 
 beforeEach(() => {

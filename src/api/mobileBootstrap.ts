@@ -5,7 +5,7 @@ import { type FetchLayer, installFetchLayer, readCall } from './layers'
 import { type RealtimeMessageType, realtimeClient } from './realtime'
 import type { MobileBootstrap } from './records'
 import { getBaseUrl } from './serverAddress'
-import { personalWorkspace, tokenChangedEvent } from './session'
+import { personalWorkspace } from './session'
 
 /*
  * A phone begins with half a dozen short lists, and each has to cross a slow line. The first read asks for all of them at
@@ -74,7 +74,7 @@ const answeringFromRecords =
   ({ marker, tag }: Look): FetchLayer =>
   (next) => {
     for (const message of news) realtimeClient.on(message, forgetRecords)
-    on(tokenChangedEvent, () => {
+    on('sorna:token-changed', () => {
       forgetRecords()
       isStart = true
     })

@@ -62,9 +62,8 @@ function emptyNote(now: string) {
 
 async function updateLocalCopy(type: string, noteId: string, body: Partial<Note>, now: string): Promise<void> {
   const { cacheNoteContent, deleteNote, getNote } = apiServices()
-  if (type === 'deleteNote') {
-    await deleteNote?.(noteId)
-  } else if (type === 'createNote') {
+  if (type === 'deleteNote') await deleteNote?.(noteId)
+  else if (type === 'createNote') {
     const flags = { isPinned: 0, isFavorite: 0, isLocked: 0, isArchived: 0, isTrashed: 0 } as const
     await cacheNoteContent?.({
       id: noteId,

@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { base64ToBytes, bytesToBase64, installRealtimeClient, RealtimeClient, realtimeClient } from './realtime'
-import { tokenChangedEvent } from './session'
 
 class FakeSocket {
   static readonly OPEN = 1
@@ -164,7 +163,7 @@ it('comes back with its rooms when people decide not to leave the page', () => {
   newest().receive({ type: 'connected', connectionId: 'c' })
   expect(window.__sornaGetConnectionId?.()).toBe('c')
   localStorage.removeItem('sorna-token')
-  window.dispatchEvent(new Event(tokenChangedEvent))
+  window.dispatchEvent(new Event('sorna:token-changed'))
   expect(realtimeClient.isOpen()).toBe(false)
 })
 

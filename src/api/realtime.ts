@@ -2,7 +2,7 @@ import { on } from '@/lib/events'
 import type { Note } from './records'
 import { getServerUrl } from './serverAddress'
 import { apiServices } from './services'
-import { getAuthToken, noteSessionEnd, pingOtherTabs, tokenChangedEvent, tokenKey } from './session'
+import { getAuthToken, noteSessionEnd, pingOtherTabs, tokenKey } from './session'
 
 const selfIdKey = 'sorna-self-userid'
 const selfNameKey = 'sorna-self-username'
@@ -397,6 +397,6 @@ export function installRealtimeClient(): void {
   })
   window.addEventListener('offline', () => realtimeClient.giveUpSocket())
   window.addEventListener('online', () => realtimeClient.retryNow())
-  on(tokenChangedEvent, () => realtimeClient.followToken())
+  on('sorna:token-changed', () => realtimeClient.followToken())
   window.__sornaGetConnectionId = () => realtimeClient.getConnectionId()
 }

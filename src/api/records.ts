@@ -1,9 +1,9 @@
+import type { TransferProgress } from '@/lib/transferProgress'
+
 /*
  * The records that travel between client and server, typed once for both.
  * Flags are 0 or 1 on the wire. Server timestamps are `YYYY-MM-DD HH:MM:SS` in UTC, without a zone.
  */
-
-import type { TransferProgress } from '@/lib/transferProgress'
 
 export type Flag = 0 | 1
 

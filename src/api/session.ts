@@ -1,7 +1,6 @@
 import { announce, on } from '@/lib/events'
+
 export const tokenKey = 'sorna-token'
-export const tokenChangedEvent = 'sorna:token-changed'
-export const workspaceChangedEvent = 'sorna:workspace-changed'
 export const personalWorkspace = 'personal'
 
 /** The space that any window chose last: new windows begin there. */
@@ -17,7 +16,7 @@ export const getAuthToken = () => localStorage.getItem(tokenKey) || null
 export function storeAuthToken(token: string): void {
   localStorage.setItem(tokenKey, token)
   noteSessionEnd(false)
-  announce(tokenChangedEvent)
+  announce('sorna:token-changed')
 }
 
 const sessionOverCodes = [
@@ -172,7 +171,7 @@ export function installNoteTransferRefreshBridge(): void {
   if (page[transferBridgeFlag]) return
   function refresh(): void {
     const detail = { workspaceId: getCurrentWorkspace(), reason: 'note-transfer' }
-    requestAnimationFrame(() => announce(workspaceChangedEvent, detail))
+    requestAnimationFrame(() => announce('sorna:workspace-changed', detail))
   }
   const stop = on('sorna:note-transfer-complete', refresh)
   page[transferBridgeFlag] = () => {

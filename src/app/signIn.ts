@@ -1,7 +1,7 @@
 import { broadcastLogout, clearServerUrl, getBaseUrl, getServerUrl, setServerUrl } from '@/api'
 import { callServer, isAbort } from '@/api/callServer'
 import type { User } from '@/api/records'
-import { getAuthToken, isSessionOver, tokenChangedEvent, tokenKey } from '@/api/session'
+import { getAuthToken, isSessionOver, tokenKey } from '@/api/session'
 import { announce } from '@/lib/events'
 import { getDesktopBridge, getDesktopLocalAuth } from '@/platform/desktopBridge'
 import { getNativePlatform, isNativeApp } from '@/platform/nativeApp'
@@ -96,7 +96,7 @@ export function followSignIn(show: (state: SignInState) => void, page: Page = lo
   function accept(token: string, user: User): void {
     cacheAuthUser(authCacheServerKey(getServerUrl()), token, user)
     enter(token, user)
-    announce(tokenChangedEvent)
+    announce('sorna:token-changed')
   }
 
   function followOtherTabs({ key, oldValue, newValue }: StorageEvent): void {
@@ -116,7 +116,7 @@ export function followSignIn(show: (state: SignInState) => void, page: Page = lo
 
   function leaveWithOthers(): void {
     leave()
-    announce(tokenChangedEvent)
+    announce('sorna:token-changed')
   }
 
   window.addEventListener('storage', followOtherTabs)

@@ -8,7 +8,7 @@ const TwoFactorCodeDialog = onFirstUse(async () => (await import('./TwoFactorCod
 /** Asks for the second factor of any sign-in, above everything else. Each way out starts the page over. */
 export function TwoFactorChallengeOverlay() {
   const [challenge, setChallenge] = useState(loadTwoFactorChallenge)
-  // The observer forgets the challenge before its answer has been read here.
+  /** The observer forgets the challenge before its answer has been read here. */
   const isAnswering = useRef(false)
 
   useEffect(() => {

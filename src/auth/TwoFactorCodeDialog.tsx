@@ -38,7 +38,7 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
   }, [isAnswering])
   useLayer(true, leave)
   useEffect(() => {
-    // Stays until it is read: whoever comes back later learns why the password is asked for again.
+    /** Stays until it is read: whoever comes back later learns why the password is asked for again. */
     const end = () => !isAnswering.current && setError(t('twoFactorCode.expired'))
     const timer = setTimeout(end, Math.max(0, challenge.expiresAt - Date.now()) + 25)
     return () => clearTimeout(timer)

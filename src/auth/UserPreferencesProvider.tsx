@@ -1,16 +1,8 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import type { UserPreferences } from '@/api/records'
-import { tokenChangedEvent } from '@/api/session'
 import { on } from '@/lib/events'
 import { startFolderAutoLock } from './folderAutoLock'
-import {
-  codeThemeEvent,
-  DEFAULT_USER_PREFERENCES,
-  editorModeEvent,
-  mirrorLegacyPreferences,
-  sanitizePreferencePatch,
-  titleOnlyEvent,
-} from './preferences'
+import { DEFAULT_USER_PREFERENCES, mirrorLegacyPreferences, sanitizePreferencePatch } from './preferences'
 import { createPreferencesStore, type PreferencesStore } from './preferencesStore'
 
 export interface UserPreferencesAccess {
@@ -54,16 +46,16 @@ export function UserPreferencesProvider({ children }: { children: ReactNode }) {
 
 /** Three settings can also be changed where they are used; the change arrives as an event. */
 const changedElsewhere = {
-  [editorModeEvent]: 'defaultEditorMode',
-  [codeThemeEvent]: 'codeBlockTheme',
-  [titleOnlyEvent]: 'noteListTitleOnly',
+  'sorna:editor-mode-change': 'defaultEditorMode',
+  'sorna:codeblock-theme-change': 'codeBlockTheme',
+  'sorna:note-list-title-only-change': 'noteListTitleOnly',
 } as const
 
 function followAccount(store: PreferencesStore): () => void {
   const listening = new AbortController()
   const { signal } = listening
   const refresh = () => void store.refresh()
-  on(tokenChangedEvent, refresh, signal)
+  on('sorna:token-changed', refresh, signal)
   window.addEventListener('focus', refresh, { signal })
   window.addEventListener('storage', (event) => store.adopt(event.key), { signal })
   for (const event of Object.keys(changedElsewhere) as (keyof typeof changedElsewhere)[]) {

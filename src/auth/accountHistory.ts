@@ -85,7 +85,7 @@ export async function loadAccountHistoryToken(id: string): Promise<{ ok: true; t
 }
 
 export async function markAccountHistoryReauth(id: string): Promise<{ ok: true } | Failure> {
-  function mark(account: AccountHistoryRecord) {
+  function mark(account: AccountHistoryRecord): AccountHistoryRecord {
     return account.id === id ? { ...account, token: '', requiresReauth: true } : account
   }
   const desktop = getDesktopAccountHistory()
@@ -192,7 +192,7 @@ async function saveOnPhone(record: Omit<AccountHistoryRecord, 'id'>): Promise<{ 
   if (!hasSecureStorage()) return { ok: false, error: 'UNSUPPORTED' }
   let id = randomUuid()
   const answer = await changeOnPhone((accounts) => {
-    function isSame({ serverUrl, userId }: AccountHistoryRecord) {
+    function isSame({ serverUrl, userId }: AccountHistoryRecord): boolean {
       return serverUrl === record.serverUrl && userId === record.userId
     }
     id = accounts.find(isSame)?.id ?? id

@@ -1,14 +1,7 @@
 import { callServer } from '@/api/callServer'
 import type { User } from '@/api/records'
 import { getServerUrl, normalizeServerUrl, setServerUrl } from '@/api/serverAddress'
-import {
-  clearCurrentWorkspace,
-  getAuthToken,
-  isSessionOver,
-  storeAuthToken,
-  tokenChangedEvent,
-  tokenKey,
-} from '@/api/session'
+import { clearCurrentWorkspace, getAuthToken, isSessionOver, storeAuthToken, tokenKey } from '@/api/session'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
 import { isDesktopApp } from '@/platform/desktopBridge'
@@ -110,7 +103,7 @@ function showLoginPage(): void {
   localStorage.removeItem(tokenKey)
   // Or the shell would sign in its own account again.
   if (isDesktopApp()) localStorage.setItem('sorna-prefer-cloud', '1')
-  announce(tokenChangedEvent)
+  announce('sorna:token-changed')
 }
 
 /** The account that was sent to the login page, told once. */

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { foldersLockedEvent, getUnlockedFolderIds, setFolderUnlockToken } from '@/api/folderUnlock'
+import { getUnlockedFolderIds, setFolderUnlockToken } from '@/api/folderUnlock'
 import { startFolderAutoLock } from './folderAutoLock'
 
 const minute = 60_000
@@ -12,11 +12,11 @@ beforeEach(() => {
   vi.useFakeTimers()
   localStorage.setItem('sorna-token', tokenOf({}))
   reasons.length = 0
-  window.addEventListener(foldersLockedEvent, noteReason)
+  window.addEventListener('sorna:knowledge-tree-password-locked', noteReason)
 })
 afterEach(() => {
   stop()
-  window.removeEventListener(foldersLockedEvent, noteReason)
+  window.removeEventListener('sorna:knowledge-tree-password-locked', noteReason)
   vi.useRealTimers()
 })
 

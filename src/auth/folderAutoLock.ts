@@ -1,11 +1,4 @@
-import {
-  type FolderLockReason,
-  folderLockBroadcastKey,
-  folderSessionChangedEvent,
-  getFolderUnlockState,
-  lockAllFolders,
-} from '@/api/folderUnlock'
-import { tokenChangedEvent } from '@/api/session'
+import { type FolderLockReason, folderLockBroadcastKey, getFolderUnlockState, lockAllFolders } from '@/api/folderUnlock'
 import { on } from '@/lib/events'
 import { onAppStateChange } from '@/platform/nativeApp'
 
@@ -50,7 +43,7 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
     lockAllFolders({ reason, broadcast: true })
   }
 
-  function scheduleIdleLock() {
+  function scheduleIdleLock(): void {
     clearTimeout(idleTimer)
     if (!isWatching) return
     const { folderIds, earliestExpiresAt } = getFolderUnlockState()
@@ -116,7 +109,7 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
   window.addEventListener('blur', goToBackground, { signal })
   window.addEventListener('focus', comeBack, { signal })
   document.addEventListener('visibilitychange', () => (document.hidden ? goToBackground() : comeBack()), { signal })
-  on(folderSessionChangedEvent, followUnlocks, signal)
+  on('sorna:knowledge-tree-password-session-changed', followUnlocks, signal)
   window.addEventListener(
     'storage',
     ({ key, newValue }) => {
@@ -128,7 +121,7 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
     forgetTimers()
     lockAllFolders({ reason: 'account-changed', broadcast: false })
   }
-  on(tokenChangedEvent, changeAccount, signal)
+  on('sorna:token-changed', changeAccount, signal)
   const stopFollowingApp = onAppStateChange((isActive) => (isActive ? comeBack() : goToBackground()))
   scheduleIdleLock()
   scheduleBackgroundLock()

@@ -168,10 +168,6 @@ function parsed(text: string | null): unknown {
   }
 }
 
-export const editorModeEvent = 'sorna:editor-mode-change'
-export const codeThemeEvent = 'sorna:codeblock-theme-change'
-export const titleOnlyEvent = 'sorna:note-list-title-only-change'
-
 /** The editors read these three from keys of their own, and listen to their events. */
 export function mirrorLegacyPreferences(prefs: UserPreferences, isNews = true): void {
   try {
@@ -183,7 +179,7 @@ export function mirrorLegacyPreferences(prefs: UserPreferences, isNews = true): 
   }
   document.documentElement.dataset.codeTheme = prefs.codeBlockTheme
   if (!isNews) return
-  announce(editorModeEvent, prefs.defaultEditorMode)
-  announce(codeThemeEvent, prefs.codeBlockTheme)
-  announce(titleOnlyEvent, prefs.noteListTitleOnly)
+  announce('sorna:editor-mode-change', prefs.defaultEditorMode)
+  announce('sorna:codeblock-theme-change', prefs.codeBlockTheme)
+  announce('sorna:note-list-title-only-change', prefs.noteListTitleOnly)
 }

@@ -74,6 +74,4 @@ export function splitServerInput(text: string, protocol: ServerUrlParts['protoco
   return parts.host ? parts : null
 }
 
-export function hasScheme(text: string): boolean {
-  return /^https?:\/\//i.test(text.trim())
-}
+export const hasScheme = (text: string): boolean => /^https?:\/\//i.test(text.trim())

@@ -32,7 +32,7 @@ export function useLoginForm(isClientMode: boolean, server: LoginServer, setErro
       setServerUrl(serverUrl)
       server.change(parseServerUrl(serverUrl), 'ok')
     }
-    setValues((now) => ({ ...now, username: username || now.username, password: password || now.password }))
+    setValues((before) => ({ ...before, username: username || before.username, password: password || before.password }))
   }
 
   const askForPassword = (account: Omit<AccountToSwitchTo, 'id'>, message = t('auth.loginHistory.sessionExpired')) => {

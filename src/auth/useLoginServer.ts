@@ -16,7 +16,7 @@ export function useLoginServer(isClientMode: boolean) {
     setServer({ parts, status: 'checking' })
     const result = await checkServer(parts)
     // An address edited meanwhile has not been tested.
-    setServer((now) => (now.parts === parts ? { parts, status: 'url' in result ? 'ok' : 'fail' } : now))
+    setServer((before) => (before.parts === parts ? { parts, status: 'url' in result ? 'ok' : 'fail' } : before))
     return result
   }
 
@@ -26,7 +26,7 @@ export function useLoginServer(isClientMode: boolean) {
     check,
     change: (next: ServerUrlParts, nextStatus: ConnectionStatus = 'idle') =>
       setServer({ parts: next, status: nextStatus }),
-    setStatus: (next: ConnectionStatus) => setServer((now) => ({ ...now, status: next })),
+    setStatus: (next: ConnectionStatus) => setServer((before) => ({ ...before, status: next })),
   }
 }
 

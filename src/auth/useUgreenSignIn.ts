@@ -13,7 +13,7 @@ interface LoginPageAnswers {
 /** While the login page is open, it follows the shell's window for the remote access of a NAS. */
 export function useUgreenSignIn(answers: LoginPageAnswers) {
   const [isWaiting, setWaiting] = useState(false)
-  // Events may come before the page is drawn again; without a window of ours they mean nothing.
+  /** Events may come before the page is drawn again; without a window of ours they mean nothing. */
   const isRunning = useRef(false)
   const page = useRef(answers)
   page.current = answers

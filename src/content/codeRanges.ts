@@ -85,9 +85,7 @@ function addCodeSpans(ranges: CodeRange[], text: string, from: number, to: numbe
           kind: 'span',
         })
         index = closing
-      } else {
-        unclosed.add(length)
-      }
+      } else unclosed.add(length)
     }
     paragraphStart += paragraph.length
   }

@@ -145,15 +145,10 @@ function readMarkdown(markdown: string, contents: Contents): void {
         if (isTarget) shown = ' '
       } else if (name === 'LinkLabel') {
         if (node.parent && definitionOf(node.parent)) shown = ''
-      } else if (name === 'LinkTitle' && node.parent?.name === 'Link') {
-        shown = ''
-      } else if (name === 'LinkMark' && node.parent?.name === 'Image') {
-        shown = ' '
-      } else if (/^(?:ListMark|TaskMarker|CodeInfo|BlockMarker)$/.test(name)) {
-        shown = ' '
-      } else if (/(?:Mark|Delimiter)$/.test(name) && !node.firstChild) {
-        shown = name === 'TableDelimiter' ? ' ' : ''
-      }
+      } else if (name === 'LinkTitle' && node.parent?.name === 'Link') shown = ''
+      else if (name === 'LinkMark' && node.parent?.name === 'Image') shown = ' '
+      else if (/^(?:ListMark|TaskMarker|CodeInfo|BlockMarker)$/.test(name)) shown = ' '
+      else if (/(?:Mark|Delimiter)$/.test(name) && !node.firstChild) shown = name === 'TableDelimiter' ? ' ' : ''
       if (shown === undefined) return true
       contents.text += source.slice(position, from) + shown
       position = to

@@ -108,7 +108,7 @@ function scanRichTextSections(text: string, level: SectionLevel, untitled = numb
 export function detectSectionLevel(content: string, format: ContentFormat | undefined): SectionLevel | null {
   const levels =
     format === 'markdown'
-      ? listMarkdownHeadings(content).map((heading) => heading.level)
+      ? listMarkdownHeadings(content).map(({ level }) => level)
       : (parseRichTextTopLevel(content) ?? []).map((node) => ([1, 2] as const).find((at) => isHeadingOfLevel(node, at)))
   const seen = { 1: 0, 2: 0 }
   for (const level of levels) {

@@ -71,9 +71,7 @@ function writeBlocks(parent: Node, inItem = false): Block[] {
     } else if (isElement(node) && [...node.querySelectorAll('*')].some(isBlockElement)) {
       endRun()
       blocks.push(...writeBlocks(node, inItem))
-    } else {
-      run.push(node)
-    }
+    } else run.push(node)
   }
   endRun()
   return blocks

@@ -206,11 +206,11 @@ function change(document: RichTextDocument, random: (below: number) => number, m
     content: [{ type: 'text', text }],
   })
   const places = (node: RichTextNode = next): { parent: RichTextNode; at: number }[] =>
-    (node.content ?? []).flatMap((child, at) =>
+    (node.content ?? []).flatMap((child, index) =>
       child.type === 'text'
         ? []
         : [
-            ...(node.type.startsWith('table') && node.type !== 'tableCell' ? [] : [{ parent: node, at }]),
+            ...(node.type.startsWith('table') && node.type !== 'tableCell' ? [] : [{ parent: node, at: index }]),
             ...places(child),
           ],
     )

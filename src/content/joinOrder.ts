@@ -10,10 +10,10 @@ export function joinOrder(
   weightOf = (_name: string) => 1,
 ): string[] {
   if (isSameList(base, own) && isSameList(base, other)) return base.filter(belongs)
-  const places = new Map(base.map((name, at) => [name, at]))
+  const places = new Map(base.map((name, index) => [name, index]))
   const writers = [own, other].map((names): Writer => {
     const moved = findMoved(places, names, weightOf)
-    return { names, moved, at: new Map(names.map((name, at) => [name, at])) }
+    return { names, moved, at: new Map(names.map((name, index) => [name, index])) }
   }) as [Writer, Writer]
   /** Names that two writers put behind each other keep the place they had. */
   const pinned = new Set<string>()
@@ -28,7 +28,7 @@ export function joinOrder(
 }
 
 function isSameList(one: readonly string[], other: readonly string[]): boolean {
-  return one.length === other.length && one.every((name, at) => name === other[at])
+  return one.length === other.length && one.every((name, index) => name === other[index])
 }
 
 interface Writer {
@@ -46,7 +46,7 @@ function findMoved(
   const known = names.filter((name) => places.has(name))
   const place = (name: string | undefined) => places.get(name as string) as number
   const moved = new Set<string>()
-  if (known.every((name, at) => at === 0 || place(known[at - 1]) < place(name))) return moved
+  if (known.every((name, index) => index === 0 || place(known[index - 1]) < place(name))) return moved
 
   // The heaviest row of names that kept their order. `rows[at]` is the best that ends in the stretch before place `at`
   // whose length is the lowest bit of `at`.
@@ -84,7 +84,7 @@ function arrange(
   belongs: (name: string) => boolean,
 ): string[] {
   const [own, other] = writers
-  function isPlacedBy(writer: Writer, name: string) {
+  function isPlacedBy(writer: Writer, name: string): boolean {
     return writer.at.has(name) && (places.has(name) ? writer.moved.has(name) && !pinned.has(name) : true)
   }
   const behind = ({ names, at }: Writer, name: string) => names[(at.get(name) as number) - 1] ?? start
@@ -99,7 +99,7 @@ function arrange(
   const along = new Map<string, string>()
   for (const writer of writers) {
     const inBase = writer.moved.size > 0 ? base.filter((name) => writer.at.has(name)) : []
-    const nextInBase = new Map(inBase.map((name, at) => [name, inBase[at + 1]]))
+    const nextInBase = new Map(inBase.map((name, index) => [name, inBase[index + 1]]))
     let previous = start
     let previousInBase = start
     for (const name of writer.names) {

@@ -78,13 +78,13 @@ export function readBlocks(document: RichTextDocument, base?: Reading): Reading 
       if (ids[at] !== undefined) next = `<${ids[at]}`
     }
     let before = `>${parent}`
-    return nodes.map((node, at) => {
-      const id = ids[at]
+    return nodes.map((node, index) => {
+      const id = ids[index]
       if (id !== undefined) {
         before = `>${id}`
         return id
       }
-      const neighbours = [before, behind[at] as string]
+      const neighbours = [before, behind[index] as string]
       const name = claim(known(node, neighbours) ?? `~${firstItem(node) ?? `${node.type}${before}`}`)
       for (const neighbour of neighbours) nameless.set(neighbour, [...(nameless.get(neighbour) ?? []), name])
       return name
@@ -132,9 +132,9 @@ export function readBlocks(document: RichTextDocument, base?: Reading): Reading 
     ): string[] {
       if (isCounted) return before
       const names = isKnown ? findLines(lines, kind, before) : []
-      return lines.map((line, at) => {
+      return lines.map((line, index) => {
         const id = line.map((cell) => cell?.content?.[0] && idOf(cell.content[0])).find(Boolean)
-        return names[at] ?? (old ? `${isKnown ? '+' : '!'}${id ?? ''} ${at}` : `${at}`)
+        return names[index] ?? (old ? `${isKnown ? '+' : '!'}${id ?? ''} ${index}` : `${index}`)
       })
     }
 
@@ -156,20 +156,20 @@ export function readBlocks(document: RichTextDocument, base?: Reading): Reading 
       })
       return pairGaps(names, before, free)
     }
-    const columnCells = Array.from({ length: width }, (_, at) => cells.map((row) => row[at]))
+    const columnCells = Array.from({ length: width }, (_, index) => cells.map((row) => row[index]))
     const rowNames = nameLines(cells, 'row', [...(old?.rows.keys() ?? [])])
     const columns = nameLines(columnCells, 'column', [...(old?.columns ?? [])])
     cells.forEach((line, rowAt) => {
       const row = rowNames[rowAt] as string
-      line.forEach((cell, at) => {
-        const column = columns[at] as string
+      line.forEach((cell, index) => {
+        const column = columns[index] as string
         const name = cellName(table, row, column)
         readBlock(name, cell, table)
         ;(blocks.get(name) as Block).cell = { row, column }
       })
     })
     return {
-      rows: new Map(rowNames.map((name, at) => [name, rows[at] as RichTextNode])),
+      rows: new Map(rowNames.map((name, index) => [name, rows[index] as RichTextNode])),
       columns: new Set(columns),
       shape,
     }

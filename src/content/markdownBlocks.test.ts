@@ -62,7 +62,7 @@ test('a patch turns the old text into the new one', () => {
   ]
   for (const [text, types] of cases) {
     const plan = computeMarkdownBlockPatch(old, text)
-    expect(plan?.operations.map((operation) => operation.type)).toEqual(types)
+    expect(plan?.operations.map(({ type }) => type)).toEqual(types)
     expect(applyMarkdownBlockPatch(old, plan?.operations ?? []).content).toBe(text)
   }
 })

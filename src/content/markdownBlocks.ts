@@ -135,9 +135,8 @@ export function applyMarkdownBlockPatch(
       const block = parseSingleMarkdownBlock(operation.content, operation.blockId)
       if (!block) throw new MarkdownBlockError('INVALID_MARKDOWN_PATCH')
       blocks[index] = block
-    } else if (operation.type === 'delete') {
-      blocks.splice(index, 1)
-    } else {
+    } else if (operation.type === 'delete') blocks.splice(index, 1)
+    else {
       blocks.splice(index, 1)
       const target = indexOf(operation.targetBlockId)
       if (target === -1) throw new MarkdownBlockError('BLOCK_NOT_FOUND')
@@ -149,7 +148,7 @@ export function applyMarkdownBlockPatch(
 }
 
 function joinBlocks(blocks: readonly MarkdownBlock[], trailingNewline: boolean): string {
-  return blocks.map((block) => block.raw).join('\n\n') + (trailingNewline ? '\n' : '')
+  return blocks.map(({ raw }) => raw).join('\n\n') + (trailingNewline ? '\n' : '')
 }
 
 function parseSingleMarkdownBlock(content: string, blockId: string): MarkdownBlock | null {
@@ -184,7 +183,7 @@ function planOperations(
   after: readonly MarkdownBlock[],
 ): MarkdownBlockPatchOperation[] | null {
   const operations: MarkdownBlockPatchOperation[] = []
-  const oldIds = new Set(before.map((block) => block.blockId))
+  const oldIds = new Set(before.map(({ blockId }) => blockId))
   const newBlocks = new Map(after.map((block) => [block.blockId, block]))
   const tooMany = () => operations.length > maxPatchOperations
 
@@ -200,7 +199,7 @@ function planOperations(
     if (tooMany()) return null
   }
 
-  const order = before.filter((block) => newBlocks.has(block.blockId)).map((block) => block.blockId)
+  const order = before.filter((block) => newBlocks.has(block.blockId)).map(({ blockId }) => blockId)
   const firstKept = after.find((block) => oldIds.has(block.blockId))?.blockId
   let previous: string | undefined
   for (const { blockId, raw } of after) {

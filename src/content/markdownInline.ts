@@ -17,6 +17,7 @@ const blockTags = new Set(
     'H1 H2 H3 H4 H5 H6 HEADER HR LI MAIN NAV OL P PRE SECTION SUMMARY TABLE TBODY TD TFOOT TH THEAD TR UL',
   ].flatMap((tags) => tags.split(' ')),
 )
+
 const silentTags = new Set(['SCRIPT', 'STYLE', 'TEMPLATE', 'TITLE'])
 const punctuation = /[\p{P}\p{S}]/u
 
@@ -86,9 +87,8 @@ function collapseBlanks(nodes: readonly Node[]): void {
       const text = (node.nodeValue ?? '').replace(/[ \t\r\n\f]+/g, ' ')
       node.nodeValue = isAfterBlank ? text.replace(/^ /, '') : text
       if (node.nodeValue) isAfterBlank = node.nodeValue.endsWith(' ')
-    } else if (node.nodeName === 'BR') {
-      isAfterBlank = true
-    } else if (node.nodeName === 'CODE') {
+    } else if (node.nodeName === 'BR') isAfterBlank = true
+    else if (node.nodeName === 'CODE') {
       const { firstChild } = node
       if (isAfterBlank && firstChild?.nodeType === 3) {
         firstChild.nodeValue = firstChild.nodeValue?.replace(/^[ \t\n]+/, '') ?? ''
@@ -96,9 +96,7 @@ function collapseBlanks(nodes: readonly Node[]): void {
       isAfterBlank = /\s$/.test(node.textContent ?? '')
     } else if (node.firstChild) {
       for (const child of node.childNodes) walk(child)
-    } else if (isElement(node)) {
-      isAfterBlank = false
-    }
+    } else if (isElement(node)) isAfterBlank = false
   }
   for (const node of nodes) walk(node)
   for (let node = nodes.at(-1); node && trimLastText(node); node = node.previousSibling ?? undefined);
@@ -210,7 +208,7 @@ const escapeFew = (text: string) => text.replace(/`|<(?=[a-z/!?])/gi, '\\$&')
 function escapeProse(text: string, { dollars }: Surroundings): string {
   // Here it is the label of a link or picture, which a bracket could end.
   if (hasFewEscapes) return escapeFew(text).replace(/[[\]]/g, '\\$&')
-  function isLetter(character: string | undefined) {
+  function isLetter(character: string | undefined): boolean {
     return !!character && !/\s/.test(character) && !punctuation.test(character)
   }
   const isBlank = (character: string | undefined) => !!character && /\s/.test(character)

@@ -349,11 +349,11 @@ class MarkdownRenderer {
     // A row may be longer than the titles: its last cells have text, too.
     const longest = rows.reduce((most, row) => Math.max(most, row.length), titles.length)
     const added = longest * rows.length < maxCells ? longest : 0
-    function whole(row: readonly string[]) {
-      return Array.from({ length: Math.max(added, row.length) }, (_, at) => row[at] ?? '')
+    function whole(row: readonly string[]): string[] {
+      return Array.from({ length: Math.max(added, row.length) }, (_, index) => row[index] ?? '')
     }
 
-    function write(cells: readonly string[], tag: string) {
+    function write(cells: readonly string[], tag: string): string {
       return `<tr>${cells.map((cell, column) => `<${tag}${aligns[column] ?? ''}>${cell}</${tag}>`).join('')}</tr>`
     }
     const head = header ? `<thead>${write(whole(titles), 'th')}</thead>` : ''
@@ -446,9 +446,7 @@ class MarkdownRenderer {
         html = html.replace(/(?<![ \t\n])[ \t\n]+$/, '')
         isMarkerFirst ||= blockId === null && html === ''
         blockId ??= this.textOf(child).slice(1)
-      } else if (!markupTokens.has(child.name)) {
-        html += this.inlineNode(child)
-      }
+      } else if (!markupTokens.has(child.name)) html += this.inlineNode(child)
       position = child.to
     }
     html += this.prose(this.source.slice(position, node.to))

@@ -126,9 +126,8 @@ function readPieces(markdown: string): Piece[] {
         fence = null
         piece.isWhole = true
       }
-    } else if (!line.trim()) {
-      close()
-    } else {
+    } else if (!line.trim()) close()
+    else {
       fence = openingFence(line)
       const marker = fence ? null : lineMarker.exec(line)
       const isHeading = /^ {0,3}#{1,6}(?:[ \t]|$)/.test(line)

@@ -142,18 +142,18 @@ export function stripExportFrontMatter(text: string): string {
   const lines = text.split('\n')
   const first = lines[0]?.trim() ?? ''
   const isExport = (block: string) => exportKeys.every((key) => key.test(block))
-  function after(line: number) {
+  function after(line: number): string {
     return lines
       .slice(line + 1)
       .join('\n')
       .replace(/^\n+/, '')
   }
   if (first === '---') {
-    const end = lines.findIndex((line, at) => at > 0 && at < furthestEnd && line.trim() === '---')
+    const end = lines.findIndex((line, index) => index > 0 && index < furthestEnd && line.trim() === '---')
     return end > 0 && isExport(lines.slice(1, end).join('\n')) ? after(end) : text
   }
   if (/^(?:\*\s*){3}$/.test(first)) {
-    const next = lines.findIndex((line, at) => at > 0 && line.trim() !== '')
+    const next = lines.findIndex((line, index) => index > 0 && line.trim() !== '')
     return next > 0 && isExport(lines[next] ?? '') ? after(next) : text
   }
   return text

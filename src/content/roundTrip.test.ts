@@ -16,20 +16,24 @@ const node = (type: string, attrs: Record<string, unknown>, ...content: RichText
   attrs,
   ...(content.length > 0 ? { content } : {}),
 })
+
 const text = (value: string, ...marks: (string | RichTextMark)[]): RichTextNode => ({
   type: 'text',
   text: value,
   marks: marks.map((mark) => (typeof mark === 'string' ? { type: mark } : mark)),
 })
+
 const paragraph = (...content: RichTextNode[]) => node('paragraph', { blockId: blockId() }, ...content)
 /** Paragraphs of items and cells have no marker in Markdown. */
 const inner = (...content: RichTextNode[]) => node('paragraph', {}, ...content)
 const item = (type: string, attrs: Record<string, unknown>, ...content: RichTextNode[]) =>
   node(type, { blockId: blockId(), ...attrs }, ...content)
+
 const link = (href: string, rel = 'noopener noreferrer nofollow', title: string | null = null) => ({
   type: 'link',
   attrs: { href, rel, title },
 })
+
 const cell = (type: string, ...content: RichTextNode[]) => node(type, {}, inner(...content))
 
 /** As the schema writes it, with every default filled in. */
@@ -172,7 +176,7 @@ test.each([
   const plain = { type: 'doc' as const, content: [inner(text(value, 'bold'), text(value), text(value, 'italic'))] }
   const [block] = markdownToTiptapJSON(tiptapJsonToMarkdown(plain)).content ?? []
   expect(block?.type).toBe('paragraph')
-  expect(block?.content?.map((part) => part.text).join('')).toBe(value.repeat(3))
+  expect(block?.content?.map(({ text }) => text).join('')).toBe(value.repeat(3))
 })
 
 test.each([
@@ -182,7 +186,7 @@ test.each([
   const [block] =
     markdownToTiptapJSON(tiptapJsonToMarkdown({ type: 'doc', content: [inner(text(value, mark), text('x'))] }))
       .content ?? []
-  expect(block?.content?.map((part) => part.text).join('')).toBe(`${value}x`)
+  expect(block?.content?.map(({ text }) => text).join('')).toBe(`${value}x`)
   expect(block?.content?.[0]?.marks?.map(({ type }) => type)).toContain(mark)
 })
 

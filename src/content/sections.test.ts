@@ -5,6 +5,7 @@ const block = (blockId: string | null, level?: number) => ({
   type: level ? 'heading' : 'paragraph',
   attrs: { blockId, ...(level && { level }) },
 })
+
 const document = (...content: object[]) => JSON.stringify({ type: 'doc', content })
 const many = (count: number) => Array.from({ length: count }, () => block(null))
 
@@ -38,7 +39,7 @@ it.each<[string, string, [id: string, start: number, end: number][]]>([
 ])('cuts a note at %s', (_, content, expected) => {
   const sections = buildSubdocumentSections('n', content) ?? []
   expect(sections.map(({ id, startBlock, endBlock }) => [id, startBlock, endBlock])).toEqual(expected)
-  expect(assembleWindowedDocument(sections.map((section) => section.content))).toBe(content)
+  expect(assembleWindowedDocument(sections.map(({ content }) => content))).toBe(content)
 })
 
 it('leaves alone what is no document', () => {

@@ -33,8 +33,8 @@ export function DesktopDataDirCard() {
   useEffect(() => {
     if (!isDesktopApp()) return
     const ignore = () => {} // an older shell: the card shows what there is
-    getDesktopAppInfo().then((info) => setApp((known) => (info ? { ...info, ...known } : known)), ignore)
-    getDesktopDiagnostics().then((info) => info && setApp((known) => ({ ...known, ...info })), ignore)
+    getDesktopAppInfo().then((info) => setApp((before) => (info ? { ...info, ...before } : before)), ignore)
+    getDesktopDiagnostics().then((info) => info && setApp((before) => ({ ...before, ...info })), ignore)
     getDesktopDataDirInfo().then((info) => info?.ok && setPlace(info), ignore)
   }, [])
   if (!app) return null
@@ -93,7 +93,7 @@ export function DesktopDataDirCard() {
     <Block
       icon={<FolderCog />}
       title={t('dataFolder.title')}
-      text={<span className="font-mono text-xs [overflow-wrap:anywhere]">{place?.currentPath ?? app.userData}</span>}
+      text={<span className="font-mono text-xs wrap-anywhere">{place?.currentPath ?? app.userData}</span>}
     >
       <p className="text-sm text-tertiary">
         {isFull ? t('dataFolder.files', { folder: app.logDir ?? '' }) : t('dataFolder.lite')}

@@ -25,7 +25,7 @@ export function Notice({ message }: { message: Message | null }) {
       )}
     >
       {icon}
-      <span className="min-w-0 [overflow-wrap:anywhere]">{message.text}</span>
+      <span className="min-w-0 wrap-anywhere">{message.text}</span>
     </p>
   )
 }

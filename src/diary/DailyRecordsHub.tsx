@@ -1,7 +1,7 @@
 import { CalendarDays, Clock, NotebookPen, Zap } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { getCurrentWorkspace, personalWorkspace, workspaceChangedEvent } from '@/api/session'
+import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { dateKeyFromToday } from '@/lib/dateKeys'
 import { on } from '@/lib/events'
 import { resolveJournalScope } from '@/notes/journals/journals'
@@ -23,6 +23,7 @@ const tabs = [
   { key: 'calendar', icon: CalendarDays },
   { key: 'journal', icon: NotebookPen },
 ] as const
+
 type DailyRecordsView = (typeof tabs)[number]['key']
 
 const days = [
@@ -46,7 +47,7 @@ export function DailyRecordsHub() {
   const dateField = useRef<HTMLInputElement>(null)
   useEffect(
     () =>
-      on(workspaceChangedEvent, () => {
+      on('sorna:workspace-changed', () => {
         setWorkspaceId(getCurrentWorkspace())
         setScope(resolveJournalScope())
       }),

@@ -58,9 +58,8 @@ export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) 
       event.preventDefault()
       const chosen = allTags[highlight]?.name ?? text
       if (chosen.trim()) add(chosen)
-    } else if (event.key === 'Backspace' && text === '' && lastTag) {
-      void removeTag(lastTag)
-    } else if (event.key === 'ArrowDown') {
+    } else if (event.key === 'Backspace' && text === '' && lastTag) void removeTag(lastTag)
+    else if (event.key === 'ArrowDown') {
       event.preventDefault()
       if (name) setHighlight(Math.min(highlight + 1, last))
     } else if (event.key === 'ArrowUp') {
@@ -174,10 +173,10 @@ export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) 
 
 function useNoteTags(noteId: string, noteTags: readonly NoteTag[], onTagsChange: NoteTagBarProps['onTagsChange']) {
   const { t } = useTranslation()
-  const tags = useAppValue((state) => state.tags)
+  const tags = useAppValue(({ tags }) => tags)
   const { setTags } = useAppActions()
   const [text, setText] = useState('')
-  // Changes may overlap: each builds on what the one before it left, and one that comes late leaves other notes alone.
+  /** Changes may overlap: each builds on what the one before it left, and one that comes late leaves other notes alone. */
   const latest = useRef({ noteId, noteTags, onTagsChange, tags })
   latest.current = { noteId, noteTags, onTagsChange, tags }
   const adding = useRef(Promise.resolve())

@@ -4,7 +4,7 @@ import { describe, expect, it, vi } from 'vitest'
 import { AppProvider } from '@/shell/store'
 import { getEditableState } from './editableState'
 import { handleLinkClick } from './linkClicks'
-import { blockNavigationEvent, keepBlockNavigation, takePendingBlockNavigation } from './nodes/links/blockNavigation'
+import { keepBlockNavigation, takePendingBlockNavigation } from './nodes/links/blockNavigation'
 import { RichTextNoteEditor } from './RichTextNoteEditor'
 import type { EditorHandle, EditorUpdate } from './saveContract'
 import { doc, openEditor, outline, p, testNote, type } from './testEditor'
@@ -80,7 +80,7 @@ describe('the note editor', () => {
     expect(document.querySelector('.block-link-highlight')?.querySelector('code')).toBeTruthy()
 
     const detail = { noteId: 'n1', blockId: 'blk_text', createdAt: Date.now() }
-    act(() => void window.dispatchEvent(new CustomEvent(blockNavigationEvent, { detail })))
+    act(() => void window.dispatchEvent(new CustomEvent('sorna:block-navigation', { detail })))
     await waitFor(() => expect(scrolled).toHaveBeenCalledTimes(2))
     await new Promise((resolve) => setTimeout(resolve, 50))
     expect(document.querySelector('p.block-link-highlight')?.textContent).toBe('a')

@@ -25,7 +25,7 @@ export const blockIds = blockId.extend({
       new Plugin({
         key: new PluginKey('blockId'),
         appendTransaction(transactions, before, after) {
-          if (!transactions.some((transaction) => transaction.docChanged)) return null
+          if (!transactions.some(({ docChanged }) => docChanged)) return null
           if (complete === before.doc && transactions.every(staysInTextBlocks)) {
             complete = after.doc
             return null

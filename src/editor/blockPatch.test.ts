@@ -12,6 +12,7 @@ const table = block(
   block('tableRow', block('tableHeader', p('h1')), block('tableHeader', p('h2'))),
   block('tableRow', block('tableCell', p('c1')), block('tableCell', p('c2'))),
 )
+
 const list = block('bulletList', item('first'), item('second'), item('third'))
 const link = { type: 'link', attrs: { href: 'https://example.org' } }
 const linked = { type: 'paragraph', content: [{ type: 'text', text: 'linked', marks: [link] }] }
@@ -43,12 +44,14 @@ const at = (editor: Editor, text: string) => {
   select(editor, text)
   return editor.commands
 }
+
 function write(editor: Editor, ...texts: string[]): void {
   for (const text of texts) {
     select(editor, text)
     type(editor, '!')
   }
 }
+
 function enter(editor: Editor, text: string, ...lines: string[]): void {
   select(editor, text)
   for (const line of lines) {
@@ -56,6 +59,7 @@ function enter(editor: Editor, text: string, ...lines: string[]): void {
     type(editor, line)
   }
 }
+
 function remove(editor: Editor, text: string): void {
   select(editor, text)
   const { $from } = editor.state.selection

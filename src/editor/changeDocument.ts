@@ -84,7 +84,7 @@ function changeBlock(transaction: Transaction, before: Node, after: Node, positi
 /** Blocks are known by their ids, those without one by their neighbours. The block with the caret never moves: others do. */
 function pairBlocks(before: readonly Node[], after: readonly Node[], holdsCaret: (index: number) => boolean): Pair[] {
   const shorter = Math.min(before.length, after.length)
-  function isSame(one: Node | undefined, other: Node | undefined) {
+  function isSame(one: Node | undefined, other: Node | undefined): boolean {
     return (
       one !== undefined &&
       other !== undefined &&

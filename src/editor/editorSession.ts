@@ -128,6 +128,7 @@ export function createEditorSession(host: EditorSessionHost): EditorSession {
     topOverlay: createValue<Element | null>(null),
   }
 }
+
 /** What the assistant was opened with. */
 export interface AiAssistance {
   /** Follows the selected words through every change of the note. */

@@ -91,7 +91,7 @@ function findSpot(document: Node, { blockId, offset }: Spot): number | null {
 function withHistory(now: EditorState, { text, earlier }: Pick<Left, 'text' | 'earlier'>): EditorState {
   const { doc, schema, plugins } = now
   const known = new Map<Node, Node>()
-  function blocksOf(part: Node) {
+  function blocksOf(part: Node): Node[] {
     return part.children.map((block) => {
       const here = known.get(block) ?? schema.nodeFromJSON(block.toJSON())
       known.set(block, here)

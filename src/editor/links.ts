@@ -92,9 +92,7 @@ export async function editLink(session: EditorSession, range?: { from: number; t
         .insertContent({ type: 'text', text: link.address, marks: [{ type: 'link', attrs }] })
         .unsetMark('link')
         .run()
-    } else {
-      chain.extendMarkRange('link').setLink(attrs).run()
-    }
+    } else chain.extendMarkRange('link').setLink(attrs).run()
   } finally {
     session.anchors.release(place)
   }

@@ -35,11 +35,8 @@ export type FinishPaste = (transaction: Transaction, replaced: Selection) => voi
 export function insertPlainText(view: EditorView, text: string, finish?: FinishPaste): true {
   if (!text) return true
   const { tr, schema, selection } = view.state
-  if (/[\r\n]/.test(text)) {
-    tr.replaceSelection(Slice.maxOpen(Fragment.from(paragraphsOf(schema, text))))
-  } else {
-    tr.insertText(text)
-  }
+  if (/[\r\n]/.test(text)) tr.replaceSelection(Slice.maxOpen(Fragment.from(paragraphsOf(schema, text))))
+  else tr.insertText(text)
   finish?.(tr, selection)
   view.dispatch(tr.scrollIntoView())
   return true

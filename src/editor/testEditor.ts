@@ -12,6 +12,7 @@ export const p = (text = '', attrs: Record<string, unknown> = {}): JSONContent =
   attrs,
   ...(text ? { content: [{ type: 'text', text }] } : {}),
 })
+
 export const block = (type: string, ...content: JSONContent[]): JSONContent => ({ type, content })
 
 export function testNote(content: JSONContent | string, changes: Partial<Note> = {}): Note {

@@ -106,7 +106,7 @@ export class ArchiveFolders {
 /** A path as an address in Markdown or HTML: letters of all languages stay readable. */
 export function addressOfAsset(path: string): string {
   const marks = /[\s%#?&()[\]<>'"`$\\^{}|*~=]/g
-  // The encoder leaves some marks alone that mean something in Markdown.
+  /** The encoder leaves some marks alone that mean something in Markdown. */
   const encode = (mark: string) => encodeURIComponent(mark).replace(/^[^%]$/, `%${mark.charCodeAt(0).toString(16)}`)
   return `./${path.replace(marks, encode)}`
 }

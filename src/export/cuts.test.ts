@@ -18,6 +18,6 @@ it.each([
   ['through what is taller than a page', 3000, [], [{ top: 100, bottom: 2900 }], [1400, 1400, 200]],
 ])('cuts a page %s', (_, height, blockBottoms, textLines, heights) => {
   const slices = cutPageSlices(height, 1400, blockBottoms, textLines)
-  expect(slices.map((slice) => slice.height)).toEqual(heights)
+  expect(slices.map(({ height }) => height)).toEqual(heights)
   expect(slices.reduce((sum, slice) => sum + slice.height, 0)).toBe(height)
 })

@@ -24,7 +24,7 @@ export function cutPageSlices(
   for (let offset = 0; offset < height; ) {
     const end = Math.min(height, offset + sliceHeight)
     const earliest = offset + Math.floor(sliceHeight * earliestBreak)
-    // Beside a paragraph that ends, another cell of the table may go on.
+    /** Beside a paragraph that ends, another cell of the table may go on. */
     const isBreak = (at: number) => at >= earliest && at <= end && !lineAt(at, earliest, lines)
     const next = end === height ? height : (blockBottoms.findLast(isBreak) ?? aboveLines(end, earliest, lines))
     slices.push({ offset, height: next - offset })

@@ -14,6 +14,6 @@ it('keeps the colours of areas, rounds those between, and leaves photos alone', 
     [0x24, 0x29, 0x2f],
     [0x92, 0x92, 0x92],
   ])
-  const photo = Uint32Array.from({ length: 5000 }, (_, at) => (0xff000000 | (at * 7919)) >>> 0)
+  const photo = Uint32Array.from({ length: 5000 }, (_, index) => (0xff000000 | (index * 7919)) >>> 0)
   expect(indexColors(photo)).toBeNull()
 })

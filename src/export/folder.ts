@@ -55,7 +55,7 @@ export async function exportNotebook(
     const waiting = await sendWaitingNotes()
     const { notes: found, lockedCount } = await readNotebook(notebook)
     const paths = await pathsBelow(notebook)
-    const order = new Map([...paths.keys()].map((id, at) => [id, at]))
+    const order = new Map([...paths.keys()].map((id, index) => [id, index]))
     const placeOf = ({ notebookId = '' }: ExportedNote) => order.get(notebookId) ?? order.size
     const notes = found.toSorted((one, other) => placeOf(one) - placeOf(other))
     if (notes.length === 0) {
@@ -123,7 +123,7 @@ async function readNotebook(notebook: NotebookExport): Promise<{ notes: Exported
   const { notes, lockedCount } = await api.getExportNotes(undefined, notebookId)
   // Servers that know folders have chosen already, and may know of newer ones.
   if (lockedCount !== undefined) return { notes, lockedCount }
-  if (notes.some((note) => note.notebookId)) {
+  if (notes.some(({ notebookId }) => notebookId)) {
     return { notes: notes.filter((note) => descendantNotebookIds.has(note.notebookId ?? '')), lockedCount: 0 }
   }
   console.warn(
@@ -150,9 +150,8 @@ export async function packNote(
   const path = place + folder.nextNote(sanitizeFileName(note.title, t('common.untitledNote')))
   const context = { noteId: note.id, noteTitle: note.title }
   let text: string
-  if (inlineImages) {
-    text = await withPicturesInside(note, images)
-  } else {
+  if (inlineImages) text = await withPicturesInside(note, images)
+  else {
     const { markdown, images: pasted } = noteToExportMarkdown(note, folder)
     for (const { relPath, base64 } of pasted) await archive.add(place + relPath, bytesOfBase64(base64))
     const kept: Promise<void>[] = []

@@ -7,7 +7,7 @@ export async function formulaStyles(text: HTMLElement): Promise<string> {
   const rules = styleRules().filter((rule) => /(?:^|,)\s*\.katex/.test(rule.selectorText))
   const families = new Set(rules.filter(isUsedBy(text)).map((rule) => rule.style.fontFamily))
   const fonts = await embedFonts((family) => [...families].some((list) => list.includes(family)))
-  return fonts + rules.map((rule) => rule.cssText).join('\n')
+  return fonts + rules.map(({ cssText }) => cssText).join('\n')
 }
 
 const styleRules = () => pageRules().filter((rule) => rule instanceof CSSStyleRule)
@@ -56,7 +56,7 @@ export async function embedFonts(isChosen: (family: string) => boolean): Promise
       // The build has put small fonts into the style sheet itself.
       const data = inlined.get(address) ?? (source.startsWith('data:') ? Promise.resolve(source) : fetchFont(address))
       inlined.set(address, data)
-      const names = Array.from({ length: face.style.length }, (_, at) => face.style.item(at))
+      const names = Array.from({ length: face.style.length }, (_, index) => face.style.item(index))
       const others = names.filter((name) => name !== 'src')
       const descriptors = others.map((name) => `${name}: ${face.style.getPropertyValue(name)};`)
       return `@font-face { ${descriptors.join(' ')} src: url("${await data}"); }`

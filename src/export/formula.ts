@@ -38,7 +38,7 @@ export async function drawFormula(latex: string, isBlock: boolean): Promise<Draw
     // The lines around them are higher.
     const parts = [...formula.querySelectorAll('.katex-base')].map((part) => part.getBoundingClientRect())
     const offset = Math.floor(Math.min(...parts.map(({ top }) => top)) - start) - margin
-    const bottom = Math.ceil(Math.max(...parts.map((part) => part.bottom)) - start) + margin
+    const bottom = Math.ceil(Math.max(...parts.map(({ bottom }) => bottom)) - start) + margin
     const size = { width: Math.ceil(width), height: bottom - offset }
     const page = { article: formula, styleText: style.textContent, background: 'transparent', width: size.width }
     const canvas = await paintPreviewSlice(page, { offset, height: size.height }, scale)

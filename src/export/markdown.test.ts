@@ -45,7 +45,7 @@ it('finds files however they are written, outside code and on our own server', (
     `![a](/api/attachments/${id(1)}?exp=1) <video src="https://kb.test/api/attachments/${id(2)}">`,
     `\`/api/attachments/${id(3)}\` [x]: api/attachments/${id(4)} https://other.test/deep/api/attachments/${id(5)}`,
   ].join('\n')
-  expect(findAttachments(text).map((mention) => mention.id)).toEqual([id(1), id(2), id(4)])
+  expect(findAttachments(text).map(({ id }) => id)).toEqual([id(1), id(2), id(4)])
   expect(rewriteAttachments(text, (mention) => mention.id.charAt(0))).toBe(
     `![a](1) <video src="2">\n\`/api/attachments/${id(3)}\` [x]: 4 https://other.test/deep/api/attachments/${id(5)}`,
   )

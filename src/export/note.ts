@@ -52,7 +52,7 @@ export async function exportSingleNote(
     onProgress({ phase: 'done', current: 1, total: 1, message: toldNotes(0) })
     return true
   } catch (error) {
-    console.error('导出失败:', error)
+    console.error('[export] failed:', error)
     return tellFailure(error, onProgress)
   }
 }

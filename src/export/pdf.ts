@@ -58,7 +58,7 @@ async function renderHtmlToPdf(html: string): Promise<Blob> {
     frame.style.height = `${height + 40}px`
 
     const width = article.offsetWidth
-    const styleText = [...page.querySelectorAll('style')].map((style) => style.textContent).join('\n')
+    const styleText = [...page.querySelectorAll('style')].map(({ textContent }) => textContent).join('\n')
     const sliceHeight = Math.floor((pdfArea.height * width) / pdfArea.width)
     const pages = []
     for (const slice of cutPageSlices(height, sliceHeight, [], collectLines(article))) {

@@ -101,6 +101,6 @@ function indexedColors(palette: Uint8Array): string {
 
 /** Text of any language, as UTF-16. */
 function textOf(text: string): string {
-  const units = Array.from({ length: text.length }, (_, at) => text.charCodeAt(at).toString(16).padStart(4, '0'))
+  const units = Array.from({ length: text.length }, (_, index) => text.charCodeAt(index).toString(16).padStart(4, '0'))
   return `<feff${units.join('')}>`
 }

@@ -55,7 +55,7 @@ async function readPicture(response: Response): Promise<string> {
 
 function fallbackPictureDataUri(address: string): string {
   const label = address.length <= 72 ? address : `${address.slice(0, 69)}...`
-  function text(y: number, size: number, fill: string, content: string) {
+  function text(y: number, size: number, fill: string, content: string): string {
     return `<text x="205" y="${y}" font-family="Arial, sans-serif" font-size="${size}" fill="${fill}">${escapeHtmlText(content)}</text>`
   }
   const svg = [

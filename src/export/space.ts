@@ -98,7 +98,7 @@ export async function exportAllNotes(
     onProgress({ phase: 'done', current: total, total, message: told })
     return true
   } catch (error) {
-    console.error('导出失败:', error)
+    console.error('[export] failed:', error)
     return tellFailure(error, onProgress)
   }
 }

@@ -90,7 +90,7 @@ function widthsByText(table: HTMLTableElement, count: number): number[] {
   }
   const sum = (widths: readonly number[]) => widths.reduce((total, width) => total + width, 0)
   const spare = Math.max(0, lineLength - sum(least)) / Math.max(1, sum(wanted) - sum(least))
-  return least.map((width, at) => width + ((wanted[at] ?? width) - width) * Math.min(1, spare))
+  return least.map((width, index) => width + ((wanted[index] ?? width) - width) * Math.min(1, spare))
 }
 
 export function columnPercentages(widths: readonly number[]): number[] {

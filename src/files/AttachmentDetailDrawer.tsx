@@ -77,13 +77,13 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
 
   const remove = async () => {
     if (!file) return
-    const isSure = await showConfirmDialog({
+    const isAgreed = await showConfirmDialog({
       title: t('files.deleteTitle'),
       description: t('files.deleteText'),
       confirmText: t('common.delete'),
       danger: true,
     })
-    if (!isSure) return
+    if (!isAgreed) return
     try {
       await api.files.remove(file.id)
       toast.success(t('files.deleted'))

@@ -93,7 +93,7 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
   return (
     <Dialog
       open={open}
-      onOpenChange={(next) => !next && onClose()}
+      onOpenChange={onClose}
       size="md"
       icon={<FileSearch />}
       title={t('tiptap.attachmentLibraryTitle')}

@@ -82,7 +82,7 @@ function start(): i18n {
     })
   // Each component makes a copy of what it is handed, member by member: an heir has none of its own.
   setI18n(Object.create(next) as i18n)
-  // Browsers say "fr", whose texts are those of another language.
+  /** Browsers say "fr", whose texts are those of another language. */
   const followDates = () => setDateLanguage(next.resolvedLanguage === 'en' ? next.language : 'zh-CN')
   next.on('languageChanged', followDates)
   followDates()

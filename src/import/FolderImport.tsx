@@ -107,10 +107,10 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
 
   const select = (choose: (entry: One) => boolean) =>
     setScan(
-      (current) =>
-        current && {
-          ...current,
-          entries: current.entries.map((entry) =>
+      (before) =>
+        before && {
+          ...before,
+          entries: before.entries.map((entry) =>
             isListed(entry) && entry.selected !== choose(entry) ? { ...entry, selected: !entry.selected } : entry,
           ),
         },
@@ -137,7 +137,7 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
       }
       await reload()
     } catch (error) {
-      end('error', messageOf(error) || t('folderImport.failed'))
+      end('error', messageOf(error, t('folderImport.failed')))
     }
   }
   return (

@@ -15,7 +15,7 @@ interface NotebookChoiceProps {
 
 export function NotebookChoice({ value, onChange, automatic, disabled }: NotebookChoiceProps) {
   const { t } = useTranslation()
-  const notebooks = useAppValue((state) => state.notebooks)
+  const notebooks = useAppValue(({ notebooks }) => notebooks)
   return (
     <div className="flex flex-wrap items-center gap-x-3 gap-y-1">
       <span className="text-secondary">{t('importNotebook.label')}</span>

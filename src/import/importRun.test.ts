@@ -10,7 +10,7 @@ test('another try sends what may have been stored under the same ids, each its o
   vi.spyOn(api, 'importNotes').mockImplementation(async (notes) => {
     sent.push(notes.map(({ id = '' }) => id))
     if (sent.length === 2) throw new TypeError('Network connection failed')
-    const created = notes.map(({ id = '' }, at) => ({ id, version: 1, sortOrder: at }))
+    const created = notes.map(({ id = '' }, index) => ({ id, version: 1, sortOrder: index }))
     return { success: true, count: notes.length, notebookId: 'n', notes: created }
   })
   const notes = ['a', 'b', 'b'].map((title, place) => ({ place, note: { title, content: title, contentText: title } }))

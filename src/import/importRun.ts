@@ -76,7 +76,7 @@ export function createNoteStore(total: number, { notebookId, workspaceId = getCu
   let start: number | undefined
   let beginning: Promise<unknown> = Promise.resolve()
 
-  function nameOf({ title, notebookPath, contentText }: ImportNote) {
+  function nameOf({ title, notebookPath, contentText }: ImportNote): string {
     return JSON.stringify([workspaceId, notebookId, notebookPath, title, contentText])
   }
 
@@ -131,7 +131,7 @@ export function createNoteStore(total: number, { notebookId, workspaceId = getCu
     if (!answer.success || answer.notes.length < notes.length) throw new Error(t('importRun.notStored'))
     const order = answer.notes[0]?.sortOrder
     if (order !== undefined && first) start ??= order - first.place
-    return notes.map(({ note }, at) => ({ ...note, id: answer.notes[at]?.id ?? '' }))
+    return notes.map(({ note }, index) => ({ ...note, id: answer.notes[index]?.id ?? '' }))
   }
   return store
 }

@@ -16,13 +16,7 @@ import './texts'
 
 export type ImportStatus = 'idle' | 'scanning' | 'ready' | 'importing' | 'done' | 'error'
 
-interface PanelProps {
-  title: string
-  text: string
-  children: ReactNode
-}
-
-export function ImportPanel({ title, text, children }: PanelProps) {
+export function ImportPanel({ title, text, children }: { title: string; text: string; children: ReactNode }) {
   return (
     <section className="flex flex-col gap-4">
       <header>
@@ -54,7 +48,7 @@ export function ImportStatusLine({ text, busy, done, failed }: ImportStatusLineP
       ) : (
         done && <CircleCheck className="text-success" />
       )}
-      <span className="min-w-0 [overflow-wrap:anywhere]">{text}</span>
+      <span className="min-w-0 wrap-anywhere">{text}</span>
     </p>
   )
 }
@@ -205,7 +199,7 @@ export function ImportReport({ title, lines }: { title?: string; lines: readonly
       <ul className="max-h-60 overflow-y-auto border-line border-t px-3 py-2 text-secondary text-sm">
         {lines.slice(0, maxLines).map((line, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the lines never move, and may be the same
-          <li key={index} className="py-0.5 [overflow-wrap:anywhere]">
+          <li key={index} className="py-0.5 wrap-anywhere">
             {line}
           </li>
         ))}

@@ -24,7 +24,7 @@ it('brings links between notes, and names what it left out: refused notes, lost 
   vi.spyOn(api, 'importNotes').mockImplementation(async (notes) => {
     if (notes.some(({ title }) => title === 'refused')) throw new ApiError('This is too large.', { status: 422 })
     sent.push(...notes)
-    const created = notes.map(({ id = '' }, at) => ({ id, version: 1, sortOrder: at }))
+    const created = notes.map(({ id = '' }, index) => ({ id, version: 1, sortOrder: index }))
     return { success: true, count: notes.length, notebookId: 'n', notes: created }
   })
   const records = await readMarkdownFiles([

@@ -58,14 +58,14 @@ export function importNotes(
   onProgress: OnProgress = () => {},
   options: ImportOptions = {},
 ): Promise<ImportRunResult> {
-  const selected = records.filter((record) => record.selected)
+  const selected = records.filter(({ selected }) => selected)
   const total = selected.length
   function refuse(message: string): Promise<ImportRunResult> {
     onProgress({ phase: 'error', current: 0, total, message })
     return Promise.resolve(nothing)
   }
   if (total === 0) return refuse(t('importedNotes.noFilesSelected'))
-  const pack = selected.find((record) => record.__sornaRoundTripPackage)?.__sornaRoundTripPackage
+  const pack = selected.find(({ __sornaRoundTripPackage }) => __sornaRoundTripPackage)?.__sornaRoundTripPackage
   if (!pack) return askBeforeLeaving(() => importFileRecords(selected, notebookId, onProgress, options))
   if (total > 1) return refuse(t('importedNotes.packageAlone'))
   return importWholePackage(pack, selected, notebookId, onProgress, options)
@@ -166,7 +166,7 @@ async function importFileRecords(
     await links.follow()
     ids.release()
   } catch (error) {
-    console.error('导入失败:', error)
+    console.error('[import] failed:', error)
     const reason = messageOf(error)
     report('error', t('importedNotes.stoppedAfter', { reason, count: stored.length }))
     return { success: false, count: stored.length, stored, lost }
@@ -267,7 +267,7 @@ async function importWholePackage(
   onProgress: OnProgress,
   { workspaceId = personalWorkspace }: ImportOptions,
 ): Promise<ImportRunResult> {
-  function report(phase: string, message: string, count = 0) {
+  function report(phase: string, message: string, count = 0): void {
     onProgress({ phase, current: count, total: count || 1, message })
   }
   try {

@@ -8,6 +8,7 @@ const textExtensions = words(`
   txt md markdown json xml yaml yml toml ini conf log csv tsv js mjs cjs ts tsx jsx py java c h cpp cc cxx hpp cs go rs rb
   php swift kt kts sh bash zsh ps1 sql html htm css scss less dockerfile
 `)
+
 const textTypes = words('application/json application/xml application/javascript application/x-yaml application/x-sh')
 const docxType = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'
 

@@ -58,6 +58,7 @@ export const formatExpiry = form(
   { year: 'numeric', month: '2-digit', day: '2-digit', ...twoDigits, hourCycle: 'h23' },
   'zh-CN',
 )
+
 /** When a task was made, in every language: 2026-12-24 07:42 */
 export const formatSortableTime = form({ dateStyle: 'short', timeStyle: 'short' }, 'sv-SE')
 /** Days of imported memos, in every language: 2026/12/24 */

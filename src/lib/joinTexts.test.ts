@@ -30,7 +30,7 @@ it('no word of either is lost, wherever they write', () => {
     return seed % below
   }
   for (let round = 0; round < 500; round += 1) {
-    const base = Array.from({ length: random(12) }, (_, at) => `w${at}${random(4) ? ' ' : '\n'}`).join('')
+    const base = Array.from({ length: random(12) }, (_, index) => `w${index}${random(4) ? ' ' : '\n'}`).join('')
     const write = (who: string) => {
       let text = base
       for (let count = 1 + random(3); count > 0; count -= 1) {

@@ -2,6 +2,7 @@
 
 const picture =
   /data:image\/(?:svg\+xml|png|jpeg|gif|webp|bmp|x-icon|vnd\.microsoft\.icon|avif);base64,[A-Za-z0-9+/]+={0,2}/i
+
 const wholePicture = new RegExp(`^${picture.source}$`, 'i')
 
 export const maxIconLength = 32

@@ -1,4 +1,5 @@
 import { createListeners } from './listeners'
+
 export interface QueuedRequest<Question, Answer> {
   /** Counted from 1. */
   id: number

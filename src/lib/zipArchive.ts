@@ -33,7 +33,7 @@ export async function openZipArchive(file: Blob): Promise<ArchivedFile[]> {
   })
   const entries = all.filter((entry) => !entry.directory)
   if (entries.some(({ encrypted }) => encrypted)) throw new BrokenArchiveError('locked')
-  function isMarked({ bitFlag, extraFieldUnicodePath }: (typeof entries)[number]) {
+  function isMarked({ bitFlag, extraFieldUnicodePath }: (typeof entries)[number]): boolean {
     return bitFlag?.languageEncodingFlag || extraFieldUnicodePath !== undefined
   }
   const readName = nameReader(entries.filter((entry) => !isMarked(entry)).map(({ rawFilename }) => rawFilename))

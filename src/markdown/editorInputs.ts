@@ -17,6 +17,7 @@ export interface MarkdownEditorInputs extends NoteEditorInputs {
   /** From the editor that showed this note until now, and to the next one. */
   handover?: Handover
 }
+
 export interface SourceEditorInputs extends MarkdownEditorInputs {
   /** The pane wants everything handed over that is not safe yet. */
   onFlush?(): void

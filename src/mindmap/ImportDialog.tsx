@@ -24,7 +24,7 @@ export function ImportDialog({ onImport, onClose }: { onImport(text: string): Pr
       initialFocus={field}
       dismissible={!isBusy}
       title={t('mindMap.enterMarkdown')}
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       footer={
         <>
           <Button variant="ghost" disabled={isBusy} onClick={onClose}>

@@ -4,7 +4,7 @@ import { FileText, Image, Network, Plus, Shapes, Star, X } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
-import { getCurrentWorkspace, workspaceChangedEvent } from '@/api/session'
+import { getCurrentWorkspace } from '@/api/session'
 import { messageOf } from '@/lib/errors'
 import { announce, on } from '@/lib/events'
 import { formatNumber } from '@/lib/formatDate'
@@ -57,7 +57,7 @@ export function MindMapPage() {
   useLayer(isNarrow && isListOpen && open !== null, () => setListOpen(false))
   useLayer(isFullscreen, () => setFullscreen(false), 'page')
   useRequestedMap(openMindMap, list.load)
-  useEffect(() => on(workspaceChangedEvent, close), [close])
+  useEffect(() => on('sorna:workspace-changed', close), [close])
 
   const show = async (id: string) => {
     if (isNarrow) setListOpen(false)

@@ -9,7 +9,7 @@ import './texts'
 
 export function NodeSearchBar({ editor, onClose }: { editor: MindMapEditor; onClose(): void }) {
   const { t } = useTranslation()
-  const search = useEditor(editor, (state) => state.search)
+  const search = useEditor(editor, ({ search }) => search)
   const field = useRef<HTMLInputElement>(null)
   useEffect(() => field.current?.focus(), [])
   const count = search?.results.length ?? 0

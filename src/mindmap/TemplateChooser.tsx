@@ -6,7 +6,7 @@ import './texts'
 export function TemplateChooser({ onChoose, onClose }: { onChoose(template: MindMapTemplate): void; onClose(): void }) {
   const { t } = useTranslation()
   return (
-    <Dialog open size="sm" title={t('mindMap.chooseTemplate')} onOpenChange={(open) => !open && onClose()}>
+    <Dialog open size="sm" title={t('mindMap.chooseTemplate')} onOpenChange={onClose}>
       <div className="grid grid-cols-2 gap-2 sm:grid-cols-3">
         {mindMapTemplates.map((template) => (
           <button

@@ -121,6 +121,7 @@ function completed(node: Stored, seen: Set<string>, place: string): MindMapNode 
 function isRecord(value: unknown): value is Stored {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
+
 const listOf = <T>(value: readonly T[] | undefined): readonly T[] => (Array.isArray(value) ? value : [])
 const hasEnds = (one: unknown) => isRecord(one) && typeof one.fromId === 'string' && typeof one.toId === 'string'
 const hasNodes = (one: unknown) => isRecord(one) && Array.isArray(one.nodeIds)

@@ -13,9 +13,11 @@ function edited(...operations: Operation[]): MindMapDocument {
     return change ? applyChange(state, change) : state
   }, openState(base)).document
 }
+
 const write = (id: string, text: string) => act.commitNodeEdit(id, text, 'New')
 const draw = ({ text, children }: MindMapNode): string =>
   text + (children.length > 0 ? `(${children.map(draw).join(' ')})` : '')
+
 const add = (under: string, text: string): Operation[] => [
   act.addChildNode(under, text),
   (state) => write(state.editingId ?? '', text)(state),

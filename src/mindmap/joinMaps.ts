@@ -43,7 +43,7 @@ export function joinMindMaps(
   let built = 0
   function build(id: string): MindMapNode {
     built += 1
-    const [old, own, other] = [before, here, there].map((places) => places.get(id)?.node.children.map((one) => one.id))
+    const [old, own, other] = [before, here, there].map((places) => places.get(id)?.node.children.map(({ id }) => id))
     const order = joinOrder(children.get(id) ?? new Set(), old ?? [], own ?? [], other ?? [])
     return { ...(joined.get(id)?.fields as unknown as MindMapNode), children: order.map(build) }
   }

@@ -245,10 +245,6 @@ function createMindMapSaving() {
 export const mindMapSaving = createMindMapSaving()
 
 /** Without the view, which is nobody's work. */
-function contentMark({ viewport: _, ...content }: MindMapDocument): string {
-  return markOf(JSON.stringify(content))
-}
+const contentMark = ({ viewport: _, ...content }: MindMapDocument): string => markOf(JSON.stringify(content))
 
-function markOf(text: string): string {
-  return `${text.length}:${crc32(new TextEncoder().encode(text))}`
-}
+const markOf = (text: string): string => `${text.length}:${crc32(new TextEncoder().encode(text))}`

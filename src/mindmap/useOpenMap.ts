@@ -119,9 +119,9 @@ export function useOpenMap(list: MindMapList) {
       if (!newer) return
       saving.opened(map)
       shown.editor.join(newer)
-      setOpen((last) => last && { ...last, map })
+      setOpen((before) => before && { ...before, map })
     }
-    // A node that is being written is among it, and stays open: somebody types on.
+    /** A node that is being written is among it, and stays open: somebody types on. */
     const flush = () => saving.flush()
     const guard = (event: BeforeUnloadEvent) => {
       saving.keepAll()

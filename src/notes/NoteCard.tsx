@@ -164,6 +164,4 @@ function AuthorOrLength({ note, t }: Pick<NoteCardProps, 'note' | 't'>) {
 }
 
 /** 999, 1.0k */
-function formatLength(length: number): string {
-  return length > 999 ? `${(length / 1000).toFixed(1)}k` : String(length)
-}
+const formatLength = (length: number): string => (length > 999 ? `${(length / 1000).toFixed(1)}k` : String(length))

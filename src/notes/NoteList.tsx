@@ -255,7 +255,7 @@ function NotesOfView() {
       <RenameNoteDialog
         noteId={renamed.id}
         initialTitle={renamed.title}
-        onClose={useCallback(() => setRenamed((last) => ({ ...last, id: null })), [])}
+        onClose={useCallback(() => setRenamed((before) => ({ ...before, id: null })), [])}
       />
       <MoveNotesDialog
         isOpen={move !== null}

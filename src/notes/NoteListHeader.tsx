@@ -26,7 +26,7 @@ interface NoteListHeaderProps {
 export function NoteListHeader(props: NoteListHeaderProps) {
   const { t } = useTranslation()
   const { prefs, setPref } = useUserPreferences()
-  const viewMode = useAppValue((state) => state.viewMode)
+  const viewMode = useAppValue(({ viewMode }) => viewMode)
   const isInTrash = viewMode === 'trash'
   const isCalendarOn = props.isCalendarOpen || props.hasDay
   return (

@@ -70,7 +70,7 @@ export function RenameNoteDialog({ noteId, initialTitle = '', onClose }: RenameN
   return (
     <Dialog
       open={noteId !== null}
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       dismissible={!isSaving}
       size="sm"
       icon={<Pencil />}

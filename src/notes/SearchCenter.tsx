@@ -27,6 +27,7 @@ const fieldOptions: readonly [SearchField, TextKey][] = [
   ['title', 'search.scopeTitle'],
   ['content', 'search.scopeContent'],
 ]
+
 const orderOptions: readonly [SearchOrder, TextKey][] = [
   ['relevance', 'search.sortRelevance'],
   ['recent', 'search.sortRecent'],
@@ -36,7 +37,7 @@ const orderOptions: readonly [SearchOrder, TextKey][] = [
 export function SearchCenter() {
   const { t } = useTranslation()
   const { setSearchQuery } = useAppActions()
-  const query = useAppValue((state) => state.searchQuery)
+  const query = useAppValue(({ searchQuery }) => searchQuery)
   const { hits, foundBy, isLoading, error } = useSearch(query)
   const [field, setField] = useState<SearchField>('all')
   const [order, setOrder] = useState<SearchOrder>('relevance')
@@ -56,7 +57,7 @@ export function SearchCenter() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: new hits begin with the first
   useEffect(() => setActive(0), [hits, field, order])
 
-  const notebooks = useAppValue((state) => state.notebooks)
+  const notebooks = useAppValue(({ notebooks }) => notebooks)
   const labels = useMemo(() => labelNotebooks(notebooks, ({ icon, name }) => `${icon || '📒'} ${name}`), [notebooks])
 
   const input = useRef<HTMLInputElement>(null)

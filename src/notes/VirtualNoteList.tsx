@@ -135,13 +135,13 @@ function useRowsInSight(
     if (!box || !isVirtual) return
     const update = () => {
       const next = rowsInSight(box.scrollTop, box.clientHeight, rowHeight)
-      setSight((last) => {
-        if (last.from === next.from && last.to === next.to) return last
-        const isNear = next.from <= last.to && next.to >= last.from
-        return { ...next, beside: isNear ? Math.min(overscan, last.beside + step) : 0 }
+      setSight((before) => {
+        if (before.from === next.from && before.to === next.to) return before
+        const isNear = next.from <= before.to && next.to >= before.from
+        return { ...next, beside: isNear ? Math.min(overscan, before.beside + step) : 0 }
       })
     }
-    // In the same frame: rows that come a frame late are a white flash.
+    /** In the same frame: rows that come a frame late are a white flash. */
     const follow = () => flushSync(update)
     update()
     const sizes = new ResizeObserver(update)
@@ -154,7 +154,7 @@ function useRowsInSight(
   }, [scroller, rowHeight, isVirtual])
   useEffect(() => {
     if (sight.beside === overscan) return
-    const grow = () => setSight((last) => ({ ...last, beside: Math.min(overscan, last.beside + step) }))
+    const grow = () => setSight((before) => ({ ...before, beside: Math.min(overscan, before.beside + step) }))
     const growing = setTimeout(grow, pause)
     return () => clearTimeout(growing)
   }, [sight])

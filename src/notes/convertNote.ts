@@ -20,7 +20,7 @@ export async function convertNoteText(
 const maxNamed = 12
 
 function agreesToLose({ words, links }: ConversionLoss): Promise<boolean> {
-  function named(items: readonly string[]) {
+  function named(items: readonly string[]): string {
     return items.slice(0, maxNamed).join(' · ') + (items.length > maxNamed ? ' …' : '')
   }
   return showConfirmDialog({

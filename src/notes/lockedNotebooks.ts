@@ -1,5 +1,5 @@
 import { useMemo, useSyncExternalStore } from 'react'
-import { findLockedNotebookIds, folderSessionChangedEvent, getUnlockedFolderIds } from '@/api/folderUnlock'
+import { findLockedNotebookIds, getUnlockedFolderIds } from '@/api/folderUnlock'
 import { isWritableNote, type Notebook } from '@/api/records'
 import { t } from '@/i18n'
 import { on } from '@/lib/events'
@@ -40,8 +40,8 @@ export function warnOfNoPlace(): void {
 
 /** Notes of these notebooks stay out of lists and search results. The same set until something is locked or unlocked. */
 export function useLockedNotebookIds(): ReadonlySet<string> {
-  const own = useAppValue((state) => state.notebooks)
-  const shared = useAppValue((state) => state.sharedNotebooks)
+  const own = useAppValue(({ notebooks }) => notebooks)
+  const shared = useAppValue(({ sharedNotebooks }) => sharedNotebooks)
   const notebooks = useMemo(() => [...own, ...shared], [own, shared])
   const hasPasswords = notebooks.some((notebook) => !!notebook.isPasswordProtected)
   const unlocked = useSyncExternalStore(subscribe, () => (hasPasswords ? readUnlocked() : ''))
@@ -50,4 +50,4 @@ export function useLockedNotebookIds(): ReadonlySet<string> {
 
 const readUnlocked = () => [...getUnlockedFolderIds()].sort().join('\n')
 
-const subscribe = (listener: () => void) => on(folderSessionChangedEvent, listener)
+const subscribe = (listener: () => void) => on('sorna:knowledge-tree-password-session-changed', listener)

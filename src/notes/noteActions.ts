@@ -24,7 +24,7 @@ export interface MoveNotesRequest {
 
 export type NoteListActions = ReturnType<typeof createNoteListActions>
 
-const smallestVacuumHint = 10 * 1024 * 1024
+const smallestVacuumHint = 10 * 2 ** 20
 
 /** What the note list does to notes. `reload` loads its rows again. */
 export function createNoteListActions(actions: AppActions, getState: () => AppState, reload: () => Promise<void>) {
@@ -67,7 +67,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
 
   return {
     async trash(notes: readonly Pick<NoteListItem, 'id'>[]): Promise<void> {
-      const noteIds = notes.map((note) => note.id)
+      const noteIds = notes.map(({ id }) => id)
       takeAway(noteIds)
       const outcome = await writeNotes(noteIds, { isTrashed: 1 })
       if (outcome.errors.length > 0) fail('trash', outcome.errors[0])
@@ -79,9 +79,8 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
       actions.removeNoteFromList(note.id)
       const outcome = await writeNotes([note.id], { isTrashed: 0 })
       const [error] = outcome.errors
-      if (codeOf(error) === 'NOTEBOOK_TRASHED') {
-        toast.warning(messageOf(error, t('noteList.restoreNotebookTrashed')))
-      } else if (error) fail('restore', error)
+      if (codeOf(error) === 'NOTEBOOK_TRASHED') toast.warning(messageOf(error, t('noteList.restoreNotebookTrashed')))
+      else if (error) fail('restore', error)
       await settle(outcome)
     },
 
@@ -117,7 +116,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
         return null
       }
       return {
-        noteIds: notes.map((note) => note.id),
+        noteIds: notes.map(({ id }) => id),
         noteTitle: first.title,
         // Notes of several folders can be gathered in any of them.
         notebookId: notes.every((note) => note.notebookId === first.notebookId) ? first.notebookId : '',
@@ -139,9 +138,8 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
         return
       }
       console.error('[NoteList] move failed:', errors)
-      if (moved > 0) {
-        toast.warning(t('noteList.bulkMovePartial', { success: moved, failed: errors.length }))
-      } else if (errors.every((error) => messageOf(error, '').includes('CROSS_WORKSPACE_MOVE_FORBIDDEN'))) {
+      if (moved > 0) toast.warning(t('noteList.bulkMovePartial', { success: moved, failed: errors.length }))
+      else if (errors.every((error) => messageOf(error, '').includes('CROSS_WORKSPACE_MOVE_FORBIDDEN'))) {
         toast.error(t('notes.moveToOtherSpace'))
       } else toast.error(t('noteList.bulkMoveFailed', { error: messageOf(errors[0], '') }))
     },
@@ -153,13 +151,13 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
           toast.info(t('sidebar.emptyTrashEmpty'))
           return
         }
-        const agreed = await showConfirmDialog({
+        const isAgreed = await showConfirmDialog({
           title: t('sidebar.emptyTrashConfirmTitle'),
           description: t('sidebar.emptyTrashConfirm', { count }),
           confirmText: t('sidebar.emptyTrash'),
           danger: true,
         })
-        if (!agreed) return
+        if (!isAgreed) return
         const emptied = await api.emptyTrash()
         const { skipped, vacuumed, freedBytesEstimate = 0 } = emptied
         if (skipped > 0) toast.warning(t('sidebar.emptyTrashSkipped', { count: emptied.count, skipped }))
@@ -167,7 +165,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
         if (!vacuumed && freedBytesEstimate >= smallestVacuumHint) toast.info(t('notes.vacuumHint'))
         announce('sorna:storage-changed', { reason: 'trash-emptied' })
         // Another view may have come up meanwhile.
-        actions.setNotes(getState().notes.filter((note) => note.isTrashed !== 1))
+        actions.setNotes(getState().notes.filter((note) => !note.isTrashed))
         if (getState().editorSplit?.note?.isTrashed) actions.closeEditorSplit()
         if (getState().activeNote?.isTrashed) actions.setActiveNote(null)
         // Locked notes were kept.

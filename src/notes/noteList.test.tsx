@@ -16,7 +16,8 @@ let toasts: Toast[] = []
 const notebook = (id: string, more: Partial<Notebook> = {}) => ({ id, name: id, parentId: null, ...more }) as Notebook
 const row = (id: string, more: Partial<NoteListItem> = {}) =>
   ({ id, title: id, notebookId: 'open', contentText: '', updatedAt: '2026-01-01 00:00:00', ...more }) as NoteListItem
-const titles = () => [...document.querySelectorAll('.note-card-title')].map((title) => title.textContent)
+
+const titles = () => [...document.querySelectorAll('.note-card-title')].map(({ textContent }) => textContent)
 
 function Probe() {
   app = { state: useApp().state, actions: useAppActions() }

@@ -27,7 +27,7 @@ describe('manual order', () => {
   ])('%s onto %s gives %s', (dragged, target, expected) => {
     const plan = planManualReorder(rows, dragged, target)
     expect(plan && ids(plan.notes)).toBe(expected ?? null)
-    if (plan) expect(plan.items.map((item) => item.sortOrder)).toEqual([0, 1, 2, 3])
+    if (plan) expect(plan.items.map(({ sortOrder }) => sortOrder)).toEqual([0, 1, 2, 3])
   })
 
   it.each([

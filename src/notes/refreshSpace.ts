@@ -96,7 +96,7 @@ export function followReturns(): () => void {
     if (document.visibilityState === 'hidden') return
     clearTimeout(timer)
     timer = setTimeout(() => {
-      refreshCurrentSpace(reason).catch((error) => console.error(`[refreshSpace] ${reason} refresh failed:`, error))
+      refreshCurrentSpace(reason).catch((error) => console.error(`[notes] ${reason} refresh failed:`, error))
     }, delay)
   }
 

@@ -34,7 +34,7 @@ export function useNoteReorder(options: NoteReorderOptions) {
   const handlers = useMemo(() => {
     let touch: { noteId: string; startX: number; startY: number; isDragging: boolean } | null = null
     const change = (id: string | null, over: string | null) =>
-      setDragged((last) => (last.id === id && last.over === over ? last : { id, over }))
+      setDragged((before) => (before.id === id && before.over === over ? before : { id, over }))
 
     const plan = (targetId: string | null): ManualReorderPlan | null => {
       const { rows, dragged, isPartial, canReorder } = latest.current
@@ -43,7 +43,7 @@ export function useNoteReorder(options: NoteReorderOptions) {
 
     const save = async ({ notes, items }: ManualReorderPlan) => {
       // Notes of locked folders are in the store too, only not in the rows.
-      const shown = new Set(notes.map((note) => note.id))
+      const shown = new Set(notes.map(({ id }) => id))
       setNotes([...notes, ...getState().notes.filter((note) => !shown.has(note.id))])
       try {
         await api.reorderNotes(items)

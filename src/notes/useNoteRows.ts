@@ -29,9 +29,9 @@ interface NoteRows {
 /** The notes of the view, loaded whenever it changes and kept right by what the server tells. */
 export function useNoteRows(view: NoteListView): NoteRows {
   const actions = useAppActions()
-  const notes = useAppValue((state) => state.notes)
-  const refreshToken = useAppValue((state) => state.notesRefreshToken)
-  const isAsking = useAppValue((state) => state.isLoading)
+  const notes = useAppValue(({ notes }) => notes)
+  const refreshToken = useAppValue(({ notesRefreshToken }) => notesRefreshToken)
+  const isAsking = useAppValue(({ isLoading }) => isLoading)
   const [answeredQuery, setAnsweredQuery] = useState('')
   const [hasFailed, setFailed] = useState(false)
   const query = noteListQuery(view)
@@ -63,9 +63,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
   }, [actions, ask])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another query or a raised token is what loads again
-  useEffect(() => {
-    void reload()
-  }, [reload, query, refreshToken])
+  useEffect(() => void reload(), [reload, query, refreshToken])
   useEffect(
     () => () => {
       ask()
@@ -193,7 +191,7 @@ async function updateLocalCopy(noteId: string, isTrashed: boolean): Promise<void
 export function useDayCounts(view: NoteListView, isOpen: boolean): ReadonlyMap<string, number> {
   const [notes, setNotes] = useState<readonly NoteListItem[]>([])
   const locked = useLockedNotebookIds()
-  const refreshToken = useAppValue((state) => state.notesRefreshToken)
+  const refreshToken = useAppValue(({ notesRefreshToken }) => notesRefreshToken)
   const whole = { ...view, day: null }
   const latest = useRef(whole)
   latest.current = whole

@@ -24,7 +24,7 @@ export function useSharedNoteIds(rows: readonly { id: string }[]): ReadonlySet<s
       const isLatest = ask()
       const next = await api.getSharedNoteIds().catch(() => null)
       if (!next || !isLatest()) return
-      setIds((known) => (next.length === known.size && next.every((id) => known.has(id)) ? known : new Set(next)))
+      setIds((before) => (next.length === before.size && next.every((id) => before.has(id)) ? before : new Set(next)))
     }
     const timer = setTimeout(load, settled)
     const stop = on('sorna:note-shares-changed', load)

@@ -196,7 +196,7 @@ export function rebase<T extends object>(
   let changes = false
   let isJoined = false
   const isConverted = isOtherFormat(payload, server)
-  // A note may be given back an older format, with the text it had then: the newer one is no successor to that.
+  /** A note may be given back an older format, with the text it had then: the newer one is no successor to that. */
   const isOwnPast = (field: 'title' | 'content') =>
     descendsFrom(ancestry, field, server[field]) && !(isConverted && field === 'content')
   for (const field of ['title', 'content'] as const) {

@@ -43,9 +43,11 @@ export async function asWritten(copy: Note): Promise<Note> {
     joinedNotes.set(copy.id, joined)
     return joined.note
   }
-  // Words of a page that is gone are about to be this page's own, and the copy may hold some of them, too: then only the
-  // queue knows what the server had.
-  function isOwn({ page, body }: OfflineQueueItem) {
+  /**
+   * Words of a page that is gone are about to be this page's own, and the copy may hold some of them, too: then only the
+   * queue knows what the server had.
+   */
+  function isOwn({ page, body }: OfflineQueueItem): boolean {
     return (
       typeof body?.content === 'string' &&
       !isOtherPageOpen(page) &&
@@ -78,7 +80,7 @@ function titleAsWritten(copy: Note, waiting: readonly OfflineQueueItem[]): strin
     .sort((a, b) => versionOf(a) - versionOf(b))
   let base = named[0]?.ancestry?.base?.titleText ?? serverTitleOf(copy, waiting)
   let title = base
-  function takeServerTitle(next = base) {
+  function takeServerTitle(next = base): void {
     title = joinTitles(base, title, next)
     base = next
   }

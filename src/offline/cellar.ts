@@ -80,7 +80,7 @@ export function openShelf<T>(name: string, scope: () => string = getOfflineScope
       storeText(thing(id) + pageId, JSON.stringify({ words, keptAt }))
       return true
     } catch (error) {
-      console.error(`[cellar] ${name}: no room`, error)
+      console.error(`[offline] ${name}: no room`, error)
       return false
     }
   }

@@ -13,7 +13,7 @@ interface FilesSchema extends DBSchema {
 /** Stands in local storage while there may be files, so that words without any needn't ask. */
 const filesKey = 'sorna-kept-files'
 /** A file is kept before the words that name it. One that still has none by then never gets any. */
-const maxOrphanAge = 24 * 60 * 60 * 1000
+const maxOrphanAge = 86_400_000
 
 let opening: Promise<IDBPDatabase<FilesSchema>> | null = null
 
@@ -26,7 +26,7 @@ export async function keepCellarFile(key: string, file: Blob): Promise<boolean> 
     await Promise.all([transaction.store.put({ file, keptAt: Date.now() }, key), transaction.done])
     return true
   } catch (error) {
-    console.error('[cellar] file not kept:', error)
+    console.error('[offline] file not kept:', error)
     return false
   }
 }

@@ -16,7 +16,7 @@ interface DiskSchema extends DBSchema {
 /** The time of the newest write that this local storage knows of. Every write moves it on, whatever the clock does. */
 const timeKey = 'sorna-disk-copy-at'
 const stores = ['texts', 'times'] as const
-const removalsKeptFor = 24 * 60 * 60 * 1000
+const removalsKeptFor = 86_400_000
 /** A database that doesn't open keeps nobody from writing. */
 const startTimeout = 3000
 
@@ -57,7 +57,7 @@ async function writeWaiting(): Promise<void> {
   } catch (error) {
     // Local storage has it all the same.
     waiting.clear()
-    console.error('[diskCopy] write failed:', error)
+    console.error('[offline] write failed:', error)
   } finally {
     isWriting = false
   }
@@ -121,12 +121,12 @@ export async function recoverFromDisk(): Promise<void> {
   })
   const recovery = readNewer().then(async ({ newer, isBehind }) => {
     if (!isLate) takeOver(newer)
-    if (isBehind) await catchUp().catch((error) => console.error('[diskCopy] not caught up:', error))
+    if (isBehind) await catchUp().catch((error) => console.error('[offline] not caught up:', error))
   })
   try {
     await Promise.race([Promise.all([recovery, joinOtherPages()]), patience])
   } catch (error) {
-    console.error('[diskCopy] recovery failed:', error)
+    console.error('[offline] recovery failed:', error)
   }
   tellRecovered()
 }
@@ -139,7 +139,7 @@ const keptKeys =
 async function catchUp(): Promise<void> {
   const db = await openDisk()
   const [keys, texts] = await Promise.all([db.getAllKeys('texts'), db.getAll('texts')])
-  const copied = new Map(keys.map((key, at) => [key, texts[at]]))
+  const copied = new Map(keys.map((key, index) => [key, texts[index]]))
   const held = Object.keys(localStorage).filter((key) => keptKeys.test(key))
   for (const key of new Set([...held, ...keys])) {
     const text = localStorage.getItem(key)
@@ -163,7 +163,7 @@ async function readNewer(): Promise<Recovery> {
   const known = newestTime()
   const copies = keys.map((key, index): [string, number] => [key, values[index]!])
   const withText = new Set(kept)
-  function isForgotten([key, time]: [string, number]) {
+  function isForgotten([key, time]: [string, number]): boolean {
     return !withText.has(key) && time <= known && time < Date.now() - removalsKeptFor
   }
   for (const [key] of copies.filter(isForgotten)) void times.delete(key)

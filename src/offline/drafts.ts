@@ -59,7 +59,7 @@ export interface NoteDraft extends DraftText {
   ancestry?: Ancestry
 }
 
-const maxAgeMs = 30 * 24 * 60 * 60 * 1000
+const maxAgeMs = 30 * 86_400_000
 const ACKNOWLEDGED_DRAFT_CLEAR_GRACE_MS = 10_000
 
 interface Stored {
@@ -311,7 +311,7 @@ export function loadDraft(noteId: string): NoteDraft | null {
   const conflicts = new Set(
     loadOfflineQueue()
       .filter((item) => item.noteId === noteId && isVersionConflictItem(item))
-      .map((item) => item.page),
+      .map(({ page }) => page),
   )
   const candidates = storedDrafts(noteId).filter(({ slot, draft }) => {
     if (Date.now() - draft.savedAt > maxAgeMs) {

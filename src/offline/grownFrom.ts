@@ -26,7 +26,7 @@ const notesHeld = 10
 /** Of one note by one page, of each kind. */
 const textsKept = 4
 /** Somebody else who signs in here may have words that wait, too. */
-const keptTime = 7 * 24 * 60 * 60 * 1000
+const keptTime = 7 * 86_400_000
 
 let opening: Promise<IDBPDatabase<TextsSchema>> | null = null
 
@@ -119,7 +119,7 @@ function keepText(kind: 'base' | 'sent', noteId: string, content: string): void 
   }
   write()
     // Without it, two changes of this note end as a note and its copy.
-    .catch((error) => console.warn('[grownFrom] text not kept:', error))
+    .catch((error) => console.warn('[offline] text not kept:', error))
 }
 
 const sharedKey = (noteId: string) => `${noteId}:shared`
@@ -134,7 +134,7 @@ export async function keepSharedBase(noteId: string, content: string): Promise<v
     const text: Kept = { noteId, fingerprint: contentFingerprint(content) ?? '', content, keptAt: Date.now() }
     await (await openTexts()).put('texts', text, sharedKey(noteId))
   } catch (error) {
-    console.warn('[grownFrom] text not kept:', error)
+    console.warn('[offline] text not kept:', error)
   }
 }
 
@@ -213,6 +213,6 @@ export async function dropGrownFrom(isUnsent: (noteId: string) => boolean, keptF
     }
     await done
   } catch (error) {
-    console.warn('[grownFrom] old texts stay:', error)
+    console.warn('[offline] old texts stay:', error)
   }
 }

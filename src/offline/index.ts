@@ -97,7 +97,6 @@ export {
 } from './conflicts/records'
 export {
   type ConflictResolvedDetail,
-  conflictAutoResolvedEvent,
   hasUnresolvedLocalEdits,
 } from './conflicts/resolve'
 export { recovered, recoverFromDisk } from './diskCopy'

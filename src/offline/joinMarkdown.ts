@@ -7,13 +7,13 @@ import { goesOn } from './joinTitles'
  * put other words in the place of the same ones. `sent`: earlier states of the text, which may have arrived.
  */
 export function joinMarkdown(base: string, own: string, other: string, sent: readonly string[]): string | null {
-  function hasArrived(text: string) {
+  function hasArrived(text: string): boolean {
     return [own, other].every((later) => goesOn(wordsOf(text), wordsOf(later))) && !goesOn(wordsOf(text), wordsOf(base))
   }
   const start = sent.findLast(hasArrived) ?? base
   const [mine, theirs] = [wordChanges(start, own), wordChanges(start, other)]
-  // What one of them has gone on from counts once, and a space at the end is missing only until somebody writes on.
-  function isIn(change: TextChange, others: readonly TextChange[]) {
+  /** What one of them has gone on from counts once, and a space at the end is missing only until somebody writes on. */
+  function isIn(change: TextChange, others: readonly TextChange[]): boolean {
     return others.some((twin) => {
       const isSamePlace = change.from === twin.from && change.to === twin.to
       const isSpace = !(start.slice(change.from, change.to) + change.insert).trim() && !change.insert

@@ -20,7 +20,7 @@ export function goesOn(text: Words, later: Words): boolean {
 }
 
 /** Nothing of the old name is left. */
-export function isNamedAnew(before: string, title: string) {
+export function isNamedAnew(before: string, title: string): boolean {
   return before !== title && !wordsOf(before).some((word) => wordsOf(title).includes(word))
 }
 
@@ -57,9 +57,9 @@ const isWithin = (words: Words, others: Words) => findCommon(words, others).leng
 
 function joinWords(base: Words, own: Words, other: Words): string[] {
   const [mine, theirs] = [findChanges(base, own), findChanges(base, other)]
-  return mine.added.flatMap((added, at) => {
-    const kept = mine.kept.has(at) && theirs.kept.has(at) ? base.slice(at, at + 1) : []
-    return [...joinAdded(added, theirs.added[at] ?? []), ...kept]
+  return mine.added.flatMap((added, index) => {
+    const kept = mine.kept.has(index) && theirs.kept.has(index) ? base.slice(index, index + 1) : []
+    return [...joinAdded(added, theirs.added[index] ?? []), ...kept]
   })
 }
 

@@ -19,10 +19,12 @@ const rich = (text: string) => {
   })
   return JSON.stringify({ type: 'doc', content })
 }
+
 const plain = (text: string) =>
   (JSON.parse(text) as RichTextDocument).content
     ?.map(({ attrs, content }) => `${attrs?.blockId}:${content?.[0]?.text}`)
     .join(' ')
+
 const texts = () => server.texts().map(plain)
 
 beforeEach(() => {
@@ -262,7 +264,7 @@ it('what others have added to a title stays when its writer goes on with the own
   }
   await page.syncNow()
   await page.syncNow()
-  const [title = ''] = [...server.notes.values()].map((stored) => stored.title)
+  const [title = ''] = [...server.notes.values()].map(({ title }) => title)
   expect(title.split(' ').sort()).toEqual(['Title', 'mine', 'theirs', 'too'])
 })
 

@@ -79,7 +79,7 @@ it('texts that words grew from go once these have long been on the server', asyn
   server.isDown = true
   await page.type(written, 'Minutes, and more')
   const db = await openDB('sorna-grown-from')
-  const texts = { fingerprint: '1', content: 'old', keptAt: Date.now() - 8 * 24 * 60 * 60 * 1000 }
+  const texts = { fingerprint: '1', content: 'old', keptAt: Date.now() - 8 * 86_400_000 }
   for (const noteId of ['read', 'written']) await db.put('texts', { ...texts, noteId }, `${noteId}:old`)
   await (await import('./leaving')).forgetOldTexts()
   expect(await db.getAllKeys('texts')).toContain('written:old')

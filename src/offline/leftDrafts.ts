@@ -26,7 +26,7 @@ function listUnqueued(): NoteDraft[] {
   const drafts = listLeftDrafts()
   if (drafts.length === 0) return []
   const queue = loadOfflineQueue()
-  function isQueued({ noteId, content }: NoteDraft) {
+  function isQueued({ noteId, content }: NoteDraft): boolean {
     return queue.some(
       (item) =>
         item.noteId === noteId && (item.body?.content === content || descendsFrom(item.ancestry, 'content', content)),
@@ -55,7 +55,7 @@ export async function queueLeftDrafts(): Promise<boolean> {
         if (await queueDraft(draft)) isQueued = true
       } catch (error) {
         if (isServerAway(error)) throw error
-        console.warn('[leftDrafts] words stay in their draft:', draft.noteId, error)
+        console.warn('[offline] words stay in their draft:', draft.noteId, error)
       }
     }
     return isQueued

@@ -258,7 +258,7 @@ describe('another device', () => {
     note = await page.api.getNote('n1')
     const events: unknown[] = []
     const listen = (event: Event) => events.push((event as CustomEvent).detail.resolvedLocal.content)
-    window.addEventListener(page.conflictAutoResolvedEvent, listen)
+    window.addEventListener('sorna:note-conflict-auto-resolved', listen)
 
     server.change('n1', { content: 'X' })
     expect(await page.type(note, 'T1')).toBe('VERSION_CONFLICT')
@@ -266,7 +266,7 @@ describe('another device', () => {
     expect(await page.type(note, 'T1 and more')).toBe('OFFLINE_WRITE_QUEUED')
     expect(page.loadDraft('n1')).toBeNull()
     await page.syncNow()
-    window.removeEventListener(page.conflictAutoResolvedEvent, listen)
+    window.removeEventListener('sorna:note-conflict-auto-resolved', listen)
 
     expect(server.texts()).toEqual(['T1 and more', 'X'])
     expect(copies()[0]!.title).toMatch(/^Title.*\d{4}-\d\d-\d\d \d\d:\d\d.$/)
@@ -290,7 +290,7 @@ describe('another device', () => {
       const { note: remote, copy } = (event as CustomEvent).detail
       page.recordVersionConflict('n1', { title: 'Title', content: 'T1 2 3' }, 1, remote, copy)
     }
-    window.addEventListener(page.conflictAutoResolvedEvent, keepShowing, { once: true })
+    window.addEventListener('sorna:note-conflict-auto-resolved', keepShowing, { once: true })
     server.before = async ({ method }) => {
       if (method !== 'POST') return undefined
       server.before = () => undefined
@@ -519,7 +519,9 @@ describe('two windows', () => {
     note = await a.api.getNote('n1')
     server.change('n1', { content: 'X' })
     await a.type(note, 'T1')
-    const told = new Promise((resolve) => window.addEventListener(a.conflictAutoResolvedEvent, resolve, { once: true }))
+    const told = new Promise((resolve) =>
+      window.addEventListener('sorna:note-conflict-auto-resolved', resolve, { once: true }),
+    )
     await b.syncNow()
     await told
     expect(server.texts()).toEqual(['T1', 'X'])

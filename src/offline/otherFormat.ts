@@ -20,7 +20,7 @@ export function joinOtherFormat(mine: NotePayload, server: Note, { base }: Grown
   const isMarkdown = server.contentFormat === 'markdown'
   const own = mine.content ?? ''
   const format = isMarkdown ? 'tiptap-json' : 'markdown'
-  // Spaces and signs that the other format writes in its own way are no change of anybody's.
+  /** Spaces and signs that the other format writes in its own way are no change of anybody's. */
   const convert = (content: string) =>
     isMarkdown ? toMarkdown(content, format) : toMarkdown(toRichText(content), 'tiptap-json')
   const incoming = isMarkdown ? server.content.replace(/\r\n?/g, '\n') : toMarkdown(server.content, 'tiptap-json')
@@ -123,7 +123,11 @@ function changeRichText(stored: string, before: string, after: string): string {
   return JSON.stringify({ ...document, content: changeNodes(document?.content, old?.content, next?.content) })
 }
 
-function changeNodes(stored: RichTextNode[] = [], before: RichTextNode[] = [], after: RichTextNode[] = []) {
+function changeNodes(
+  stored: RichTextNode[] = [],
+  before: RichTextNode[] = [],
+  after: RichTextNode[] = [],
+): RichTextNode[] {
   if (stored.length !== before.length) return after
   const textsOf = (nodes: RichTextNode[]) => nodes.map((node) => JSON.stringify(node))
   const nodes: RichTextNode[] = []

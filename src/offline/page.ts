@@ -61,7 +61,7 @@ async function join(): Promise<void> {
   if (typeof BroadcastChannel === 'undefined') return
   const joined = new BroadcastChannel('sorna-offline-pages')
   channel = joined
-  function say(kind: Greeting) {
+  function say(kind: Greeting): void {
     joined.postMessage({ kind, page: pageId, hasLock: release !== undefined } satisfies PageMessage)
   }
   joined.onmessage = ({ data }: MessageEvent<PageMessage>) => {
@@ -125,7 +125,7 @@ function holdOwnLock(): Promise<void> {
       resolve()
       return
     }
-    function hold() {
+    function hold(): Promise<void> {
       return new Promise<void>((end) => {
         release = end
         resolve()

@@ -78,7 +78,7 @@ export async function getAllNotesAsWritten(): Promise<LocalNote[]> {
 }
 
 export async function getNoteOfflineFirst(noteId: string, network: () => Promise<Note>): Promise<Note> {
-  function ask() {
+  function ask(): Promise<Note> {
     return network().catch((error: { status?: number }) => {
       // The server can't know a note whose creation still waits here.
       if (error.status === 404 && isCreationWaiting(noteId)) throw new TypeError('offline')

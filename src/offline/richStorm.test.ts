@@ -17,6 +17,7 @@ const paragraph = (blockId: string, text: string): RichTextNode => ({
   attrs: { blockId },
   content: [{ type: 'text', text }],
 })
+
 const blank: RichTextDocument = { type: 'doc', content: names.map((name) => paragraph(name, `${name}:`)) }
 const read = (text: string) => JSON.parse(text) as RichTextDocument
 

@@ -7,6 +7,7 @@ const row = (id: string, version = 1): NoteRow => [
   ...([id, `Title ${version}`, 'Text', 4, null, null, 'markdown', version] as const),
   ...(['2026-01-01 00:00:00', '2026-01-01 00:00:00', 0, null, 0, 0, 0] as const),
 ]
+
 const answer = (mark: number, notes: NoteRow[], more: Partial<ListingAnswer> = {}, gone: string[] = []) => ({
   mark,
   rights: 'r',

@@ -101,7 +101,7 @@ async function readStored(workspaceId: string): Promise<SpaceListing | undefined
     const db = await getLocalDb()
     return db ? await readListing(db, workspaceId) : undefined
   } catch (error) {
-    console.warn('[spaceListing] nothing read from the device:', error)
+    console.warn('[offline] nothing read from the device:', error)
     return undefined
   }
 }
@@ -138,7 +138,7 @@ function storeSoon(workspaceId: string): void {
   clearTimeout(storing)
   storing = setTimeout(() => {
     const listing = known?.space === spaceKey(workspaceId) ? known.listing : undefined
-    if (listing) storeListing(workspaceId, listing).catch((error) => console.warn('[spaceListing] not stored:', error))
+    if (listing) storeListing(workspaceId, listing).catch((error) => console.warn('[offline] not stored:', error))
   }, storingDelay)
 }
 
@@ -182,7 +182,7 @@ export async function forgetOnDevice(noteIds: readonly string[]): Promise<void> 
     const { forgetNotes } = await import('./leaving')
     await forgetNotes(userId, noteIds)
   } catch (error) {
-    console.warn('[spaceListing] something of notes that are gone stays on the device:', error)
+    console.warn('[offline] something of notes that are gone stays on the device:', error)
   }
 }
 

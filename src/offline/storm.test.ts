@@ -24,7 +24,7 @@ class Editor {
 
   constructor(readonly page: Page) {
     this.listen = (event) => this.settled((event as CustomEvent<ConflictResolvedDetail>).detail)
-    window.addEventListener(page.conflictAutoResolvedEvent, this.listen)
+    window.addEventListener('sorna:note-conflict-auto-resolved', this.listen)
   }
 
   async open(): Promise<void> {
@@ -75,7 +75,7 @@ class Editor {
   }
 
   close(): Promise<unknown> {
-    window.removeEventListener(this.page.conflictAutoResolvedEvent, this.listen)
+    window.removeEventListener('sorna:note-conflict-auto-resolved', this.listen)
     return this.saving
   }
 

@@ -258,7 +258,7 @@ async function pullServerLists(): Promise<void> {
   const userId = getCurrentUserId()
   const workspace = getCurrentWorkspace()
   const isHere = (record: Listed) => (record.workspaceId || personalWorkspace) === workspace
-  // Never from what a phone remembers of its start.
+  /** Never from what a phone remembers of its start. */
   const list = <T>(path: string) => apiRequest<T[]>(withQuery(path, workspaceQuery(workspace)), { cache: 'no-store' })
   const [listing, tags] = await Promise.allSettled([readSpaceListing(workspace), list<Tag>('/tags')])
   if (getCurrentUserId() !== userId) throw new Error('offline')

@@ -68,7 +68,7 @@ export class TestServer {
   }
 
   texts(): string[] {
-    return [...this.notes.values()].map((note) => note.content).sort()
+    return [...this.notes.values()].map(({ content }) => content).sort()
   }
 
   private async fetch(url: string, init: RequestInit): Promise<Response> {
@@ -195,7 +195,7 @@ export async function openPage(userId = 'u1') {
   await offline.recoverFromDisk()
   offline.startOffline()
   const channel = channels.at(-1)!
-  const leave = () => {
+  function leave(): void {
     if (!channels.includes(channel)) return
     channel.postMessage({ kind: 'closed', page: pageId })
     channels.splice(channels.indexOf(channel), 1)
@@ -206,7 +206,7 @@ export async function openPage(userId = 'u1') {
   setCurrentUser(userId)
 
   /** What the pane does with a changed text: a draft, then the save. Answers what the caller is told. */
-  const type = async (note: Note, content: string, title = note.title): Promise<Note | string> => {
+  async function type(note: Note, content: string, title = note.title): Promise<Note | string> {
     const text = { title, content, contentText: content }
     const { id: noteId, version } = note
     const editorMode = note.contentFormat === 'markdown' ? 'md' : 'tiptap'

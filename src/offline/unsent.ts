@@ -89,7 +89,7 @@ export function takeOverQueuedText(noteId: string): QueuedText | null {
 /** The writer doesn't want this text: it goes from the queue, too. */
 export function discardDraft(draft: NoteDraft): void {
   const { noteId, content } = draft
-  function isDiscarded(item: OfflineQueueItem) {
+  function isDiscarded(item: OfflineQueueItem): boolean {
     return (
       item.noteId === noteId &&
       item.type === 'updateNote' &&
@@ -129,7 +129,7 @@ export function isTextQueued(noteId: string): boolean {
 
 /** Does this device hold this text, or one that its writer has gone on to, as this page's draft or queued write? */
 export function isTextKept(noteId: string, text: { title?: string; content?: string }): boolean {
-  function holds(stored: NotePayload, ancestry: Ancestry | undefined) {
+  function holds(stored: NotePayload, ancestry: Ancestry | undefined): boolean {
     return (['title', 'content'] as const).every((field) => {
       const written = text[field]
       return written === undefined || stored[field] === written || descendsFrom(ancestry, field, written)

@@ -18,7 +18,7 @@ export const NoteScreen = onFirstUse(async () => (await import('./NoteScreen')).
 /** The editor column's screen: one note with everything around it, or what stands in its place. */
 export function EditorPane() {
   const controller = useNoteController()
-  const isLoading = useAppValue((state) => state.noteLoading)
+  const isLoading = useAppValue(({ noteLoading }) => noteLoading)
   if (controller.note) return <NoteScreen note={controller.note} controller={controller} />
   return isLoading ? <NoteLoad /> : <EmptyScreen />
 }

@@ -81,7 +81,7 @@ export function NoteAttachmentsPanel({ noteId, noteTitle, isReadOnly = false, on
   return (
     <Dialog
       open
-      onOpenChange={(next) => !next && onClose()}
+      onOpenChange={onClose}
       size="lg"
       icon={<Paperclip />}
       title={t('files.noteFiles')}

@@ -9,7 +9,7 @@ import { NoteLoadingView } from './NoteLoadingView'
 /** The note being opened, in place of a note or over the one still shown. */
 export function NoteLoad({ mode = 'page' }: { mode?: 'page' | 'overlay' }) {
   const { t } = useTranslation()
-  const state = useAppValue((state) => state.noteLoadingState)
+  const state = useAppValue(({ noteLoadingState }) => noteLoadingState)
   const { retryNoteLoad } = useNoteLoader()
   const { setMobileView } = useAppActions()
 

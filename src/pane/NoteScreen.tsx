@@ -29,7 +29,7 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
   const presence = useNotePresence(note.id)
   useEffect(() => controller.onEdit(presence.showEditing), [controller.onEdit, presence.showEditing])
   const { isPhone, isCompact } = usePhoneLayout(note.id, controller.isEditable)
-  const isFullscreen = useAppValue((state) => state.editorFullscreen)
+  const isFullscreen = useAppValue(({ editorFullscreen }) => editorFullscreen)
   const isLeaving = useAppValue(({ noteLoadingState: { pendingNoteId } }) => (pendingNoteId ?? note.id) !== note.id)
   const hasSplit = useAppValue((state) => state.editorSplit !== null)
 

@@ -22,8 +22,8 @@ interface NotebookChoicesProps {
 
 /** The notebooks that a note can move to, as a tree. */
 export function NotebookChoices({ note, onSelect }: NotebookChoicesProps) {
-  const own = useAppValue((state) => state.notebooks)
-  const shared = useAppValue((state) => state.sharedNotebooks)
+  const own = useAppValue(({ notebooks }) => notebooks)
+  const shared = useAppValue(({ sharedNotebooks }) => sharedNotebooks)
   const locked = useLockedNotebookIds()
   const { workspaceId, notebookId } = note
   const roots = useMemo(() => {
@@ -106,8 +106,8 @@ interface NotebookPathProps {
 
 /** Where a note lies: its notebook and those above it. */
 export function NotebookPath({ notebookId, isShort = false, className }: NotebookPathProps) {
-  const own = useAppValue((state) => state.notebooks)
-  const shared = useAppValue((state) => state.sharedNotebooks)
+  const own = useAppValue(({ notebooks }) => notebooks)
+  const shared = useAppValue(({ sharedNotebooks }) => sharedNotebooks)
   const { t } = useTranslation()
   const path = getNotebookAncestors([...own, ...shared], notebookId).slice(isShort ? -1 : 0)
   return (

@@ -28,7 +28,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
   const { controller, actions, presence } = view
   const { toggleEditorFullscreen } = useAppActions()
   const saveState = useAppValue(({ syncStatus, lastSyncedAt }) => ({ syncStatus, lastSyncedAt }))
-  const isFullscreen = useAppValue((state) => state.editorFullscreen)
+  const isFullscreen = useAppValue(({ editorFullscreen }) => editorFullscreen)
   const [isPickerOpen, setPickerOpen] = useState(false)
   const { isReadOnly, isWritable } = controller
   return (

@@ -1,5 +1,4 @@
 import type { Note } from '@/api/records'
-import { editorModeEvent } from '@/auth/preferences'
 import { detectFormat } from '@/content/formats'
 import { writeChoice } from '@/lib/choices'
 import { announce } from '@/lib/events'
@@ -52,7 +51,7 @@ export function writeEditorMode(mode: EditorMode): void {
     return
   }
   writeChoice(storageKey, mode)
-  announce(editorModeEvent, mode)
+  announce('sorna:editor-mode-change', mode)
 }
 
 /** A mode that the page's address asks for holds until somebody chooses another one. */

@@ -14,6 +14,7 @@ afterEach(cleanup)
 
 const notebook = (id: string, parentId: string | null, sortOrder = 0) =>
   ({ id, name: id.toUpperCase(), parentId, sortOrder }) as Notebook
+
 const tabs = ['a', 'b', 'c'].map((id): NoteTab => ({ id, title: id }))
 const ids = (list: readonly { id: string }[] | null) => list?.map(({ id }) => id).join('')
 

@@ -44,7 +44,7 @@ export const isHarmonyOS = () => navigator.userAgent.includes('HarmonyOS') || '_
 /** The phone app covers the page with a picture of its own until the page has something to show. */
 export async function hideNativeSplashScreen(): Promise<void> {
   if (!isNativeApp()) return
-  function hide(splash: { hide(options: { fadeOutDuration: number }): Promise<void> }) {
+  function hide(splash: { hide(options: { fadeOutDuration: number }): Promise<void> }): Promise<void> {
     return splash.hide({ fadeOutDuration: 300 })
   }
   // An app without the plug-in takes the picture away by itself.

@@ -59,9 +59,8 @@ export function createKeyboardCover(page: { innerWidth: number; innerHeight: num
         // The phone was turned.
         width = page.innerWidth
         wholeHeight = page.innerHeight + (givesWay ? keyboard : 0)
-      } else if (keyboard) {
-        givesWay = page.innerHeight < wholeHeight
-      } else {
+      } else if (keyboard) givesWay = page.innerHeight < wholeHeight
+      else {
         timer = setTimeout(() => {
           if (!keyboard) wholeHeight = page.innerHeight
         }, settled)

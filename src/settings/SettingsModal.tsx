@@ -17,7 +17,7 @@ export function SettingsModal({ open, onClose, defaultTab = 'appearance' }: Sett
   return (
     <Dialog
       open={open}
-      onOpenChange={(next) => !next && onClose()}
+      onOpenChange={onClose}
       title={t('settings.title')}
       titleHidden
       size="xl"

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { api } from '@/api'
 import type { User } from '@/api/records'
-import { tokenChangedEvent, tokenKey } from '@/api/session'
+import { tokenKey } from '@/api/session'
 import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 
@@ -23,7 +23,7 @@ export function useCurrentUser(): User | null {
       if (!newValue) setUser(null)
       load()
     }
-    const stop = on(tokenChangedEvent, load)
+    const stop = on('sorna:token-changed', load)
     window.addEventListener('storage', followOtherTabs)
     return () => {
       ask()

@@ -26,15 +26,14 @@ const nothing: Known = {
   serverUrl: '',
   askedAt: 0,
 }
+
 let known = nothing
 const listeners = createListeners()
 
 /** The newest release that the server knows of: one answer for all who show it. */
 export function useLatestRelease() {
   const { release, lastFound, hasReleases, isLoading } = useSyncExternalStore(subscribe, () => known)
-  useEffect(() => {
-    void ask()
-  }, [])
+  useEffect(() => void ask(), [])
   return { release, lastFound, hasReleases, isLoading, reload: useCallback(() => ask(true), []) }
 }
 

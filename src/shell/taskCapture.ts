@@ -3,15 +3,12 @@ import { announce, type SornaEvents } from '@/lib/events'
 /** Where a captured task comes from. */
 export type CaptureSource = Required<SornaEvents['sorna:open-task-capture']>
 
-export const openTaskCaptureEvent = 'sorna:open-task-capture'
-const taskInboxChangedEvent = 'sorna:task-inbox-changed'
-
 /** A longer selection is cut. */
 export const maxCaptureLength = 8000
 
 /** The quick-capture dialog opens with it, wherever somebody is. */
 export function openTaskCapture(source: Partial<CaptureSource>): void {
-  announce(openTaskCaptureEvent, source)
+  announce('sorna:open-task-capture', source)
 }
 
 /** From an editor: the selected text becomes a task that names its note. */
@@ -28,7 +25,7 @@ export function captureFromNote(note: { id: string; title: string }, selectedTex
 
 /** Tells the inbox that something came or went. */
 export function notifyTaskInboxChanged(detail: { taskId: string; count?: number }): void {
-  announce(taskInboxChangedEvent, detail)
+  announce('sorna:task-inbox-changed', detail)
 }
 
 /** For the editors' content elements: selected text knows where it stands. */

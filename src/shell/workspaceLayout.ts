@@ -7,8 +7,6 @@ export const workspaceLayouts = ['standard', 'three-column', 'focus'] as const
 export type WorkspaceLayoutMode = (typeof workspaceLayouts)[number]
 type StoredWorkspaceLayout = Exclude<WorkspaceLayoutMode, 'focus'>
 
-const workspaceLayoutChangedEvent = 'sorna-note-workspace-layout-changed'
-
 const storageKey = 'sorna-note-workspace-layout'
 
 /** The store's own, by which it knows at its start whether the list is folded. */
@@ -17,7 +15,7 @@ export const noteListCollapsedKey = 'sorna-notelist-collapsed'
 /** The store does so whenever the note list is folded or opened, by whichever control. */
 export function setWorkspaceLayout(mode: StoredWorkspaceLayout): void {
   writeChoice(storageKey, mode)
-  announce(workspaceLayoutChangedEvent, mode)
+  announce('sorna-note-workspace-layout-changed', mode)
 }
 
 /** The phone app has columns of its own, also on a tablet, and nothing there folds them. */

@@ -31,7 +31,7 @@ export function NoteTransferDialog({ onClose }: { onClose(): void }) {
       size="lg"
       data-swipe-blocker="note-transfer"
       dismissible={work !== 'run'}
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       icon={<ArrowLeftRight />}
       title={t('noteTransfer.title')}
       description={t('noteTransfer.subtitle')}

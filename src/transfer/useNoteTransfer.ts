@@ -72,7 +72,7 @@ export function useNoteTransfer() {
       const listed = workspaceId ? await listTargetNotebooks(workspaceId) : []
       if (!isLatest()) return
       setNotebooks(listed)
-      setNotebookId((last) => (listed.some(({ id }) => id === last) ? last : (listed[0]?.id ?? '')))
+      setNotebookId((before) => (listed.some(({ id }) => id === before) ? before : (listed[0]?.id ?? '')))
     } catch (error) {
       if (!isLatest()) return
       setNotebooks([])

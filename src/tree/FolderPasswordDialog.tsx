@@ -103,7 +103,7 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
       open
       size={!isUnlocking && isProtected ? 'md' : 'sm'}
       dismissible={!isBusy}
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       initialFocus={first}
       title={
         isUnlocking

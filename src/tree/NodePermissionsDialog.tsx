@@ -41,7 +41,7 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
     <Dialog
       open
       size="lg"
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       icon={<Users />}
       title={<span id={titleId}>{t('nodeMembers.title')}</span>}
       description={nodeTitle(node) + t('nodeMembers.scope')}

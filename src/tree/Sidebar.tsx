@@ -2,7 +2,6 @@ import { PanelLeftDashed } from 'lucide-react'
 import { Activity, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
-import { workspaceChangedEvent } from '@/api/session'
 import { announce, on } from '@/lib/events'
 import { nextRailMode, useRailMode } from '@/shell/railMode'
 import { useSiteConfig } from '@/shell/site'
@@ -14,7 +13,6 @@ import { WorkspaceSwitcher } from '@/workspace/WorkspaceSwitcher'
 import { DesktopKnowledgeTreeHost } from './DesktopKnowledgeTreeHost'
 import { joinLoads } from './joinLoads'
 import { TagList } from './TagList'
-import { focusTreeEvent, treeChangedEvent } from './treeEvents'
 import { useDesktopTreeViewMode, useMobileTreeViewMode } from './treePrefs'
 import type { TreeVariant } from './useTreeNodes'
 
@@ -121,8 +119,8 @@ function useNotebooksAndTags(): boolean {
     const restart = () => void loads.restart()
     restart()
     const stops = [
-      on(workspaceChangedEvent, restart),
-      on(treeChangedEvent, (change) => {
+      on('sorna:workspace-changed', restart),
+      on('sorna:knowledge-tree-changed', (change) => {
         // While a title is typed, every save says so; neither list shows it.
         if (change?.reason !== 'note-title-updated') void loads.load()
       }),
@@ -138,7 +136,7 @@ function useNotebooksAndTags(): boolean {
 function useTreeKey(root: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const focusTree = () => {
-      if (root.current?.getClientRects().length) requestAnimationFrame(() => announce(focusTreeEvent))
+      if (root.current?.getClientRects().length) requestAnimationFrame(() => announce('sorna:focus-knowledge-tree'))
     }
 
     const focusByKey = (event: KeyboardEvent) => {

@@ -17,8 +17,8 @@ const longPress = 500
 /** The tags of the space, at the foot of the sidebar. */
 export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown: boolean }) {
   const { t } = useTranslation()
-  const tags = useAppValue((state) => state.tags)
-  const selectedTagIds = useAppValue((state) => state.selectedTagIds)
+  const tags = useAppValue(({ tags }) => tags)
+  const selectedTagIds = useAppValue(({ selectedTagIds }) => selectedTagIds)
   const [isExpanded, setExpanded] = useState(() => readExpanded(variant))
   const [coloring, setColoring] = useState<{ tag: Tag; x: number; y: number } | null>(null)
   /** The tag to which the Tab key leads. */

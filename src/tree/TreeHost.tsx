@@ -18,6 +18,7 @@ const FolderPasswordDialog = dialogOnFirstUse(async () => (await import('./Folde
 const NodePermissionsDialog = dialogOnFirstUse(
   async () => (await import('./NodePermissionsDialog')).NodePermissionsDialog,
 )
+
 const TreeMovePanel = dialogOnFirstUse(async () => (await import('./TreeMovePanel')).TreeMovePanel)
 
 export interface TreeViewProps {

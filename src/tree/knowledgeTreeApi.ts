@@ -76,7 +76,7 @@ export interface NodeMember {
   rolePreset: NodeRole
 }
 
-function createForWorkspace(workspaceId: string, body: NewTreeNode) {
+function createForWorkspace(workspaceId: string, body: NewTreeNode): Promise<KnowledgeTreeNode> {
   return knowledgeTreeRequest<KnowledgeTreeNode>(`/nodes?${inSpace(workspaceId)}`, 'POST', body)
 }
 

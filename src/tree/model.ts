@@ -180,21 +180,19 @@ export function countOwnedNotes(nodes: readonly KnowledgeTreeNode[]): number {
   return nodes.filter((node) => isOwn(node) && node.resourceType === 'note').length
 }
 
-const isOwn = (node: KnowledgeTreeNode) => !node.sharedRootId && node.isDeleted !== 1
+const isOwn = (node: KnowledgeTreeNode) => !node.sharedRootId && !node.isDeleted
 
 /** The id of each root folder to the number of documents below it. */
 export function countRootFolderNotes(nodes: readonly KnowledgeTreeNode[]): Map<string, number> {
   const children = byParent(nodes.filter(isOwn))
-  const isNote = new Set(nodes.filter((node) => node.resourceType === 'note').map((node) => node.id))
+  const isNote = new Set(nodes.filter((node) => node.resourceType === 'note').map(({ id }) => id))
   const roots = (children.get(null) ?? []).filter((node) => node.nodeType === 'folder')
   return new Map(
     roots.map(({ id }) => [id, [...collectDescendantIds(id, children)].filter((below) => isNote.has(below)).length]),
   )
 }
 
-export function isSharedRoot(node: KnowledgeTreeNode): boolean {
-  return !!node.sharedRootId && node.sharedRootId === node.id
-}
+export const isSharedRoot = (node: KnowledgeTreeNode): boolean => !!node.sharedRootId && node.sharedRootId === node.id
 
 type MoveRefusal = 'ownAndShared' | 'sharedRoot' | 'intoItself'
 

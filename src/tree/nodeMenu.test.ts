@@ -12,8 +12,10 @@ const all = {
   canReshare: true,
   canDownload: true,
 }
+
 const node = (resourceType: 'note' | 'notebook', capabilities: Partial<NodeCapabilities>, sharedRootId?: string) =>
   ({ resourceType, sharedRootId, access: { source: 'owner', capabilities } }) as KnowledgeTreeNode
+
 const note = (more: Partial<Note>) => ({ isLocked: 0, ...more }) as Note
 
 /** `-` is a separator, `(id)` a disabled entry. */

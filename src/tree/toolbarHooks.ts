@@ -4,7 +4,6 @@ import { getDesktopBridge } from '@/platform/desktopBridge'
 import { isNativeApp } from '@/platform/nativeApp'
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import type { SearchScope } from '@/ui/SearchScopeSwitch'
-import { focusTreeEvent } from './treeEvents'
 import type { TreeVariant } from './useTreeNodes'
 
 /* What the toolbars of both trees have in common. */
@@ -68,6 +67,6 @@ export function useFocusRequests(
   )
   useEffect(() => {
     if (!isActive) return
-    return on(focusTreeEvent, take)
+    return on('sorna:focus-knowledge-tree', take)
   }, [isActive, take])
 }

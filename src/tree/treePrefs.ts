@@ -67,6 +67,7 @@ export const useMobileTreeViewMode = () => useSyncExternalStore(followChoices, g
 function getMobileTreeViewMode(): MobileTreeViewMode {
   return oneOf<MobileTreeViewMode>(['navigator', 'tree'], read(keys.mobileViewMode), 'navigator')
 }
+
 export const useMobileTreeCompact = () => useSyncExternalStore(followChoices, isMobileTreeCompact)
 
 const isMobileTreeCompact = () => read(keys.mobileCompact) === 'true'

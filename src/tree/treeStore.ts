@@ -81,9 +81,9 @@ export function createTreeStore() {
     }
     // While the shared list fails, what it held before is better than nothing.
     const sharedNodes =
-      shared.status === 'fulfilled' ? shared.value.nodes : state.nodes.filter((node) => node.sharedRootId)
+      shared.status === 'fulfilled' ? shared.value.nodes : state.nodes.filter(({ sharedRootId }) => sharedRootId)
     const byId = new Map([...own.value.nodes, ...sharedNodes].map((node) => [node.id, node]))
-    listed = [...byId.values()].filter((node) => node.isDeleted !== 1)
+    listed = [...byId.values()].filter((node) => !node.isDeleted)
     const nodes = withWaitingWrites(listed)
     const isOpenAtFirst = (node: KnowledgeTreeNode) => node.parentId === null || !!node.isExpanded
     const isOpen = state.isKnown ? (node: KnowledgeTreeNode) => state.expanded.has(node.id) : isOpenAtFirst
@@ -93,7 +93,7 @@ export function createTreeStore() {
       isLoading: false,
       error: null,
       sharedError: shared.status === 'rejected' ? failureMessage(shared.reason, 'tree.load.sharedFailed') : null,
-      expanded: new Set(nodes.filter(isOpen).map((node) => node.id)),
+      expanded: new Set(nodes.filter(isOpen).map(({ id }) => id)),
     })
   }
 

@@ -86,7 +86,7 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
   const changeRole = async ({ userId, rolePreset }: NodeMember, role: NodeRole) => {
     if (role === rolePreset || busy || !mayChange(userId)) return
     if (!(await run(userId, () => knowledgeTreeApi.setPermission(nodeId, userId, role), 'updateFailed'))) return
-    setMembers((known) => known.map((one) => (one.userId === userId ? { ...one, rolePreset: role } : one)))
+    setMembers((before) => before.map((one) => (one.userId === userId ? { ...one, rolePreset: role } : one)))
     onChanged('permission-role-updated')
     toast.success(t('nodeMembers.roleChanged'))
   }
@@ -104,7 +104,7 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
     })
     if (!isAgreed) return
     if (!(await run(userId, () => knowledgeTreeApi.clearPermission(nodeId, userId), 'removeFailed'))) return
-    setMembers((known) => known.filter((one) => one.userId !== userId))
+    setMembers((before) => before.filter((one) => one.userId !== userId))
     onChanged(inherits ? 'permission-inheritance-restored' : 'permission-member-removed')
     toast.success(t(inherits ? 'nodeMembers.restored' : 'nodeMembers.removed'))
   }

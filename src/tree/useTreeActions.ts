@@ -193,7 +193,7 @@ export function useTreeActions(variant: TreeVariant) {
         if (isWaiting) app.refreshNotes()
         else await finish('node-created-inline')
         // Until the new list stands, the field holds the new node's place.
-        setNewNode((current) => (current?.saving && current.parentId === parentId ? null : current))
+        setNewNode((before) => (before?.saving && before.parentId === parentId ? null : before))
       },
 
       rename: async (node: KnowledgeTreeNode): Promise<void> => {

@@ -1,14 +1,13 @@
 import { useEffect, useState } from 'react'
-import { folderSessionChangedEvent, getUnlockedFolderIds } from '@/api/folderUnlock'
+import { getUnlockedFolderIds } from '@/api/folderUnlock'
 import { type ListedNote, realtimeClient } from '@/api/realtime'
-import { getCurrentWorkspace, personalWorkspace, workspaceChangedEvent } from '@/api/session'
+import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { on, type SornaEvents } from '@/lib/events'
 import { useValue } from '@/lib/value'
 import { refreshSource } from '@/notes/refreshSpace'
 import { SYNC_SNAPSHOT_APPLIED_EVENT } from '@/offline'
 import { useMediaQuery } from '@/ui/useMediaQuery'
 import { getNodeAncestors, indexTreeNodes, type KnowledgeTreeNode } from './model'
-import { treeChangedEvent } from './treeEvents'
 import { type TreeState, treeStore } from './treeStore'
 
 export type TreeVariant = 'desktop' | 'mobile'
@@ -30,7 +29,7 @@ export function useTreeNodes(isActive: boolean): TreeState {
 
 export function useUnlockedFolderIds(): ReadonlySet<string> {
   const [ids, setIds] = useState(getUnlockedFolderIds)
-  useEffect(() => on(folderSessionChangedEvent, () => setIds(getUnlockedFolderIds())), [])
+  useEffect(() => on('sorna:knowledge-tree-password-session-changed', () => setIds(getUnlockedFolderIds())), [])
   return ids
 }
 
@@ -50,14 +49,14 @@ function followTree(): () => void {
     }, messageDelay)
   }
 
-  function followChange(change?: SornaEvents[typeof treeChangedEvent]): void {
+  function followChange(change?: SornaEvents['sorna:knowledge-tree-changed']): void {
     const node = change?.reason === 'note-title-updated' ? findNote(change.resourceId) : undefined
     if (node && typeof change?.title === 'string') treeStore.patchNode(node.id, { title: change.title })
     else reload()
   }
 
   /** What another place has changed shows here at once. */
-  function followNote(change?: SornaEvents['sorna:note-changed']) {
+  function followNote(change?: SornaEvents['sorna:note-changed']): void {
     const node = change && findNote(change.id)
     // Where the live line is blocked, nobody else tells of it.
     if (change?.notebookId !== undefined || change?.isTrashed === 0) reloadSoon()
@@ -72,8 +71,8 @@ function followTree(): () => void {
 
   reload()
   const stops = [
-    on(workspaceChangedEvent, reload),
-    on(treeChangedEvent, followChange),
+    on('sorna:workspace-changed', reload),
+    on('sorna:knowledge-tree-changed', followChange),
     on('sorna:note-changed', followNote),
     on('sorna:offline-queued', treeStore.takeWaitingWrites),
     on(SYNC_SNAPSHOT_APPLIED_EVENT, reloadSoon),

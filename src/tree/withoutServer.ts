@@ -58,6 +58,7 @@ export async function createWithoutServer(
   })
   return noteNode(note, parentId)
 }
+
 /** A node that is getting its name, in the place where it will stand. */
 export interface NewNodeEntry {
   /** null at the root */

@@ -209,7 +209,7 @@ function Submenu({ item, isOpen, menuPoint, onOpen, onKeepOpen, onCloseSoon, onC
       const flyout = flyoutRef.current
       if (!entry || !flyout) return
       const next = placeFlyout(entry, { width: flyout.offsetWidth, height: flyout.offsetHeight }, viewport())
-      setPlace((last) => (last.side === next.side && last.top === next.top ? last : next))
+      setPlace((before) => (before.side === next.side && before.top === next.top ? before : next))
     }
     update()
     window.addEventListener('resize', update)

@@ -27,7 +27,7 @@ export function Drawer({ open, onClose, title, actions, footer, className, child
   const returnFocus = useReturnFocus(open)
   useLayer(open, onClose)
   return (
-    <Radix.Root open={open} onOpenChange={(next) => !next && onClose()}>
+    <Radix.Root open={open} onOpenChange={onClose}>
       <Radix.Portal>
         <Radix.Overlay className="fixed inset-0 z-dialog animate-fade-in bg-[color-mix(in_srgb,var(--color-backdrop)_34%,transparent)] data-[state=closed]:animate-fade-out" />
         <Radix.Content

@@ -36,7 +36,7 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundarySt
   }
 
   override componentDidCatch(error: Error, { componentStack }: ErrorInfo) {
-    console.error('[ErrorBoundary] caught:', error, componentStack)
+    console.error('[ui] a part of the page failed:', error, componentStack)
   }
 
   private readonly retry = () => this.setState({ error: null })

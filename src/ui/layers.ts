@@ -17,7 +17,7 @@ let lastPlace = 0
  * overlays, and gets Escape only when the focused element had no use for it.
  */
 export function useLayer(isOpen: boolean, close: () => void, kind?: 'page'): void {
-  // Taken while rendering: effects run from the inside out, and would put a dialog above what it holds.
+  /** Taken while rendering: effects run from the inside out, and would put a dialog above what it holds. */
   const place = useRef(0)
   if (!isOpen) place.current = 0
   else if (!place.current) place.current = ++lastPlace

@@ -36,15 +36,15 @@ export function usePictureGestures(stage: RefObject<HTMLElement | null>, { zoom,
   useEffect(() => {
     const element = stage.current
     if (!element || !zoom) return
-    // Without `passive: false` the browser would zoom the whole page.
+    /** Without `passive: false` the browser would zoom the whole page. */
     const turned = (event: WheelEvent) => {
       event.preventDefault()
       const { deltaX, deltaY } = event
       if (zoom.wheelNeedsCtrl && !event.ctrlKey && !event.metaKey) {
-        setView((now) => ({ ...now, x: now.x - deltaX, y: now.y - deltaY }))
+        setView((before) => ({ ...before, x: before.x - deltaX, y: before.y - deltaY }))
       } else if (deltaY) {
         const around = { x: event.clientX - middle().x, y: event.clientY - middle().y }
-        setView((now) => zoomTo(now, zoom.wheel(now.scale, deltaY > 0 ? -1 : 1), zoom, around))
+        setView((before) => zoomTo(before, zoom.wheel(before.scale, deltaY > 0 ? -1 : 1), zoom, around))
       }
     }
     element.addEventListener('wheel', turned, { passive: false })

@@ -38,7 +38,7 @@ export function CreateWorkspaceDialog({ onClose, onCreated }: CreateWorkspaceDia
       open
       size="sm"
       initialFocus={firstField}
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       title={t('createWorkspace.title')}
       footer={
         <>

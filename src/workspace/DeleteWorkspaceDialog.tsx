@@ -30,7 +30,7 @@ export function DeleteWorkspaceDialog({ workspace, onClose, onDeleted }: DeleteW
   return (
     <Dialog
       open
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       dismissible={!isBusy}
       title={t('workspaceManagement.deleteTitle', { name: workspace.name })}
       description={

@@ -43,7 +43,7 @@ export function EditWorkspaceDialog({ workspace, onClose, onSaved }: EditWorkspa
     <Dialog
       open
       initialFocus={firstField}
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       dismissible={!isBusy}
       title={t('workspaceManagement.editTitle', { name: workspace.name })}
       footer={

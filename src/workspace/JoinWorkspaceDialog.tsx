@@ -8,12 +8,7 @@ import { Dialog } from '@/ui/Dialog'
 import { ErrorLine, TextField } from '@/ui/Field'
 import './texts'
 
-interface JoinWorkspaceDialogProps {
-  onClose(): void
-  onJoined(workspaceId: string): void
-}
-
-export function JoinWorkspaceDialog({ onClose, onJoined }: JoinWorkspaceDialogProps) {
+export function JoinWorkspaceDialog({ onClose, onJoined }: { onClose(): void; onJoined(workspaceId: string): void }) {
   const { t } = useTranslation()
   const formId = useId()
   const field = useRef<HTMLInputElement>(null)
@@ -39,7 +34,7 @@ export function JoinWorkspaceDialog({ onClose, onJoined }: JoinWorkspaceDialogPr
       open
       size="sm"
       initialFocus={field}
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       title={t('joinWorkspace.title')}
       footer={
         <>

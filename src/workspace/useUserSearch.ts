@@ -25,13 +25,13 @@ export function useUserSearch(query: string, isOn: boolean, disabled: ReadonlyMa
     if (!isOn) return
     let isCurrent = true
     // Whoever opens the same list again may pick from it at once.
-    setSearch((last) => ({ ...(last.answers === sought ? last : idle), isLoading: true }))
+    setSearch((before) => ({ ...(before.answers === sought ? before : idle), isLoading: true }))
     const ask = async () => {
       try {
         const results = await api.searchUsers(sought || undefined)
         if (!isCurrent) return
-        setSearch((last) => {
-          const chosen = last.active === undefined ? undefined : last.results[last.active]?.id
+        setSearch((before) => {
+          const chosen = before.active === undefined ? undefined : before.results[before.active]?.id
           const at = results.findIndex(({ id }) => id === chosen)
           const first = at === -1 ? results.findIndex(({ id }) => !disabled.get(id)) : at
           return { ...idle, answers: sought, results, active: first === -1 ? undefined : first }
@@ -49,14 +49,14 @@ export function useUserSearch(query: string, isOn: boolean, disabled: ReadonlyMa
 
   /** To the next person who can be picked, around both ends. */
   const move = (step: 1 | -1) => {
-    setSearch((current) => {
-      const enabled = current.results.flatMap(({ id }, index) => (disabled.get(id) ? [] : index))
-      if (enabled.length === 0) return current
-      const at = current.active === undefined ? -1 : enabled.indexOf(current.active)
+    setSearch((before) => {
+      const enabled = before.results.flatMap(({ id }, index) => (disabled.get(id) ? [] : index))
+      if (enabled.length === 0) return before
+      const at = before.active === undefined ? -1 : enabled.indexOf(before.active)
       const next = at === -1 ? (step === 1 ? 0 : -1) : (at + step) % enabled.length
-      return { ...current, active: enabled.at(next) }
+      return { ...before, active: enabled.at(next) }
     })
   }
 
-  return { ...search, move, highlight: (active: number) => setSearch((current) => ({ ...current, active })) }
+  return { ...search, move, highlight: (active: number) => setSearch((before) => ({ ...before, active })) }
 }

@@ -1,7 +1,7 @@
 import { api, getCurrentWorkspace } from '@/api'
 import { realtimeClient } from '@/api/realtime'
 import type { WorkspaceFeatures } from '@/api/routes/accounts'
-import { personalWorkspace, workspaceChangedEvent } from '@/api/session'
+import { personalWorkspace } from '@/api/session'
 import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 import { createValue, useValue } from '@/lib/value'
@@ -30,7 +30,7 @@ export function followWorkspaceFeatures(): () => void {
   }
   startOver()
   const stops = [
-    on(workspaceChangedEvent, startOver),
+    on('sorna:workspace-changed', startOver),
     on('sorna:workspace-features-changed', load),
     realtimeClient.on('workspace:updated', load),
     realtimeClient.on('open', load),

@@ -12,6 +12,7 @@ const disabled = new Map([
   ['ann', 'You'],
   ['cho', 'Member'],
 ])
+
 const search = vi.spyOn(api, 'searchUsers')
 
 startI18n()

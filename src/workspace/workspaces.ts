@@ -3,7 +3,7 @@ import { api } from '@/api'
 import { realtimeClient } from '@/api/realtime'
 import { ApiError } from '@/api/request'
 import type { Workspace } from '@/api/routes/accounts'
-import { getCurrentWorkspace, personalWorkspace, setCurrentWorkspace, workspaceChangedEvent } from '@/api/session'
+import { getCurrentWorkspace, personalWorkspace, setCurrentWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { announce, on } from '@/lib/events'
 import { latest } from '@/lib/latest'
@@ -19,12 +19,12 @@ export function switchWorkspace(workspaceId: string): void {
   // What was typed last belongs to the space that is left.
   announce('sorna:before-note-switch')
   setCurrentWorkspace(workspaceId)
-  announce(workspaceChangedEvent, { workspaceId })
+  announce('sorna:workspace-changed', { workspaceId })
 }
 
 export function useCurrentWorkspace(): string {
   const [workspace, setWorkspace] = useState(getCurrentWorkspace)
-  useEffect(() => on(workspaceChangedEvent, () => setWorkspace(getCurrentWorkspace())), [])
+  useEffect(() => on('sorna:workspace-changed', () => setWorkspace(getCurrentWorkspace())), [])
   return workspace
 }
 

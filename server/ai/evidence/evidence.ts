@@ -120,7 +120,7 @@ export function createEvidence(services: Services) {
     const found = new Map(files.map((file) => [file.attachmentId, file]))
     const { near, isStale, isSearched } = (await nearest) ?? { near: [], isStale: false, isSearched: false }
     const scores = new Map<string, number>()
-    function add(ids: readonly string[]) {
+    function add(ids: readonly string[]): void {
       ids.forEach((id, place) => {
         scores.set(id, (scores.get(id) ?? 0) + weightOf(place))
       })
@@ -254,7 +254,7 @@ export function fitEvidence({ sources }: Evidence, budget: number) {
     if (taken.length === 0) return []
     const text = taken
       .sort((a, b) => a.place - b.place)
-      .map((passage) => passage.text)
+      .map(({ text }) => text)
       .join('\n…\n')
     return [{ ...source, passages: taken, text }]
   })

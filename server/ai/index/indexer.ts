@@ -25,7 +25,7 @@ const access = createAccess(db, secrets)
 const configuration = createConfiguration(db, secrets)
 const ended = new AbortController()
 
-const lookEvery = 2_000
+const lookEvery = 2000
 /** Whoever writes is left alone for so long. */
 const quietFor = 60_000
 const dueEvery = 15_000

@@ -162,7 +162,7 @@ export function openVectorStore(folder: string) {
   ): FoundPiece[] {
     if (numbers.length !== model.dimension) return []
     const given = { modelId: model.id, vector: bytesOf(numbers) }
-    function compare(best: string) {
+    function compare(best: string): FoundPiece[] {
       return db
         .prepare(
           `SELECT best.noteId, best.hash, vec_distance_cosine(vectors.vector, @vector) AS distance

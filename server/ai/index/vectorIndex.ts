@@ -11,7 +11,7 @@ import type { IndexAnswer, IndexRequests, IndexStatus } from './messages'
 import { indexFile } from './store'
 
 /** A question isn't held up for longer by a slow provider: words find something, too. */
-const maxSearch = 8_000
+const maxSearch = 8000
 
 export type VectorIndex = ReturnType<typeof createVectorIndex>
 
@@ -88,7 +88,7 @@ export function createVectorIndex(services: { db: Database; access: Access; secr
         : withoutIndex(user, space, isUsable)
     const told = missing ?? index.trouble
     return {
-      enabled: settings.isEnabled === 1,
+      enabled: !!settings.isEnabled,
       provider: active?.provider ?? '',
       model: active?.model ?? '',
       embeddingModel: settings.embeddingModel,
@@ -142,7 +142,7 @@ export function createVectorIndex(services: { db: Database; access: Access; secr
     if (!closing) return
     const ended = new Promise((resolve) => closing.once('exit', resolve))
     ask('close', null).catch(() => {})
-    await Promise.race([ended, new Promise((resolve) => setTimeout(resolve, 2_000))])
+    await Promise.race([ended, new Promise((resolve) => setTimeout(resolve, 2000))])
     await closing.terminate()
   }
 
@@ -167,15 +167,18 @@ const unsupported = {
   en: 'This server has no vector engine for its system. Search by words works.',
   zh: '服务器所在系统没有可用的向量引擎，将使用关键词检索',
 }
+
 /** The log has the reason. */
 const broken = {
   en: 'The search index cannot be opened. Search by words works.',
   zh: '无法打开检索索引，将使用关键词检索',
 }
+
 const profileGone = {
   en: 'The AI profile for embeddings no longer exists.',
   zh: 'Embedding 绑定的 AI 配置已被删除',
 }
+
 const noAddress = {
   en: 'The embedding service has no address yet.',
   zh: 'Embedding 服务尚未填写地址',

@@ -333,7 +333,7 @@ function bringMedia(
   archive: Archive,
   wanted: readonly { favorite: Favorite }[],
 ): Promise<BroughtFiles> {
-  const media = wanted.flatMap(({ favorite }) => favorite.parts.flatMap((part) => part.media))
+  const media = wanted.flatMap(({ favorite }) => favorite.parts.flatMap(({ media }) => media))
   const titles = new Map(media.map(({ path, title }) => [path, title]))
   const here = media.map(({ path }) => path).filter((path) => archive.entries.has(path))
   return bringFiles(filing, here, async (path): Promise<BroughtFile> => {

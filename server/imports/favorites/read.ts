@@ -170,6 +170,7 @@ const typeNames: Readonly<Record<number, string>> = {
   18: 'note',
   20: 'channels',
 }
+
 const linkTypes: Readonly<Record<string, string>> = { link: 'link', music: 'music', finder: 'channels' }
 const typesInNotes = new Set(['3/text', '4/voice', '5/video', '6/link', '7/location'])
 
@@ -179,7 +180,7 @@ function typeOf(parts: readonly FavoritePart[]): string {
   const fallback = parts.find(({ kind }) => kind === 'fallback')
   if (fallback) return typeNames[fallback.type] ?? 'other'
   const files = parts.filter(({ kind }) => kind.startsWith('attachment'))
-  function isOfNote({ type, renderType }: FavoritePart) {
+  function isOfNote({ type, renderType }: FavoritePart): boolean {
     return typesInNotes.has(`${type}/${renderType}`) || [17, 19, 22, 23, 29, 36].includes(type)
   }
   if (files.some(isOfNote)) return 'note'

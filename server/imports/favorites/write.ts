@@ -63,7 +63,9 @@ function historyToHtml(xml: string, depth = 0): string {
       const nested = findAll(item, 'recordxml')[0]
       const inside = nested && historyToHtml(textIn(nested) || '', depth + 1)
       const link = field('link')
-      const words = [field('datatitle'), field('datadesc')].filter((one, at, all) => one && all.indexOf(one) === at)
+      const words = [field('datatitle'), field('datadesc')].filter(
+        (one, index, all) => one && all.indexOf(one) === index,
+      )
       const said = /^https?:\/\//i.test(link)
         ? `<p><a href="${escapeHtml(link)}">${escapeHtml(words.join(' ') || link)}</a></p>`
         : paragraphs([kinds[type], ...words, place].filter(Boolean).join('\n'))

@@ -118,7 +118,7 @@ export function openedFolders(
       ),
     ]
   }
-  function isRestored({ id }: PackageNotebook) {
+  function isRestored({ id }: PackageNotebook): boolean | undefined {
     return (
       mappings !== undefined &&
       permissions?.notebookGrants.every(

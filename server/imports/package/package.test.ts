@@ -68,8 +68,10 @@ const find = async (title: string) => {
   const listed = (await notesOf()).find((note) => note.title === title)
   return (await ann.ask<Note>(`/notes/${listed?.id}`)).body
 }
+
 const undo = (id: string | number | undefined) =>
   ann.ask<ImportBatch & { conflicts?: string[] }>(`/settings/import-batches/${id}/undo`, { method: 'POST' })
+
 const files = async () =>
   (await readdir(join(server.dataFolder, 'files'), { recursive: true })).filter((name) => name.length > 36).length
 
@@ -152,7 +154,7 @@ it('follows the source where nobody has written here, and loses no text where so
 it('undoes one import after the other, back to the first', async () => {
   await send(await exported(), {})
   // The newest import is the one that follows its source, told by the second.
-  await new Promise((resolve) => setTimeout(resolve, 1_100))
+  await new Promise((resolve) => setTimeout(resolve, 1100))
   const merged = await send(await exported(), { importMode: 'merge' })
   const numbered = (await notesOf()).map(({ title }) => title).sort()
   await save(first, 'changed once more')
@@ -197,7 +199,7 @@ it('restores members only as they were mapped, and folders as closed as they wer
     expect.objectContaining({ id: otherTeam, role: 'editor' }),
   )
   const seen = async () =>
-    (await ben.ask<NoteListItem[]>(`/notes?workspaceId=${otherTeam}`)).body.map((one) => one.title)
+    (await ben.ask<NoteListItem[]>(`/notes?workspaceId=${otherTeam}`)).body.map(({ title }) => title)
   expect(await seen()).toContain('First')
   expect(await seen()).not.toContain('Raises')
   await undo(done.importBatch?.id)

@@ -118,9 +118,7 @@ export async function openPackage(
           zh: `附件「${filename}」在数据包中缺失，笔记会保留原链接`,
         })
         warnings.push({ type: 'missing-attachment', message })
-      } else if (entry?.size !== size) {
-        complain(`The attachment “${filename}” is damaged.`, `附件「${filename}」已损坏`)
-      }
+      } else if (entry?.size !== size) complain(`The attachment “${filename}” is damaged.`, `附件「${filename}」已损坏`)
     }
     const permissions = await archive.entries.get(permissionsFile)?.json()
     return {

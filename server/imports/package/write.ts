@@ -225,7 +225,7 @@ function store(
     return { content, contentText: replaceIds(note.contentText, ids), origin: arrivedWith(content, filesHere) }
   }
 
-  function createNote(note: PackageNote, step: Step) {
+  function createNote(note: PackageNote, step: Step): void {
     const id = ids.get(note.id) as string
     const { contentFormat, createdAt, updatedAt, isPinned, isFavorite, isLocked, isArchived } = note
     const text = textOf(note)

@@ -51,6 +51,7 @@ const mark = (type: string, content: string, rest = {}) => ({
   TextMarkTextContent: content,
   ...rest,
 })
+
 const file = (id: string, title: string, children: object[], properties = {}) =>
   JSON.stringify({
     ID: id,

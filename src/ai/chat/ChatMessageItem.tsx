@@ -68,9 +68,7 @@ export const ChatMessageItem = memo(function ChatMessageItem(props: ChatMessageI
   )
 })
 
-export function isAttachment({ kind, attachmentId }: AiReference): boolean {
-  return kind === 'attachment' && !!attachmentId
-}
+export const isAttachment = ({ kind, attachmentId }: AiReference): boolean => kind === 'attachment' && !!attachmentId
 
 function Answer(props: ChatMessageItemProps) {
   const { t } = useTranslation()
@@ -188,13 +186,7 @@ function Actions({
   )
 }
 
-interface EditBoxProps {
-  text: string
-  onSave(text: string): Promise<void>
-  onCancel(): void
-}
-
-function EditBox({ text, onSave, onCancel }: EditBoxProps) {
+function EditBox({ text, onSave, onCancel }: { text: string; onSave(text: string): Promise<void>; onCancel(): void }) {
   const { t } = useTranslation()
   const [draft, setDraft] = useState(text)
   const layer = useFieldLayer(true, onCancel)

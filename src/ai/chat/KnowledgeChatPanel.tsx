@@ -18,7 +18,6 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { AiReference } from '@/api/records'
 import type { KnowledgeStats } from '@/api/routes/ai'
-import { workspaceChangedEvent } from '@/api/session'
 import { on } from '@/lib/events'
 import { isComposing } from '@/lib/isComposing'
 import { useValue } from '@/lib/value'
@@ -192,17 +191,17 @@ function useKnowledgeStats() {
   }, [])
   useEffect(() => {
     loadStats()
-    return on(workspaceChangedEvent, loadStats)
+    return on('sorna:workspace-changed', loadStats)
   }, [loadStats])
   return { stats, loadStats }
 }
 
 /** Where answers may come from. A folder that isn't there, as after a change of the workspace, is no choice. */
 function useScope() {
-  const notebooks = useAppValue((state) => state.notebooks)
+  const notebooks = useAppValue(({ notebooks }) => notebooks)
   const [chosenId, setChosenId] = useState('')
   const [includeChildren, setIncludeChildren] = useState(true)
-  useEffect(() => on(workspaceChangedEvent, () => setChosenId('')), [])
+  useEffect(() => on('sorna:workspace-changed', () => setChosenId('')), [])
   const notebookId = notebooks.some(({ id }) => id === chosenId) ? chosenId : ''
   const scope: KnowledgeScope | null = notebookId ? { notebookId, includeChildren } : null
   return { notebooks, notebookId, includeChildren, setChosenId, setIncludeChildren, scope }

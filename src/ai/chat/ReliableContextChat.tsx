@@ -16,7 +16,7 @@ const storagePause = 5000
 /** The chat, and above it where its answers come from: all notes, the open one, or some words. */
 export function ReliableContextChat(props: KnowledgeChatProps) {
   const isNarrow = useMediaQuery('(max-width: 767.98px)')
-  const activeNote = useAppValue((state) => state.activeNote)
+  const activeNote = useAppValue(({ activeNote }) => activeNote)
   const [mode, setMode] = useState<ReliableContextMode>('knowledge')
   const [selectedText, setSelectedText] = useState('')
   const [diagnostics, setDiagnostics] = useState<AiDiagnostics | null>(null)

@@ -43,7 +43,7 @@ export function createTypedQuestions() {
         .flatMap((one) => [...shelf.listLeft(one), ...shelf.list(one).filter(({ page }) => page === pageId)])
         .sort((a, b) => a.keptAt - b.keptAt)
       const isInPlace = (record: KeptWords<TypedQuestion>) => record.id === talk && record.page === pageId
-      words = found.map((record) => record.words).reduce(joined, loose)
+      words = found.map(({ words }) => words).reduce(joined, loose)
       if ((loose.text.trim() || !found.every(isInPlace)) && shelf.keep(talk, words)) {
         for (const record of found) if (!isInPlace(record)) shelf.drop(record.id, record)
       }

@@ -93,14 +93,14 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
 
     removeConversation: async (id: string) => {
       if (isRunning()) return
-      const isSure = await showConfirmDialog({
+      const isAgreed = await showConfirmDialog({
         title: t('common.delete'),
         description: t('aiChat.deleteConversationConfirm'),
         confirmText: t('common.delete'),
         cancelText: t('common.cancel'),
         danger: true,
       })
-      if (!isSure || !(await store(() => api.aiConversations.remove(id).catch(ignoreMissing)))) return
+      if (!isAgreed || !(await store(() => api.aiConversations.remove(id).catch(ignoreMissing)))) return
       typed.leave(id)
       await talks.drop(id)
     },

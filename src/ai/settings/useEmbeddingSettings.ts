@@ -65,7 +65,7 @@ export function useEmbeddingSettings() {
   }, [load])
 
   const work = async (kind: Work, failureKey: FailureKey, run: () => Promise<Message | null>) => {
-    setBusy((current) => new Set(current).add(kind))
+    setBusy((before) => new Set(before).add(kind))
     setMessage(null)
     try {
       setMessage(await run())
@@ -73,12 +73,12 @@ export function useEmbeddingSettings() {
       if (kind === 'discovering') setModels([])
       fail(error, failureKey)
     }
-    setBusy((current) => new Set([...current].filter((one) => one !== kind)))
+    setBusy((before) => new Set([...before].filter((one) => one !== kind)))
   }
 
   const change = (changes: Partial<EmbeddingSettingsForm>) => {
     isEdited.current = true
-    setForm((current) => ({ ...current, ...changes }))
+    setForm((before) => ({ ...before, ...changes }))
     setTestResult(null)
     // Another provider has other models.
     if (!('model' in changes)) setModels([])
@@ -158,12 +158,12 @@ export function useEmbeddingSettings() {
         setMessage({ type: 'warning', text: status?.embedding?.error || t('aiEmbedding.notConfigured') })
         return
       }
-      const isSure = await showConfirmDialog({
+      const isAgreed = await showConfirmDialog({
         title: t('aiEmbedding.rebuild'),
         description: t('aiEmbedding.rebuildConfirm'),
         confirmText: t('aiEmbedding.rebuild'),
       })
-      if (!isSure) return
+      if (!isAgreed) return
       await work('rebuilding', 'rebuildFailed', async () => {
         await rebuildEmbeddingIndex()
         announce('sorna:ai-settings-changed')

@@ -80,7 +80,7 @@ export function useProfileEditor() {
     message,
     discovery,
     change: (changes: Partial<AiProfileForm>) => {
-      setForm((current) => ({ ...current, ...changes }))
+      setForm((before) => ({ ...before, ...changes }))
       // It was said of what stood here before.
       setMessage(null)
     },
@@ -101,7 +101,7 @@ export function useProfileEditor() {
     },
     chooseProvider: (id: string) => {
       const { url, defaultModel } = findPreset(id)
-      setForm((current) => ({ ...current, provider: id, apiUrl: url, apiKey: '', model: defaultModel }))
+      setForm((before) => ({ ...before, provider: id, apiUrl: url, apiKey: '', model: defaultModel }))
       setMessage(null)
       clear()
     },
@@ -138,13 +138,13 @@ export function useProfileEditor() {
         setMessage({ type: 'error', text: t('aiProfile.atLeastOne') })
         return
       }
-      const isSure = await showConfirmDialog({
+      const isAgreed = await showConfirmDialog({
         title: t('common.delete'),
         description: t('aiProfile.deleteConfirm'),
         confirmText: t('common.delete'),
         danger: true,
       })
-      if (!isSure) return
+      if (!isAgreed) return
       await work('saving', async () => {
         const { activeProfileId: active } = await aiProfilesApi.remove(selectedId)
         await load(active)
@@ -190,7 +190,7 @@ function useDiscovery(
       setModels(found)
       setHint(found.length > 0 ? '' : t('aiProfile.noModels'))
       const first = found[0]?.id
-      if (first) setForm((current) => (current.model ? current : { ...current, model: first }))
+      if (first) setForm((before) => (before.model ? before : { ...before, model: first }))
     } catch (error) {
       if (!isLatest()) return
       setModels([])

@@ -205,11 +205,11 @@ const joinLine: Join = (original, shown, answer, left) => {
       marks.flatMap((mark) => (mark.type === 'link' ? [[mark.attrs?.href, mark]] : [])),
     ),
   )
-  function withKnownLinks(marks: readonly RichTextMark[] = []) {
+  function withKnownLinks(marks: readonly RichTextMark[] = []): RichTextMark[] {
     return marks.map((mark) => (mark.type === 'link' ? (links.get(mark.attrs?.href) ?? mark) : mark))
   }
 
-  function unspoken(word: Word | undefined) {
+  function unspoken(word: Word | undefined): RichTextMark[][] | undefined {
     return word?.parts.map(({ marks = [] }) => marks.filter((mark) => !isSpoken(mark)))
   }
 
@@ -220,7 +220,7 @@ const joinLine: Join = (original, shown, answer, left) => {
     })
   }
 
-  const parts = (unseen.get(undefined) ?? []).flatMap((word) => word.parts)
+  const parts = (unseen.get(undefined) ?? []).flatMap(({ parts }) => parts)
   let last: Word | undefined
   const changed = stretches(old, next, isSame)
   for (const [at, { same, removed, added }] of changed.entries()) {
@@ -228,16 +228,16 @@ const joinLine: Join = (original, shown, answer, left) => {
       last = originals.get(word)
       const isUntouched = sameJson(word.parts.map(lookOf), twin.parts.map(lookOf))
       parts.push(...(last && isUntouched ? last.parts : dressed(twin, sharedMarks(unspoken(last) ?? []))))
-      parts.push(...(unseen.get(word) ?? []).flatMap((blank) => blank.parts))
+      parts.push(...(unseen.get(word) ?? []).flatMap(({ parts }) => parts))
     }
-    parts.push(...removed.filter(({ key }) => left.has(key)).flatMap((mark) => mark.parts))
+    parts.push(...removed.filter(({ key }) => left.has(key)).flatMap(({ parts }) => parts))
     if (added.length === 0) continue
     // New words look like those whose place they take, or else like both neighbours.
     const replaced = removed.filter(({ key }) => key !== ' ').map((word) => originals.get(word))
     const models = replaced.length > 0 ? replaced : [last, originals.get(changed[at + 1]?.same?.[0]?.[0])]
     const marks = sharedMarks(models.flatMap((word) => unspoken(word) ?? [[]]))
     parts.push(...added.flatMap((word) => dressed(word, marks)))
-    parts.push(...removed.flatMap((word) => unseen.get(word) ?? []).flatMap((blank) => blank.parts))
+    parts.push(...removed.flatMap((word) => unseen.get(word) ?? []).flatMap(({ parts }) => parts))
   }
   return joinParts(parts)
 }

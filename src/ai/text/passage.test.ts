@@ -13,6 +13,7 @@ const text = (value: string, ...marks: (string | RichTextMark)[]): RichTextNode 
   text: value,
   marks: marks.map((mark) => (typeof mark === 'string' ? { type: mark } : mark)),
 })
+
 const p = (...content: RichTextNode[]) => node('paragraph', {}, ...content)
 const red = { type: 'textStyle', attrs: { color: '#ef4444', fontSize: '20px' } }
 const yellow = { type: 'highlight', attrs: { color: '#fef9c3' } }

@@ -176,7 +176,7 @@ function putBack(blocks: readonly RichTextNode[], kept: Passage['kept'], withAll
     return node
   }
 
-  function isInline({ type }: RichTextNode) {
+  function isInline({ type }: RichTextNode): boolean {
     return type === 'text' || nodeKindOf(type)?.isInline === true || type === 'image'
   }
 

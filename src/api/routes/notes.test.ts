@@ -76,7 +76,7 @@ it('lists the local notes of the workspace, newest first and without text, while
   })
   setCurrentWorkspace('team')
   const list = async (query: Parameters<typeof noteRoutes.getNotes>[0]) =>
-    (await noteRoutes.getNotes({ workspaceId: 'personal', ...query })).map((item) => item.id)
+    (await noteRoutes.getNotes({ workspaceId: 'personal', ...query })).map(({ id }) => id)
   expect(await list({})).toEqual(['4', '1'])
   expect(await list({ isTrashed: '1' })).toEqual(['2'])
   expect(await list({ isFavorite: '1' })).toEqual(['4'])

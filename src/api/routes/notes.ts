@@ -18,6 +18,7 @@ import {
 import { apiServices, type LocalNote } from '../services'
 import { getCurrentWorkspace, personalWorkspace } from '../session'
 import type { SortPosition } from './notebooks'
+
 export type NewNote = Pick<Note, 'notebookId'> &
   Partial<Note> & {
     /** The note whose text this is: of its files, only those come along that it shows itself. */

@@ -357,8 +357,8 @@ export const transferRoutes = {
     const path = withQuery('/export/import', workspaceQuery(workspaceId))
     const places = new Map(notes.map((note, index) => [note, index]))
     let first: number | undefined
-    // Each batch would stand above the one before it.
-    function placed(note: ImportNote) {
+    /** Each batch would stand above the one before it. */
+    function placed(note: ImportNote): ImportNote {
       return first === undefined ? note : { sortOrder: first + (places.get(note) ?? 0), ...note }
     }
 

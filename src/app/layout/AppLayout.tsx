@@ -131,7 +131,7 @@ function CompanionFailed({ onRetry }: Failure) {
 /** Behind the phone's open drawer, it is out of reach for the keyboard too. */
 function MainArea({ children }: { children: ReactNode }) {
   const isPhone = useIsPhone()
-  const isDrawerOpen = useAppValue((state) => state.mobileSidebarOpen)
+  const isDrawerOpen = useAppValue(({ mobileSidebarOpen }) => mobileSidebarOpen)
   return (
     <main inert={isPhone && isDrawerOpen} className="main-area relative flex min-w-0 flex-1">
       {children}
@@ -140,7 +140,7 @@ function MainArea({ children }: { children: ReactNode }) {
 }
 
 function ListAndEditor({ showNoteList, isSearching }: { showNoteList: boolean; isSearching: boolean }) {
-  const mobileView = useAppValue((state) => state.mobileView)
+  const mobileView = useAppValue(({ mobileView }) => mobileView)
   const { NoteList, EditorPane, SearchCenter } = columns
   return (
     <>
@@ -193,7 +193,7 @@ function ListAndEditor({ showNoteList, isSearching }: { showNoteList: boolean; i
  */
 
 function SidebarColumn({ children }: { children: ReactNode }) {
-  const width = useAppValue((state) => state.sidebarWidth)
+  const width = useAppValue(({ sidebarWidth }) => sidebarWidth)
   return (
     <div style={{ width }} className="flex shrink-0 select-none flex-col">
       {children}
@@ -202,7 +202,7 @@ function SidebarColumn({ children }: { children: ReactNode }) {
 }
 
 function NoteListColumn({ children, ...rest }: { children: ReactNode; className?: string; inert?: boolean }) {
-  const width = useAppValue((state) => state.noteListWidth)
+  const width = useAppValue(({ noteListWidth }) => noteListWidth)
   return (
     <section
       {...rest}
@@ -218,7 +218,7 @@ function NoteListColumn({ children, ...rest }: { children: ReactNode; className?
 }
 
 function DrawerWithSwipe() {
-  const isMobileSidebarOpen = useAppValue((state) => state.mobileSidebarOpen)
+  const isMobileSidebarOpen = useAppValue(({ mobileSidebarOpen }) => mobileSidebarOpen)
   const { setMobileSidebar } = useAppActions()
   useEdgeSwipe({
     mobileSidebarOpen: isMobileSidebarOpen,

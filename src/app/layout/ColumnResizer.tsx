@@ -5,7 +5,7 @@ import { NOTE_LIST_DEFAULT_WIDTH, SIDEBAR_DEFAULT_WIDTH, useAppActions, useAppVa
 
 export function SidebarResizer() {
   const { t } = useTranslation()
-  const width = useAppValue((state) => state.sidebarWidth)
+  const width = useAppValue(({ sidebarWidth }) => sidebarWidth)
   const { setSidebarWidth } = useAppActions()
   return (
     <ColumnResizer
@@ -18,7 +18,7 @@ export function SidebarResizer() {
 }
 
 export function NoteListResizer() {
-  const width = useAppValue((state) => state.noteListWidth)
+  const width = useAppValue(({ noteListWidth }) => noteListWidth)
   const { setNoteListWidth } = useAppActions()
   return <ColumnResizer width={width} defaultWidth={NOTE_LIST_DEFAULT_WIDTH} onChange={setNoteListWidth} />
 }

@@ -11,12 +11,15 @@ const nothing = { Waiting: () => null }
 const AttachmentLibraryPicker = dialogOnFirstUse(
   async () => (await import('@/files/AttachmentLibraryPicker')).AttachmentLibraryPicker,
 )
+
 export const AttachmentDetailDrawer = dialogOnFirstUse(
   async () => (await import('@/files/AttachmentDetailDrawer')).AttachmentDetailDrawer,
 )
+
 const DocxAttachmentPreview = onFirstUse(
   async () => (await import('@/files/word/DocxAttachmentPreview')).DocxAttachmentPreview,
 )
+
 const WordImportProgressDialog = onFirstUse(
   async () => (await import('@/files/wordImport/WordImportProgressDialog')).WordImportProgressDialog,
   nothing,

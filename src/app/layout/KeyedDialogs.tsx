@@ -13,7 +13,7 @@ export function KeyedDialogs() {
   useShortcutKeys('command-palette', () => announce('sorna:open-command-palette'))
   useShortcutKeys('shortcut-help', () => announce('sorna:open-shortcut-help'))
   useLayoutEffect(() => {
-    // At once: what somebody types right after the keys belongs to the palette.
+    /** At once: what somebody types right after the keys belongs to the palette. */
     const show = (dialog: 'palette' | 'help') => flushSync(() => setOpen(dialog))
     const stops = [
       on('sorna:open-command-palette', () => show('palette')),

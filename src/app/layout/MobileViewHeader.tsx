@@ -8,7 +8,7 @@ import { RAIL_ITEMS } from '../rail/railItems'
 export function MobileViewHeader() {
   const { t } = useTranslation()
   const { siteConfig } = useSiteConfig()
-  const viewMode = useAppValue((state) => state.viewMode)
+  const viewMode = useAppValue(({ viewMode }) => viewMode)
   const page = RAIL_ITEMS.find(({ mode }) => mode === viewMode)
   return <PageHeader title={page ? t(page.labelKey) : siteConfig.title} className="md:hidden" />
 }

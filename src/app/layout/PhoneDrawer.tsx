@@ -10,7 +10,7 @@ import { columns } from './screens'
 
 /** On phones, rail and sidebar come in from the left. */
 export function PhoneDrawer() {
-  const isOpen = useAppValue((state) => state.mobileSidebarOpen)
+  const isOpen = useAppValue(({ mobileSidebarOpen }) => mobileSidebarOpen)
   const [isDrawn, setDrawn] = useState(isOpen)
   if (isOpen && !isDrawn) setDrawn(true)
   return isDrawn && <Drawer isLeaving={!isOpen} onGone={() => setDrawn(false)} />

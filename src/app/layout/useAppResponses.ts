@@ -1,8 +1,6 @@
 import { useEffect, useMemo, useRef } from 'react'
 import { flushSync } from 'react-dom'
-import { foldersLockedEvent } from '@/api/folderUnlock'
 import { type RealtimeMessages, realtimeClient } from '@/api/realtime'
-import { workspaceChangedEvent } from '@/api/session'
 import { t } from '@/i18n'
 import { announce, on } from '@/lib/events'
 import { closeNote } from '@/notes/commands/openNote'
@@ -29,7 +27,7 @@ export function useAppResponses(): void {
   useEffect(() => {
     const unsubscribe = [
       on('sorna:offline-queued', () => actions.setSyncStatus('queued')),
-      on(workspaceChangedEvent, () => startOver(actions, getState)),
+      on('sorna:workspace-changed', () => startOver(actions, getState)),
       on('sorna:notes-changed', () => {
         actions.refreshNotes()
         void actions.refreshNotebooks()
@@ -66,8 +64,8 @@ const untilRead = 0
 
 /** The folder that the list shows may be deleted, locked or no longer shared, here or elsewhere: its notes are out of reach then. */
 function useLostNotebook(actions: AppActions, getState: () => AppState): void {
-  const own = useAppValue((state) => state.notebooks)
-  const shared = useAppValue((state) => state.sharedNotebooks)
+  const own = useAppValue(({ notebooks }) => notebooks)
+  const shared = useAppValue(({ sharedNotebooks }) => sharedNotebooks)
   const locked = useLockedNotebookIds()
   const open = useMemo(
     () => new Set([...own, ...shared].map(({ id }) => id).filter((id) => !locked.has(id))),
@@ -86,7 +84,7 @@ function useLostNotebook(actions: AppActions, getState: () => AppState): void {
   const hasLockedItself = useRef(false)
   useEffect(
     () =>
-      on(foldersLockedEvent, (lock) => {
+      on('sorna:knowledge-tree-password-locked', (lock) => {
         hasLockedItself.current = lock?.reason === 'expired' || lock?.reason === 'idle' || lock?.reason === 'background'
       }),
     [],

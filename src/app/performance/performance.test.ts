@@ -78,6 +78,7 @@ it('goes through a scenario in its order and keeps the figures', async () => {
 const fails = () => {
   throw new Error('no such note')
 }
+
 it.each<[string, Partial<EditorPerformanceScenarioOptions>, object, string[]]>([
   ['inputSampleCount must be a positive integer', { inputSampleCount: 2.5 }, {}, []],
   ['driver.switchNote is required', { scenario: 'switch-20-and-close' }, { switchNote: undefined }, []],

@@ -100,7 +100,7 @@ function createRecorder(): SaveSignoffRecorder {
     const before = captureEditorStabilitySnapshot()
     const shiftsBefore = layoutShiftTotal
     const startedAt = performance.now()
-    function sample(status: number) {
+    function sample(status: number): void {
       afterNextPaint(() => {
         const after = captureEditorStabilitySnapshot()
         const hasScroll = before.scrollTop !== null && after.scrollTop !== null

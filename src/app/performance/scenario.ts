@@ -12,6 +12,7 @@ const PERFORMANCE_SCENARIOS = [
   'code-500',
   'switch-20-and-close',
 ] as const
+
 export type PerformanceScenario = (typeof PERFORMANCE_SCENARIOS)[number]
 
 type Answer<T> = T | Promise<T>

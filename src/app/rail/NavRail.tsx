@@ -27,7 +27,7 @@ export function NavRail({ tree }: { tree?: TreeColumn }) {
   const isMobile = !tree
   const [railMode] = useRailMode()
   const isLabelShown = railMode === 'label'
-  const viewMode = useAppValue((state) => state.viewMode)
+  const viewMode = useAppValue(({ viewMode }) => viewMode)
   const { setViewMode, setSelectedNotebook, setMobileSidebar } = useAppActions()
   const groups = groupRailItems(useWorkspaceFeatures())
 

@@ -73,7 +73,7 @@ function withAllAttributes(type: string, attrs: Attributes | null | undefined): 
   const given = attrs && Object.keys(attrs)
   if (!defaults) return given?.length ? (attrs as Attributes) : undefined
   const names = attributeNames[type] as string[]
-  if (attrs && given?.length === names.length && names.every((name, at) => name === given[at])) return attrs
+  if (attrs && given?.length === names.length && names.every((name, index) => name === given[index])) return attrs
   const written: Attributes = {}
   for (const name of names) written[name] = attrs?.[name] === undefined ? defaults[name] : attrs[name]
   for (const name of given ?? []) if (!(name in defaults)) written[name] = attrs?.[name]

@@ -28,6 +28,7 @@ const documentStrategies = [
   (change: DocumentChange) => planTextOnly(withoutSameBlocks(change)),
   (change: DocumentChange) => planNodeReplace(withoutSameBlocks(change)),
 ]
+
 const listStrategies = [planListStructure, planListBatch, planListLift, planListHierarchy]
 
 let lastWritten: { text: string; document: RichTextDocument } | null = null
@@ -105,8 +106,8 @@ function withoutSameBlocks({ old, next }: DocumentChange): DocumentChange {
 function differingParts<T extends RichTextNode>(old: T, next: T): [T, T] {
   const [before, after] = [old.content ?? [], next.content ?? []]
   if (isTextBlock(old) || isTextBlock(next) || before.length !== after.length) return [old, next]
-  const pairs = before.flatMap((block, at) => {
-    const other = after[at] as RichTextNode
+  const pairs = before.flatMap((block, index) => {
+    const other = after[index] as RichTextNode
     return sameJson(block, other) ? [] : [differingParts(block, other)]
   })
   return [
@@ -134,5 +135,5 @@ function hasSoundIds(document: RichTextDocument): boolean {
 function touchesOthers(plan: BlockPatchPlan, { content = [] }: RichTextDocument, { from, to }: FoundChange): boolean {
   const ids = new Set<unknown>(plan.affectedBlockIds)
   const holdsOne = (node: RichTextNode): boolean => ids.has(blockIdOf(node)) || (node.content?.some(holdsOne) ?? false)
-  return content.some((block, at) => (at < from - 1 || at > to) && holdsOne(block))
+  return content.some((block, index) => (index < from - 1 || index > to) && holdsOne(block))
 }

@@ -99,10 +99,10 @@ function readLists(document: RichTextDocument): ListModel | null {
       return isOk
     }
     const inList = children.map(blockIdOf)
-    const areItems = children.every(({ type }, at) => type === itemTypeOf(node) && isBlockId(inList[at]))
+    const areItems = children.every(({ type }, index) => type === itemTypeOf(node) && isBlockId(inList[index]))
     if (!areItems) return false
-    const areRead = children.every((child, at) => {
-      const [itemId, previous = null, next = null] = [inList[at], inList[at - 1], inList[at + 1]] as string[]
+    const areRead = children.every((child, index) => {
+      const [itemId, previous = null, next = null] = [inList[index], inList[index - 1], inList[index + 1]] as string[]
       const place = { list: node, depth: depth + 1, order: model.items.size, parent, previous, next }
       model.items.set(itemId as string, { id: itemId as string, node: child, ...place })
       return walk(child, depth + 1, parent)
@@ -199,7 +199,7 @@ function onlyParagraph({ content = [] }: RichTextNode): RichTextNode | null {
 
 /** An item finds its place once one of its neighbours has it. */
 function addItems(batch: Batch, added: readonly Item[], nodes: readonly RichTextNode[]): boolean {
-  let waiting = added.map((item, at) => ({ item, node: nodes[at] as RichTextNode }))
+  let waiting = added.map((item, index) => ({ item, node: nodes[index] as RichTextNode }))
   while (waiting.length > 0) {
     const left = waiting.filter(({ item: { previous, next }, node }) => {
       if (previous && batch.listOf(previous)) return !batch.add(creation(node, previous, 'after'))
@@ -219,10 +219,10 @@ function orderItems(batch: Batch, list: RichTextNode): boolean {
   if (!known) return false
   const order = () => (batch.listOf(known)?.content ?? []).map(blockIdOf) as string[]
   let current = order()
-  return wanted.every((blockId, at) => {
-    const targetBlockId = current[at] ?? current.at(-1)
+  return wanted.every((blockId, index) => {
+    const targetBlockId = current[index] ?? current.at(-1)
     if (!targetBlockId || targetBlockId === blockId) return true
-    const position = current[at] ? 'before' : 'after'
+    const position = current[index] ? 'before' : 'after'
     const isMoved = batch.add({ type: 'move', scope: 'listItem', blockId, targetBlockId, position })
     current = order()
     return isMoved

@@ -16,11 +16,13 @@ export interface ListItemCreate {
   position: 'before' | 'after'
   node: RichTextNode
 }
+
 interface ListItemDelete {
   type: 'delete'
   scope: 'listItem'
   blockId: string
 }
+
 export interface ListItemMove {
   type: 'move'
   scope: 'listItem'
@@ -28,12 +30,14 @@ export interface ListItemMove {
   targetBlockId: string
   position: 'inside' | 'after' | 'before'
 }
+
 interface ListItemLift {
   type: 'lift'
   scope: 'listItem'
   blockId: string
   position: 'before' | 'after'
 }
+
 interface BlockReplace {
   type: 'replace'
   scope?: undefined

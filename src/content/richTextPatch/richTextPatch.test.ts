@@ -10,11 +10,13 @@ const p = (name: string, words = name, attrs = {}) => ({
   attrs: { blockId: id(name), ...attrs },
   ...(words && { content: [text(words)] }),
 })
+
 const item = (name: string, ...more: object[]) => ({
   type: 'listItem',
   attrs: { blockId: id(`i${name}`) },
   content: [p(name), ...more],
 })
+
 const list = (...content: object[]) => ({ type: 'bulletList', content })
 const doc = (...content: object[]) => JSON.stringify({ type: 'doc', content })
 const plan = (old: string, next: string) => {
@@ -61,7 +63,7 @@ describe('planning a patch', () => {
   ])('%s', (_, old, next, expected) => expect(plan(old, next)).toBe(expected))
 
   it('gives up beyond 100 operations', () => {
-    const many = (words: string) => doc(...Array.from({ length: 101 }, (_, at) => p(`n${at}`, words)))
+    const many = (words: string) => doc(...Array.from({ length: 101 }, (_, index) => p(`n${index}`, words)))
     expect(plan(many('one'), many('two'))).toBeNull()
   })
 })

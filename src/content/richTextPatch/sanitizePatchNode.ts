@@ -29,18 +29,22 @@ const maybe =
   (rule: Rule): Rule =>
   (value) =>
     value === undefined || value === null || rule(value)
+
 const oneOf =
   (...values: unknown[]): Rule =>
   (value) =>
     values.includes(value)
+
 const integer =
   (from: number, to: number): Rule =>
   (value) =>
     Number.isInteger(value) && (value as number) >= from && (value as number) <= to
+
 const matching =
   (pattern: RegExp): Rule =>
   (value) =>
     typeof value === 'string' && pattern.test(value)
+
 const formula =
   (most: number): Rule =>
   (value) =>
@@ -53,6 +57,7 @@ function hasControls(text: string, isLineBreakAllowed = false): boolean {
   }
   return false
 }
+
 const line =
   (most: number): Rule =>
   (value) =>
@@ -68,6 +73,7 @@ const fontSizes: Readonly<Record<string, [number, number]>> = {
   rem: [0.5, 6],
   '%': [50, 600],
 }
+
 const fontSize: Rule = (value) => {
   const [, size, unit = ''] = (typeof value === 'string' && /^(\d+(?:\.\d+)?)(px|r?em|%)$/.exec(value)) || []
   const [least, most] = fontSizes[unit] ?? [1, 0]
@@ -82,6 +88,7 @@ const pictureAddress: Rule = (value) => {
   const pattern = /^(?:https?:|\.{0,2}\/|data:image\/(?:png|jpe?g|gif|webp);base64,[a-z\d+/=\r\n]+$)/i
   return pattern.test(value.trim())
 }
+
 const pictureLength: Rule = (value) =>
   matching(/^\d+$/)(value) ? integer(1, 10_000)(Number(value)) : integer(1, 10_000)(value)
 

@@ -25,6 +25,7 @@ type Counts = Omit<
   ContentProfile,
   'contentFormat' | 'bytes' | 'characters' | 'writtenCharacters' | 'lines' | 'longestLine'
 >
+
 type CountName = Exclude<keyof Counts, 'approximateNodes' | 'countsCapped'>
 
 const maxCount = 100_000

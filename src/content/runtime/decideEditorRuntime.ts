@@ -41,12 +41,12 @@ export interface EditorRuntimeDecision {
 /** Reached from the figure on. Heavy nodes are media and code blocks; code blocks alone count from half of theirs on. */
 export const EDITOR_RUNTIME_THRESHOLDS = {
   markdown: {
-    viewport: { characters: 180_000, lines: 4_000, longestLine: 3_500, codeBlocks: 80 },
-    lightweight: { characters: 750_000, lines: 20_000, longestLine: 8_000 },
+    viewport: { characters: 180_000, lines: 4000, longestLine: 3500, codeBlocks: 80 },
+    lightweight: { characters: 750_000, lines: 20_000, longestLine: 8000 },
   },
   richText: {
-    viewport: { characters: 100_000, nodes: 2_500, mediaNodes: 8, heavyNodes: 40 },
-    lightweight: { characters: 350_000, nodes: 8_000, heavyNodes: 120 },
+    viewport: { characters: 100_000, nodes: 2500, mediaNodes: 8, heavyNodes: 40 },
+    lightweight: { characters: 350_000, nodes: 8000, heavyNodes: 120 },
     /** Of what was written, whatever its blocks carry beside. */
     emergency: { characters: 1_000_000, nodes: 20_000 },
   },
@@ -156,6 +156,6 @@ export function buildEditorRuntimeDecision(
 /** A size for readers: "1023 B", "1.5 KB", "1.0 MB". */
 export function formatDocumentSize(bytes: number): string {
   if (bytes < 1024) return `${bytes} B`
-  if (bytes < 1024 * 1024) return `${(bytes / 1024).toFixed(1)} KB`
-  return `${(bytes / (1024 * 1024)).toFixed(1)} MB`
+  if (bytes < 2 ** 20) return `${(bytes / 1024).toFixed(1)} KB`
+  return `${(bytes / 2 ** 20).toFixed(1)} MB`
 }

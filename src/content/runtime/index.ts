@@ -6,7 +6,6 @@ export {
   formatDocumentSize,
 } from './decideEditorRuntime'
 export {
-  editorRuntimeChangeEvent,
   escalateEditorRuntime,
   getEditorRuntimeDecision,
   getEditorRuntimeState,

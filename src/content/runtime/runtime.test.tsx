@@ -4,7 +4,6 @@ import { createCodeHighlighter, gateHighlighterByRuntime } from './codeHighlight
 import { normalizeCodeLanguage } from './codeLanguageLabel'
 import { decideEditorRuntime, formatDocumentSize, isNearlyTooLong } from './decideEditorRuntime'
 import {
-  editorRuntimeChangeEvent,
   escalateEditorRuntime,
   getEditorRuntimeDecision,
   noteLongTasks,
@@ -20,6 +19,7 @@ const short = (count: number) => {
   const paragraph = { type: 'paragraph', attrs, content: [{ type: 'text', text: 'A line of plain text, as it came.' }] }
   return JSON.stringify({ type: 'doc', content: Array(count).fill(paragraph) })
 }
+
 const light = decideEditorRuntime({ content: 'x'.repeat(350_000) })
 const normal = decideEditorRuntime({ content: '' })
 
@@ -42,7 +42,7 @@ describe('the decision for a note', () => {
     ],
     [
       'short paragraphs, however much each carries beside',
-      { content: short(6_000) },
+      { content: short(6000) },
       'lightweight-edit',
       ['serialized-size', 'node-count'],
     ],
@@ -60,7 +60,7 @@ describe('the decision for a note', () => {
 
   it('sees the bound coming', () => {
     const isNear = (content: string) => isNearlyTooLong(decideEditorRuntime({ content }).profile)
-    expect([short(6_000), short(9_500), 'x'.repeat(950_000)].map(isNear)).toEqual([false, true, true])
+    expect([short(6000), short(9500), 'x'.repeat(950_000)].map(isNear)).toEqual([false, true, true])
   })
 
   it('names what a lightweight note does without', () => {
@@ -86,7 +86,7 @@ describe('the decision for a note', () => {
 describe('the current decision', () => {
   it('rises, tells everybody, and never falls by itself', () => {
     const heard = vi.fn()
-    window.addEventListener(editorRuntimeChangeEvent, heard)
+    window.addEventListener('sorna:editor-runtime-change', heard)
     escalateEditorRuntime('lightweight-edit', 'runtime-long-task')
     expect(document.documentElement.dataset).toMatchObject({
       sornaEditorRuntimeMode: 'lightweight-edit',
@@ -95,18 +95,18 @@ describe('the current decision', () => {
     })
     escalateEditorRuntime('viewport-optimized', 'initialization-timeout')
     expect(heard).toHaveBeenCalledTimes(1)
-    window.removeEventListener(editorRuntimeChangeEvent, heard)
+    window.removeEventListener('sorna:editor-runtime-change', heard)
   })
 
   it('leaves a small note alone, however busy the computer is', () => {
-    noteLongTasks([250, 250, 250], 1_000)
+    noteLongTasks([250, 250, 250], 1000)
     expect(getEditorRuntimeDecision().mode).toBe('normal')
   })
 
   it('rises after long tasks close to each other', () => {
     setEditorRuntimeDecision('n1', decideEditorRuntime({ content: 'x'.repeat(60_000) }))
-    noteLongTasks([199, 250], 1_000)
-    noteLongTasks([250], 6_001)
+    noteLongTasks([199, 250], 1000)
+    noteLongTasks([250], 6001)
     expect(getEditorRuntimeDecision().mode).toBe('normal')
     noteLongTasks([250], 11_001)
     expect(getEditorRuntimeDecision().mode).toBe('viewport-optimized')

@@ -19,15 +19,14 @@ interface EditorRuntimeState {
   readonly decision: EditorRuntimeDecision
 }
 
-export const editorRuntimeChangeEvent = 'sorna:editor-runtime-change'
-
 const longTask = 200
-const longTaskMemory = 5_000
+const longTaskMemory = 5000
 
 const state = createValue<EditorRuntimeState>({
   noteId: null,
   decision: buildEditorRuntimeDecision('normal', [], profileContent('')),
 })
+
 let longTasks: number[] = []
 
 export const getEditorRuntimeState = state.get
@@ -56,7 +55,7 @@ export function escalateEditorRuntime(mode: EditorRuntimeMode, reason?: EditorRu
 function change(next: EditorRuntimeState): void {
   state.set(next)
   markPage()
-  if (typeof window !== 'undefined') announce(editorRuntimeChangeEvent, next)
+  if (typeof window !== 'undefined') announce('sorna:editor-runtime-change', next)
 }
 
 // ---- page markers ----
@@ -97,7 +96,7 @@ function markPage(): void {
 // Long tasks: two within five seconds raise a normal note, three more raise it again. Only those count that come with
 // somebody's typing: the page's start, or a busy computer, says nothing about the note.
 
-const editMemory = 1_000
+const editMemory = 1000
 let lastEdit = Number.NEGATIVE_INFINITY
 
 const isFromEditing = ({ startTime }: { startTime: number }) => startTime - lastEdit <= editMemory
@@ -123,7 +122,7 @@ export function startEditorRuntime(): void {
         list
           .getEntries()
           .filter(isFromEditing)
-          .map((entry) => entry.duration),
+          .map(({ duration }) => duration),
         performance.now(),
       ),
     ).observe({ entryTypes: ['longtask'] })

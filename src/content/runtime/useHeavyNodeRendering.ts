@@ -46,7 +46,7 @@ export function useHeavyNodeRendering({
     if (isNearAnyway || requiresInteraction || !element) return
     const observer = new IntersectionObserver(
       (entries) => {
-        if (entries.some((entry) => entry.isIntersecting)) setNear(true)
+        if (entries.some(({ isIntersecting }) => isIntersecting)) setNear(true)
       },
       // The margin counts for the window, and for the scrolled sheet inside it.
       { rootMargin, scrollMargin: rootMargin },

@@ -68,7 +68,7 @@ export function SendBackupEmailDialog({ target, defaultTo, write, onClose, onSen
   return (
     <Dialog
       open
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       title={t('dataManager.backup.sendEmailTitle')}
       description={`${target.filename} · ${target.type} · ${size}`}
       footer={

@@ -272,7 +272,7 @@ function Status({ config: { remoteDirectory, status } }: { config: WebDavConfig 
       {facts.map(([label, value]) => (
         <div key={label} className="contents">
           <dt className="text-tertiary">{label}</dt>
-          <dd className="min-w-0 [overflow-wrap:anywhere]">{value}</dd>
+          <dd className="min-w-0 wrap-anywhere">{value}</dd>
         </div>
       ))}
     </dl>

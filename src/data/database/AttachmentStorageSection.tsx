@@ -136,7 +136,7 @@ export function AttachmentStorageSection() {
         {facts.map(([label, value]) => (
           <div key={label} className="contents">
             <dt className="text-tertiary">{label}</dt>
-            <dd className="min-w-0 tabular-nums [overflow-wrap:anywhere]">{value}</dd>
+            <dd className="min-w-0 tabular-nums wrap-anywhere">{value}</dd>
           </div>
         ))}
       </dl>

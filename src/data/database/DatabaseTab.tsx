@@ -173,13 +173,13 @@ export function DatabaseTab() {
           write((token) => api.attachmentsAdmin.uploadMissingReplacement(entry.id, file, token, { force }))
         const done = await upload(false).catch(async (error) => {
           if (codeOf(error) !== 'ANOTHER_FILE') throw error
-          const isMeant = await showConfirmDialog({
+          const isAgreed = await showConfirmDialog({
             title: t('dataManager.dataFile.repairAnotherTitle'),
             description: t('dataManager.dataFile.repairAnotherDesc', { file: file.name, filename: entry.filename }),
             confirmText: t('dataManager.dataFile.repairAnotherConfirm'),
             danger: true,
           })
-          return isMeant ? upload(true) : 'cancelled'
+          return isAgreed ? upload(true) : 'cancelled'
         })
         if (done === 'cancelled') return null
         setReport(done.health)

@@ -106,14 +106,14 @@ export function FullDataTransferPanel() {
         `Schema: v${dryRun.schemaVersion}`,
         ...(dryRun.warnings ?? []),
       ]
-      const isWanted = await showConfirmDialog({
+      const isAgreed = await showConfirmDialog({
         title: t('fullData.planTitle'),
         description: `${lines.join('\n')}\n\n${t('fullData.planText')}`,
         confirmText: t('fullData.planConfirm'),
         cancelText: t('fullData.planCancel'),
         danger: true,
       })
-      if (!isWanted || !(await saveBeforeLeaving())) {
+      if (!isAgreed || !(await saveBeforeLeaving())) {
         say('info', t('fullData.kept', { filename: arrived.filename }))
         return
       }

@@ -37,7 +37,7 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
   }
   const picked = usePickedFiles({ method, isHere, onFormat: chooseFormat })
   const { files, report, failure } = picked
-  const chosen = files.filter((file) => file.selected)
+  const chosen = files.filter(({ selected }) => selected)
   const isMarkdown = chosen.every(({ source }) => /^(?:|md|markdown|siyuan)$/i.test(source))
   const hasFormat = method === 'siyuan' || (chosen.length > 0 && isMarkdown)
   const run = useFileImport({

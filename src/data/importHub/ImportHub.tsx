@@ -25,6 +25,7 @@ const titles = {
   generic: 'importMethodGeneric',
   sorna: 'importMethodSorna',
 } as const
+
 const groups = { migration: 'Migration', general: 'General', restore: 'Restore' } as const
 
 /** First where the notes come from, then the files. */

@@ -32,7 +32,7 @@ interface PickedFilesListProps {
 /** What was read, and which of it comes along. */
 export function PickedFilesList({ files, isImporting, onChange, onClear }: PickedFilesListProps) {
   const { t } = useTranslation()
-  const selected = files.filter((file) => file.selected).length
+  const selected = files.filter(({ selected }) => selected).length
   const areAll = selected === files.length
   const toggle = (file: ImportFileRecord) =>
     onChange(files.map((one) => (one === file ? { ...one, selected: !one.selected } : one)))
@@ -83,7 +83,7 @@ interface ImportPlaceProps {
 export function ImportPlace({ picked, isHere, duplicates, onDuplicates }: ImportPlaceProps) {
   const { t } = useTranslation()
   const radioName = useId()
-  const notebooks = useAppValue((state) => state.notebooks)
+  const notebooks = useAppValue(({ notebooks }) => notebooks)
   const { notebookId, isPerFile, match } = picked
   return (
     <>

@@ -26,7 +26,7 @@ interface PickedFilesOptions {
 
 /** What people have picked or dropped, what was read in it, and the folder that suits it. */
 export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions) {
-  const notebooks = useAppValue((state) => state.notebooks)
+  const notebooks = useAppValue(({ notebooks }) => notebooks)
   const [files, setFiles] = useState<ImportFileRecord[]>([])
   const [packageFile, setPackageFile] = useState<File | null>(null)
   const [isZip, setZip] = useState(false)

@@ -65,14 +65,14 @@ export function useJournalArchive(onChange: () => void) {
         if (more > 0) lines.push(t('journalArchive.more', { count: more }))
         if (blocked > 0) lines.push('', t('journalArchive.blocked', { count: blocked }))
         lines.push('', t('journalArchive.promise'))
-        const isSure = await showConfirmDialog({
+        const isAgreed = await showConfirmDialog({
           title: t('journalArchive.question', { count: candidateCount }),
           description: lines.join('\n'),
           confirmText: t('journalArchive.confirm'),
           cancelText: t('common.cancel'),
           danger: true,
         })
-        if (isSure) {
+        if (isAgreed) {
           const candidateIds = candidates.map(({ id }) => id)
           const { cleaned, cleanupId: id } = await api.journals.cleanupArchive({ previewToken, candidateIds })
           if (cleaned > 0) remember(id)

@@ -26,6 +26,7 @@ const components: Components = {
   // Nothing is loaded from elsewhere: a picture would tell strangers who reads.
   img: ({ alt = '', src = '' }) => <>{`![${alt}](${src})`}</>,
 }
+
 const plugins = [remarkGfm]
 const asWritten = (url: string) => url
 

@@ -19,14 +19,8 @@ const pageSize = 20
 const wheelPause = 400
 const maxSwipe = 1000
 
-interface VideoFeedProps {
-  workspaceId: string
-  range: DayRange
-  onClose(): void
-}
-
 /** The video moments of the chosen time, one after another. */
-export function VideoFeed({ workspaceId, range, onClose }: VideoFeedProps) {
+export function VideoFeed({ workspaceId, range, onClose }: { workspaceId: string; range: DayRange; onClose(): void }) {
   const [items, setItems] = useState<readonly DiaryPost[]>([])
   const [index, setIndex] = useState(0)
   const [next, setNext] = useState<{ cursor: string | null; hasMore: boolean }>({ cursor: null, hasMore: true })
@@ -37,9 +31,9 @@ export function VideoFeed({ workspaceId, range, onClose }: VideoFeedProps) {
       setState(cursor ? 'more' : 'loading')
       try {
         const page = await api.getDiaryTimeline(cursor, pageSize, { ...range, mediaType: 'video' }, workspaceId)
-        setItems((known) => {
-          const ids = new Set(known.map(({ id }) => id))
-          return [...known, ...page.items.filter(({ id }) => !ids.has(id))]
+        setItems((before) => {
+          const ids = new Set(before.map(({ id }) => id))
+          return [...before, ...page.items.filter(({ id }) => !ids.has(id))]
         })
         setNext({ cursor: page.nextCursor, hasMore: page.hasMore })
         setState('ready')
@@ -50,9 +44,7 @@ export function VideoFeed({ workspaceId, range, onClose }: VideoFeedProps) {
     },
     [range, workspaceId],
   )
-  useEffect(() => {
-    void load(null)
-  }, [load])
+  useEffect(() => void load(null), [load])
   return (
     <MomentVideoFeed
       items={items}
@@ -110,7 +102,7 @@ function MomentVideoFeed(props: MomentVideoFeedProps) {
   }
   const steps: Record<string, number> = { ArrowDown: 1, ArrowRight: 1, ArrowUp: -1, ArrowLeft: -1 }
   return (
-    <Radix.Root open onOpenChange={(open) => !open && onClose()}>
+    <Radix.Root open onOpenChange={onClose}>
       <Radix.Portal>
         <Radix.Content
           aria-describedby={undefined}

@@ -72,9 +72,8 @@ export class NewMoment extends UnsentMoment {
   private takeBack(id: string, words: KeptMoment): void {
     const record = this.listOthers().find((other) => other.id === id)
     const isFree = this.isEmpty
-    if (record && isFree) {
-      this.goOn(record)
-    } else if (isFree) {
+    if (record && isFree) this.goOn(record)
+    else if (isFree) {
       this.id = id
       this.load(words, false)
     } else if (!record) this.change({ text: `${words.text}\n\n${this.state.text}` })

@@ -41,7 +41,7 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
       setCount(0)
       let text = ''
       let frame = 0
-      // Until there are new words, the last report stays.
+      /** Until there are new words, the last report stays. */
       const draw = () => {
         frame = 0
         const shown = removeReasoningBlocks(text)

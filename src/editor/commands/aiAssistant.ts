@@ -52,7 +52,7 @@ export function insertAiResult(
   const { anchor, isCode } = assistance
   if (place === 'behind') anchor.from = anchor.to
   const { schema } = session.editor
-  function plain() {
+  function plain(): Slice {
     return isCode ? new Slice(Fragment.from(schema.text(withoutFence(text))), 0, 0) : plainSlice(schema, text)
   }
   if (!session.anchors.insert(anchor, content ?? plain())) tellPlaceLost(text)

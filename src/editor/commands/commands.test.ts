@@ -20,6 +20,7 @@ beforeEach(() => {
 const stop = subscribeToasts((next) => {
   toasts = next
 })
+
 afterEach(() => vi.restoreAllMocks())
 afterAll(stop)
 

@@ -118,9 +118,7 @@ export async function downloadSelectedImage(session: EditorSession): Promise<voi
     if (/^(?:data|blob):/i.test(image.src)) {
       await downloadEmbeddedImage(image.src, imageDownloadName(image))
       toast.success(t('tiptap.imageDownloadSuccess'))
-    } else {
-      await downloadAttachment(image.src, imageDownloadName(image))
-    }
+    } else await downloadAttachment(image.src, imageDownloadName(image))
   } catch (error) {
     console.error('Download image failed:', error)
     toast.error(t('tiptap.imageDownloadFailed'))

@@ -10,6 +10,7 @@ const stored = {
   size: 2048,
   title: 'Plan 2',
 }
+
 const link = (text: string) => `<a href="/api/attachments/${old}">${text}</a>`
 
 it.each([

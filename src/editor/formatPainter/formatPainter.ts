@@ -80,7 +80,7 @@ export function createFormatPainter(getEditor: () => Editor | null): FormatPaint
         })
       }
 
-      // A selection that is still being drawn isn't the one meant.
+      /** A selection that is still being drawn isn't the one meant. */
       function pressed(): void {
         isPressed = true
         clearTimeout(timer)

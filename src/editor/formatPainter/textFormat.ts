@@ -153,8 +153,6 @@ function paintBlock(tr: Transaction, block: Node, position: number, format: Bloc
     for (const [name, value] of declared) {
       if (value !== block.attrs[name]) tr.setNodeAttribute(position, name, value)
     }
-  } else {
-    tr.setNodeMarkup(position, type, Object.fromEntries(declared), block.marks)
-  }
+  } else tr.setNodeMarkup(position, type, Object.fromEntries(declared), block.marks)
   return !withType || !!fits
 }

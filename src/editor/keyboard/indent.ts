@@ -146,11 +146,8 @@ function liftOutOfList(tr: Transaction, position: number, block: Node): boolean 
 }
 
 function restoreSelection(tr: Transaction, before: Selection, from: number, to: number, block: Node): void {
-  if (before instanceof NodeSelection && before.from === from) {
-    tr.setSelection(NodeSelection.create(tr.doc, to))
-  } else if (before.from > from && before.to < from + block.nodeSize) {
+  if (before instanceof NodeSelection && before.from === from) tr.setSelection(NodeSelection.create(tr.doc, to))
+  else if (before.from > from && before.to < from + block.nodeSize) {
     tr.setSelection(TextSelection.create(tr.doc, before.anchor - from + to, before.head - from + to))
-  } else {
-    tr.setSelection(Selection.near(tr.doc.resolve(to + 1)))
-  }
+  } else tr.setSelection(Selection.near(tr.doc.resolve(to + 1)))
 }

@@ -72,7 +72,7 @@ function leaveIndentOrHeading(editor: Editor): boolean {
 function indentByKey(editor: Editor, direction: 1 | -1): boolean {
   if (editor.isActive('table')) return false
   if (editor.isActive('codeBlock')) return indentCode(editor, direction)
-  function move(item: 'taskItem' | 'listItem') {
+  function move(item: 'taskItem' | 'listItem'): boolean {
     return direction > 0 ? editor.commands.sinkListItem(item) : editor.commands.liftListItem(item)
   }
   if (editor.isActive('taskList') || editor.isActive('taskItem')) {

@@ -195,14 +195,7 @@ function useIsMounted() {
   return isMounted
 }
 
-interface SourceProps {
-  icon: ReactNode
-  label: string
-  hint: string
-  onClick(): void
-}
-
-function Source({ icon, label, hint, onClick }: SourceProps) {
+function Source({ icon, label, hint, onClick }: { icon: ReactNode; label: string; hint: string; onClick(): void }) {
   return (
     <button
       type="button"
@@ -216,12 +209,7 @@ function Source({ icon, label, hint, onClick }: SourceProps) {
   )
 }
 
-interface RowProps {
-  item: MediaItem
-  onRetry?: (() => void) | undefined
-}
-
-function Row({ item, onRetry }: RowProps) {
+function Row({ item, onRetry }: { item: MediaItem; onRetry?: (() => void) | undefined }) {
   const { t } = useTranslation()
   const { file, kind, status, error, warning, isRefused } = item
   return (

@@ -68,7 +68,7 @@ export async function insertFiles(
   const end = isLeft ? null : anchors.take()
   const failed: string[] = []
   let skipped: File[] = []
-  function isHere(anchor: InsertAnchor | null) {
+  function isHere(anchor: InsertAnchor | null): boolean {
     return !!anchor?.active && anchor.noteId === noteId && session.getNote().id === noteId
   }
 

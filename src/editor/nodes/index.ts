@@ -35,6 +35,7 @@ export const footnoteReference = plainFootnoteReference.extend({
   addNodeView: () => componentNodeView(FootnoteReferenceView),
   addProseMirrorPlugins: () => [footnoteNumbers()],
 })
+
 export const footnoteDefinition = plainFootnoteDefinition.extend({
   addNodeView: () => componentNodeView(FootnoteDefinitionView),
 })

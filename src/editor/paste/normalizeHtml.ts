@@ -41,7 +41,7 @@ function splitAtLineBreaks(element: Element): void {
     else groups.at(-1)?.push(child)
   }
   if (groups.length === 1) return
-  function isBlank(group?: readonly ChildNode[]) {
+  function isBlank(group?: readonly ChildNode[]): boolean | undefined {
     return group?.every((node) => node.nodeType === 3 && !node.textContent?.trim())
   }
   while (groups.length > 0 && isBlank(groups[0])) groups.shift()

@@ -14,6 +14,7 @@ export const IMAGE_EDIT_COLORS = [
   '#ffffff',
   '#111827',
 ] as const
+
 const IMAGE_EDIT_LINE_WIDTHS = [3, 6, 10] as const
 const IMAGE_EDIT_MOSAIC_WIDTHS = [24, 36, 52] as const
 const IMAGE_EDIT_FONT_SIZES = [24, 36, 52] as const

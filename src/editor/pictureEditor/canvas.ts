@@ -102,9 +102,8 @@ function drawEditOperation(
   const { kind } = operation
   if (kind === 'rotate' || kind === 'flip' || kind === 'crop') return
   context.save()
-  if (kind === 'mosaic') {
-    drawMosaic(source, context, operation)
-  } else {
+  if (kind === 'mosaic') drawMosaic(source, context, operation)
+  else {
     Object.assign(context, { lineCap: 'round', lineJoin: 'round' })
     context.strokeStyle = operation.color
     context.fillStyle = operation.color

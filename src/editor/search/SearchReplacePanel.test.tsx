@@ -21,6 +21,7 @@ function open(editable: boolean) {
   }
   return surface.editor
 }
+
 const field = () => screen.queryByRole<HTMLInputElement>('textbox', { name: 'Find' })
 
 it('searches for the selected words, and leaves the Enter that ends a composed word to that word', () => {

@@ -16,8 +16,10 @@ function search(editor: Editor, query: string, options = {}): string[] {
   tellSearch(editor, { query, ...usual, ...options })
   return found(editor)
 }
+
 const found = ({ state }: Editor) =>
   readSearch(state).matches.map(({ from, to }) => `${from}:${state.doc.textBetween(from, to)}`)
+
 const marked = ({ view }: Editor) =>
   [...view.dom.querySelectorAll('.search-match')].map(
     ({ className, textContent }) => textContent + (className.includes('active') ? '!' : ''),

@@ -161,7 +161,7 @@ function remark(
   active: SearchMatch | undefined,
 ): DecorationSet {
   if (last && active && last.from === active.from) return decorations
-  function at(match: SearchMatch | undefined) {
+  function at(match: SearchMatch | undefined): Decoration[] {
     return match
       ? decorations.find(match.from, match.to).filter(({ from, to }) => from === match.from && to === match.to)
       : []

@@ -84,11 +84,8 @@ export function createSlashCommandsExtension({ onActivate, onDeactivate, onQuery
               if (!after || before === after) return
               if (after.active && !before?.active) {
                 onActivate(after.query, { ...computeSlashMenuPosition(view), from: after.from }, sourceId)
-              } else if (!after.active && before?.active) {
-                onDeactivate(sourceId)
-              } else if (after.active && after.query !== before?.query) {
-                onQueryChange(after.query, sourceId)
-              }
+              } else if (!after.active && before?.active) onDeactivate(sourceId)
+              else if (after.active && after.query !== before?.query) onQueryChange(after.query, sourceId)
             },
             destroy() {
               if (slashKey.getState(view.state)?.active) onDeactivate(sourceId)

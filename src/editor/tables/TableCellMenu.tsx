@@ -74,6 +74,7 @@ const groups: Record<'row' | 'col' | 'more', readonly CellAction[]> = {
     { name: 'resizeTable', icon: Scaling, run: 'resize' },
   ],
 }
+
 const deleteTable: CellAction = {
   name: 'deleteTable',
   icon: Trash2,

@@ -34,11 +34,8 @@ export function TableSizePicker() {
               rows: Math.min(maxRows, Math.max(1, rows + (rows ? down : 1))),
               cols: Math.min(maxCols, Math.max(1, cols + (cols ? right : 1))),
             })
-          } else if ((event.key === 'Enter' || event.key === ' ') && rows) {
-            pick(rows, cols)
-          } else {
-            return
-          }
+          } else if ((event.key === 'Enter' || event.key === ' ') && rows) pick(rows, cols)
+          else return
           event.preventDefault()
         }
         return (

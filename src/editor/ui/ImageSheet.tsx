@@ -92,6 +92,7 @@ export function ImageSheet({ onClose }: { onClose(): void }) {
 
 const tile =
   'flex min-h-14 flex-col items-center justify-center gap-1 rounded-card px-0.5 text-center text-xs leading-tight active:bg-hover'
+
 const row = 'flex h-9 items-center justify-center gap-1.5 rounded-button border px-2 text-sm active:bg-hover'
 
 interface SheetActionProps extends ComponentProps<'button'> {

@@ -122,6 +122,7 @@ const undo: ToolbarButtonEntry = {
   isEnabled: ({ state }) => undoDepth(state) > 0,
   isEssential: true,
 }
+
 const redo: ToolbarButtonEntry = {
   name: 'redo',
   icon: Redo2,
@@ -129,6 +130,7 @@ const redo: ToolbarButtonEntry = {
   isEnabled: ({ state }) => redoDepth(state) > 0,
   isEssential: true,
 }
+
 const headings = ([1, 2, 3, 4, 5, 6] as const).map(heading)
 const bold: ToolbarButtonEntry = {
   name: 'bold',
@@ -137,6 +139,7 @@ const bold: ToolbarButtonEntry = {
   isActive: hasMark('bold'),
   isEssential: true,
 }
+
 const bulletList: ToolbarButtonEntry = {
   name: 'bulletList',
   icon: List,

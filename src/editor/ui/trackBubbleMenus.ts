@@ -91,7 +91,7 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
     })
   }
 
-  // A menu that follows a selection while it is being drawn would get in the pointer's way.
+  /** A menu that follows a selection while it is being drawn would get in the pointer's way. */
   function pressed({ button }: PointerEvent): void {
     if (button !== 0) return
     isPressed = true

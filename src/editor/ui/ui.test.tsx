@@ -40,7 +40,7 @@ describe('the toolbar', () => {
 })
 
 describe('the command menu', () => {
-  const options = () => screen.queryAllByRole('option').map((option) => option.textContent)
+  const options = () => screen.queryAllByRole('option').map(({ textContent }) => textContent)
   const enter = () => fireEvent.keyDown(document.activeElement ?? document.body, { key: 'Enter' })
 
   it('puts the chosen block in place of what was typed, wherever that is by now', () => {

@@ -32,14 +32,11 @@ export function useBlockNavigation(session: EditorSession, noteId: string): void
     let frame = 0
     const look = (attempt: number) => {
       if (!session.editor) return
-      if (showBlock(session.editor, target.blockId)) {
-        session.blockTarget.set(null)
-      } else if (attempt >= attempts) {
+      if (showBlock(session.editor, target.blockId)) session.blockTarget.set(null)
+      else if (attempt >= attempts) {
         toast.info(t('noteLink.blockNotFound'))
         session.blockTarget.set(null)
-      } else {
-        frame = requestAnimationFrame(() => look(attempt + 1))
-      }
+      } else frame = requestAnimationFrame(() => look(attempt + 1))
     }
     frame = requestAnimationFrame(() => look(1))
     return () => cancelAnimationFrame(frame)

@@ -45,11 +45,8 @@ export function useFormatEvents(editor: Editor | null, session: EditorSession): 
 function applyFormat(editor: Editor, { mark, node, level }: FormatAction): void {
   if (mark) {
     if (['bold', 'italic', 'underline', 'strike', 'code'].includes(mark)) editor.chain().focus().toggleMark(mark).run()
-  } else if (node === 'heading' && level) {
-    toggleHeadingSmart(editor, level)
-  } else if (node === 'paragraph') {
-    editor.chain().focus().setParagraph().run()
-  }
+  } else if (node === 'heading' && level) toggleHeadingSmart(editor, level)
+  else if (node === 'paragraph') editor.chain().focus().setParagraph().run()
 }
 
 function reportFormats(editor: Editor): () => void {

@@ -138,7 +138,7 @@ export class WindowedNote {
   /** The note as a whole, with what the editors have handed over, and what is said of one section here. */
   private read({ id, title, baseTitle, ...written }: Partial<Section> & { title?: string; baseTitle?: string } = {}) {
     const sections = this.sections.map((section) => (section.id === id ? { ...section, ...written } : section))
-    const content = assembleWindowedDocument(sections.map((section) => section.content))
+    const content = assembleWindowedDocument(sections.map(({ content }) => content))
     if (content === null) return null
     const note = this.host.getNote()
     const contentText = sections.map((section) => section.contentText ?? textOf(section.content)).join('\n')
@@ -198,7 +198,7 @@ export class WindowedNote {
   snapshot(): EditorSnapshot | null {
     const shown = new Map([...this.editors].map(([id, editor]) => [id, editor.getSnapshot()]))
     const sections = this.sections.map((section) => shown.get(section.id) ?? section)
-    const content = assembleWindowedDocument(sections.map((section) => section.content))
+    const content = assembleWindowedDocument(sections.map(({ content }) => content))
     const contentText = sections.map((section) => section.contentText ?? textOf(section.content)).join('\n')
     const title = shown.get(this.sections[0]?.id ?? '')?.title
     return content === null ? null : { content, contentText, ...(title !== undefined && { title }) }

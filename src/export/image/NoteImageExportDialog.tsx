@@ -293,11 +293,7 @@ function ProgressBar({ progress: { current, total, message } }: { progress: Tran
   )
 }
 
-interface ResultViewProps {
-  result: Result
-}
-
-function ResultView({ result }: ResultViewProps) {
+function ResultView({ result }: { result: Result }) {
   const { t } = useTranslation()
   const { count, displayPath, warnings, failedResources } = result
   const figures = [

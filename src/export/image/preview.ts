@@ -125,7 +125,7 @@ async function waitForPreviewReady(host: HTMLElement, failures: FailedResource[]
       }
     }),
   )
-  // Two frames: one for the layout, one for what follows from it. Hidden pages have none.
+  /** Two frames: one for the layout, one for what follows from it. Hidden pages have none. */
   const frame = () => new Promise<unknown>((resolve) => requestAnimationFrame(resolve))
   if (document.visibilityState === 'visible') await within<unknown>(frame().then(frame), null)
 }

@@ -52,7 +52,7 @@ interface ImageExportPlan {
 
 /** Browsers draw nothing on a larger canvas. */
 const maxSide = 16_384
-const maxAreaSize = 64 * 1024 * 1024
+const maxAreaSize = 64 * 2 ** 20
 const smallestScale = 0.85
 const tallestLongImage = 9000
 

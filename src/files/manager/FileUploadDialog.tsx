@@ -94,7 +94,7 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
   return (
     <Dialog
       open={open}
-      onOpenChange={(next) => !next && onClose()}
+      onOpenChange={onClose}
       title={t('fileManager.uploadFiles')}
       icon={<Upload />}
       footer={

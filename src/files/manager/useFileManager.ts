@@ -196,7 +196,7 @@ export function useFileManager() {
   }, [search])
 
   /** Any other choice leads back to the first page, and the selection goes with what was on screen. */
-  function choose(change: Partial<Query>): void {
+  const choose = (change: Partial<Query>): void => {
     setSelectedIds(new Set())
     setQuery((before) => ({ ...before, page: 1, ...change }))
   }
@@ -242,13 +242,13 @@ export function useFileManager() {
     const ids = [...now.current.selectedIds]
     if (ids.length === 0 || now.current.busy) return
     const n = ids.length
-    const isSure = await showConfirmDialog({
+    const isAgreed = await showConfirmDialog({
       title: t('files.deleteManyTitle', { n }),
       description: t('files.deleteManyText'),
       confirmText: t('files.deleteMany', { n }),
       danger: true,
     })
-    if (!isSure) return
+    if (!isAgreed) return
     setBusy('deleting')
     try {
       const { deleted, failed } = await api.files.batchRemove(ids)
@@ -279,13 +279,13 @@ export function useFileManager() {
         return
       }
       const size = formatFileSize(found.totalFreedBytes)
-      const isSure = await showConfirmDialog({
+      const isAgreed = await showConfirmDialog({
         title: t('files.cleanTitle'),
         description: t('files.cleanText', { n: found.totalRemovedItems, size }),
         confirmText: t('files.cleanNow'),
         danger: true,
       })
-      if (!isSure) return
+      if (!isAgreed) return
       const done = await api.dataFile.cleanupOrphans()
       const freed = formatFileSize(done.totalFreedBytes)
       toast.success(t('files.cleaned', { n: done.totalRemovedItems, size: freed }))
@@ -322,13 +322,13 @@ export function useFileManager() {
         setDownloadingId((id) => (id === file.id ? null : id))
       },
       remove: async (id: string) => {
-        const isSure = await showConfirmDialog({
+        const isAgreed = await showConfirmDialog({
           title: t('files.deleteTitle'),
           description: t('files.deleteText'),
           confirmText: t('common.delete'),
           danger: true,
         })
-        if (!isSure) return
+        if (!isAgreed) return
         try {
           await api.files.remove(id)
           toast.success(t('files.deleted'))

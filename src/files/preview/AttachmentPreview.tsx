@@ -19,6 +19,7 @@ const DocxAttachmentPreview = onFirstUse(
   async () => (await import('../word/DocxAttachmentPreview')).DocxAttachmentPreview,
   { Waiting: () => <PreviewWaiting>{translate('files.loadingDocx')}</PreviewWaiting> },
 )
+
 const AttachmentPdfPreview = onFirstUse(async () => (await import('./AttachmentPdfPreview')).AttachmentPdfPreview)
 
 /** Files that this device keeps have to open without the server, too. */

@@ -11,6 +11,7 @@ const helpers = import.meta.glob<string>(
   ],
   { eager: true, query: '?url&no-inline', import: 'default' },
 )
+
 const helperUrls = new Map(Object.entries(helpers).map(([path, url]) => [path.split('/').pop(), url]))
 
 class PackedHelpers {

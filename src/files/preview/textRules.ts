@@ -1,7 +1,7 @@
 import { readTable } from '@/lib/readTable'
 
 /** Files above this are read only in part. */
-export const TEXT_PREVIEW_RANGE_THRESHOLD = 2 * 1024 * 1024
+export const TEXT_PREVIEW_RANGE_THRESHOLD = 2 * 2 ** 20
 export const TEXT_PREVIEW_RANGE_BYTES = 200 * 1024
 const CSV_PREVIEW_MAX_LINES = 1000
 

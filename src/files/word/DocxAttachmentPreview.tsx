@@ -88,8 +88,8 @@ function DocumentView({ document }: { document: WordIr }) {
     const turn = (event: WheelEvent) => {
       if (!event.ctrlKey && !event.metaKey) return
       event.preventDefault()
-      setZoom((last) => {
-        const next = stepZoom(last, event.deltaY < 0 ? 'in' : 'out')
+      setZoom((before) => {
+        const next = stepZoom(before, event.deltaY < 0 ? 'in' : 'out')
         saveZoom(next)
         return next
       })

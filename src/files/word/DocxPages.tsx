@@ -40,13 +40,13 @@ export const DocxPages = memo(function DocxPages({ document }: { document: WordI
         font: `${pt(12)}/1.5 "Times New Roman", SimSun, serif`,
       }}
     >
-      {body.map((block, at) =>
+      {body.map((block, index) =>
         block.type === 'table' ? (
           // biome-ignore lint/suspicious/noArrayIndexKey: as above
-          <Table key={at} table={block} />
+          <Table key={index} table={block} />
         ) : (
           // biome-ignore lint/suspicious/noArrayIndexKey: as above
-          <Paragraph key={at} paragraph={block} />
+          <Paragraph key={index} paragraph={block} />
         ),
       )}
     </article>
@@ -175,16 +175,16 @@ function Table({ table: { colWidths, rows } }: { table: WordTable }) {
     >
       {colWidths && (
         <colgroup>
-          {colWidths.map((column, at) => (
+          {colWidths.map((column, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: as above
-            <col key={at} style={{ width: pt(column) }} />
+            <col key={index} style={{ width: pt(column) }} />
           ))}
         </colgroup>
       )}
       <tbody>
-        {rows.map(({ cells }, at) => (
+        {rows.map(({ cells }, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: as above
-          <tr key={at}>
+          <tr key={index}>
             {cells.map((cell, column) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: as above
               <Cell key={column} cell={cell} />
@@ -215,9 +215,9 @@ function Cell({ cell: { gridSpan, rowSpan, shading, borders, body } }: { cell: W
     >
       {body.length === 0
         ? emptyLine
-        : body.map((paragraph, at) => (
+        : body.map((paragraph, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: as above
-            <Paragraph key={at} paragraph={paragraph} />
+            <Paragraph key={index} paragraph={paragraph} />
           ))}
     </td>
   )

@@ -89,7 +89,7 @@ export function createListCounter(
     begun.add(numId)
     const last = before[ilvl]
     // A list may begin at an inner level. Deeper ones begin anew.
-    const counts = Array.from({ length: ilvl }, (_, at) => before[at])
+    const counts = Array.from({ length: ilvl }, (_, index) => before[index])
     const count = last === undefined ? level.start : last + 1
     counts.push(count)
     counters.set(definition, counts)

@@ -333,9 +333,7 @@ function leafRun(node: RichTextNode): WordRun | null {
   return text ? { type: 'run', text } : null
 }
 
-function textOf(node: RichTextNode): string {
-  return (node.text ?? '') + (node.content ?? []).map(textOf).join('')
-}
+const textOf = (node: RichTextNode): string => (node.text ?? '') + (node.content ?? []).map(textOf).join('')
 
 async function convertText(context: Context, { text = '', marks = [] }: RichTextNode): Promise<WordInline> {
   const props = Object.assign({}, ...marks.map(propsOf)) as WordRunProps
@@ -437,9 +435,7 @@ function fontSizeOf(size: unknown): number | undefined {
   return (unit?.toLowerCase() === 'pt' ? value : toPoints(value)) || undefined
 }
 
-function toPoints(pixels: number): number {
-  return Math.round((pixels * 72) / 96)
-}
+const toPoints = (pixels: number): number => Math.round((pixels * 72) / 96)
 
 async function convertDiagram(context: Context, source: string): Promise<WordInline | null> {
   const drawn = await drawDiagram(source)

@@ -169,7 +169,7 @@ it('a file that would unpack to far more than it is worth is refused, whatever i
   const bomb = zipSync({ 'word/document.xml': new Uint8Array(90e6) })
   await expect(readDocxToIr(bomb)).rejects.toMatchObject({ broken: { code: 'XML_TOO_LARGE' } })
   const view = new DataView(bomb.buffer)
-  const entry = bomb.findIndex((_, at) => at + 4 < bomb.length && view.getUint32(at, true) === 0x02014b50)
+  const entry = bomb.findIndex((_, index) => index + 4 < bomb.length && view.getUint32(index, true) === 0x02014b50)
   view.setUint32(entry + 24, 1000, true)
   await expect(readDocxToIr(bomb)).rejects.toThrow('damaged')
 })

@@ -57,7 +57,7 @@ export async function irToDocx(document: WordIr, options: DocxOptions = {}): Pro
   const { pageSize = usualPage, margins = usualMargins } = sections.at(-1) ?? {}
   const body = writeBlocks(
     state,
-    sections.flatMap((section) => section.body),
+    sections.flatMap(({ body }) => body),
   )
   const { media, hyperlinks, numbered } = state
   const title = options.title || meta.title || t('word.untitled')
@@ -146,12 +146,12 @@ class DocxPackageWriterState {
 }
 
 function isSame(one: Uint8Array, other: Uint8Array): boolean {
-  return one.length === other.length && one.every((byte, at) => byte === other[at])
+  return one.length === other.length && one.every((byte, index) => byte === other[index])
 }
 
 /** By the first bytes: names and declared types are often wrong. */
 function pictureFormat(bytes: Uint8Array): { extension: string; contentType: string } {
-  const begins = (...signature: number[]) => signature.every((byte, at) => bytes[at] === byte)
+  const begins = (...signature: number[]) => signature.every((byte, index) => bytes[index] === byte)
   if (begins(0xff, 0xd8, 0xff)) return { extension: 'jpg', contentType: 'image/jpeg' }
   if (begins(0x47, 0x49, 0x46)) return { extension: 'gif', contentType: 'image/gif' }
   return { extension: 'png', contentType: 'image/png' }
@@ -162,10 +162,10 @@ const emptyParagraph = '<w:p/>'
 function writeBlocks(state: DocxPackageWriterState, blocks: readonly WordBlock[]): string {
   const isTable = (block: WordBlock | undefined) => block?.type === 'table' && block.rows.length > 0
   return blocks
-    .map((block, at) => {
+    .map((block, index) => {
       if (block.type === 'paragraph') return writeParagraph(state, block)
       // Two tables in a row would become one.
-      return (isTable(blocks[at - 1]) ? emptyParagraph : '') + writeTable(state, block)
+      return (isTable(blocks[index - 1]) ? emptyParagraph : '') + writeTable(state, block)
     })
     .join('')
 }

@@ -15,6 +15,7 @@ interface Part {
 
 const typewriters =
   /^(?:consolas|courier|menlo|monaco|lucida console|andale mono|cascadia|jetbrains|fira code|source code|sf mono|.*\bmono\b)/i
+
 const codeNames = /^(?:code|source code|html preformatted|preformatted text|代码|源代码|html 预设格式)/i
 const [block, inline] = ['sorna code', 'sorna inline code']
 /** Lines without letters would go. */

@@ -118,7 +118,7 @@ export async function runDocxImport(options: DocxImportOptions): Promise<WordImp
     return { note, previewText: contentText.slice(0, previewLength), metrics, warnings }
   } catch (failure) {
     const error = asImportError(failure)
-    const begun = { noteId: id, title, note: 'there', attachmentIds: stored.map((file) => file.id) } as const
+    const begun = { noteId: id, title, note: 'there', attachmentIds: stored.map(({ id }) => id) } as const
     error.remains = (await rollbackDocxImport({ ...begun, attachmentIds: [...begun.attachmentIds] })) ?? undefined
     throw error
   }
@@ -251,6 +251,6 @@ export async function rollbackDocxImport({
   if (await isDone(docxImportRequest('DELETE', path, request))) note = 'gone'
   else if (await isDone(docxImportRequest('PUT', path, { ...request, body: { isTrashed: 1 } }))) note = 'trashed'
   const isGone = await Promise.all(attachmentIds.map((id) => isDone(api.attachments.remove(id))))
-  const left = attachmentIds.filter((_, at) => !isGone[at])
+  const left = attachmentIds.filter((_, index) => !isGone[index])
   return note === 'gone' && left.length === 0 ? null : { noteId, title, note, attachmentIds: left }
 }

@@ -131,13 +131,13 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
   }
 
   const discard = async () => {
-    const isSure = await showConfirmDialog({
+    const isAgreed = await showConfirmDialog({
       title: t('androidShare.discardTitle'),
       description: t('androidShare.discardText'),
       confirmText: t('androidShare.discardNow'),
       danger: true,
     })
-    if (!isSure) return
+    if (!isAgreed) return
     await forgetShare(payload.id)
     await tellFailure(discardSharePayload(payload.id))
     await look()

@@ -21,6 +21,7 @@ const share = (given: Partial<ShareImportPayload>): ShareImportPayload => ({
   items: [],
   ...given,
 })
+
 const inNew = { kind: 'new', workspaceId: 'personal', notebookId: 'book', title: 'Trip' } as const
 const inOld = { kind: 'existing', workspaceId: 'personal', noteId: 'old' } as const
 const markdown = (id: string, content: string) =>

@@ -15,9 +15,11 @@ const file = (path: string, text = '', size = text.length): VaultFile => ({
   webkitRelativePath: path,
   unpack: async () => ({ type: '', arrayBuffer: async () => new TextEncoder().encode(text).buffer }) as Blob,
 })
+
 const indexOf = (...paths: string[]) =>
   buildAttachmentIndex(scanVaultFiles([file('V/x.md'), ...paths.map((path) => file(`V/${path}`))], '').entries)
-const urlsOf = (...paths: string[]) => new Map(paths.map((path, at) => [path, `/api/attachments/${at}`]))
+
+const urlsOf = (...paths: string[]) => new Map(paths.map((path, index) => [path, `/api/attachments/${index}`]))
 
 describe('a vault', () => {
   it('is sorted by names, without what belongs to programs', () => {

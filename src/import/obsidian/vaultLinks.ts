@@ -100,7 +100,7 @@ function stripLinkSuffix(target: string): string {
 function vaultPathDistance(folder: string, entry: VaultEntry): number {
   const from = folder.split('/').filter(Boolean)
   const to = vaultDirName(entry.vaultPath).split('/').filter(Boolean)
-  const parting = from.findIndex((segment, at) => segment !== to[at])
+  const parting = from.findIndex((segment, index) => segment !== to[index])
   const shared = parting === -1 ? from.length : parting
   return from.length + to.length - 2 * shared
 }

@@ -36,7 +36,7 @@ export function ImportHistoryDialog({ open, initialBatchId, onClose }: ImportHis
       open={open}
       size="xl"
       dismissible={!isUndoing}
-      onOpenChange={(next) => !next && onClose()}
+      onOpenChange={onClose}
       title={<span id="round-trip-import-history-title">{t('importHistory.title')}</span>}
       description={t('importHistory.subtitle')}
       closeLabel={t('importHistory.closeHistory')}
@@ -274,7 +274,7 @@ function Lines({ children }: { children: readonly string[] }) {
     <ul className="mt-1 flex max-h-40 list-disc flex-col gap-0.5 overflow-y-auto pl-4">
       {children.map((line, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: two may read alike, and none moves
-        <li key={index} className="[overflow-wrap:anywhere]">
+        <li key={index} className="wrap-anywhere">
           {line}
         </li>
       ))}

@@ -9,6 +9,7 @@ const PermissionMappingDialog = onFirstUse(
   async () => (await import('./PermissionMappingDialog')).PermissionMappingDialog,
   nothing,
 )
+
 const ImportHistoryDialog = dialogOnFirstUse(async () => (await import('./ImportHistoryDialog')).ImportHistoryDialog)
 
 /** Where packages ask how they should come in, and where one sees what came. The history lies above a waiting review. */

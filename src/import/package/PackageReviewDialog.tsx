@@ -122,7 +122,7 @@ export function PackageReviewDialog({ request }: { request: QueuedRequest<Packag
     setLoading(true)
     try {
       const loaded = await question.loadPreview(next)
-      setPlans((known) => ({ ...known, [next]: loaded }))
+      setPlans((before) => ({ ...before, [next]: loaded }))
     } catch (error) {
       setLoadError(`${t('packageReview.loadFailed')}${t('common.colon')}${messageOf(error)}`)
     }
@@ -443,7 +443,7 @@ function Lines({ children }: { children: readonly string[] }) {
     <ul className="mt-1.5 flex max-h-56 list-disc flex-col gap-1 overflow-y-auto pl-4 text-secondary">
       {children.map((line, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: two may read alike, and none moves
-        <li key={index} className="[overflow-wrap:anywhere]">
+        <li key={index} className="wrap-anywhere">
           {line}
         </li>
       ))}

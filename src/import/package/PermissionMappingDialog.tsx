@@ -104,7 +104,7 @@ export function PermissionMappingDialog({ request }: PermissionMappingDialogProp
           </p>
         )}
         {!isOn && closedFolders.length > 0 && (
-          <p className="rounded-card bg-warning-muted px-3 py-2 text-sm text-warning [overflow-wrap:anywhere]">
+          <p className="rounded-card bg-warning-muted px-3 py-2 text-sm text-warning wrap-anywhere">
             {t('permissionMapping.willOpen')}
             <IconText text={closedFolders.join(separator)} />
           </p>
@@ -173,7 +173,7 @@ function PrincipalMappingRow({ principal, mappings, onSelect }: PrincipalMapping
         )}
         <p className="text-sm text-tertiary">{t(`permissionMapping.${isKnownMatch ? match : 'none'}`)}</p>
         {closedFolders.length > 0 && (
-          <p className={clsx('text-sm [overflow-wrap:anywhere]', isMapped ? 'text-tertiary' : 'text-warning')}>
+          <p className={clsx('text-sm wrap-anywhere', isMapped ? 'text-tertiary' : 'text-warning')}>
             {t('permissionMapping.closed')}
             <IconText text={closedFolders.join(t('common.separator'))} />
           </p>

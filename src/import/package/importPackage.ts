@@ -25,7 +25,11 @@ export async function importPackage(
   { workspaceId, targetNotebookId }: PackageTarget,
   onAccepted?: () => void,
 ): Promise<PackageImportPreview | undefined> {
-  function send(dryRun: boolean, strategy: PackageImportStrategy, members?: PermissionMappingAnswer) {
+  function send(
+    dryRun: boolean,
+    strategy: PackageImportStrategy,
+    members?: PermissionMappingAnswer,
+  ): Promise<PackageImportPreview> {
     return api.packageImports.send(file, {
       ...members,
       dryRun,

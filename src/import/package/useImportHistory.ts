@@ -76,14 +76,14 @@ export function useImportHistory(isOpen: boolean, initialBatchId: string) {
 
   const undo = async () => {
     if (!details?.undo?.available || isUndoing || isDetailLoading) return
-    const isConfirmed = await showConfirmDialog({
+    const isAgreed = await showConfirmDialog({
       title: t('importHistory.undoTitle'),
       description: t('importHistory.undoText'),
       confirmText: t('importHistory.undoConfirm'),
       cancelText: t('common.cancel'),
       danger: true,
     })
-    if (!isConfirmed) return
+    if (!isAgreed) return
     setUndoing(true)
     setError('')
     setUndoConflicts([])

@@ -41,7 +41,7 @@ async function pdfToParagraphHtml(bytes: ArrayBuffer): Promise<string> {
       for (const { items: parts } of lines) {
         const text = parts
           .sort((a, b) => a.x - b.x)
-          .map((part) => part.text)
+          .map(({ text }) => text)
           .join('')
           .trimEnd()
         // biome-ignore lint/suspicious/noControlCharactersInRegex: such lines show nothing

@@ -82,7 +82,7 @@ export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImport
   const files = own.filter((entry) => !isNote.has(entry) || entry.kind === 'pdf')
   const index = buildAttachmentIndex(files, notes)
   const places = placesIn(meta)
-  const order = new Map([...places.keys()].map((path, at) => [path, at]))
+  const order = new Map([...places.keys()].map((path, index) => [path, index]))
   const newIds = new Map<string, string>()
   const placeOf = ({ name }: ImportFileRecord) => order.get(name) ?? order.size
   const records: ImportFileRecord[] = []

@@ -24,6 +24,7 @@ export function titleFromHtml(page: string, fallback: string): string {
 const contentOf = ['#js_content', '.rich_media_content', 'article', 'main', '[role=main]']
 const removed =
   'script,style,noscript,iframe,frame,form,button,input:not([type=checkbox]),textarea,select,option,canvas,template,meta,link'
+
 const lazyAddresses = ['data-src', 'data-original', 'data-lazy-src', 'data-actualsrc']
 const holdsSomething = 'img,video,audio,table,pre,blockquote'
 

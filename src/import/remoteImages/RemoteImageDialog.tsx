@@ -26,10 +26,10 @@ interface RemoteImageDialogProps {
 
 export function RemoteImageDialog({ open, onClose, localization }: RemoteImageDialogProps) {
   const { t } = useTranslation()
-  const activeNote = useAppValue((state) => state.activeNote)
-  const notes = useAppValue((state) => state.notes)
-  const notebooks = useAppValue((state) => state.notebooks)
-  const openNotebook = useAppValue((state) => state.selectedNotebookId)
+  const activeNote = useAppValue(({ activeNote }) => activeNote)
+  const notes = useAppValue(({ notes }) => notes)
+  const notebooks = useAppValue(({ notebooks }) => notebooks)
+  const openNotebook = useAppValue(({ selectedNotebookId }) => selectedNotebookId)
   const [kind, setKind] = useState<ScopeKind>('current')
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set())
   const [chosenNotebook, setChosenNotebook] = useState('')
@@ -44,7 +44,7 @@ export function RemoteImageDialog({ open, onClose, localization }: RemoteImageDi
     <Dialog
       open={open}
       size="lg"
-      onOpenChange={(next) => !next && onClose()}
+      onOpenChange={onClose}
       title={t('remoteImages.title')}
       description={t('remoteImages.subtitle')}
     >

@@ -38,7 +38,7 @@ export function SiyuanProgressCard() {
                   <span className="font-normal text-sm text-tertiary tabular-nums">{percent}%</span>
                 )}
               </p>
-              <p className="mt-0.5 text-secondary text-sm [overflow-wrap:anywhere]">{state.detail}</p>
+              <p className="mt-0.5 text-secondary text-sm wrap-anywhere">{state.detail}</p>
             </div>
           </div>
           <div

@@ -60,7 +60,7 @@ export function MiCloudImportPanel() {
       say('importing', '')
       tell(await followMiCloudImportJob(first, setJob, signal))
     } catch (error) {
-      if (!signal.aborted) say('error', messageOf(error) || t('miCloud.importFailed'))
+      if (!signal.aborted) say('error', messageOf(error, t('miCloud.importFailed')))
     }
   }
 
@@ -114,13 +114,13 @@ export function MiCloudImportPanel() {
       saveMiCloudCookie(wanted)
       await list(wanted)
     } catch (error) {
-      say('error', messageOf(error) || t('miCloud.connectFailed'))
+      say('error', messageOf(error, t('miCloud.connectFailed')))
     }
   }
 
   const refresh = () => {
     const kept = loadMiCloudCookie()
-    if (kept) list(kept).catch((error) => say('error', messageOf(error) || t('miCloud.loadFailed')))
+    if (kept) list(kept).catch((error) => say('error', messageOf(error, t('miCloud.loadFailed'))))
   }
 
   const disconnect = () => {

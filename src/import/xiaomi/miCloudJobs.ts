@@ -17,7 +17,11 @@ export function isMiCloudJobFinished({ status }: MiCloudImportJob): boolean {
   return !['queued', 'running', 'cancelling'].includes(status)
 }
 
-export function createMiCloudImportJob(cookie: string, noteIds: readonly string[], notebookId?: string) {
+export function createMiCloudImportJob(
+  cookie: string,
+  noteIds: readonly string[],
+  notebookId?: string,
+): Promise<MiCloudImportJob> {
   return askForJob(withQuery(base, workspaceQuery()), 'create', { cookie, noteIds, notebookId })
 }
 

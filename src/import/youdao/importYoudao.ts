@@ -134,9 +134,8 @@ async function run(
     }
   }
 
-  if (errors.length > 0) {
-    report('error', total, t('youdaoImport.finishedFailed', { length: errors.length }))
-  } else report('done', total, importedText(result))
+  if (errors.length > 0) report('error', total, t('youdaoImport.finishedFailed', { length: errors.length }))
+  else report('done', total, importedText(result))
   return result
 }
 

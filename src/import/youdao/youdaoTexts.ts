@@ -7,7 +7,7 @@ import { plainDocument } from '../importRun'
 
 /** A document as notes store it. What no conversion takes is kept as plain text. */
 export function htmlToDocumentJson(html: string): string {
-  function text() {
+  function text(): string {
     return parseInertHtml(html.replace(/<(?:br|\/p|\/div|\/li|\/tr|\/h\d)\b[^>]*>/gi, '\n$&')).textContent ?? ''
   }
   try {

@@ -38,9 +38,8 @@ export function analyzeMarkdown(
       fence = opened
       candidate = null
       lines.push('')
-    } else if (fence) {
-      lines.push(line)
-    } else {
+    } else if (fence) lines.push(line)
+    else {
       const plain = plainLine(line)
       lines.push(plain)
       const level = /^\s{0,3}(#{1,6})\s/.exec(line)?.[1]?.length

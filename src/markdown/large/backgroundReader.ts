@@ -41,9 +41,8 @@ export function openBackgroundReader(
     }, delay)
   }
 
-  function plainText(text: string) {
-    return known?.doc === view.state.doc ? known.analysis.plainText : fallbackPlainText(text)
-  }
+  const plainText = (text: string) =>
+    known?.doc === view.state.doc ? known.analysis.plainText : fallbackPlainText(text)
   return {
     plainText,
     read(text) {

@@ -14,10 +14,12 @@ const read = (state: EditorState) => {
   ensureSyntaxTree(state, state.doc.length, 5000)
   return state.update({}).state
 }
+
 const open = (doc: string, anchor = 0) =>
   read(EditorState.create({ doc, selection: { anchor }, extensions: [language, livePreview(new BlockPlaces())] }))
+
 const blocksOf = (state: EditorState) => {
-  return [...liveBlocksFrom(read(state), 0)].map((block) => block.markdown)
+  return [...liveBlocksFrom(read(state), 0)].map(({ markdown }) => markdown)
 }
 
 /** Drawn blocks, as the editor is told of them. */

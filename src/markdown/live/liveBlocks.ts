@@ -15,6 +15,7 @@ type Node = Tree['topNode']
 
 const kinds =
   /^(?:ATXHeading[1-6]|SetextHeading[12]|Paragraph|Blockquote|BulletList|OrderedList|FencedCode|CodeBlock|HorizontalRule|HTMLBlock|Table)$/
+
 const attributes = /^\s*\{:.*\}\s*$/
 const quote = /^\s*>/
 const item = /^\s*(?:[-+*]|\d+[.)])\s/
@@ -36,9 +37,8 @@ export function* liveBlocksFrom(state: EditorState, start: number): Generator<Li
       continue
     }
     next.to = Math.max(next.to, findOpenEnd(node, next, doc))
-    if (block && belongTogether(block, next, doc)) {
-      block.to = next.to
-    } else {
+    if (block && belongTogether(block, next, doc)) block.to = next.to
+    else {
       if (block) yield finish(block)
       block = next
     }
@@ -71,9 +71,7 @@ function findOpenEnd({ name }: Node, { from, to }: Range, doc: Text): number {
   if (name === 'HTMLBlock') {
     const tag = openingTag.exec(text)?.[1]?.toLowerCase()
     if (tag && !text.toLowerCase().includes(`</${tag}`)) end = `</${tag}`
-  } else if (text.includes('$$') && text.replace(/`[^`]*`/g, '').split('$$').length % 2 === 0) {
-    end = '$$'
-  }
+  } else if (text.includes('$$') && text.replace(/`[^`]*`/g, '').split('$$').length % 2 === 0) end = '$$'
   const found = end
     ? doc
         .sliceString(to, to + reach)

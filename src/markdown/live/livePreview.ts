@@ -32,7 +32,7 @@ interface LiveState {
 const nothing: LiveState = { blocks: Decoration.none, drawn: Decoration.none, parsedTo: 0 }
 
 export function livePreview(places: BlockPlaces): Extension {
-  function mark({ from, to, markdown }: LiveBlock) {
+  function mark({ from, to, markdown }: LiveBlock): Range<Decoration> {
     return Decoration.replace({ widget: new BlockWidget(markdown, places), block: true }).range(from, to)
   }
 

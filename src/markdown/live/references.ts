@@ -13,6 +13,7 @@ const none: NoteReferences = { links: new Map(), footnotes: new Map() }
 
 const link =
   /^ {0,3}\[(?!\^)((?:\\.|[^\]\\]){1,999})\]:[ \t]*\n?[ \t]*(\S+)(?:[ \t]*\n?[ \t]*("[^"\n]*"|'[^'\n]*'|\([^)\n]*\)))?(?:[ \t]+\^blk_\S+)?[ \t]*$/gm
+
 const footnote = /^ {0,3}\[\^([^\]\s]+)\]:/gm
 const footnoteReference = /\[\^([^\]\s]+)\](?!:)|(?<!^ {0,3})\[\^([^\]\s]+)\]/gm
 
@@ -25,7 +26,7 @@ export function collectReferences(text: string): NoteReferences {
     const key = keyOf(label)
     if (!links.has(key)) links.set(key, `[${label.replace(/\s+/g, ' ')}]: ${address} ${title}`.trim())
   }
-  function labelsOf(pattern: RegExp) {
+  function labelsOf(pattern: RegExp): string[] {
     return [...text.matchAll(pattern)].filter(outsideCode).map(([, label, other = '']) => keyOf(label ?? other))
   }
   const defined = new Set(labelsOf(footnote))

@@ -9,6 +9,7 @@ import '@/editor/texts'
 
 const permissions =
   'accelerometer; autoplay; clipboard-write; encrypted-media; gyroscope; picture-in-picture; fullscreen'
+
 const scripts = 'allow-scripts'
 const ownOrigin = 'allow-same-origin'
 const otherRights = 'allow-forms allow-popups allow-presentation'

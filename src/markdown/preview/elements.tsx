@@ -203,6 +203,7 @@ function Video({ node, src, ...rest }: Props<'video'>) {
     </video>
   )
 }
+
 function Audio({ node, src, ...rest }: Props<'audio'>) {
   return (
     <audio {...rest} src={src && resolveMedia(src)} controls preload="metadata">

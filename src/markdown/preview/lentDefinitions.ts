@@ -25,7 +25,7 @@ export function remarkLentDefinitions({
       const [text] = node.children[0]?.type === 'paragraph' ? node.children[0].children : []
       if (text?.type === 'text') numbers.set(node.identifier, text.value)
     }
-    function numberOf({ identifier, label }: FootnoteReference | FootnoteDefinition) {
+    function numberOf({ identifier, label }: FootnoteReference | FootnoteDefinition): string {
       return numbers.get(identifier) ?? label ?? identifier
     }
     visit(tree, 'footnoteReference', (node, index, parent) => {

@@ -7,7 +7,7 @@ type Parent = Root | Element
 
 /** Puts elements in the place of the stand-ins, and the text as written where it turned out to be code or an address. */
 export function rehypeRestoreMarkup(prepared: PreparedMarkdown): (tree: Root) => void {
-  function asWritten(text: string) {
+  function asWritten(text: string): string {
     return text.replace(standIn, (_, digits: string) => markupOf(prepared, digits)?.source ?? '').replace(fillers, '')
   }
 

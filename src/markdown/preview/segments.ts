@@ -19,6 +19,7 @@ const blockTags =
   'address article aside blockquote body caption center colgroup dd details dialog dir div dl dt fieldset figcaption ' +
   'figure footer form frameset h1 h2 h3 h4 h5 h6 head header html iframe legend li main menu menuitem nav noframes ol ' +
   'optgroup option p search section summary table tbody td tfoot th thead title tr ul pre script style'
+
 export const openingTag = new RegExp(`^ {0,3}<(${blockTags.split(' ').join('|')})(?=[\\s>/]|$)`, 'i')
 const definition = /^ {0,3}\[[^\]\n]+\]:\s*\S/
 /** A paragraph this long, such as a pasted log, would stop the page while it is read: it may be cut between lines of prose. */
@@ -70,9 +71,7 @@ export function splitMarkdownSegments(
     isAfterProse = isProse
     if (fence) {
       if (closesFence(line, fence)) fence = null
-    } else {
-      fence = openingFence(line)
-    }
+    } else fence = openingFence(line)
     if (!fence) {
       if (isComment) isComment = !line.includes('-->')
       else isComment = line.includes('<!--') && !line.includes('-->')

@@ -65,7 +65,7 @@ const markersField = StateField.define<Markers>({
     })
     return isStale ? readMarkers(newDoc) : { tails, decorations: markers.decorations.map(changes) }
   },
-  provide: (field) => EditorView.decorations.from(field, (markers) => markers.decorations),
+  provide: (field) => EditorView.decorations.from(field, ({ decorations }) => decorations),
 })
 
 /** Has this stretch nothing of a hidden marker? */

@@ -9,7 +9,7 @@ import '@/editor/texts'
 /** Brings the block that a followed link names into view, now and whenever another link leads here. */
 export function followBlockNavigation(noteId: string, view: EditorView): () => void {
   const ask = latest()
-  const goTo = async (blockId: string) => {
+  async function goTo(blockId: string): Promise<void> {
     const isLatest = ask()
     try {
       const { startOffset } = await api.getBlock(noteId, blockId)

@@ -70,7 +70,7 @@ function createPanel(view: EditorView): Panel {
     return query.valid && command(view)
   }
 
-  function replaceEach() {
+  function replaceEach(): boolean {
     return replaceBy(() => {
       const count = countMatches(view)
       if (replaceAll(view)) toast.success(t('searchReplace.replacedCount', { count }))

@@ -16,7 +16,7 @@ export function noteLinkTrigger(report: (link: OpenNoteLink | null) => void): Ex
   let dismissed = -1
   const key = {}
   return EditorView.updateListener.of(({ view, docChanged, changes, state, transactions }) => {
-    for (const effect of transactions.flatMap((transaction) => transaction.effects)) {
+    for (const effect of transactions.flatMap(({ effects }) => effects)) {
       if (!effect.is(dismissNoteLink)) continue
       dismissed = effect.value
       isOpen = false

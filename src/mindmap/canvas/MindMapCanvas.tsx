@@ -35,11 +35,11 @@ interface MindMapCanvasProps {
 
 export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }: MindMapCanvasProps) {
   const { t } = useTranslation()
-  const document = useEditor(editor, (state) => state.document)
-  const selection = useEditor(editor, (state) => state.selection)
-  const editingId = useEditor(editor, (state) => state.editingId)
-  const focusId = useEditor(editor, (state) => state.focusId)
-  const search = useEditor(editor, (state) => state.search)
+  const document = useEditor(editor, ({ document }) => document)
+  const selection = useEditor(editor, ({ selection }) => selection)
+  const editingId = useEditor(editor, ({ editingId }) => editingId)
+  const focusId = useEditor(editor, ({ focusId }) => focusId)
+  const search = useEditor(editor, ({ search }) => search)
   const isRelating = useEditor(editor, (state) => state.relation !== null)
   const { root } = document
   const mode = layoutOf(document)
@@ -189,7 +189,7 @@ const readableZoom = 0.6
 function withRootInSight(viewport: MindMapViewport, root: Box, size: Size): MindMapViewport {
   const { x, y, zoom } = viewport
   const room = size.width / 8
-  function moved(start: number, length: number, whole: number, edge: number) {
+  function moved(start: number, length: number, whole: number, edge: number): number {
     return Math.max(edge, Math.min(start, whole - edge - length)) - start
   }
   return {

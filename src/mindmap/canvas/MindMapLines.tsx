@@ -96,9 +96,7 @@ interface Point {
   y: number
 }
 
-function centreOf({ x, y, width, height }: MindMapLayoutNode): Point {
-  return { x: x + width / 2, y: y + height / 2 }
-}
+const centreOf = ({ x, y, width, height }: MindMapLayoutNode): Point => ({ x: x + width / 2, y: y + height / 2 })
 
 /** Where the line from the box's centre to the other point leaves the box. */
 function borderPoint(box: MindMapLayoutNode, towards: Point): Point {

@@ -105,6 +105,7 @@ export function toggleNodeMarker(id: string, key: string): Operation {
 export function setNodeLink(id: string, link: string): Operation {
   return setField(id, 'link', () => (isLinkTyped(link) ? completeLink(link) : ''))
 }
+
 export const setNodeNote = (id: string, note: string) => setField(id, 'note', () => note)
 export const setNodeStyle = (id: string, style: MindMapColors | null) => setField(id, 'style', () => style ?? undefined)
 

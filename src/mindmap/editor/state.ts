@@ -106,7 +106,7 @@ function withoutLostNodes(state: EditorState, before: EditorState): EditorState 
 function neighbourOf(root: MindMapNode, id: string, drawn: ReadonlySet<string>): string | undefined {
   const path = pathTo(root, id)
   for (let depth = path.length - 1; depth > 0; depth -= 1) {
-    const siblings = path[depth - 1]?.children.map((child) => child.id) ?? []
+    const siblings = path[depth - 1]?.children.map(({ id }) => id) ?? []
     const at = siblings.indexOf(path[depth]?.id ?? '')
     const near = [...siblings.slice(at + 1), ...siblings.slice(0, at).toReversed(), path[depth - 1]?.id ?? '']
     const found = near.find((one) => drawn.has(one))
@@ -148,8 +148,8 @@ export function withPathOpen(root: MindMapNode, id: string): MindMapNode {
   const closed = new Set(
     pathTo(root, id)
       .slice(0, -1)
-      .filter((node) => node.collapsed)
-      .map((node) => node.id),
+      .filter(({ collapsed }) => collapsed)
+      .map(({ id }) => id),
   )
   if (closed.size === 0) return root
   function open(node: MindMapNode): MindMapNode {

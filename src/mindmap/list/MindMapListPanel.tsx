@@ -67,7 +67,7 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
       event.dataTransfer.dropEffect = 'move'
       setTarget(id)
     },
-    onDragLeave: () => setTarget((now) => (now === id ? null : now)),
+    onDragLeave: () => setTarget((before) => (before === id ? null : before)),
     onDrop: (event: DragEvent) => {
       event.preventDefault()
       event.stopPropagation()
@@ -137,8 +137,8 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
               style={{ paddingLeft: depth * 16 + 8 }}
               onClick={() => {
                 does.onClose()
-                setExpanded((now) =>
-                  now.has(id) ? new Set([...now].filter((one) => one !== id)) : new Set(now).add(id),
+                setExpanded((before) =>
+                  before.has(id) ? new Set([...before].filter((one) => one !== id)) : new Set(before).add(id),
                 )
               }}
               className="flex h-full min-w-0 flex-1 items-center gap-1.5 text-left text-secondary"

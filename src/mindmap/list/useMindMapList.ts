@@ -2,7 +2,6 @@ import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
 import { realtimeClient } from '@/api/realtime'
 import type { MindMap, MindMapFolder } from '@/api/records'
-import { workspaceChangedEvent } from '@/api/session'
 import { type TextIn, t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { on } from '@/lib/events'
@@ -36,7 +35,7 @@ export function useMindMapList() {
 
   useEffect(() => {
     void load()
-    const stop = on(workspaceChangedEvent, () => {
+    const stop = on('sorna:workspace-changed', () => {
       setMaps(undefined)
       setFolders([])
       void load()
@@ -60,7 +59,7 @@ export function useMindMapList() {
   }
 
   const change = (id: string, changes: Partial<ListedMap>) =>
-    setMaps((now) => now?.map((map) => (map.id === id ? { ...map, ...changes } : map)))
+    setMaps((before) => before?.map((map) => (map.id === id ? { ...map, ...changes } : map)))
 
   const withReload = (work: () => Promise<unknown>, failed: TextIn<'mindMap'>) =>
     attempt(async () => {
@@ -76,7 +75,7 @@ export function useMindMapList() {
     mayWrite,
     load,
     change,
-    add: (map: ListedMap) => setMaps((now = []) => [map, ...now.filter(({ id }) => id !== map.id)]),
+    add: (map: ListedMap) => setMaps((before = []) => [map, ...before.filter(({ id }) => id !== map.id)]),
     toggleStar: (id: string) =>
       attempt(async () => change(id, { starred: (await api.toggleStarMindMap(id)).starred }), 'starFailed'),
     remove: (id: string) =>
@@ -84,7 +83,7 @@ export function useMindMapList() {
         await api.deleteMindMap(id)
         // Or what waits for it would come back as a map of its own.
         mindMapSaving.forget(id)
-        setMaps((now) => now?.filter((map) => map.id !== id))
+        setMaps((before) => before?.filter((map) => map.id !== id))
       }, 'deleteFailed'),
     move: (id: string, folderId: string | null) => withReload(() => api.moveMindMap(id, folderId), 'moveFailed'),
     createFolder: (name: string) => withReload(() => api.createMindMapFolder({ name }), 'folderFailed'),

@@ -101,7 +101,7 @@ function Floating({ view, node, layout, children }: FloatingProps) {
   const [size, setSize] = useState({ width: 320, height: 36 })
   useLayoutEffect(() => {
     const { offsetWidth: width = 0, offsetHeight: height = 0 } = bar.current ?? {}
-    setSize((last) => (last.width === width && last.height === height ? last : { width, height }))
+    setSize((before) => (before.width === width && before.height === height ? before : { width, height }))
   }, [])
   const place = useCanvasView(view, (now) => {
     const { x: left, y: top, zoom } = now.get()

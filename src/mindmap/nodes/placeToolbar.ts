@@ -30,7 +30,7 @@ export function placeToolbar(
     { x: Math.round(node.x - gap - bar.width), y: middle },
   ]
   const isInside = ({ x }: { x: number }) => x >= edge && x + bar.width <= canvas.width - edge
-  function isFree({ x, y }: { x: number; y: number }) {
+  function isFree({ x, y }: { x: number; y: number }): boolean {
     return !visible.some(
       (box) => box.x < x + bar.width && box.x + box.width > x && box.y < y + bar.height && box.y + box.height > y,
     )

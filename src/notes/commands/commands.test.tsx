@@ -53,6 +53,7 @@ function show() {
   })
   return result
 }
+
 const settle = () => act(() => new Promise((resolve) => setTimeout(resolve)))
 
 it('opens a note in its tab, after the one before has handed over its text; an open one isn’t loaded again', async () => {

@@ -26,7 +26,7 @@ export const loadExports = () => loadCode(() => import('../exportNote'))
 
 /** Whoever may only read takes nothing away. */
 function mayExport([note]: readonly CommandNote[]): boolean {
-  return note !== undefined && note.mayDownload !== false && note.isTrashed !== 1
+  return note !== undefined && note.mayDownload !== false && !note.isTrashed
 }
 
 /** For the menus of the open note. */
@@ -58,6 +58,7 @@ function exportCommand(
     },
   }
 }
+
 const ofList = formats.map(inList)
 const ofTree = formats.map((entry) => exportCommand(`export_note_${entry.format}`, entry, true))
 

@@ -28,7 +28,7 @@ function flagCommand(id: string, flag: NoteFlag, off: State, on: State): NoteCom
       const value: Flag = isOn(notes) ? 0 : 1
       const { errors } = await changeNotes(
         context,
-        notes.map((note) => note.id),
+        notes.map(({ id }) => id),
         { [flag]: value },
       )
       if (errors.length === 0) return
@@ -45,4 +45,5 @@ export const favorite = flagCommand(
   ['noteList.favorite', Star],
   ['noteList.unfavorite', StarOff],
 )
+
 export const lock = flagCommand('toggle_lock', 'isLocked', ['noteList.lock', Lock], ['noteList.unlock', LockOpen])

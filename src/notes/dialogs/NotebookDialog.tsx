@@ -38,7 +38,7 @@ export function NotebookPickerDialog(props: NotebookPickerDialogProps) {
 /** Asks for one notebook. */
 function NotebookDialog({ isOpen, onPick, onClose, ...given }: NotebookDialogProps) {
   const { t } = useTranslation()
-  // It fades out as it was, though nothing is asked any more.
+  /** It fades out as it was, though nothing is asked any more. */
   const asked = useRef(given)
   if (isOpen) asked.current = given
   const props = asked.current
@@ -51,7 +51,7 @@ function NotebookDialog({ isOpen, onPick, onClose, ...given }: NotebookDialogPro
   return (
     <Dialog
       open={isOpen}
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       size="sm"
       title={props.title}
       description={props.description}

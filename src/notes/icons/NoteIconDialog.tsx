@@ -16,13 +16,8 @@ import '../texts'
 const NOTE_ICON_PRESETS =
   '📝 📌 📚 💡 ✅ ⭐ 🔥 🎯 🚀 💻 🧠 📅 💼 🏠 ❤️ 🔖 📖 ✍️ 🗂️ 🔒 🌱 🎨 📊 🧩 🔬 🛠️ 🎵 🌍 💬 📎 🧪 ☕'.split(' ')
 
-interface NoteIconDialogProps {
-  noteId: string
-  onClose(): void
-}
-
 /** Sets, changes or removes the sign that a note has for this user. */
-export function NoteIconDialog({ noteId, onClose }: NoteIconDialogProps) {
+export function NoteIconDialog({ noteId, onClose }: { noteId: string; onClose(): void }) {
   const { t } = useTranslation()
 
   const [first, setFirst] = useState(() => getCachedNoteIcon(noteId) ?? '')

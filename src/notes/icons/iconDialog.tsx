@@ -14,7 +14,7 @@ export const setIcon: NoteCommand = {
   label: () => t('notes.setIcon'),
   icon: () => <SmilePlus />,
   isOffered: ([note, ...more]) =>
-    note !== undefined && more.length === 0 && note.isTrashed !== 1 && (note.isLocked ? 'disabled' : true),
+    note !== undefined && more.length === 0 && !note.isTrashed && (note.isLocked ? 'disabled' : true),
   run: (_, [note]) => askedFor.set(note?.id ?? null),
 }
 

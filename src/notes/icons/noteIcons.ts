@@ -2,7 +2,7 @@ import { useCallback, useSyncExternalStore } from 'react'
 import { api } from '@/api'
 import { realtimeClient } from '@/api/realtime'
 import { getServerUrl } from '@/api/serverAddress'
-import { getTokenUserId, tokenChangedEvent } from '@/api/session'
+import { getTokenUserId } from '@/api/session'
 import { on } from '@/lib/events'
 
 /*
@@ -135,7 +135,7 @@ let isFollowing = false
 function followChanges(): void {
   if (isFollowing) return
   isFollowing = true
-  on(tokenChangedEvent, () => {
+  on('sorna:token-changed', () => {
     enterAccount()
     queueNoteIconLoad(watchers.keys())
   })

@@ -36,7 +36,7 @@ interface Kept {
 }
 
 /** After a longer one, nobody looks for new words in the copy. */
-const maxPause = 60 * 60 * 1000
+const maxPause = 3_600_000
 /** Of one note and day. Each is begun when the one before takes no more words. */
 const maxSharedCopies = 5
 const maxAttempts = 5

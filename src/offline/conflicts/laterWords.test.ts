@@ -7,13 +7,16 @@ const text = (words: string, ...marks: string[]): RichTextNode => ({
   text: words,
   ...(marks.length > 0 && { marks: marks.map((type) => ({ type })) }),
 })
+
 const block = (type: string, blockId: string | null, ...content: RichTextNode[]): RichTextNode => ({
   type,
   ...(blockId && { attrs: { blockId } }),
   content,
 })
+
 const p = (id: string, ...content: (string | RichTextNode)[]) =>
   block('paragraph', id, ...content.map((each) => (typeof each === 'string' ? text(each) : each)))
+
 const item = (id: string, ...content: string[]) => block('listItem', `${id}-item`, p(id, ...content))
 const list = (...items: RichTextNode[]) => block('bulletList', null, ...items)
 const formula = (latex: string): RichTextNode => ({ type: 'mathBlock', attrs: { blockId: 'm', latex } })

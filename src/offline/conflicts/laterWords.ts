@@ -110,7 +110,7 @@ function withIds(block: RichTextNode, idFor: (id: string) => string): RichTextNo
 }
 
 /** The same block may stand elsewhere under another id. */
-function withoutIds(block: RichTextNode) {
+function withoutIds(block: RichTextNode): string {
   return JSON.stringify(inEditorForm(block), (name, value) => (name === 'blockId' ? null : value))
 }
 
@@ -135,7 +135,7 @@ function findNew(own: Blocks, { copy, note, base, sent }: Others): RichTextNode[
   const [inNote, inCopy, atFirst] = [linesOf(note), linesOf(copy), linesOf(base)] as const
   const later = sent.map(linesOf)
 
-  function isNew(block: RichTextNode) {
+  function isNew(block: RichTextNode): boolean {
     return withInner(block).every((each) => !idOf(each) || !(inNote.has(idOf(each)) || atFirst.has(idOf(each))))
   }
   function restOf(block: RichTextNode): RichTextNode[] {

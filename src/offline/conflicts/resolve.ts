@@ -26,8 +26,6 @@ import { removeConflictRecord } from './records'
  * A conflict ends with two notes: the server's stays, and the text written here becomes a copy beside it.
  */
 
-export const conflictAutoResolvedEvent = 'sorna:note-conflict-auto-resolved'
-
 export interface ConflictResolvedDetail {
   noteId: string
   /** The server's side; null: this writer may not see the note any more. */
@@ -63,9 +61,9 @@ export function autoResolveVersionConflicts(): Promise<ConflictResolutionResult>
         const { conflictCopy: _, ...detail } = await resolveConflictItem(item)
         result.resolved += 1
         // Only the page that wrote the text may still show it.
-        if (item.page !== disowned) dispatchToPage(item.page, conflictAutoResolvedEvent, detail)
+        if (item.page !== disowned) dispatchToPage(item.page, 'sorna:note-conflict-auto-resolved', detail)
       } catch (error) {
-        const message = messageOf(error) || t('offline.conflict.failed')
+        const message = messageOf(error, t('offline.conflict.failed'))
         result.failed += 1
         result.failures.push({ noteId: item.noteId, message })
       }

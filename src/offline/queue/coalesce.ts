@@ -39,7 +39,7 @@ export function addWrite(queue: readonly OfflineQueueItem[], item: OfflineQueueI
   }
 
   const hasText = hasContentFields(item.body)
-  function put(host: OfflineQueueItem, merged: OfflineQueueItem) {
+  function put(host: OfflineQueueItem, merged: OfflineQueueItem): OfflineQueueItem[] {
     return queue.map((other) => (other === host ? merged : other))
   }
 
@@ -280,7 +280,7 @@ export function settleQueuedText(
 
     const isNewer = (name: string) => item.writtenAt >= sentAt && item.body?.[name] !== sent[name as keyof NotePayload]
     const newer = isNewer('title') || isNewer('content')
-    function wasSent(name: string) {
+    function wasSent(name: string): boolean {
       return sent[name === 'contentText' ? 'content' : (name as keyof NotePayload)] !== undefined
     }
     const left = pick(item.body, (name) => !isTextField(name) || !wasSent(name) || newer)

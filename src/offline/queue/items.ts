@@ -48,7 +48,7 @@ export interface ConflictCopy extends TextMark {
 }
 
 const queueStorageKey = 'sorna-offline-queue'
-const expiryTime = 7 * 24 * 60 * 60 * 1000
+const expiryTime = 7 * 86_400_000
 export const maxRetry = 10
 
 export const queueKey = (scope = getOfflineScope()) => `${queueStorageKey}:v2:${scope}`

@@ -388,7 +388,7 @@ function bodyToSend(item: OfflineQueueItem): Record<string, unknown> | null {
 /** A note that the server already has takes its queued create as an update: its text, and what differs otherwise. */
 function asUpdate(item: OfflineQueueItem, server: Note): OfflineQueueItem {
   if (item.type !== 'createNote') return item
-  function differs([name, value]: [string, unknown]) {
+  function differs([name, value]: [string, unknown]): boolean {
     return isTextField(name) || (name !== 'id' && name !== 'workspaceId' && value !== server[name as keyof Note])
   }
   const body = { ...Object.fromEntries(Object.entries(item.body ?? {}).filter(differs)), version: 1 }

@@ -57,7 +57,7 @@ async function deliverLeftNotes(): Promise<void> {
       const isOfEarlierVisit = pages.some((page) => page !== pageId)
       if (isStored || (await leaveAsWhole(provider, { isOfEarlierVisit }))) unmarkSharedNote(noteId, pages)
     } catch (error) {
-      console.warn('[sharedNotes] words still wait:', noteId, error)
+      console.warn('[offline] words still wait:', noteId, error)
       if (isServerAway(error)) return
     } finally {
       await closeSharedNote(provider)

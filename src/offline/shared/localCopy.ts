@@ -130,7 +130,7 @@ export class LocalCopy {
       return true
     } catch (error) {
       this.isBehind = true
-      console.warn('[localCopy] write failed:', error)
+      console.warn('[offline] write failed:', error)
       return false
     }
   }

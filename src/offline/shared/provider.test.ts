@@ -195,7 +195,7 @@ it('shares a note without a database, and knows that its unsaved words are nowhe
 it('joins no document that has another beginning, and sends nothing that is too large', async () => {
   await open()
   answerJoin()
-  provider.text.insert(0, 'x'.repeat(1024 * 1024 + 1))
+  provider.text.insert(0, 'x'.repeat(2 ** 20 + 1))
   expect([provider.getRefusal(), updates().length]).toEqual(['too_large', 0])
   provider.destroy()
   sent = []

@@ -37,7 +37,7 @@ interface ProviderEvents {
   refused: Refusal
 }
 
-export const YJS_MAX_UPDATE_BYTES = 1024 * 1024
+export const YJS_MAX_UPDATE_BYTES = 2 ** 20
 const YJS_ACK_TIMEOUT_MS = 12_000
 const syncWarningTimeout = 5000
 const copyTimeout = 3000

@@ -38,6 +38,6 @@ function addRange(ranges: Ranges, client: number, { clock, len }: { clock: numbe
   ranges.set(client, known)
 }
 
-function isIn(ranges: Ranges, client: number, at: number) {
+function isIn(ranges: Ranges, client: number, at: number): boolean {
   return ranges.get(client)?.some(({ clock, len }) => at >= clock && at < clock + len) ?? false
 }

@@ -18,6 +18,6 @@ it('the copy of a note goes when nobody opened it for a month, unless its words 
   }
   expect(await left()).toEqual(copies)
   const now = Date.now()
-  vi.spyOn(Date, 'now').mockReturnValue(now + 31 * 24 * 60 * 60 * 1000)
+  vi.spyOn(Date, 'now').mockReturnValue(now + 31 * 86_400_000)
   expect(await left()).toEqual([copies[1]])
 })

@@ -10,7 +10,7 @@ import { hasWaitingWords } from './sharedNotes'
  * in the way: the server has its words.
  */
 
-const unopenedTime = 30 * 24 * 60 * 60 * 1000
+const unopenedTime = 30 * 86_400_000
 /** Whoever has just opened a note wants to read it. */
 const quietTime = 60_000
 
@@ -20,7 +20,7 @@ export function rememberOpened(noteId: string, userId: string): void {
   void setMeta({ [openedKey(noteId)]: Date.now() })
   if (isPlanned) return
   isPlanned = true
-  setTimeout(() => forgetUnopenedNotes(userId).catch((error) => console.warn('[unopened]', error)), quietTime)
+  setTimeout(() => forgetUnopenedNotes(userId).catch((error) => console.warn('[offline] copies of unopened notes stay:', error)), quietTime)
 }
 
 const openedKey = (noteId: string) => `noteCopyOpened:${noteId}`

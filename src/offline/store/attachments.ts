@@ -133,7 +133,7 @@ export async function evictOfflineAttachmentsToFit(db: LocalDb, bytes: number, u
     cursor = await cursor.continue()
   }
   if (freed < bytes) return 0
-  function evict({ blob: _, cachedAt, ...file }: OfflineAttachment) {
+  function evict({ blob: _, cachedAt, ...file }: OfflineAttachment): (Promise<void> | Promise<string>)[] {
     return [files.delete(file.id), jobs.put({ ...file, queuedAt: cachedAt, retryCount: 0 })]
   }
   await Promise.all([...evicted.flatMap(evict), stores.done])

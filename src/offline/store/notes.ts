@@ -104,7 +104,7 @@ export async function mergeListItems(
   items: readonly NoteListItem[],
   there?: ReadonlySet<string>,
 ): Promise<void> {
-  const merge = async (item: NoteListItem) => {
+  async function merge(item: NoteListItem): Promise<void> {
     const stored = there?.has(item.id) === false ? undefined : await store.get(item.id)
     const isComplete = isNoteDetailCached(stored)
     // The list was read before this newer version was saved.

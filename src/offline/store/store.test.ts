@@ -11,6 +11,7 @@ import { getOfflineStorageStats } from './stats'
 
 const note = (id: string, fields: Partial<Note> = {}) =>
   ({ id, version: 1, title: id, content: 'text', contentText: 'text', workspaceId: null, ...fields }) as Note
+
 const row = (id: string, fields: Partial<Note> = {}) => {
   const { content: _content, ...listed } = note(id, { contentText: 'excerpt', ...fields })
   return listed as NoteListItem

@@ -104,7 +104,7 @@ export function AiSummary({ note, controller, onClose }: NotePanelProps) {
 
 /** A long note part by part, and then the parts together. */
 async function summarise(title: string, contentText: string, { signal, onPiece }: Writing): Promise<string> {
-  async function ask(text: string) {
+  async function ask(text: string): Promise<string> {
     return removeReasoningBlocks(await api.aiChat('summarize', text, undefined, onPiece, undefined, signal)).trim()
   }
   const { strategy, chunks = [], promptText } = promptFor('summarize', { title, contentText }, 1800)

@@ -17,7 +17,7 @@ import type { EditorHandle, EditorUpdate } from '@/editor/saveContract'
 import { t } from '@/i18n'
 import { on, type SornaEvent, type SornaEvents } from '@/lib/events'
 import { useOpenNote } from '@/notes/commands/openNote'
-import { type ConflictResolvedDetail, conflictAutoResolvedEvent } from '@/offline'
+import type { ConflictResolvedDetail } from '@/offline'
 import { followConversions } from '@/offline/conversions'
 import { showConfirmDialog } from '@/shell/feedback'
 import {
@@ -177,7 +177,7 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
   usePageEvent('sorna:request-editor-split-mirror', (request) => {
     if (session?.isMain && request?.noteId === session.noteId) mirror(session)
   })
-  usePageEvent(conflictAutoResolvedEvent, (detail) => {
+  usePageEvent('sorna:note-conflict-auto-resolved', (detail) => {
     if (session && detail) takeResolvedConflict(session, detail as ConflictResolvedDetail)
   })
 
@@ -207,7 +207,7 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
       onTitlePause: () => session && keepTypedTitle(session),
       onTagsChange: (tags: NoteTag[]) => {
         if (session) takeFields(session, { tags })
-        api.getTags().then(actions.setTags, (error) => console.error('Failed to refresh tags:', error))
+        api.getTags().then(actions.setTags, (error) => console.error('[pane] tags could not be read again:', error))
       },
       mirrorUpdate: (update: MirrorUpdate) => {
         if (session && getState().editorSplit?.noteId === session.noteId && update._noteId === session.noteId) {
@@ -299,8 +299,8 @@ const savedShownFor = 2000
 
 /** "Saved" fades, and what was told during a save is looked at after it. */
 function useSyncStatus(session: NoteSession | null): void {
-  const status = useAppValue((state) => state.syncStatus)
-  const lastSynced = useAppValue((state) => state.lastSyncedAt)
+  const status = useAppValue(({ syncStatus }) => syncStatus)
+  const lastSynced = useAppValue(({ lastSyncedAt }) => lastSyncedAt)
   const actions = useAppActions()
   // biome-ignore lint/correctness/useExhaustiveDependencies: every further save shows "saved" anew
   useEffect(() => {

@@ -30,8 +30,8 @@ const settleTimeout = 8000
 export async function settle(session: NoteSession): Promise<void> {
   handOver(session)
   const deadline = Date.now() + settleTimeout
-  // Markdown saved by blocks shows only in the status.
-  function isBusy() {
+  /** Markdown saved by blocks shows only in the status. */
+  function isBusy(): boolean {
     return session.isSaving || session.shared?.isOnItsWay || session.store.getState().syncStatus === 'saving'
   }
   while (isBusy() && Date.now() < deadline) await new Promise((resolve) => setTimeout(resolve, 25))
@@ -41,7 +41,7 @@ export async function settle(session: NoteSession): Promise<void> {
 export async function settleAll(): Promise<void> {
   await Promise.all(
     allSessions()
-      .filter((session) => session.isAttached)
+      .filter(({ isAttached }) => isAttached)
       .map(settle),
   )
 }

@@ -50,6 +50,7 @@ const rowFields = [
   'workspaceId',
   'contentFormat',
 ] as const
+
 const tabFields = ['title', 'updatedAt', 'contentFormat', 'isLocked', 'isTrashed', 'notebookId'] as const
 const placeAndFlags = ['isPinned', 'isFavorite', 'isLocked', 'isTrashed', 'notebookId', 'workspaceId'] as const
 

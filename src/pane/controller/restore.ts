@@ -120,7 +120,7 @@ export function offerDraft(session: NoteSession): () => void {
     const { version, updatedAt, content, title } = server ?? session.note
     if (server && version > session.note.version) showServerNote(session, server)
     const isArrived = rest?.kind === 'delivered' || (draft.content === content && draft.title === title)
-    // Another window may have taken it by now: its words come from there.
+    /** Another window may have taken it by now: its words come from there. */
     const isLeft = () => loadDraft(session.noteId)?.savedAt === draft.savedAt
     if (isArrived) forceClearDraft(session.noteId, draft.page)
     // Nobody else has written in the same place: there is nothing to decide.

@@ -356,7 +356,7 @@ class Participation implements SharedNote {
         if (isQueued && reason === 'line' && isFree) showWaitingText(session, { evenShown: true })
       } else await provider.discard()
     } catch (error) {
-      console.warn('[sharedText] the words stay in their copy:', error)
+      console.warn('[pane] the words stay in their copy:', error)
     }
     session.setFlags({ isReadingCopy: false })
     if (this.isOver) return

@@ -20,15 +20,10 @@ import { NoteSplitError, splitNoteByHeadings, undoNoteSplit } from './splitReque
 import { useTargetNotebooks } from './useTargetNotebooks'
 import './texts'
 
-interface NoteSplitDialogProps {
-  session: NoteSession
-  onClose(): void
-}
-
 const levels = [1, 2] as const
 
 /** Cuts the note on screen into several at its headings, and takes that back. */
-export function NoteSplitDialog({ session, onClose }: NoteSplitDialogProps) {
+export function NoteSplitDialog({ session, onClose }: { session: NoteSession; onClose(): void }) {
   const { t } = useTranslation()
   const app = useAppActions()
   const { note, loadError } = useLatestText(session)
@@ -221,7 +216,7 @@ function useLatestText(session: NoteSession) {
       try {
         await bringToServer(session)
       } catch (error) {
-        console.error('[NoteSplitDialog] not saved:', error)
+        console.error('[pane] not saved:', error)
         setLoadError(t('noteSplit.notSaved'))
         return
       }
@@ -242,13 +237,7 @@ function useLatestText(session: NoteSession) {
   return { note, loadError }
 }
 
-interface NotebookFieldProps {
-  note: Note
-  value: string
-  onChange(notebookId: string): void
-}
-
-function NotebookField({ note, value, onChange }: NotebookFieldProps) {
+function NotebookField({ note, value, onChange }: { note: Note; value: string; onChange(notebookId: string): void }) {
   const { t } = useTranslation()
   const options = useTargetNotebooks(note)
   if (options.length === 0) return null

@@ -9,8 +9,8 @@ import { buildSortedNotebookTree, notebooksOfWorkspace } from '../notebookTree'
 
 /** Where the new notes of a split may go: the notebooks of the note's space in which the user may write. */
 export function useTargetNotebooks(note: Pick<Note, 'workspaceId' | 'notebookId'>): SelectOption<string>[] {
-  const own = useAppValue((state) => state.notebooks)
-  const shared = useAppValue((state) => state.sharedNotebooks)
+  const own = useAppValue(({ notebooks }) => notebooks)
+  const shared = useAppValue(({ sharedNotebooks }) => sharedNotebooks)
   const locked = useLockedNotebookIds()
   const topLevel = useTranslation().t('tree.move.root')
   const { workspaceId, notebookId } = note

@@ -24,7 +24,7 @@ export function PhoneOutline({ open, headings, onSelect, onClose }: PhoneOutline
     onSelect(pos)
   }
   return (
-    <Radix.Root open={open} onOpenChange={(next) => !next && onClose()}>
+    <Radix.Root open={open} onOpenChange={onClose}>
       <Radix.Portal>
         <Radix.Content
           asChild

@@ -91,7 +91,7 @@ function useBacklinks(noteId: string) {
     try {
       setBacklinks((await api.getBacklinks(noteId, maxBacklinks)).backlinks ?? [])
     } catch (error) {
-      console.error('[KnowledgeRelationsPanel] backlinks not loaded:', error)
+      console.error('[pane] backlinks not loaded:', error)
       setFailed(true)
     }
   }, [noteId])
@@ -99,12 +99,7 @@ function useBacklinks(noteId: string) {
   return { backlinks, hasFailed, load }
 }
 
-interface BacklinkListProps {
-  backlinks: readonly NoteBacklink[]
-  onOpen(href: string): void
-}
-
-function BacklinkList({ backlinks, onOpen }: BacklinkListProps) {
+function BacklinkList({ backlinks, onOpen }: { backlinks: readonly NoteBacklink[]; onOpen(href: string): void }) {
   const { t } = useTranslation()
   if (backlinks.length === 0) {
     return (

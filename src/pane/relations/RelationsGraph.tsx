@@ -87,7 +87,7 @@ function useGraph(noteId: string | undefined) {
       if (isLatest()) setGraph(answer)
     } catch (error) {
       if (!isLatest()) return
-      console.error('[KnowledgeRelationsPanel] graph not loaded:', error)
+      console.error('[pane] graph not loaded:', error)
       setFailed(true)
     }
   }, [ask, noteId])

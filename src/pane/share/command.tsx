@@ -9,6 +9,6 @@ export const shareNote: NoteCommand = {
   id: 'share_note',
   label: () => t('editor.shareNote'),
   icon: () => <Share2 />,
-  isOffered: ([note]) => note !== undefined && note.isTrashed !== 1 && mayShareNote(note),
+  isOffered: ([note]) => note !== undefined && !note.isTrashed && mayShareNote(note),
   run: (_, [note]) => note && announce('sorna:share-note', { noteId: note.id, noteTitle: note.title }),
 }

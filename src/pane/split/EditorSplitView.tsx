@@ -12,7 +12,7 @@ const Tabs = onFirstUse(async () => (await import('../tabs/NoteTabsBar')).NoteTa
 
 /** The editor column: the open note, and another one beside or below it. Each stays as it is when the other comes or goes. */
 export function EditorSplitView() {
-  const split = useAppValue((state) => state.editorSplit)
+  const split = useAppValue(({ editorSplit }) => editorSplit)
   const { prefs } = useUserPreferences()
   const isPhone = useMediaQuery('(max-width: 767px)')
   const direction = isPhone ? 'down' : (split?.direction ?? 'right')

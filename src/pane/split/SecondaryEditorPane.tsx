@@ -26,7 +26,7 @@ const untold: SideState = { isSaving: false, isClosed: false, isOpenLocked: fals
 export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
   const { t } = useTranslation()
   const { noteId, direction, note } = split
-  const active = useAppValue((state) => state.activeNote)
+  const active = useAppValue(({ activeNote }) => activeNote)
   const knownTitle = useAppValue((state) => findKnownNote(state, noteId)?.title)
   const { closeEditorSplit } = useAppActions()
   const mirrored = active?.id === noteId ? active : null
@@ -116,7 +116,7 @@ export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
 function HideListButton() {
   const { t } = useTranslation()
   const isPhone = useMediaQuery('(max-width: 767px)')
-  const isCollapsed = useAppValue((state) => state.noteListCollapsed)
+  const isCollapsed = useAppValue(({ noteListCollapsed }) => noteListCollapsed)
   const isAway = useLayoutFallback() !== null
   const { toggleNoteListCollapsed } = useAppActions()
   if (isPhone || isCollapsed || isAway) return null

@@ -55,7 +55,7 @@ export function findKnownNote({ openNoteTabs, notes }: AppState, noteId: string)
 
 /** The pane's own state of loading goes through the same steps as the main editor's. */
 function sinkOf(setState: (change: (state: NoteLoadingState) => NoteLoadingState) => void): NoteLoadSink {
-  function change(requestId: number, fields: Partial<NoteLoadingState>) {
+  function change(requestId: number, fields: Partial<NoteLoadingState>): void {
     setState((state) => (state.requestId === requestId ? { ...state, ...fields } : state))
   }
   return {

@@ -90,7 +90,7 @@ function NewNoteMenuItem({ icon, label, description, onSelect }: NewNoteMenuItem
 
 function NotebookList({ onSelect }: { onSelect(notebookId: string): void }) {
   const { t } = useTranslation()
-  const notebooks = useAppValue((state) => state.notebooks)
+  const notebooks = useAppValue(({ notebooks }) => notebooks)
   const labels = labelNotebooks(notebooks)
   const entries = listOpenNotebooks(notebooks)
     .map(({ id, name, icon }) => ({ id, icon, label: labels.get(id) || name }))

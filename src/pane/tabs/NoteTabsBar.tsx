@@ -15,14 +15,14 @@ import '@/pane/texts'
 
 /** The open notes above the editor, on wide screens. */
 export function NoteTabsBar() {
-  const tabs = useAppValue((state) => state.openNoteTabs)
+  const tabs = useAppValue(({ openNoteTabs }) => openNoteTabs)
   return tabs.length > 0 ? <Strip tabs={tabs} /> : null
 }
 
 function Strip({ tabs }: { tabs: readonly NoteTab[] }) {
   const { t } = useTranslation()
   const activeId = useAppValue((state) => state.activeNote?.id)
-  const isLoading = useAppValue((state) => state.noteLoading)
+  const isLoading = useAppValue(({ noteLoading }) => noteLoading)
   const actions = useNoteTabs()
   const menu = useTabMenu(tabs, actions)
   const drag = useTabDrag(actions, menu.close)
@@ -183,7 +183,7 @@ function useTabDrag(actions: NoteTabs, closeMenu: () => void) {
     event.preventDefault()
     event.dataTransfer.dropEffect = 'move'
     const next = markOf(event, tabId)
-    setMark((last) => (last?.tabId === tabId && last.edge === next.edge ? last : next))
+    setMark((before) => (before?.tabId === tabId && before.edge === next.edge ? before : next))
   }
 
   return {

@@ -16,7 +16,7 @@ export function AuthorStoryModal({ open, onClose }: { open: boolean; onClose(): 
   return (
     <Dialog
       open={open}
-      onOpenChange={(next) => !next && onClose()}
+      onOpenChange={onClose}
       title={t('about.authorStory')}
       description={t('about.authorStoryDesc')}
       icon={<BookOpen />}
@@ -46,7 +46,7 @@ function useStory(open: boolean, language: string) {
     setFailedFor(null)
     readPageFile(getAuthorStoryUrl(language))
       .then((response) => response.text())
-      .then((loaded) => isCurrent && setTexts((known) => ({ ...known, [language]: loaded })))
+      .then((loaded) => isCurrent && setTexts((before) => ({ ...before, [language]: loaded })))
       .catch((error) => {
         console.error('[AuthorStoryModal] load failed:', error)
         if (isCurrent) setFailedFor(language)

@@ -36,7 +36,7 @@ export function WhatsNewModal({ open, onClose, highlightVersion }: WhatsNewModal
   return (
     <Dialog
       open={open}
-      onOpenChange={(next) => !next && onClose()}
+      onOpenChange={onClose}
       title={t('whatsNew.title')}
       description={`${t('whatsNew.currentVersion')}: v${APP_VERSION}`}
       icon={<Sparkles />}

@@ -59,7 +59,7 @@ export function CreateUserDialog({ form, onChange, withTabSudo, onClose, onCreat
     <Dialog
       open
       initialFocus={firstField}
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       title={t('userManagement.createUser')}
       footer={
         <>

@@ -87,7 +87,7 @@ export function DeleteUserDialog({ user, withTabSudo, onClose, onDeleted }: Dele
   return (
     <Dialog
       open
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       dismissible={!isBusy}
       title={t('userManagement.deleteTitle', { name: user.username })}
       footer={

@@ -59,7 +59,7 @@ export function EditUserDialog({ user, withTabSudo, onClose, onSaved }: EditUser
     <Dialog
       open
       initialFocus={firstField}
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       title={t('userManagement.editUser', { name: user.username })}
       footer={
         <>

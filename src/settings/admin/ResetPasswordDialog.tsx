@@ -43,7 +43,7 @@ export function ResetPasswordDialog({ user, withTabSudo, onClose }: ResetPasswor
     <Dialog
       open
       initialFocus={firstField}
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       size="sm"
       title={t('userManagement.resetPasswordFor', { name: user.username })}
       footer={

@@ -3,7 +3,6 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { ManagedUser } from '@/api/routes/accounts'
-import { tokenChangedEvent } from '@/api/session'
 import { messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
 import { toast } from '@/shell/feedback'
@@ -129,7 +128,7 @@ export function UserManagementTab({ currentUserId }: { currentUserId: string }) 
           onSaved={(change) => {
             closeAndLoad()
             // Whoever gives up the role sees at once what is left.
-            if (change.role && dialog.user.id === currentUserId) announce(tokenChangedEvent)
+            if (change.role && dialog.user.id === currentUserId) announce('sorna:token-changed')
           }}
         />
       )}

@@ -108,13 +108,7 @@ function useAllWorkspaces() {
   return { workspaces, isLoading, load }
 }
 
-interface WorkspaceEntryProps {
-  workspace: Workspace
-  onEdit(): void
-  onDelete(): void
-}
-
-function WorkspaceEntry({ workspace, onEdit, onDelete }: WorkspaceEntryProps) {
+function WorkspaceEntry({ workspace, onEdit, onDelete }: { workspace: Workspace; onEdit(): void; onDelete(): void }) {
   const { t } = useTranslation()
   const { name, description, icon, ownerName, ownerUsername, memberCount, notebookCount, createdAt } = workspace
   const hasBothNames = ownerName && ownerUsername && ownerName !== ownerUsername

@@ -44,7 +44,7 @@ export function useUsers({ q, role, status }: UserFilters) {
   }, [load])
   useEffect(() => () => void ask(), [ask])
 
-  // A dialog that was opened under other filters loads by those of now.
+  /** A dialog that was opened under other filters loads by those of now. */
   const newest = useRef(load)
   newest.current = load
   return { users, isLoading, load: useCallback(() => newest.current(), []) }

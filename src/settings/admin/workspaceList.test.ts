@@ -10,6 +10,7 @@ const garden: Workspace = {
   ownerName: 'Lin',
   ownerUsername: 'qiao',
 }
+
 const release: Workspace = { id: '2', name: 'Release', role: 'owner', memberCount: 1, ownerUsername: 'tomek' }
 
 it.each([

@@ -13,6 +13,7 @@ const releaseCategories = [
   'upk',
   'clipper',
 ] as const
+
 export type ReleaseCategory = (typeof releaseCategories)[number]
 type ReleaseAssetCategory = ReleaseCategory | 'other'
 

@@ -29,8 +29,8 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
   const [prefs, setPrefs] = useState(() => loadFolderSyncPrefs(config.folderId, config))
   const [exclusions, setExclusions] = useState(() => prefs.excludePatterns.join('\n'))
   const typesId = useId()
-  const change = (next: Partial<FolderSyncChanges>) => setChanges((current) => ({ ...current, ...next }))
-  const prefer = (next: Partial<FolderSyncPrefs>) => setPrefs((current) => ({ ...current, ...next }))
+  const change = (next: Partial<FolderSyncChanges>) => setChanges((before) => ({ ...before, ...next }))
+  const prefer = (next: Partial<FolderSyncPrefs>) => setPrefs((before) => ({ ...before, ...next }))
   const { targetNotebookId, includeSubfolders, fileTypes, enabled, intervalMinutes } = changes
 
   const save = () =>

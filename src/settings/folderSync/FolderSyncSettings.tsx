@@ -51,7 +51,7 @@ function Folders({ folderSync }: { folderSync: DesktopFolderSync }) {
 
   /** Tells how it failed, if it did. */
   const work = async (subject: string, failure: TextIn<'folderSyncPage'>, task: () => Promise<void>) => {
-    setBusy((current) => new Set(current).add(subject))
+    setBusy((before) => new Set(before).add(subject))
     try {
       await task()
       return true
@@ -59,7 +59,7 @@ function Folders({ folderSync }: { folderSync: DesktopFolderSync }) {
       toast.error(messageOf(error, t(`folderSyncPage.${failure}`)))
       return false
     } finally {
-      setBusy((current) => new Set([...current].filter((one) => one !== subject)))
+      setBusy((before) => new Set([...before].filter((one) => one !== subject)))
     }
   }
 
@@ -88,7 +88,7 @@ function Folders({ folderSync }: { folderSync: DesktopFolderSync }) {
   const run = ({ folderId }: FolderSyncConfig) =>
     work(folderId, 'syncFailed', async () => {
       const { ok, error, scanResult, ...rest } = await runFolderSync(folderId)
-      if (scanResult?.ok) setScans((current) => ({ ...current, [folderId]: scanResult }))
+      if (scanResult?.ok) setScans((before) => ({ ...before, [folderId]: scanResult }))
       if (!ok) throw new Error(error || t('folderSyncPage.syncFailed'))
       const message = t('folderSyncPage.done', { ...rest })
       if (rest.conflicts || rest.failed) toast.warning(message)

@@ -19,7 +19,7 @@ export function folderSyncStatusLabel(status: string): string {
 export function formatFolderSyncSize(size: number | undefined): string {
   if (!size || !Number.isFinite(size) || size < 0) return '0 B'
   if (size < 1024) return `${size} B`
-  return size < 1024 ** 2 ? `${(size / 1024).toFixed(0)} KB` : `${(size / 1024 ** 2).toFixed(1)} MB`
+  return size < 2 ** 20 ? `${(size / 1024).toFixed(0)} KB` : `${(size / 2 ** 20).toFixed(1)} MB`
 }
 
 const zhCN = {

@@ -41,14 +41,14 @@ export function OfflineSyncSettingsPanel() {
   }
 
   const clear = async () => {
-    const isConfirmed = await showConfirmDialog({
+    const isAgreed = await showConfirmDialog({
       title: t('offlineSync.clearAsk'),
       description: t('offlineSync.clearText'),
       confirmText: t('offlineSync.clearConfirm'),
       cancelText: t('common.cancel'),
       danger: true,
     })
-    if (!isConfirmed) return
+    if (!isAgreed) return
     setSettings(updateOfflineSyncSettings({ enabled: false, paused: false }))
     await clearOfflineWorkspaceCopy().catch((error) => {
       console.error('[offline-sync-settings] clearing failed', error)

@@ -23,8 +23,8 @@ export function AccountSecurityForm() {
   const { t } = useTranslation()
   const id = useId()
   const { form, stored, edit, reload } = useAccountForm()
-  const [isCurrentPasswordShown, setShowCurrentPassword] = useState(false)
-  const [isNewPasswordShown, setShowNewPassword] = useState(false)
+  const [isCurrentPasswordShown, setCurrentPasswordShown] = useState(false)
+  const [isNewPasswordShown, setNewPasswordShown] = useState(false)
   const [isSubmitting, setSubmitting] = useState(false)
   const [successText, setSuccessText] = useState('')
   const [error, setError] = useState('')
@@ -99,7 +99,7 @@ export function AccountSecurityForm() {
           <PasswordInput
             {...field('currentPassword')}
             visible={isCurrentPasswordShown}
-            onVisibleChange={setShowCurrentPassword}
+            onVisibleChange={setCurrentPasswordShown}
             placeholder={t('securitySettings.currentPasswordPlaceholder')}
             aria-invalid={error !== '' && form.currentPassword === ''}
             autoComplete="current-password"
@@ -134,7 +134,7 @@ export function AccountSecurityForm() {
           <PasswordInput
             {...field('newPassword')}
             visible={isNewPasswordShown}
-            onVisibleChange={setShowNewPassword}
+            onVisibleChange={setNewPasswordShown}
             placeholder={t('securitySettings.newPasswordPlaceholder')}
             autoComplete="new-password"
           />

@@ -1,7 +1,7 @@
 import { Clock, Lock } from 'lucide-react'
 import { useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { folderSessionChangedEvent, getUnlockedFolderIds, lockAllFolders } from '@/api/folderUnlock'
+import { getUnlockedFolderIds, lockAllFolders } from '@/api/folderUnlock'
 import { BACKGROUND_LOCK_DELAY_MS } from '@/auth/folderAutoLock'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { on } from '@/lib/events'
@@ -81,6 +81,6 @@ export function FolderAutoLockSection() {
 
 function useUnlockedCount(): number {
   const [count, setCount] = useState(() => getUnlockedFolderIds().size)
-  useEffect(() => on(folderSessionChangedEvent, () => setCount(getUnlockedFolderIds().size)), [])
+  useEffect(() => on('sorna:knowledge-tree-password-session-changed', () => setCount(getUnlockedFolderIds().size)), [])
   return count
 }

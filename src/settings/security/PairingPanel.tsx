@@ -22,8 +22,8 @@ export function PairingPanel({ setup, onCopy, onActivated, onCancel }: PairingPa
   const id = useId()
   const [code, setCode] = useState('')
   const { isBusy, error, send } = useSending(t('securitySettings.twoFactor.codeInvalid'))
-  const [isSecretShown, setShowSecret] = useState(false)
-  const [isAdvancedShown, setShowAdvanced] = useState(false)
+  const [isSecretShown, setSecretShown] = useState(false)
+  const [isAdvancedShown, setAdvancedShown] = useState(false)
   const isComplete = /^[0-9]{6}$/.test(code.trim())
 
   const activate = (event: SubmitEvent) => {
@@ -57,7 +57,7 @@ export function PairingPanel({ setup, onCopy, onActivated, onCancel }: PairingPa
               variant="ghost"
               size="sm"
               icon={isSecretShown ? <EyeOff /> : <Eye />}
-              onClick={() => setShowSecret(!isSecretShown)}
+              onClick={() => setSecretShown(!isSecretShown)}
             >
               {t(isSecretShown ? 'securitySettings.twoFactor.hideSecret' : 'securitySettings.twoFactor.showSecret')}
             </Button>
@@ -68,7 +68,7 @@ export function PairingPanel({ setup, onCopy, onActivated, onCancel }: PairingPa
           <button
             type="button"
             aria-expanded={isAdvancedShown}
-            onClick={() => setShowAdvanced(!isAdvancedShown)}
+            onClick={() => setAdvancedShown(!isAdvancedShown)}
             className="flex items-center gap-1 rounded-button py-1 text-sm text-tertiary hover:text-primary"
           >
             {isAdvancedShown ? <ChevronDown className="size-3.5" /> : <ChevronRight className="size-3.5" />}

@@ -73,13 +73,7 @@ export function SessionsSection() {
   )
 }
 
-interface SessionRowProps {
-  session: AuthSession
-  revoking: boolean
-  onRevoke(): void
-}
-
-function SessionRow({ session, revoking, onRevoke }: SessionRowProps) {
+function SessionRow({ session, revoking, onRevoke }: { session: AuthSession; revoking: boolean; onRevoke(): void }) {
   const { t } = useTranslation()
   const { userAgent, ip, lastSeenAt, current } = session
   const label = sessionDeviceLabel(userAgent)

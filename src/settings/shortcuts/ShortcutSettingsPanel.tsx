@@ -87,7 +87,7 @@ export function ShortcutSettingsPanel() {
     }
     setNotice(null)
     const holders = taken.map((other) => {
-      const surfaces = conflicts.filter(({ commandId }) => commandId === other).map((conflict) => conflict.surface)
+      const surfaces = conflicts.filter(({ commandId }) => commandId === other).map(({ surface }) => surface)
       return t('shortcutSettings.takenBy', {
         command: getShortcutDefinition(other)?.label ?? other,
         surfaces: surfaces.map((one) => t(`shortcutHelp.surface.${one as 'web' | 'desktop'}`)).join(', '),
@@ -111,7 +111,7 @@ export function ShortcutSettingsPanel() {
     const text = await (await pickFile('application/json,.json'))?.text()
     if (text === undefined) return
     attempt(() => {
-      const customizable = shortcutCommands.filter((command) => command.customizable)
+      const customizable = shortcutCommands.filter(({ customizable }) => customizable)
       const count = importShortcutOverrides(text, {
         ids: new Set(shortcutCommands.map(({ id }) => id)),
         customizableIds: new Set(customizable.map(({ id }) => id)),
@@ -122,11 +122,11 @@ export function ShortcutSettingsPanel() {
   }
 
   const resetAll = async () => {
-    const agreed = await showConfirmDialog({
+    const isAgreed = await showConfirmDialog({
       title: t('shortcutSettings.resetQuestion', { platform: platformNames[platform] }),
       confirmText: t('shortcutSettings.restore'),
     })
-    if (!agreed) return
+    if (!isAgreed) return
     attempt(() => {
       resetShortcutOverrides(platform)
       return t('shortcutSettings.resetDone')

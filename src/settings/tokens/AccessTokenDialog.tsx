@@ -32,7 +32,7 @@ export function AccessTokenDialog(props: AccessTokenDialogProps) {
   const { isBusy, error, setError, send } = useSending(t('accessTokens.saveFailed'))
   const nameField = useRef<HTMLInputElement>(null)
   const formId = useId()
-  const change = (changes: Partial<AccessTokenForm>) => setForm((current) => ({ ...current, ...changes }))
+  const change = (changes: Partial<AccessTokenForm>) => setForm((before) => ({ ...before, ...changes }))
 
   const save = (event: FormEvent) => {
     event.preventDefault()
@@ -52,7 +52,7 @@ export function AccessTokenDialog(props: AccessTokenDialogProps) {
     <Dialog
       open
       size="lg"
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       title={title}
       initialFocus={resourceOnly ? undefined : nameField}
       style={{ maxWidth: '42rem' }}

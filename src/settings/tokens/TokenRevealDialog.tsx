@@ -25,7 +25,7 @@ export function TokenRevealDialog({ created, onClose }: { created: CreatedToken;
   return (
     <Dialog
       open
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       icon={<KeyRound />}
       title={t('accessTokens.revealTitle', { name: created.name })}
       footer={<Button onClick={onClose}>{t('accessTokens.kept')}</Button>}

@@ -16,6 +16,7 @@ const shell = {
   checkForUpdates: vi.fn(async () => ({ ok: true }) as { ok: boolean; reason?: string; state?: DesktopUpdateStatus }),
   quitAndInstall: vi.fn(async () => {}),
 }
+
 let updater: DesktopUpdater
 let stop: () => void
 const dialog = () => updater.get().dialog

@@ -50,7 +50,7 @@ export function createConversations() {
   const asks = new Map<string, ReturnType<typeof latest>>()
 
   const get = (noteId: string) => all.get().get(noteId) ?? emptyConversation
-  function change(noteId: string, fields: Partial<Conversation>) {
+  function change(noteId: string, fields: Partial<Conversation>): void {
     all.set(new Map(all.get()).set(noteId, { ...get(noteId), ...fields }))
   }
 

@@ -36,7 +36,7 @@ export function paintCommentHighlights(
   )
   // The browser goes through all that are shown with each letter typed; what comes near is painted as the page scrolls.
   const near = painted.filter(isNearScreen)
-  function rangesOf(isActive: boolean) {
+  function rangesOf(isActive: boolean): Range[] {
     return near.filter(({ commentId }) => (commentId === activeId) === isActive).map(({ range }) => range)
   }
   register('sorna-comment-anchor', rangesOf(false))

@@ -114,6 +114,7 @@ export function rangeFromTextOffsets(surface: CommentEditorSurface, match: Ancho
     return null // the editor is drawing anew, and asks again once it has
   }
 }
+
 /** Where a quote stands now. */
 export interface AnchorMatch {
   start: number

@@ -55,7 +55,7 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
 
   const drawn = useCallback((content: HTMLElement) => {
     const next = collectSharedHeadings(content)
-    setFound((known) => (JSON.stringify(known) === JSON.stringify(next) ? known : next))
+    setFound((before) => (JSON.stringify(before) === JSON.stringify(next) ? before : next))
   }, [])
 
   useEffect(() => {

@@ -95,7 +95,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
   const onSaved = useEffectEvent((answer: Awaited<ReturnType<typeof api.updateSharedContent>>) => {
     version.current = answer.version
     setNewVersion(false)
-    setCopy((known) => known && { ...known, ...answer, contentFormat: answer.contentFormat ?? known.contentFormat })
+    setCopy((before) => before && { ...before, ...answer, contentFormat: answer.contentFormat ?? before.contentFormat })
     setSaveState('saved')
   })
 
@@ -118,7 +118,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
   })
 
   /** The session may only have been renewed since; else the text waits in the tab until they are back. */
-  async function signInAgain(): Promise<void> {
+  const signInAgain = async (): Promise<void> => {
     const known = await askForViewer().catch(() => null)
     if (known && !hasRenewed.current) {
       hasRenewed.current = true
@@ -131,14 +131,14 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
   }
   const hasRenewed = useRef(false)
 
-  async function leaveEditing(): Promise<void> {
+  const leaveEditing = async (): Promise<void> => {
     endSheet()
     setSheet(null)
     // The page still shows the text from before the editing.
     await refresh()
   }
 
-  async function refresh(): Promise<SharedNoteContent | null> {
+  const refresh = async (): Promise<SharedNoteContent | null> => {
     try {
       return await refreshSharedContent()
     } catch (error) {

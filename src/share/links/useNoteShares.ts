@@ -146,7 +146,7 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
     isSaving,
     copiedId,
     form,
-    change: (fields: Partial<ShareForm>) => setForm((current) => ({ ...current, ...fields })),
+    change: (fields: Partial<ShareForm>) => setForm((before) => ({ ...before, ...fields })),
     cancelEditing: () => setForm(emptyForm),
     load,
     edit,

@@ -1,7 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
 import type { ManagedNoteShare, ShareManagementQuery, SharePermission, ShareStatus } from '@/api/routes/sharing'
-import { workspaceChangedEvent } from '@/api/session'
 import { messageOf } from '@/lib/errors'
 import { announce, on } from '@/lib/events'
 import { latest } from '@/lib/latest'
@@ -65,7 +64,7 @@ export function useShareManagement() {
         const next = normalizeShareManagementList(answer, page, SHARE_MANAGEMENT_PAGE_SIZE)
         setList(next)
         const last = Math.max(1, Math.ceil(next.total / SHARE_MANAGEMENT_PAGE_SIZE))
-        if (page > last) setFilters((known) => ({ ...known, page: last }))
+        if (page > last) setFilters((before) => ({ ...before, page: last }))
       } catch (error) {
         if (isLatest()) setError(messageOf(error, t('shareManagement.loadFailed')))
       }
@@ -87,7 +86,7 @@ export function useShareManagement() {
     }
     const timer = setTimeout(() => {
       const q = search.trim()
-      setFilters((known) => (known.q === q && known.page === 1 ? known : { ...known, q, page: 1 }))
+      setFilters((before) => (before.q === q && before.page === 1 ? before : { ...before, q, page: 1 }))
     }, typingPause)
     return () => clearTimeout(timer)
   }, [search])
@@ -95,10 +94,10 @@ export function useShareManagement() {
   const refresh = useCallback(() => load('refreshing'), [load])
   useEffect(
     () =>
-      on(workspaceChangedEvent, () => {
+      on('sorna:workspace-changed', () => {
         // Another page loads by itself.
         if (filters.page === 1) void refresh()
-        else setFilters((known) => ({ ...known, page: 1 }))
+        else setFilters((before) => ({ ...before, page: 1 }))
       }),
     [refresh, filters.page],
   )
@@ -135,7 +134,7 @@ export function useShareManagement() {
   return {
     filters,
     /** Another filter begins at the first page. */
-    filter: (changes: Partial<ShareFilters>) => setFilters((known) => ({ ...known, page: 1, ...changes })),
+    filter: (changes: Partial<ShareFilters>) => setFilters((before) => ({ ...before, page: 1, ...changes })),
     search,
     setSearch,
     list,

@@ -14,12 +14,7 @@ import { TransferDialog } from './TransferDialog'
 import type { NotebookRole, NotebookSharing } from './useNotebookSharing'
 import './texts'
 
-interface MemberTableProps {
-  sharing: NotebookSharing
-  onTransferred(): void
-}
-
-export function MemberTable({ sharing, onTransferred }: MemberTableProps) {
+export function MemberTable({ sharing, onTransferred }: { sharing: NotebookSharing; onTransferred(): void }) {
   const { t } = useTranslation()
   const { me, owner, others, selected, setSelected, isBusy, mayTransfer } = sharing
   const [search, setSearch] = useState('')

@@ -13,13 +13,8 @@ import { useNotebookSharing } from './useNotebookSharing'
 import { useSharingScope } from './useSharingScope'
 import './texts'
 
-interface NotebookShareDialogProps {
-  notebook: SharedFolder
-  onClose(): void
-}
-
 /** Who may open a notebook and all folders below it. Only its own button closes it: half a form would be lost. */
-export function NotebookShareDialog({ notebook, onClose }: NotebookShareDialogProps) {
+export function NotebookShareDialog({ notebook, onClose }: { notebook: SharedFolder; onClose(): void }) {
   const { t } = useTranslation()
 
   const [view, setView] = useState<'overview' | 'scope' | 'permissions'>('overview')

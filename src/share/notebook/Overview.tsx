@@ -82,14 +82,7 @@ function Heading({ title, count, children }: { title: string; count?: number; ch
   )
 }
 
-interface WayProps {
-  icon: ReactNode
-  title: string
-  about: string
-  onClick(): void
-}
-
-function Way({ icon, title, about, onClick }: WayProps) {
+function Way({ icon, title, about, onClick }: { icon: ReactNode; title: string; about: string; onClick(): void }) {
   return (
     <button
       type="button"

@@ -134,8 +134,8 @@ export function useNotebookSharing(notebook: SharedFolder) {
     mayTransfer: notebook.workspaceId === null && owner?.userId === me?.id && others.length > 0,
     selected,
     setSelected,
-    setInvitation: (next: NotebookShareLink | null) => setLoaded((known) => ({ ...known, invitation: next })),
-    setPublication: (next: NotebookPublication | null) => setLoaded((known) => ({ ...known, publication: next })),
+    setInvitation: (next: NotebookShareLink | null) => setLoaded((before) => ({ ...before, invitation: next })),
+    setPublication: (next: NotebookPublication | null) => setLoaded((before) => ({ ...before, publication: next })),
 
     addMember: (userId: string, role: NotebookRole) =>
       change(() => api.addNotebookMember(id, { userId, role }), {

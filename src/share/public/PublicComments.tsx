@@ -16,13 +16,8 @@ import './texts'
 const nicknameKey = 'sorna-public-nickname'
 const maxCommentLength = 1000
 
-interface PublicCommentsProps {
-  notebook: PublicNotebook
-  note: PublicNote
-}
-
 /** What guests say about a note. Where nobody may comment any more, what was said stays readable. */
-export function PublicComments({ notebook, note }: PublicCommentsProps) {
+export function PublicComments({ notebook, note }: { notebook: PublicNotebook; note: PublicNote }) {
   const { t } = useTranslation()
   const { info, comments, addComment } = notebook
   const [nickname, setNickname] = useState(readNickname)

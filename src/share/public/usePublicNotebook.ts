@@ -125,7 +125,7 @@ export function usePublicNotebook(token: string) {
   const addComment = async (noteId: string, nickname: string, content: string, _hp: string): Promise<boolean> => {
     try {
       const said = await publicationApi.addComment(token, noteId, { nickname, content, _hp }, accessToken)
-      if (noteId === note?.id) setComments((known) => [...known, said])
+      if (noteId === note?.id) setComments((before) => [...before, said])
       return true
     } catch (error) {
       toast.error(messageOf(error, t('publicNotebook.commentFailed')))

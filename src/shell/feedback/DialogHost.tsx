@@ -68,7 +68,7 @@ export function DialogHost({ children }: { children: ReactNode }) {
     }
   }, [answer, change])
 
-  const open = requests.current.filter((entry) => entry.open)
+  const open = requests.current.filter(({ open }) => open)
   const topId = open.at(-1)?.id
 
   // Each dialog hides the page behind it from screen readers, so those asked together come one after the other.

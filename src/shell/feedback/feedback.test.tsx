@@ -135,7 +135,7 @@ describe('toasts', () => {
   it('go after their time, or stay until dismissed', () => {
     vi.useFakeTimers()
     const seen: string[] = []
-    const unsubscribe = subscribeToasts((toasts) => seen.push(toasts.map((entry) => entry.message).join()))
+    const unsubscribe = subscribeToasts((toasts) => seen.push(toasts.map(({ message }) => message).join()))
     toast.info('short')
     const staying = toast.error('long', 0)
     vi.advanceTimersByTime(2800)

@@ -25,7 +25,7 @@ const actions: Record<string, FormatAction> = {
 
 const formatCommands = shortcutCommands
   .filter((command) => command.customizable && actions[command.id])
-  .map((command) => command.id)
+  .map(({ id }) => id)
 
 /** Turns the format keys pressed in an editor into "sorna:format", before the editor's own keys see them. */
 export function FormatShortcutInterceptor() {

@@ -121,7 +121,7 @@ export function findShortcutCollisions(commands: readonly ShortcutCommand[] = sh
         const colliding = members.filter((one) =>
           members.some((other) => other !== one && shortcutScopesOverlap(one.scope, other.scope)),
         )
-        const commandIds = [...new Set(colliding.map((command) => command.id))].sort()
+        const commandIds = [...new Set(colliding.map(({ id }) => id))].sort()
         return commandIds.length > 1 ? [{ surface, platform, chord: formatKeyCombo(chord, platform), commandIds }] : []
       })
     }),

@@ -18,6 +18,4 @@ export function withShortcutHint(label: string, platform?: ShortcutPlatform, sur
 /** The command that a button's title names. */
 const findShortcutByLabel = (label: string) => idsByAlias.get(normalize(label))
 
-function normalize(label: string): string {
-  return label.replace(trailingHint, '').replace(/\s+/g, ' ').trim().toLowerCase()
-}
+const normalize = (label: string): string => label.replace(trailingHint, '').replace(/\s+/g, ' ').trim().toLowerCase()

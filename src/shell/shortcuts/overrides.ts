@@ -15,8 +15,6 @@ interface ShortcutImportRules {
   validate(chord: Chord, platform: ShortcutPlatform, id: string): string | undefined
 }
 
-const shortcutOverridesChangedEvent = 'sorna:shortcut-overrides-changed'
-
 const storageKey = 'sorna-shortcut-overrides:v1'
 
 export function getShortcutOverride(id: string, platform: ShortcutPlatform): readonly Chord[] | undefined {
@@ -70,7 +68,7 @@ export function setShortcutOverrides(platform: ShortcutPlatform, chords: Record<
 
 function saveShortcutOverrides(overrides: ShortcutOverrides): void {
   localStorage.setItem(storageKey, JSON.stringify(overrides))
-  announce(shortcutOverridesChangedEvent)
+  announce('sorna:shortcut-overrides-changed')
 }
 
 export function removeShortcutOverride(id: string, platform: ShortcutPlatform): void {

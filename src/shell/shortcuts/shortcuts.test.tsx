@@ -93,8 +93,8 @@ describe("the user's own keys", () => {
 
   it('are imported whole or not at all', () => {
     const rules = {
-      ids: new Set(shortcutCommands.map((command) => command.id)),
-      customizableIds: new Set(shortcutCommands.filter((command) => command.customizable).map((command) => command.id)),
+      ids: new Set(shortcutCommands.map(({ id }) => id)),
+      customizableIds: new Set(shortcutCommands.filter(({ customizable }) => customizable).map(({ id }) => id)),
       validate: validateShortcutChord,
     }
     const file = (macos: unknown) => JSON.stringify({ version: 1, platforms: { macos } })

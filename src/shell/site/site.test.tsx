@@ -16,6 +16,7 @@ afterEach(() => {
 
 const icons = () =>
   [...document.head.querySelectorAll('link')].map((link) => [link.rel, link.type, link.getAttribute('href')])
+
 const editorFont = () => document.documentElement.style.getPropertyValue('--editor-font-family')
 
 it('replaces the icons of the page', () => {

@@ -5,11 +5,8 @@ import { announce } from '@/lib/events'
  * it asks for the current text, and hears of each change before the store does.
  */
 
-/** Sent before the split closes: the pane that shows the note hands over its latest text. */
-const prepareEditorSplitCloseEvent = 'sorna:prepare-editor-split-close'
-
 export function dispatchPrepareEditorSplitClose(noteId: string | undefined): void {
-  announce(prepareEditorSplitCloseEvent, { noteId })
+  announce('sorna:prepare-editor-split-close', { noteId })
 }
 
 export function requestEditorSplitMirror(noteId: string): void {

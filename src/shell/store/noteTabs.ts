@@ -17,7 +17,7 @@ const MAX_NOTE_TABS = 12
 
 /** Tabs keep their order inside two groups: pinned first, then the rest. */
 export function sortTabsPinnedFirst(tabs: readonly NoteTab[]): NoteTab[] {
-  return [...tabs.filter((tab) => tab.pinned), ...tabs.filter((tab) => !tab.pinned)]
+  return [...tabs.filter(({ pinned }) => pinned), ...tabs.filter((tab) => !tab.pinned)]
 }
 
 /** Too many tabs: the first unpinned one goes, or else the first pinned one, but never that of the open note. */

@@ -4,7 +4,7 @@ const temporaryPrefix = 'temp-notebook:'
 
 /** The server's list doesn't know the temporary notebooks yet, so they stay, behind it. */
 export function mergeTemporaryNotebooks(current: readonly Notebook[], fresh: readonly Notebook[]): Notebook[] {
-  const known = new Set(fresh.map((notebook) => notebook.id))
+  const known = new Set(fresh.map(({ id }) => id))
   return [...fresh, ...current.filter(({ id }) => isTemporaryNotebookId(id) && !known.has(id))]
 }
 

@@ -10,7 +10,7 @@ import { createAppStore } from './appStore'
 const notebook = (id: string, name = id) => ({ id, name }) as Notebook
 const tab = (id: string, pinned?: boolean): NoteTab => ({ id, title: id, pinned })
 const tabs = (count: number, pinned: boolean) => Array.from({ length: count }, (_, index) => tab(`t${index}`, pinned))
-const ids = (list: readonly { id: string }[]) => list.map((entry) => entry.id)
+const ids = (list: readonly { id: string }[]) => list.map(({ id }) => id)
 
 const wrapper = ({ children }: { children: ReactNode }) => <AppProvider>{children}</AppProvider>
 const useBoth = () => ({ ...useApp(), actions: useAppActions() })

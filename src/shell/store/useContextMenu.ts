@@ -58,7 +58,7 @@ export function useContextMenu(): ContextMenuControl {
 
   const closeMenu = useCallback(() => {
     current = closed
-    setMenu((last) => (last.isOpen ? { ...last, isOpen: false, targetId: null, targetType: null } : last))
+    setMenu((before) => (before.isOpen ? { ...before, isOpen: false, targetId: null, targetType: null } : before))
   }, [])
 
   useLayer(menu.isOpen, closeMenu)

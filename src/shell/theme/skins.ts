@@ -27,7 +27,7 @@ export const skinCatalogue: readonly SkinCard[] = [
   },
 ]
 
-const skins = skinCatalogue.map((card) => card.key)
+const skins = skinCatalogue.map(({ key }) => key)
 const storageKey = 'sorna-note-skin'
 
 export function useSkin(): { skin: Skin; setSkin(skin: Skin): void; skins: readonly Skin[] } {

@@ -10,9 +10,12 @@ export function GrowingList<T>({ items, children }: { items: readonly T[]; child
   // biome-ignore lint/correctness/useExhaustiveDependencies: the end may still be in sight after each step
   useEffect(() => {
     if (!end.current || isWhole) return
-    const watcher = new IntersectionObserver(([entry]) => entry?.isIntersecting && setCount((known) => known + step), {
-      rootMargin: '600px',
-    })
+    const watcher = new IntersectionObserver(
+      ([entry]) => entry?.isIntersecting && setCount((before) => before + step),
+      {
+        rootMargin: '600px',
+      },
+    )
     watcher.observe(end.current)
     return () => watcher.disconnect()
   }, [isWhole, count])

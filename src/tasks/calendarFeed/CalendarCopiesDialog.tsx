@@ -50,9 +50,7 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
       setState('failed')
     }
   }, [run])
-  useEffect(() => {
-    void load()
-  }, [load])
+  useEffect(() => void load(), [load])
 
   const fail = (error: unknown, otherwise: TextIn<'calendarCopies'>) =>
     toast.error(messageOf(error, t(`calendarCopies.${otherwise}`)))
@@ -92,7 +90,7 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
   }
 
   /** A storage may refuse to give up the old file, which then stays public. */
-  function tellOfFile(answer: object): void {
+  const tellOfFile = (answer: object): void => {
     if ('fileRemains' in answer) toast.error(t('calendarCopies.fileRemains'))
   }
 
@@ -143,7 +141,7 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
   return (
     <Dialog
       open
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       title={t('calendarCopies.title')}
       description={t('calendarCopies.intro')}
       footer={

@@ -41,7 +41,7 @@ export function CalendarExportTargetForm(props: CalendarExportTargetFormProps) {
     <Dialog
       open
       size="sm"
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       title={t(isEdit ? 'calendarCopies.editTitle' : 'calendarCopies.addTitle')}
       footer={
         <>

@@ -36,20 +36,24 @@ export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
 
   const disable = async () => {
     const title = t('tasks.calendarFeed.disable')
-    const isSure = await showConfirmDialog({ title, description: t('tasks.calendarFeed.confirmDisable') })
-    if (isSure) await update({ enabled: false }, 'disable')
+    const isAgreed = await showConfirmDialog({ title, description: t('tasks.calendarFeed.confirmDisable') })
+    if (isAgreed) await update({ enabled: false }, 'disable')
   }
 
   const rotate = async () => {
     const title = t('tasks.calendarFeed.rotate')
-    const isSure = await showConfirmDialog({ title, description: t('tasks.calendarFeed.confirmRotate'), danger: true })
-    if (isSure) await act('rotate', () => api.taskCalendarFeed.rotateToken(), 'tasks.calendarFeed.rotated')
+    const isAgreed = await showConfirmDialog({
+      title,
+      description: t('tasks.calendarFeed.confirmRotate'),
+      danger: true,
+    })
+    if (isAgreed) await act('rotate', () => api.taskCalendarFeed.rotateToken(), 'tasks.calendarFeed.rotated')
   }
   return (
     <Dialog
       open
       size="sm"
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       title={t('tasks.calendarFeed.title')}
       description={t('tasks.calendarFeed.description')}
     >

@@ -127,7 +127,7 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
   return (
     <Dialog
       open
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       icon={<Inbox />}
       title={t('tasks.quickCaptureToInbox')}
       description={t('tasks.capture.subtitle')}

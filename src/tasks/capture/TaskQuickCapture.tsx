@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
-import { getAuthToken, workspaceChangedEvent } from '@/api/session'
+import { getAuthToken } from '@/api/session'
 import { on } from '@/lib/events'
-import { type CaptureSource, openTaskCaptureEvent } from '@/shell/taskCapture'
+import type { CaptureSource } from '@/shell/taskCapture'
 import { dialogOnFirstUse } from '@/ui/onFirstUse'
 import { emptySource, readSelection } from './selectedText'
 
@@ -41,7 +41,7 @@ export function TaskQuickCapture() {
     }
     const moments = ['selectionchange', 'select', 'mouseup', 'keyup']
     for (const moment of moments) document.addEventListener(moment, remember, true)
-    const stops = [on(openTaskCaptureEvent, open), on(workspaceChangedEvent, forget)]
+    const stops = [on('sorna:open-task-capture', open), on('sorna:workspace-changed', forget)]
     window.addEventListener('keydown', openByKey)
     return () => {
       for (const moment of moments) document.removeEventListener(moment, remember, true)

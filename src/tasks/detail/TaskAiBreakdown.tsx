@@ -20,13 +20,8 @@ interface Suggestion extends SuggestedSubtask {
   selected: boolean
 }
 
-interface TaskAiBreakdownProps {
-  task: Task
-  onCreated(): void
-}
-
 /** A model's idea of the steps. Only those that are ticked become subtasks. */
-export function TaskAiBreakdown({ task, onCreated }: TaskAiBreakdownProps) {
+export function TaskAiBreakdown({ task, onCreated }: { task: Task; onCreated(): void }) {
   const { t } = useTranslation()
   const [isOpen, setOpen] = useState(false)
   const [busy, setBusy] = useState<'asking' | 'creating' | null>(null)

@@ -88,7 +88,7 @@ export function TaskInbox(props: PlanningPanelProps) {
     if (busyId) return
     setBusyId(item.id)
     const place = items.indexOf(item)
-    setItems((known) => known.filter(({ id }) => id !== item.id))
+    setItems((before) => before.filter(({ id }) => id !== item.id))
     changed()
     try {
       const count = await end()
@@ -97,7 +97,7 @@ export function TaskInbox(props: PlanningPanelProps) {
     } catch (error) {
       changed()
       console.error(failure[0], error)
-      setItems((known) => (known.some(({ id }) => id === item.id) ? known : known.toSpliced(place, 0, item)))
+      setItems((before) => (before.some(({ id }) => id === item.id) ? before : before.toSpliced(place, 0, item)))
       toast.error(refusalText(error, t(`taskInbox.${failure[1]}`)))
     }
     setBusyId(null)

@@ -69,7 +69,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
       setUploading(true)
       await uploadTaskPictures(files, (picture) => {
         insert(pictureMarkup(picture))
-        setPictures((known) => [...known, picture])
+        setPictures((before) => [...before, picture])
       })
       setUploading(false)
     },
@@ -100,7 +100,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
 
   const removePicture = ({ id }: TaskAttachmentUpload) => {
     api.taskAttachments.remove(id).catch(() => {}) // Nothing shows it any more; the clean-up finds it.
-    setPictures((known) => known.filter((picture) => picture.id !== id))
+    setPictures((before) => before.filter((picture) => picture.id !== id))
     onChange((text) => text.replace(new RegExp(`!\\[[^\\]]*\\]\\(/api/task-attachments/${id}\\)\\s?`, 'g'), ''))
   }
 

@@ -31,18 +31,18 @@ export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
   const newName = useRef<HTMLInputElement>(null)
 
   const remove = async ({ id, name }: TaskLabel) => {
-    const isSure = await showConfirmDialog({
+    const isAgreed = await showConfirmDialog({
       title: t('tasks.smart.deleteLabel', { name }),
       description: t('tasks.smart.deleteLabelText'),
       confirmText: t('common.delete'),
       danger: true,
     })
-    if (isSure && (await store.attempt(() => taskMetadata.deleteLabel(id)))) onDeleted(id)
+    if (isAgreed && (await store.attempt(() => taskMetadata.deleteLabel(id)))) onDeleted(id)
   }
   return (
     <Dialog
       open
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       title={t('tasks.smart.manageLabels')}
       description={t('tasks.smart.hint')}
       initialFocus={newName}
@@ -159,7 +159,7 @@ export function AssignLabelsDialog({ store, search: opened = '', onManage, onClo
   return (
     <Dialog
       open
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       title={t('tasks.smart.assignLabels')}
       description={t('tasks.smart.hint')}
       initialFocus={searchField}

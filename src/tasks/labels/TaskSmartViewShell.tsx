@@ -68,12 +68,12 @@ export function TaskSmartViewShell({ children }: { children: ReactNode }) {
   }
 
   const removeView = async ({ id, name }: TaskSavedView) => {
-    const isSure = await showConfirmDialog({
+    const isAgreed = await showConfirmDialog({
       title: t('tasks.smart.deleteView', { name }),
       confirmText: t('common.delete'),
       danger: true,
     })
-    if (!isSure || !(await attempt(() => taskMetadata.deleteView(id)))) return
+    if (!isAgreed || !(await attempt(() => taskMetadata.deleteView(id)))) return
     if (id === activeViewId) clear()
   }
 
@@ -185,7 +185,7 @@ export function TaskSmartViewShell({ children }: { children: ReactNode }) {
           filter={filter}
           labels={metadata.labels}
           projects={projects}
-          onChange={(change) => setFilter((known) => ({ ...known, ...change }))}
+          onChange={(change) => setFilter((before) => ({ ...before, ...change }))}
           onManageLabels={mayWrite ? () => setDialog('labels') : undefined}
         >
           <div className="flex flex-wrap gap-1 md:hidden">
@@ -213,7 +213,9 @@ export function TaskSmartViewShell({ children }: { children: ReactNode }) {
         <LabelsDialog
           store={store}
           onClose={() => setDialog(null)}
-          onDeleted={(id) => setFilter((known) => ({ ...known, labelIds: known.labelIds.filter((one) => one !== id) }))}
+          onDeleted={(id) =>
+            setFilter((before) => ({ ...before, labelIds: before.labelIds.filter((one) => one !== id) }))
+          }
         />
       )}
       {isAssigning && (

@@ -16,6 +16,7 @@ const tasks = [
   task('later', { dueDate: '2025-01-04' }),
   task('done', { dueDate: '2024-12-28', isCompleted: 1 }),
 ]
+
 const assignments = { today: ['a', 'b'], newyear: ['a'] }
 
 it.each<[Partial<TaskSmartFilter>, string[]]>([

@@ -32,13 +32,11 @@ export function useTaskMetadata() {
     } catch (error) {
       console.error('task metadata task load failed', error)
       toast.error(t('tasks.smart.loadFailed'))
-      setTasks((known) => (Array.isArray(known) ? known : 'failed'))
+      setTasks((before) => (Array.isArray(before) ? before : 'failed'))
     }
   }, [])
 
-  useEffect(() => {
-    void reload()
-  }, [reload])
+  useEffect(() => void reload(), [reload])
 
   const actions = useMemo(() => {
     /** Tells a failure; true when all went well. */
@@ -54,7 +52,7 @@ export function useTaskMetadata() {
     }
 
     const putLabels = (taskId: string, labelIds: string[]) =>
-      setMetadata((known) => ({ ...known, assignments: { ...known.assignments, [taskId]: labelIds } }))
+      setMetadata((before) => ({ ...before, assignments: { ...before.assignments, [taskId]: labelIds } }))
     return {
       attempt,
       setLabels: async (taskId: string, before: string[], labelIds: string[]) => {
@@ -65,8 +63,10 @@ export function useTaskMetadata() {
         const isCompleted = task.isCompleted ? 0 : 1
         await attempt(async () => {
           const answer = await api.updateTask(task.id, { isCompleted, status: isCompleted ? 'done' : 'todo' })
-          setTasks((known) =>
-            Array.isArray(known) ? known.map((one) => (one.id === task.id ? { ...one, ...answer.task } : one)) : known,
+          setTasks((before) =>
+            Array.isArray(before)
+              ? before.map((one) => (one.id === task.id ? { ...one, ...answer.task } : one))
+              : before,
           )
         })
       },

@@ -44,7 +44,7 @@ describe('the tree', () => {
       task('orphan', { parentId: 'gone' }),
     ]
     const roots = buildTaskTree(tasks)
-    expect(roots.map((node) => node.id)).toEqual(['a', 'b', 'self', 'orphan'])
+    expect(roots.map(({ id }) => id)).toEqual(['a', 'b', 'self', 'orphan'])
     expect(flattenVisibleTaskTree(roots, new Set(['a'])).map(({ node, depth }) => `${node.id}${depth}`)).toEqual([
       'a0',
       'below1',

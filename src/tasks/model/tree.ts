@@ -50,7 +50,7 @@ const compareTexts = (a: string, b: string): number => (a === b ? 0 : a < b ? -1
 /** Roots first, so that subtasks whose parent isn't there come after them. */
 export function orderForTree(tasks: readonly Task[], compareRoots?: TaskOrder): Task[] {
   const roots = tasks.filter((task) => !task.parentId)
-  const children = tasks.filter((task) => task.parentId)
+  const children = tasks.filter(({ parentId }) => parentId)
   return [...orderTasksIncompleteFirst(roots, compareRoots), ...orderTasksIncompleteFirst(children)]
 }
 

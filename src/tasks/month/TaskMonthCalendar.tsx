@@ -102,7 +102,7 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
                   event.dataTransfer.dropEffect = 'move'
                   setTarget(day)
                 }}
-                onDragLeave={() => setTarget((known) => (known === day ? null : known))}
+                onDragLeave={() => setTarget((before) => (before === day ? null : before))}
                 onDrop={(event) => {
                   event.preventDefault()
                   const id = event.dataTransfer.getData('text/plain') || dragged

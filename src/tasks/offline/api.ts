@@ -558,7 +558,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
   const isWaiting = () => loadTaskOfflineState(scopeNow()).queue.some((op) => !isUnderWay(op))
 
   /** In all spaces. */
-  function pending() {
+  function pending(): number {
     return waitingScopes(scopeNow())
       .flatMap((space) => loadTaskOfflineState(space).queue)
       .filter(({ heldUntil = 0 }) => heldUntil < Date.now()).length

@@ -81,7 +81,7 @@ export function habitsAfter(
 ): OfflineHabit[] {
   const id = resolveMappedId(idMap, op.entityId)
   const habit = habits.find((one) => one.id === id) ?? known.find((one) => one.id === id)
-  function change(fields: Partial<OfflineHabit>) {
+  function change(fields: Partial<OfflineHabit>): OfflineHabit[] {
     return habit ? upsertById(habits, { ...habit, ...fields, id, updatedAt: timeOf(op) }) : [...habits]
   }
   switch (op.kind) {
@@ -184,7 +184,7 @@ export function enqueue(queue: readonly TaskOfflineOp[], op: TaskOfflineOp): Tas
     }
     return [...queue, op]
   }
-  function replaces(one: TaskOfflineOp) {
+  function replaces(one: TaskOfflineOp): boolean {
     return (
       isFree(one) &&
       one.kind === op.kind &&

@@ -26,7 +26,7 @@ export interface Waiting {
 export const emptyRecord: WindowRecord = { ops: [], done: [], idMap: {} }
 
 export function joinRecords(records: readonly WindowRecord[]): Waiting {
-  const done = new Set(records.flatMap((record) => record.done))
+  const done = new Set(records.flatMap(({ done }) => done))
   const latest = new Map<string, KeptOp>()
   for (const op of records.flatMap(({ ops }) => ops)) {
     const known = latest.get(op.id)
@@ -64,6 +64,7 @@ export function recordAfter(
     idMap: { ...own.idMap, ...Object.fromEntries(Object.entries(after.idMap).filter(isNew)) },
   }
 }
+
 /** A change that waits for the server. */
 export interface TaskOfflineOp {
   /** Also the `clientKey` of what it creates: a repeated attempt makes no second record. */

@@ -56,7 +56,8 @@ let server: ReturnType<typeof createServer>
 let workspace: string
 const openPage = () =>
   createTaskOfflineMembers(server.members, { getServerUrl: () => '', getWorkspaceId: () => workspace })
-const titles = () => [...server.tasks.values()].map((task) => task.title).sort()
+
+const titles = () => [...server.tasks.values()].map(({ title }) => title).sort()
 
 beforeEach(() => {
   localStorage.clear()

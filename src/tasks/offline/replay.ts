@@ -77,7 +77,7 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
     saveTaskOfflineState(scope, next(loadTaskOfflineState(scope)), strict)
   }
 
-  function mark(id: string, fields: Partial<TaskOfflineOp>, strict = true) {
+  function mark(id: string, fields: Partial<TaskOfflineOp>, strict = true): void {
     change(
       (state) => ({ ...state, queue: state.queue.map((op) => (op.id === id ? { ...op, ...fields } : op)) }),
       strict,

@@ -14,6 +14,7 @@ import {
   type WindowRecord,
 } from './changesHere'
 import '@/tasks/texts'
+
 /** For a change that this page sends right now. It is kept here meanwhile: the page may be closed before the answer. */
 export const underWay = { sending: true, sender: pageId } as const
 
@@ -58,8 +59,6 @@ export interface TaskScope {
   /** Whose unsent changes they are (`getOfflineScope`). */
   owner: string
 }
-
-const taskOfflineStateEvent = 'sorna:task-offline-state-changed'
 
 const prefix = 'sorna-task-offline:v2:'
 const formerPrefix = 'sorna-task-offline:v1:'
@@ -136,7 +135,8 @@ export function loadTaskOfflineState(scope: TaskScope): TaskOfflineState {
     const known = lastRead?.key === key && lastRead.copyText === copyText ? lastRead : undefined
     if (!known && copyText?.includes('"queue":[')) takeOverQueue(scope, place)
     const records = recordsOf(scope)
-    const isSame = records.length === known?.records.length && records.every((one, at) => one === known.records[at])
+    const isSame =
+      records.length === known?.records.length && records.every((one, index) => one === known.records[index])
     if (known && isSame) return known.state
     const copy = known?.state ?? JSON.parse(copyText ?? '{}')
     const state: TaskOfflineState = { ...emptyState, ...copy, ...joinRecords(records) }
@@ -209,8 +209,8 @@ export function saveTaskOfflineState(scope: TaskScope, changed: TaskOfflineState
     console.error('[task-offline] cache write failed', error)
   }
   const pending = queue.filter((op) => !isUnderWay(op)).length
-  const blocked = queue.filter((op) => op.blocked).length
-  announce(taskOfflineStateEvent, { pending, blocked, updatedAt })
+  const blocked = queue.filter(({ blocked }) => blocked).length
+  announce('sorna:task-offline-state-changed', { pending, blocked, updatedAt })
 }
 
 type Copy = Omit<TaskOfflineState, 'queue' | 'idMap'>

@@ -58,13 +58,8 @@ export function MoreTools({ badge, onTemplates, onReminders }: MoreToolsProps) {
   )
 }
 
-interface NextViewKindProps {
-  viewKind: TaskViewKind
-  onChange(kind: TaskViewKind): void
-}
-
 /** On phones one button goes round: list, board, calendar. It stays in sight while the strip scrolls. */
-export function NextViewKind({ viewKind, onChange }: NextViewKindProps) {
+export function NextViewKind({ viewKind, onChange }: { viewKind: TaskViewKind; onChange(kind: TaskViewKind): void }) {
   const { t } = useTranslation()
   const round = viewKinds.filter(({ value }) => value !== 'timeline')
   const at = round.findIndex(({ value }) => value === viewKind)

@@ -41,9 +41,7 @@ export function StatsTab({ tasks, taskStats, projects, habits }: StatsTabProps) 
     if (number === asked.current) setLoading(false)
   }, [reload, t])
 
-  useEffect(() => {
-    void load()
-  }, [load])
+  useEffect(() => void load(), [load])
 
   const { TaskStatsPage } = planningScreens
   return (

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { getCurrentWorkspace, workspaceChangedEvent } from '@/api/session'
+import { getCurrentWorkspace } from '@/api/session'
 import { on } from '@/lib/events'
 import { TaskSmartViewShell } from '../labels/TaskSmartViewShell'
 import { TaskCenterPage } from './TaskCenterPage'
@@ -7,7 +7,7 @@ import { TaskCenterPage } from './TaskCenterPage'
 /** Another workspace begins afresh. */
 export function TaskCenterHost() {
   const [workspace, setWorkspace] = useState(getCurrentWorkspace)
-  useEffect(() => on(workspaceChangedEvent, () => setWorkspace(getCurrentWorkspace())), [])
+  useEffect(() => on('sorna:workspace-changed', () => setWorkspace(getCurrentWorkspace())), [])
   return (
     <TaskSmartViewShell key={workspace}>
       <TaskCenterPage />

@@ -39,9 +39,7 @@ export function useHabits() {
 
   // A new day begins without a tick.
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked for anew with each day
-  useEffect(() => {
-    void reload()
-  }, [reload, today])
+  useEffect(() => void reload(), [reload, today])
 
   const actions = useMemo(() => {
     /** An answer that was asked for before the change no longer counts. */
@@ -75,13 +73,13 @@ export function useHabits() {
       },
       /** Asks first: the whole history goes along. */
       remove: async (habit: Habit) => {
-        const isSure = await showConfirmDialog({
+        const isAgreed = await showConfirmDialog({
           title: t('habits.actions.delete'),
           description: t('habits.confirmDelete'),
           confirmText: t('common.delete'),
           danger: true,
         })
-        if (!isSure) return
+        if (!isAgreed) return
         await api.deleteHabit(habit.id)
         settle((known) => known.filter((one) => one.id !== habit.id))
         toast.success(t('habits.toast.deleted'))

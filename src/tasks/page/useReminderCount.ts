@@ -8,8 +8,6 @@ export function useReminderCount() {
     const overview = await api.getReminderOverview(7).catch(() => null)
     if (overview) setCount(overview.missed.length + overview.today.length)
   }, [])
-  useEffect(() => {
-    void reload()
-  }, [reload])
+  useEffect(() => void reload(), [reload])
   return { count, reload }
 }

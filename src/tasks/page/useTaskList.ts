@@ -112,7 +112,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
             continue
           }
           const before = current.current
-          const gone = new Set(asked.filter((_, at) => found[at] === null))
+          const gone = new Set(asked.filter((_, index) => found[index] === null))
           put((known) => {
             const next = found.reduce<Task[]>((tasks, task) => (task ? upsertTask(tasks, task) : tasks), known)
             return next.filter(({ id }) => !gone.has(id))
@@ -259,13 +259,13 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
         const gone = withDescendants(ids, current.current)
         const below = gone.size - ids.length
         if (below > 0) {
-          const isSure = await showConfirmDialog({
+          const isAgreed = await showConfirmDialog({
             title: t('tasks.deleteTask'),
             description: t('tasks.confirmDeleteWithChildren', { count: below }),
             confirmText: t('common.delete'),
             danger: true,
           })
-          if (!isSure) return null
+          if (!isAgreed) return null
         } else {
           await removeWithWayBack(ids)
           return gone

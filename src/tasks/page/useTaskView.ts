@@ -21,7 +21,7 @@ export function useTaskView({ setSelectedProjectId }: Pick<TaskProjects, 'setSel
   /** The server's ids of what was made without it. The open panel and its text stay as they are meanwhile. */
   const [idOf, setIdOf] = useState<(id: string) => string>(() => (id: string) => id)
 
-  const touch = useCallback((id: string) => setTouchedIds((known) => new Set([...known, id])), [])
+  const touch = useCallback((id: string) => setTouchedIds((before) => new Set([...before, id])), [])
 
   const show = (next: { tab?: TaskTab; filter?: TaskFilter; projectId?: string | null }) => {
     setTab(next.tab ?? 'tasks')

@@ -137,7 +137,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
       async () => {
         const block = await createTimeBlock({ taskId: selected.id, ...hours(start, length) })
         if (shownDay.current !== day) return
-        setBlocks((known) => byStart([...known.filter(({ id }) => id !== block.id), block]))
+        setBlocks((before) => byStart([...before.filter(({ id }) => id !== block.id), block]))
         setStart(formatClockTime(block.endAt))
         // What follows on an hour past midnight is tomorrow's.
         setDay(dayOfInstant(block.endAt))
@@ -154,7 +154,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
     await change(
       async () => {
         const block = await updateTimeBlock(id, hours(from, minutes, dayOfInstant(startAt)))
-        setBlocks((known) => byStart(known.map((one) => (one.id === id ? block : one))))
+        setBlocks((before) => byStart(before.map((one) => (one.id === id ? block : one))))
         setEditedId(null)
       },
       'update block failed',
@@ -167,7 +167,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
     change(
       async () => {
         await deleteTimeBlock(id)
-        setBlocks((known) => known.filter((one) => one.id !== id))
+        setBlocks((before) => before.filter((one) => one.id !== id))
         setEditedId((edited) => (edited === id ? null : edited))
       },
       'delete block failed',
@@ -179,7 +179,9 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
     await change(
       async () => {
         await saveTaskEstimate(selected.id, minutes)
-        setTasks((known) => known.map((one) => (one.id === selected.id ? { ...one, estimatedMinutes: minutes } : one)))
+        setTasks((before) =>
+          before.map((one) => (one.id === selected.id ? { ...one, estimatedMinutes: minutes } : one)),
+        )
         if (minutes !== null) setLength(minutes)
         onTaskMutated?.()
       },

@@ -23,7 +23,7 @@ export const dayOfInstant = (instant: string) => toDateKey(new Date(instant))
 /** An hour that reaches past midnight stands on both days, and counts on each for what lies there. */
 export function withinDay<T extends Pick<TimeBlock, 'startAt' | 'endAt'>>(blocks: readonly T[], day: string): T[] {
   const { from, to } = dayRangeIso(day)
-  function within(instant: string) {
+  function within(instant: string): string {
     return new Date(Math.min(Date.parse(to), Math.max(Date.parse(from), Date.parse(instant)))).toISOString()
   }
   return blocks.map((block) => ({ ...block, startAt: within(block.startAt), endAt: within(block.endAt) }))

@@ -24,7 +24,7 @@ export function ProjectDialog({ project, onClose, onSave }: ProjectDialogProps) 
   return (
     <Dialog
       open
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       size="sm"
       title={t('tasks.projectName')}
       footer={

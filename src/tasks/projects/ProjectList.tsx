@@ -27,13 +27,13 @@ export function ProjectList({ store, isActive, onSelect }: ProjectListProps) {
   const [edited, setEdited] = useState<TaskProject | null>(null)
 
   const remove = async (project: TaskProject) => {
-    const isSure = await showConfirmDialog({
+    const isAgreed = await showConfirmDialog({
       title: t('tasks.deleteProject'),
       description: t('tasks.deleteProjectConfirm'),
       confirmText: t('common.delete'),
       danger: true,
     })
-    if (isSure) await store.deleteProject(project.id)
+    if (isAgreed) await store.deleteProject(project.id)
   }
   return (
     <section aria-label={t('tasks.projects')}>
@@ -112,12 +112,7 @@ export function ProjectList({ store, isActive, onSelect }: ProjectListProps) {
   )
 }
 
-interface NewProjectFieldProps {
-  onCreate(name: string): Promise<boolean>
-  onCancel(): void
-}
-
-function NewProjectField({ onCreate, onCancel }: NewProjectFieldProps) {
+function NewProjectField({ onCreate, onCancel }: { onCreate(name: string): Promise<boolean>; onCancel(): void }) {
   const { t } = useTranslation()
   const [name, setName] = useState('')
   const [isBusy, setBusy] = useState(false)

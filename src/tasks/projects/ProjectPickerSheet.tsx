@@ -60,7 +60,7 @@ export function ProjectPickerSheet(props: ProjectPickerSheetProps) {
   const row = (isSelected: boolean) =>
     clsx('ui-row h-10 w-full gap-3 px-2', isSelected && 'bg-active text-accent-strong')
   return (
-    <Dialog open onOpenChange={(open) => !open && onClose()} size="sm" title={t('tasks.projects')}>
+    <Dialog open onOpenChange={onClose} size="sm" title={t('tasks.projects')}>
       <button type="button" onClick={() => choose(null)} className={row(selectedProjectId === null)}>
         <Layers className="size-4 text-faint" />
         {t('tasks.allTasks')}

@@ -48,26 +48,24 @@ export function useTaskProjects() {
       },
       createProject: async (name: string) => {
         const project = await attempt('create', () => api.createTaskProject({ name }))
-        if (project) setProjects((known) => [...known, project])
+        if (project) setProjects((before) => [...before, project])
         return project
       },
       updateProject: async (id: string, fields: TaskProjectChange) => {
         const project = await attempt('update', () => api.updateTaskProject(id, fields))
-        if (project) setProjects((known) => known.map((one) => (one.id === id ? project : one)))
+        if (project) setProjects((before) => before.map((one) => (one.id === id ? project : one)))
         return project
       },
       deleteProject: async (id: string) => {
         if (!(await attempt('delete', () => api.deleteTaskProject(id)))) return
-        setProjects((known) => known.filter((one) => one.id !== id))
+        setProjects((before) => before.filter((one) => one.id !== id))
         setSelectedProjectId((selected) => (selected === id ? null : selected))
       },
     }
   }, [])
 
   const { reload } = actions
-  useEffect(() => {
-    void reload()
-  }, [reload])
+  useEffect(() => void reload(), [reload])
 
   const select = useCallback((id: string | null) => setSelectedProjectId(id), [])
   return { projects, selectedProjectId, setSelectedProjectId: select, ...actions }

@@ -84,7 +84,7 @@ export function ReminderCenter({ open, onClose, onSelectTask }: ReminderCenterPr
   return (
     <Dialog
       open={open}
-      onOpenChange={(next) => !next && onClose()}
+      onOpenChange={onClose}
       icon={<Bell />}
       title={
         <span className="flex items-center gap-2">

@@ -39,9 +39,7 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
     setFailed(!loaded)
     if (loaded) show(loaded)
   }, [taskId])
-  useEffect(() => {
-    void load()
-  }, [load])
+  useEffect(() => void load(), [load])
 
   const attempt = async (next: TaskReminder[], send: () => Promise<unknown>) => {
     const before = list

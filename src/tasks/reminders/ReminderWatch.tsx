@@ -13,7 +13,7 @@ const interval = 30_000
  */
 export function ReminderWatch(): null {
   useEffect(() => {
-    // Out of sight, only the system's own notices are seen.
+    /** Out of sight, only the system's own notices are seen. */
     const poll = () => {
       if (!getAuthToken() || (document.visibilityState === 'hidden' && !canNotify())) return
       inOneWindow('sorna-task-reminders', ask).catch((error) => console.warn('[tasks] reminders not asked for', error))

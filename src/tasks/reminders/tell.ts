@@ -28,7 +28,7 @@ export function tellOf(notices: readonly ReminderNotice[]): void {
   }
   for (const { type = 'task_reminder', taskTitle } of fresh) {
     const [sign, key] = kinds[type] ?? kinds.task_reminder
-    function part(name: 'Title' | 'Body') {
+    function part(name: 'Title' | 'Body'): string {
       return t(`tasks.notifications.${key}${name}` as TextKey, { taskTitle: titleText(taskTitle) })
     }
     void say(`${sign} ${part('Title')}`, part('Body'))

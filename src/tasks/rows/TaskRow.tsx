@@ -248,6 +248,4 @@ function Creator({ name }: { name: string }) {
   )
 }
 
-function shorten(text: string, most: number): string {
-  return text.length > most ? `${sliceText(text, 0, most)}…` : text
-}
+const shorten = (text: string, most: number): string => (text.length > most ? `${sliceText(text, 0, most)}…` : text)

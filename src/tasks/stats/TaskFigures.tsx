@@ -171,6 +171,7 @@ function HeatMap({ merged, now }: TaskFiguresProps) {
     </StatsSection>
   )
 }
+
 export interface TaskStatsPageProps {
   tasks: readonly Task[]
   projects: readonly TaskProject[]

@@ -44,9 +44,7 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
     }
     setLoadingEvents(false)
   }, [run, year])
-  useEffect(() => {
-    void loadEvents()
-  }, [loadEvents])
+  useEffect(() => void loadEvents(), [loadEvents])
 
   const merged = useMemo(() => mergeEvents(events, tasks), [events, tasks])
   const recent = merged.slice(0, maxRecent)

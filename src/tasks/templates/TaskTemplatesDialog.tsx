@@ -47,14 +47,12 @@ export function TaskTemplatesDialog({ projects, onClose, onApplied }: TaskTempla
       setTemplates('failed')
     }
   }, [fail])
-  useEffect(() => {
-    void load()
-  }, [load])
+  useEffect(() => void load(), [load])
 
   const remove = async (id: string) => {
     try {
       await api.deleteTaskTemplate(id)
-      setTemplates((known) => (Array.isArray(known) ? known.filter((one) => one.id !== id) : known))
+      setTemplates((before) => (Array.isArray(before) ? before.filter((one) => one.id !== id) : before))
       if (chosenId === id) setChosenId(null)
     } catch (error) {
       fail('delete template', error)
@@ -76,7 +74,7 @@ export function TaskTemplatesDialog({ projects, onClose, onApplied }: TaskTempla
   return (
     <Dialog
       open
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       title={t('tasks.templates.title')}
       footer={
         <>

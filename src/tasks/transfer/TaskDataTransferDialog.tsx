@@ -113,7 +113,7 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
       size="lg"
       data-swipe-blocker="task-data-transfer"
       dismissible={!busy || busy === 'read'}
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       title={t('taskTransfer.title')}
       description={t('taskTransfer.intro')}
       footer={

@@ -329,9 +329,9 @@ function comparePictures({
     const marks = await Promise.all(
       there.map(async (picture) => markOf(new Uint8Array(await (await fetchTaskImage(picture)).arrayBuffer()))),
     )
-    return inFile.every(({ path }, at) => {
+    return inFile.every(({ path }, index) => {
       const entry = entries.get(path)
-      return entry !== undefined && markOf(entry.read()) === marks[at]
+      return entry !== undefined && markOf(entry.read()) === marks[index]
     })
   }
 }

@@ -9,8 +9,8 @@ const atOnce = 8
 
 /** All tasks of the current space, as they go into a file. */
 export async function collectTaskBackupV2(onProgress?: OnProgress): Promise<TaskBackup> {
-  function step(current: number, message: string, phase = 'collect') {
-    return onProgress?.({ phase, current, total: 3, message })
+  function step(current: number, message: string, phase = 'collect'): void {
+    onProgress?.({ phase, current, total: 3, message })
   }
   step(0, t('taskTransferFiles.readingTasks'))
   const server = await openTaskServer()

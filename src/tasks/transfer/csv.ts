@@ -98,7 +98,9 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
   const warnings: string[] = []
   const projects = new Map<string, TaskBackupProject>()
   const rows = records.flatMap((record, index) => {
-    const row: Partial<Record<Column, string>> = Object.fromEntries(columns.map((name, at) => [name, record[at] ?? '']))
+    const row: Partial<Record<Column, string>> = Object.fromEntries(
+      columns.map((name, index) => [name, record[index] ?? '']),
+    )
     const title = cleanText(row.title, 20_000).trim()
     if (!title) return []
     function date(name: 'startDate' | 'dueDate' | 'dueAt' | 'repeatEndDate' | 'completedAt'): string | null {

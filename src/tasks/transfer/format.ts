@@ -114,6 +114,7 @@ const statuses: Record<string, TaskStatus> = {
   阻塞: 'blocked',
   已阻塞: 'blocked',
 }
+
 const priorities: Record<string, TaskPriority> = { 3: 3, high: 3, 高: 3, 1: 1, low: 1, 低: 1 }
 const repeatKinds: readonly string[] = ['daily', 'weekly', 'monthly', 'yearly', 'custom']
 const yes = ['1', 'true', 'yes', 'y', 'done', 'completed', '是', '已完成']
@@ -125,6 +126,7 @@ function wordOf(value: unknown, otherwise = ''): string {
     .trim()
     .toLowerCase()
 }
+
 export const normalizeTaskPriority = (value: unknown) => priorities[wordOf(value)] ?? 2
 export const parseYesFlag = (value: unknown) => (yes.includes(wordOf(value)) ? 1 : 0)
 export function normalizeRepeatKind(value: unknown): TaskRepeatKind {

@@ -136,9 +136,8 @@ function tell(count: number, failures: readonly string[], ignored: number, paren
   const [first] = failures
   const failed = failures.length
   if (count === 0) toast.error(first ?? t('treeImport.importFailed'), 6000)
-  else if (first) {
-    toast.warning(t('treeImport.importedFailed', { count, failed, first }), 6000)
-  } else {
+  else if (first) toast.warning(t('treeImport.importedFailed', { count, failed, first }), 6000)
+  else {
     const place = parent ? nodeTitle(parent) : t('treeImport.root')
     const rest = ignored > 0 ? t('treeImport.otherFiles', { ignored }) : ''
     toast.success(t('treeImport.documentsIn', { count, place }) + rest)

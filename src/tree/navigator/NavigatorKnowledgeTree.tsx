@@ -37,12 +37,8 @@ import { type NavigatorNodes, pickRecentNotes, readNavigatorNodes } from './node
 import { useLevel, useListPlace } from './useLevel'
 import './texts'
 
-interface NavigatorKnowledgeTreeProps {
-  variant?: TreeVariant
-}
-
 /** The content tree one level at a time, with the documents used last. */
-export function NavigatorKnowledgeTree({ variant = 'mobile' }: NavigatorKnowledgeTreeProps) {
+export function NavigatorKnowledgeTree({ variant = 'mobile' }: { variant?: TreeVariant }) {
   return <TreeHost variant={variant} rowHeight={variant === 'mobile' ? 44 : undefined} View={NavigatorView} />
 }
 

@@ -24,7 +24,7 @@ export interface NavigatorNodes {
 /** Sorted and grouped once for each tree, so that a key or a step only picks. */
 export function readNavigatorNodes(nodes: readonly KnowledgeTreeNode[], mode: TreeSortMode): NavigatorNodes {
   const sorted = sortNavigatorNodes(
-    nodes.filter((node) => node.isDeleted !== 1),
+    nodes.filter((node) => !node.isDeleted),
     mode,
   )
   const children = new Map<string | null, KnowledgeTreeNode[]>()
@@ -68,7 +68,7 @@ export function pickRecentNotes(
 ): KnowledgeTreeNode[] {
   const openedAt = new Map(entries.map((entry) => [entry.nodeId, entry.openedAt]))
   return nodes
-    .filter((node) => node.resourceType === 'note' && node.isDeleted !== 1)
+    .filter((node) => node.resourceType === 'note' && !node.isDeleted)
     .map((node) => ({ node, opened: openedAt.get(node.id) ?? 0, unplaced: { ...node, sortOrder: 0 } }))
     .sort(
       (a, b) =>

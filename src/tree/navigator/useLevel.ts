@@ -22,7 +22,7 @@ export function useLevel(nodes: NavigatorNodes, unlocked: ReadonlySet<string>, i
   const goTo = useCallback(
     (id: string | null) => {
       const node = id === null ? undefined : nodes.find(id)
-      setSteps(node ? [...nodes.getNodeAncestors(node), node].map((step) => step.id) : [])
+      setSteps(node ? [...nodes.getNodeAncestors(node), node].map(({ id }) => id) : [])
     },
     [nodes],
   )

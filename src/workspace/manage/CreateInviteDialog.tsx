@@ -45,7 +45,7 @@ export function CreateInviteDialog({ workspaceId, onClose, onCreated }: CreateIn
     <Dialog
       open
       size="sm"
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       title={t('workspaceManage.createInvite')}
       footer={
         <>

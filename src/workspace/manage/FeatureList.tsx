@@ -25,13 +25,13 @@ export function FeatureList({ workspaceId, features, isOwner, setFeatures, onRet
 
   /** A refusal puts back this one switch: others may have succeeded meanwhile. */
   const turn = async (key: keyof WorkspaceFeatures, isOn: boolean) => {
-    setFeatures((now) => ({ ...now, [key]: isOn }))
+    setFeatures((before) => ({ ...before, [key]: isOn }))
     try {
       const answer = await api.updateWorkspaceFeatures(workspaceId, { [key]: isOn })
-      setFeatures((now) => ({ ...now, [key]: answer[key] }))
+      setFeatures((before) => ({ ...before, [key]: answer[key] }))
       announce('sorna:workspace-features-changed', { workspaceId, features: answer })
     } catch (error) {
-      setFeatures((now) => ({ ...now, [key]: !isOn }))
+      setFeatures((before) => ({ ...before, [key]: !isOn }))
       toast.error(messageOf(error, t('workspaceManage.saveFailed')))
     }
   }

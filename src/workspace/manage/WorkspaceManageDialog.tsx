@@ -15,13 +15,8 @@ import { MemberList } from './MemberList'
 import { useWorkspaceDetails } from './useWorkspaceDetails'
 import './texts'
 
-interface WorkspaceManageDialogProps {
-  workspaceId: string
-  onClose(): void
-}
-
 /** Members, invite codes and modules of one workspace. */
-export function WorkspaceManageDialog({ workspaceId, onClose }: WorkspaceManageDialogProps) {
+export function WorkspaceManageDialog({ workspaceId, onClose }: { workspaceId: string; onClose(): void }) {
   const { t } = useTranslation()
   const { details, isLoading, load, setFeatures } = useWorkspaceDetails(workspaceId, t('workspaceManage.loadFailed'))
   const [tab, setTab] = useState('members')
@@ -35,7 +30,7 @@ export function WorkspaceManageDialog({ workspaceId, onClose }: WorkspaceManageD
     t('workspaceManage.workspace')
   )
   return (
-    <Dialog open size="lg" onOpenChange={(open) => !open && onClose()} title={name} titleHidden className="md:h-[80vh]">
+    <Dialog open size="lg" onOpenChange={onClose} title={name} titleHidden className="md:h-[80vh]">
       <header className="flex shrink-0 items-center gap-2 px-5 pt-4 pb-2">
         <span aria-hidden className="min-w-0 flex-1 truncate font-semibold text-lg tracking-tight">
           {name}

@@ -46,6 +46,6 @@ export function useWorkspaceDetails(workspaceId: string, loadFailed: string) {
   }, [ask, load])
 
   const setFeatures = (change: (features: WorkspaceFeatures) => WorkspaceFeatures) =>
-    setDetails((now) => now && { ...now, features: now.features && change(now.features) })
+    setDetails((before) => before && { ...before, features: before.features && change(before.features) })
   return { details, isLoading, load, setFeatures }
 }

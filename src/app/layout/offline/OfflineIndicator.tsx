@@ -73,7 +73,7 @@ function Indicator() {
     queueCount: listedCount,
     suppressOffline: isTouchDevice(),
   })
-  // Each check runs a sync of its own. The card neither blinks meanwhile, nor does the panel close under its reader.
+  /** Each check runs a sync of its own. The card neither blinks meanwhile, nor does the panel close under its reader. */
   const last = useRef<OfflineIndicatorModel | null>(null)
   const isBriefRun = isOnline && isBootstrapping && last.current?.compact === false && (isPanelOpen || !isSyncingShown)
   const model = isBriefRun ? last.current : current

@@ -27,7 +27,7 @@ interface OfflineIndicatorInput {
 
 /** null: nothing to say. Conflicts count for nothing here, since the next run turns them into copies. */
 export function buildOfflineIndicatorModel(input: OfflineIndicatorInput): OfflineIndicatorModel | null {
-  function say(key: TextIn<'offline.indicator'>, count?: number) {
+  function say(key: TextIn<'offline.indicator'>, count?: number): string {
     return t(`offline.indicator.${key}`, count === undefined ? {} : { count })
   }
   const pill = (tone: 'offline' | 'syncing') => ({ tone, label: say(tone), action: 'none', compact: true }) as const

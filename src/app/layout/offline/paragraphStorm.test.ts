@@ -39,6 +39,7 @@ const makeDevice = (): Device => ({
   storage: new JSDOM('', { url: 'http://localhost' }).window.localStorage,
   databases: new IDBFactory(),
 })
+
 const current = new AsyncLocalStorage<Device>()
 const nobodys = makeDevice()
 const here = () => current.getStore() ?? nobodys
@@ -87,6 +88,7 @@ const paragraph = (blockId: string, text: string): RichTextNode => ({
   attrs: { blockId },
   content: [{ type: 'text', text }],
 })
+
 const readLine = (block: RichTextNode) => (block.content ?? []).map(({ text }) => text).join('')
 const readLines = (content: string) => (JSON.parse(content) as RichTextNode).content?.map(readLine) ?? []
 

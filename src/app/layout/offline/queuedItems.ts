@@ -53,13 +53,13 @@ export function describeItem(
 
 /** For text whose note is gone for good: nothing else would ever end its wait. */
 export async function askToDiscard({ noteId }: OfflineQueueItem): Promise<void> {
-  const isSure = await showConfirmDialog({
+  const isAgreed = await showConfirmDialog({
     title: t('offline.panel.discardTitle'),
     description: t('offline.panel.discardText'),
     confirmText: t('offline.panel.discard'),
     danger: true,
   })
-  if (!isSure) return
+  if (!isAgreed) return
   removeQueuedWritesForNotes([noteId])
   forceClearDraft(noteId)
 }

@@ -15,12 +15,12 @@ export function MomentImageGrid({ ids }: { ids: readonly string[] }) {
   return (
     <>
       <div className={clsx('mt-2 grid w-fit max-w-md gap-1', columns)}>
-        {ids.map((id, at) => (
+        {ids.map((id, index) => (
           <button
             key={id}
             type="button"
-            aria-label={`${t('diary.media.image')} ${at + 1}`}
-            onClick={() => setIndex(at)}
+            aria-label={`${t('diary.media.image')} ${index + 1}`}
+            onClick={() => setIndex(index)}
             className="overflow-hidden rounded-card bg-hover"
           >
             <img
@@ -54,7 +54,7 @@ function MomentImageViewer({ ids, index, onClose, onIndexChange }: MomentImageVi
   }
   const round = 'absolute grid size-10 place-items-center rounded-full bg-black/50 text-white hover:bg-black/70'
   return (
-    <Radix.Root open onOpenChange={(open) => !open && onClose()}>
+    <Radix.Root open onOpenChange={onClose}>
       <Radix.Portal>
         <Radix.Overlay className="fixed inset-0 z-dialog animate-fade-in bg-black/85" />
         <Radix.Content

@@ -140,13 +140,7 @@ function MoodPicker({ mood, onChange }: { mood: string; onChange(mood: string): 
   )
 }
 
-interface TimePickerProps {
-  time: string
-  isEditor: boolean
-  onChange(time: string): void
-}
-
-function TimePicker({ time, isEditor, onChange }: TimePickerProps) {
+function TimePicker({ time, isEditor, onChange }: { time: string; isEditor: boolean; onChange(time: string): void }) {
   const { t } = useTranslation()
   const [isOpen, setOpen] = useState(false)
   return (

@@ -33,6 +33,7 @@ const mediaTypes: readonly [NonNullable<DiaryFilters['mediaType']>, TextKey][] =
   ['image', 'diary.filterMediaImage'],
   ['video', 'diary.filterMediaVideo'],
 ]
+
 const searchDelay = 300
 
 export type LocatedMoment = Pick<DiaryPost, 'id' | 'createdAt'>

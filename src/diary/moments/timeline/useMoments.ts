@@ -91,7 +91,7 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
         try {
           await api.deleteDiary(id)
           endChange(id)
-          setPage((known) => ({ ...known, items: known.items.filter((item) => item.id !== id) }))
+          setPage((before) => ({ ...before, items: before.items.filter((item) => item.id !== id) }))
           void reloadStats()
         } catch (error) {
           console.error('Delete failed:', error)
@@ -99,7 +99,7 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
         }
       },
       update: (post: DiaryPost) => {
-        setPage((known) => ({ ...known, items: known.items.map((item) => (item.id === post.id ? post : item)) }))
+        setPage((before) => ({ ...before, items: before.items.map((item) => (item.id === post.id ? post : item)) }))
       },
     }),
     [reloadStats],

@@ -261,14 +261,14 @@ function LanguagePicker({ view, language, disabled, takesFocus }: LanguagePicker
 
 function ThemePicker() {
   const { t } = useTranslation()
-  const [isOpen, setIsOpen] = useState(false)
+  const [isOpen, setOpen] = useState(false)
   const current = useCodeBlockTheme()
   return (
     <span data-codeblock-themepicker="">
       <Popover
         label={t('code.themeHeading')}
         open={isOpen}
-        onOpenChange={setIsOpen}
+        onOpenChange={setOpen}
         align="end"
         trigger={
           <button type="button" title={t('code.themeTitle')} className="code-block-tool-btn">
@@ -297,7 +297,7 @@ function ThemePicker() {
             current={current}
             onChoose={(id) => {
               setCodeBlockTheme(id)
-              setIsOpen(false)
+              setOpen(false)
             }}
           />
         </div>

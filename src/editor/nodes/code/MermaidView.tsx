@@ -22,6 +22,11 @@ export function MermaidView({ source }: { source: string }) {
   const svg = useMemo(() => (result?.svg ? sanitizeSvg(result.svg) : ''), [result])
   const [isZoomed, setZoomed] = useState(false)
 
+  const copy = async (text: string, doneKey: TextKey): Promise<void> => {
+    if (await copyTextToClipboard(text)) toast.success(t(doneKey))
+    else toast.error(t('common.copyFailed'))
+  }
+
   if (!source.trim()) return null
   if (!result) {
     return (
@@ -89,11 +94,6 @@ export function MermaidView({ source }: { source: string }) {
       {isZoomed && <MermaidZoomViewer svg={svg} onClose={() => setZoomed(false)} />}
     </div>
   )
-
-  async function copy(text: string, doneKey: TextKey): Promise<void> {
-    if (await copyTextToClipboard(text)) toast.success(t(doneKey))
-    else toast.error(t('common.copyFailed'))
-  }
 }
 
 /** The page stays: there may be unsaved words on it. */

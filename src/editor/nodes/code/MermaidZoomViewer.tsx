@@ -33,7 +33,7 @@ export function MermaidZoomViewer({ svg, onClose }: { svg: string; onClose(): vo
   const [drag, setDrag] = useState<{ x: number; y: number } | null>(null)
   const stage = useRef<HTMLDivElement>(null)
   const step = (change: number) =>
-    setZoom((now) => ({ ...now, scale: clamp(Math.round((now.scale + change) * 100) / 100) }))
+    setZoom((before) => ({ ...before, scale: clamp(Math.round((before.scale + change) * 100) / 100) }))
 
   useLayer(true, onClose)
   useEffect(() => {
@@ -62,12 +62,12 @@ export function MermaidZoomViewer({ svg, onClose }: { svg: string; onClose(): vo
 
   useEffect(() => {
     const element = stage.current
-    // The page may not scroll instead, which a passive listener couldn't prevent.
+    /** The page may not scroll instead, which a passive listener couldn't prevent. */
     const onWheel = (event: WheelEvent) => {
       event.preventDefault()
       const { left, top, width, height } = (event.currentTarget as Element).getBoundingClientRect()
       const [dx, dy] = [event.clientX - left - width / 2, event.clientY - top - height / 2]
-      setZoom((now) => zoomAt(now, event.deltaY < 0 ? 1.1 : 1 / 1.1, dx, dy))
+      setZoom((before) => zoomAt(before, event.deltaY < 0 ? 1.1 : 1 / 1.1, dx, dy))
     }
     element?.addEventListener('wheel', onWheel, { passive: false })
     return () => element?.removeEventListener('wheel', onWheel)

@@ -25,7 +25,7 @@ function open(...blocks: [language: string | null, code: string][]): Editor {
   return editor
 }
 
-const keywords = () => [...editor.view.dom.querySelectorAll('.hljs-keyword')].map((element) => element.textContent)
+const keywords = () => [...editor.view.dom.querySelectorAll('.hljs-keyword')].map(({ textContent }) => textContent)
 
 it('colours code as it is typed, and again when its language changes', async () => {
   open(['javascript', 'const a = 1'], ['text', 'const b = 2'], ['python', 'import os'])

@@ -3,7 +3,7 @@ import { Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import { AttrStep } from '@tiptap/pm/transform'
 import { Decoration, DecorationSet, type EditorView } from '@tiptap/pm/view'
 import { isMermaidLanguage } from '@/content/diagrams'
-import { editorRuntimeChangeEvent, getEditorRuntimeDecision, isEditorCapabilityEnabled } from '@/content/runtime'
+import { getEditorRuntimeDecision, isEditorCapabilityEnabled } from '@/content/runtime'
 import type { CodeHighlighter } from '@/content/runtime/codeHighlighter'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { on } from '@/lib/events'
@@ -204,7 +204,7 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
       // Whatever scrolls. Looking for it now would have the whole note laid out in the middle of opening.
       document.addEventListener('scroll', refreshSoon, { capture: true, passive: true, signal })
       window.addEventListener('resize', refreshSoon, { signal })
-      on(editorRuntimeChangeEvent, () => queueMicrotask(refresh), signal)
+      on('sorna:editor-runtime-change', () => queueMicrotask(refresh), signal)
       editorView.dom.addEventListener('compositionend', () => queueMicrotask(guess), { signal })
       queueMicrotask(() => !signal.aborted && load())
 

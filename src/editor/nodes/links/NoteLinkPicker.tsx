@@ -181,7 +181,7 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
           : []),
       ]
 
-  // Quick fingers press Enter before the search has answered. A note found then is chosen; none is made unseen.
+  /** Quick fingers press Enter before the search has answered. A note found then is chosen; none is made unseen. */
   const earlyPresses = useRef(0)
   const answered = useEffectEvent(() => {
     const presses = earlyPresses.current
@@ -209,7 +209,7 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
     },
   }
 
-  function move(step: number): boolean {
+  const move = (step: number): boolean => {
     const count = entries.length || 1
     setActiveIndex((activeIndex + step + count) % count)
     return true

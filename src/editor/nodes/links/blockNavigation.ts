@@ -4,7 +4,6 @@ import { on, type SornaEvents } from '@/lib/events'
 export type PendingBlockNavigation = SornaEvents['sorna:block-navigation']
 
 const pendingBlockNavigationKey = 'sorna.pendingBlockNavigation'
-export const blockNavigationEvent = 'sorna:block-navigation'
 const lifetime = 30_000
 
 /** Takes the place of an earlier request; null leaves none. */
@@ -31,5 +30,5 @@ export function takePendingBlockNavigation(noteId: string): PendingBlockNavigati
 }
 
 export function onBlockNavigation(listener: (navigation: PendingBlockNavigation) => void): () => void {
-  return on(blockNavigationEvent, (navigation) => navigation && listener(navigation))
+  return on('sorna:block-navigation', (navigation) => navigation && listener(navigation))
 }

@@ -54,6 +54,7 @@ function Page({ children }: { children: ReactNode }) {
   useEffect(() => setNotebooks([{ id: 'closed', name: 'Closed', isPasswordProtected: 1 } as Notebook]), [setNotebooks])
   return children
 }
+
 const wrapper = ({ children }: { children: ReactNode }) => (
   <AppProvider>
     <Page>{children}</Page>

@@ -3,7 +3,7 @@ import { callServer } from '@/api/callServer'
 import { withQuery } from '@/api/routeHelpers'
 import { type NoteLinkTarget, parseNoteLink } from '@/content/noteLink'
 import { announce, type SornaEvents } from '@/lib/events'
-import { blockNavigationEvent, keepBlockNavigation, type PendingBlockNavigation } from './blockNavigation'
+import { keepBlockNavigation, type PendingBlockNavigation } from './blockNavigation'
 
 type NoteLinkOpenRequest = SornaEvents['sorna:open-note-link']
 
@@ -32,7 +32,7 @@ function deliver(request: NoteLinkOpenRequest): void {
   const { noteId, blockId } = request
   const pending: PendingBlockNavigation | null = blockId ? { noteId, blockId, createdAt: Date.now() } : null
   keepBlockNavigation(pending)
-  if (pending) announce(blockNavigationEvent, pending)
+  if (pending) announce('sorna:block-navigation', pending)
   announce('sorna:open-note-link', request)
 }
 

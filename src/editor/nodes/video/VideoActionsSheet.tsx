@@ -3,13 +3,7 @@ import { Dialog } from '@/ui/Dialog'
 import { type ShownVideo, videoActions } from './videoActions'
 import '@/editor/texts'
 
-interface VideoActionsSheetProps {
-  video: ShownVideo
-  name: string
-  onClose(): void
-}
-
-export function VideoActionsSheet({ video, name, onClose }: VideoActionsSheetProps) {
+export function VideoActionsSheet({ video, name, onClose }: { video: ShownVideo; name: string; onClose(): void }) {
   const { t } = useTranslation()
   return (
     <Dialog

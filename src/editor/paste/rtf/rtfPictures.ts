@@ -18,7 +18,7 @@ export function extractRtfImages(rtf: string): RtfPicture[] {
   for (const { index } of rtf.matchAll(/\{\\pict(?![a-z])/g)) {
     if (/\\nonshppict\s*$/.test(rtf.slice(Math.max(0, index - 24), index))) continue
     const bytes = readPicture(rtf, index + 1)
-    const [type] = signatures.find(([, start]) => start.every((byte, at) => bytes[at] === byte)) ?? []
+    const [type] = signatures.find(([, start]) => start.every((byte, index) => bytes[index] === byte)) ?? []
     if (type) pictures.push({ type, bytes })
   }
   return pictures

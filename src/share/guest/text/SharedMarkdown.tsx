@@ -60,7 +60,7 @@ const SHARED_MARKDOWN_SCHEMA: Schema = {
 }
 
 /** About two screens of text. */
-const pieceLength = { heading: 6_000, block: 8_000 }
+const pieceLength = { heading: 6000, block: 8000 }
 
 interface Piece {
   id: string

@@ -382,9 +382,7 @@ export function escapeSharedNoteHtml(text: string): string {
   return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;')
 }
 
-export function isExternalHttpLink(address: string): boolean {
-  return /^(?:https?:)?\/\//i.test(address.trim())
-}
+export const isExternalHttpLink = (address: string): boolean => /^(?:https?:)?\/\//i.test(address.trim())
 
 export function toAbsoluteLink(address: string): string {
   const link = address.trim()

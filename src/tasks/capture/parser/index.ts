@@ -134,13 +134,13 @@ function cleanTitle(text: string, consumed: readonly TextRange[]): string {
   const signs = '[\\s,，。；;:：|]|[-–—](?=\\s)'
   const before = new RegExp(`^(?:${signs})+`)
   const behind = /(?:[\s,，。；;:：|]|\s[-–—])+$/
-  const parts = [0, ...consumed.map(({ end }) => end)].map((start, at) => text.slice(start, consumed[at]?.start))
+  const parts = [0, ...consumed.map(({ end }) => end)].map((start, index) => text.slice(start, consumed[index]?.start))
   let title = ''
   let isApart = false
-  parts.forEach((part, at) => {
-    const opened = at === 0 ? part.trimStart() : part.replace(before, '')
-    const kept = at === parts.length - 1 ? opened.trimEnd() : opened.replace(behind, '')
-    isApart ||= at > 0 && opened !== part
+  parts.forEach((part, index) => {
+    const opened = index === 0 ? part.trimStart() : part.replace(before, '')
+    const kept = index === parts.length - 1 ? opened.trimEnd() : opened.replace(behind, '')
+    isApart ||= index > 0 && opened !== part
     if (!kept) {
       isApart ||= part !== ''
       return

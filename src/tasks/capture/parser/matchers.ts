@@ -75,6 +75,7 @@ const deeds =
   |签(?=合同|约|字)|赶(?=飞机|火车|高铁)|还(?=[书钱款]|信用卡|房贷|车贷|花呗)|回(?=老?家|公司|学校|复|电话|信|访)|见(?=面|客户|老师|医生|律师)|[和跟](?![今明后昨周星意踪])
   |整理|清理|检查|准备|参加|完成|联系|预约|报销|报名|复查|复习|拜访|汇报|通知|提醒|备份|跑步|游泳|健身|锻炼|搬家|大扫除
   |(?:体检|面试|考试|聚餐|出差|加班|值班|上课|上班)(?=$|[\\s,，。])|下班[之以]?前`.replace(/\s+/g, '')
+
 const openings = [
   '(?:大后|[今明后])天',
   '[今明每](?=[晚早])',
@@ -82,9 +83,11 @@ const openings = [
   '每(?:周|星期)[一二三四五六日天、,，和及周星期]+',
   '每天',
 ].join('|')
+
 /** "今天做的事" and "明天做什么" tell of a day, and set none. */
 const isNoTask =
   '[了的过到完得不]|内容|计划|安排|总结|记录|报告|清单|情况|资料|名单|日志|.{0,12}(?:什么|怎么|吗|很|好处|方法|技巧|心得)'
+
 /** Nobody types a blank in "明天交作业": a day that begins the line is one when a deed follows. */
 const thenDeed = `(?<=^\\s*(?:${openings})(?:${periods})?)(?=(?:记得|别忘了?|我?要|先)?(?:${deeds})(?!${isNoTask}))`
 
@@ -99,6 +102,7 @@ export const halfDayEnding = new RegExp(
   `[晚早]上?(?:(?=$|[\\s,，。.;；!！?？、\\d]|[一二两三四五六七八九十]+点)|${thenDeed})`,
   'y',
 )
+
 export const englishEnding = /(?=$|[\s,，。.;；:：])/y
 
 const defaultTimes: Record<string, TimeOfDay> = {
@@ -150,6 +154,7 @@ const counted =
 /** From then on until later, at several times, or moved to one: the text says more than a task can hold, and keeps it. */
 const goesOn =
   /\s*(?:(?:[-–—~～到至]|to\b|until\b)\s*(?:\d|上午|中午|下午|晚上|[一二两三四五六七八九十]+点)|[、,，和]\s*\d{1,2}\s*[点:：])/iy
+
 function withEnd<T extends object>(
   time: T | undefined,
   text: string,
