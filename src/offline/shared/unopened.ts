@@ -20,7 +20,10 @@ export function rememberOpened(noteId: string, userId: string): void {
   void setMeta({ [openedKey(noteId)]: Date.now() })
   if (isPlanned) return
   isPlanned = true
-  setTimeout(() => forgetUnopenedNotes(userId).catch((error) => console.warn('[offline] copies of unopened notes stay:', error)), quietTime)
+  setTimeout(
+    () => forgetUnopenedNotes(userId).catch((error) => console.warn('[offline] old copies stay:', error)),
+    quietTime,
+  )
 }
 
 const openedKey = (noteId: string) => `noteCopyOpened:${noteId}`
