@@ -18,4 +18,7 @@ export function withShortcutHint(label: string, platform?: ShortcutPlatform, sur
 /** The command that a button's title names. */
 const findShortcutByLabel = (label: string) => idsByAlias.get(normalize(label))
 
-const normalize = (label: string): string => label.replace(trailingHint, '').replace(/\s+/g, ' ').trim().toLowerCase()
+/** The list above needs it while the module loads. */
+function normalize(label: string): string {
+  return label.replace(trailingHint, '').replace(/\s+/g, ' ').trim().toLowerCase()
+}
