@@ -18,7 +18,7 @@ import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
 import { SearchField } from '@/ui/SearchField'
 import { Spinner } from '@/ui/Spinner'
-import { useMediaQuery } from '@/ui/useMediaQuery'
+import { useIsPhone } from '@/ui/useIsPhone'
 import { MindMapCanvas } from './canvas/MindMapCanvas'
 import { type MindMapDocument, nodeStyleOf, parseMindMapData } from './document'
 import { useEditor } from './editor/createEditor'
@@ -43,8 +43,8 @@ export function MindMapPage() {
   const { t, i18n } = useTranslation()
   const list = useMindMapList()
   const { open, openMindMap, close, saveState } = useOpenMap(list)
-  const isNarrow = useMediaQuery('(max-width: 767.98px)')
-  const [isListOpen, setListOpen] = useState(!isNarrow)
+  const isPhone = useIsPhone()
+  const [isListOpen, setListOpen] = useState(!isPhone)
   const [query, setQuery] = useState('')
   const [isStarredOnly, setStarredOnly] = useState(false)
   const [dialog, setDialog] = useState<'templates' | 'import' | null>(null)
@@ -53,14 +53,14 @@ export function MindMapPage() {
   const exported = list.maps?.find(({ id }) => id === menu.targetId)
 
   // The phone's keyboard changes the height alone, and closes nothing.
-  useEffect(() => setListOpen(!isNarrow), [isNarrow])
-  useLayer(isNarrow && isListOpen && open !== null, () => setListOpen(false))
+  useEffect(() => setListOpen(!isPhone), [isPhone])
+  useLayer(isPhone && isListOpen && open !== null, () => setListOpen(false))
   useLayer(isFullscreen, () => setFullscreen(false), 'page')
   useRequestedMap(openMindMap, list.load)
   useEffect(() => on('sorna:workspace-changed', close), [close])
 
   const show = async (id: string) => {
-    if (isNarrow) setListOpen(false)
+    if (isPhone) setListOpen(false)
     await openMindMap(id)
   }
 
@@ -102,18 +102,18 @@ export function MindMapPage() {
     })
   }
 
-  const isListShown = !isFullscreen && (isListOpen || (isNarrow && !open))
+  const isListShown = !isFullscreen && (isListOpen || (isPhone && !open))
   return (
     <div className={clsx('mindmap flex min-h-0 min-w-0 flex-1 bg-bg', isFullscreen && 'fixed inset-0 z-40')}>
-      {isNarrow && isListShown && open && (
+      {isPhone && isListShown && open && (
         <div aria-hidden onClick={() => setListOpen(false)} className="absolute inset-0 z-[4] bg-backdrop" />
       )}
       {isListShown && (
         <aside
           className={clsx(
             'flex shrink-0 flex-col border-line border-r bg-surface',
-            !isNarrow && 'w-65',
-            isNarrow && (open ? 'absolute inset-y-0 left-0 z-[5] w-70 animate-fade-in' : 'w-full'),
+            !isPhone && 'w-65',
+            isPhone && (open ? 'absolute inset-y-0 left-0 z-[5] w-70 animate-fade-in' : 'w-full'),
           )}
         >
           <PageHeader
@@ -132,7 +132,7 @@ export function MindMapPage() {
                 <Plus />
               </IconButton>
             )}
-            {isNarrow && open && (
+            {isPhone && open && (
               <IconButton label={t('mindMap.closeList')} onClick={() => setListOpen(false)}>
                 <X />
               </IconButton>
@@ -174,7 +174,7 @@ export function MindMapPage() {
           key={open.turn}
           open={open}
           saveState={saveState}
-          isNarrow={isNarrow}
+          isPhone={isPhone}
           isFullscreen={isFullscreen}
           onFullscreen={() => setFullscreen(!isFullscreen)}
           onOpenList={() => setListOpen(true)}
@@ -182,7 +182,7 @@ export function MindMapPage() {
           onImport={list.mayWrite ? () => setDialog('import') : undefined}
         />
       ) : (
-        !isNarrow && (
+        !isPhone && (
           <EmptyState
             icon={<Network />}
             title={t(list.mayWrite ? 'mindMap.selectOrCreate' : 'mindMap.select')}
@@ -230,7 +230,7 @@ function useRequestedMap(openMindMap: (id: string) => Promise<void>, load: () =>
 interface OpenMindMapProps {
   open: OpenMap
   saveState: ReturnType<typeof useOpenMap>['saveState']
-  isNarrow: boolean
+  isPhone: boolean
   isFullscreen: boolean
   onFullscreen(): void
   onOpenList(): void
@@ -239,11 +239,11 @@ interface OpenMindMapProps {
   onImport: (() => void) | undefined
 }
 
-function OpenMindMap({ open, saveState, isNarrow, isFullscreen, ...does }: OpenMindMapProps) {
+function OpenMindMap({ open, saveState, isPhone, isFullscreen, ...does }: OpenMindMapProps) {
   const { t } = useTranslation()
   const { map, editor, view } = open
   const [isOutlineOpen, setOutlineOpen] = useState(false)
-  const [isMinimapShown, setMinimapShown] = useState(!isNarrow)
+  const [isMinimapShown, setMinimapShown] = useState(!isPhone)
   const [isSearchOpen, setSearchOpen] = useState(false)
   const area = useRef<HTMLElement>(null)
   const isSpaceHeld = useRef(false)

@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { createContext, type ReactNode, useContext } from 'react'
-import { useMediaQuery } from '@/ui/useMediaQuery'
+import { useIsPhone } from '@/ui/useIsPhone'
 import { OpenDrawerButton } from './OpenDrawerButton'
 
 /** Stands below each page's title: on phones, the space that one is in. */
@@ -25,7 +25,7 @@ interface PageHeaderProps {
 export function PageHeader(props: PageHeaderProps) {
   const { title, detail, start, isColumn = false, isBelowAnother = false, children, className } = props
   const belowTitle = useContext(BelowPageTitle)
-  const isPhone = useMediaQuery('(max-width: 767.98px)')
+  const isPhone = useIsPhone()
   const Heading = isBelowAnother && isPhone ? 'h2' : 'h1'
   return (
     <header

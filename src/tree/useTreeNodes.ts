@@ -6,17 +6,14 @@ import { on, type SornaEvents } from '@/lib/events'
 import { useValue } from '@/lib/value'
 import { refreshSource } from '@/notes/refreshSpace'
 import { SYNC_SNAPSHOT_APPLIED_EVENT } from '@/offline'
-import { useMediaQuery } from '@/ui/useMediaQuery'
+import { useIsPhone } from '@/ui/useIsPhone'
 import { getNodeAncestors, indexTreeNodes, type KnowledgeTreeNode } from './model'
 import { type TreeState, treeStore } from './treeStore'
 
 export type TreeVariant = 'desktop' | 'mobile'
 
 /** Only the tree of the present layout follows what happens. */
-export function useTreeSurfaceActive(variant: TreeVariant): boolean {
-  const isDesktop = variant === 'desktop'
-  return useMediaQuery(isDesktop ? '(min-width: 768px)' : '(max-width: 767px)', isDesktop)
-}
+export const useTreeSurfaceActive = (variant: TreeVariant) => useIsPhone() === (variant === 'mobile')
 
 /** The tree of the current space, kept up to date while `isActive`. */
 export function useTreeNodes(isActive: boolean): TreeState {

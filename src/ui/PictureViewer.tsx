@@ -7,7 +7,7 @@ import { IconButton } from './IconButton'
 import { useLayer } from './layers'
 import { stepGalleryIndex, wholePicture, type ZoomRules, zoomTo } from './pictureGestures'
 import { useReturnFocus } from './returnFocus'
-import { useMediaQuery } from './useMediaQuery'
+import { useIsPhone } from './useIsPhone'
 import { usePictureGestures } from './usePictureGestures'
 import './texts'
 
@@ -42,7 +42,7 @@ const [width, height] = ['90vw', 'calc(100dvh - 8rem)']
  */
 export function PictureViewer({ pictures, index: first = 0, zoom, isGallery = false, onClose }: PictureViewerProps) {
   const { t } = useTranslation()
-  const isPhone = useMediaQuery('(max-width: 767px)')
+  const isPhone = useIsPhone()
   const [isOpen, setOpen] = useState(true)
   const [index, setIndex] = useState(first)
   const [areControlsShown, setControlsShown] = useState(true)

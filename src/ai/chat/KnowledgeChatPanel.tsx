@@ -31,7 +31,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
-import { useMediaQuery } from '@/ui/useMediaQuery'
+import { useIsPhone } from '@/ui/useIsPhone'
 import { aiFailureText } from '../failure'
 import { AiProfileSwitcher } from './AiProfileSwitcher'
 import { ChatMessageItem, isAttachment } from './ChatMessageItem'
@@ -70,9 +70,9 @@ export function KnowledgeChatPanel({
   isDimmed = false,
 }: KnowledgeChatPanelProps) {
   const { t } = useTranslation()
-  const isNarrow = useMediaQuery('(max-width: 767.98px)')
-  const [isListOpen, setListOpen] = useState(!isNarrow)
-  useEffect(() => setListOpen(!isNarrow), [isNarrow])
+  const isPhone = useIsPhone()
+  const [isListOpen, setListOpen] = useState(!isPhone)
+  useEffect(() => setListOpen(!isPhone), [isPhone])
   const { stats, loadStats } = useKnowledgeStats()
   const scopeChoice = useScope()
   const chat = useKnowledgeChat(ask, scopeChoice.scope)
@@ -85,7 +85,7 @@ export function KnowledgeChatPanel({
       isAnswering={isAnswering}
       onOpen={(id) => {
         chat.open(id)
-        if (isNarrow) setListOpen(false)
+        if (isPhone) setListOpen(false)
       }}
       onRename={chat.rename}
       onDelete={chat.removeConversation}
@@ -94,10 +94,10 @@ export function KnowledgeChatPanel({
   const newButton = (
     <IconButton
       label={t('aiChat.newConversation')}
-      size={isNarrow ? 'lg' : 'sm'}
+      size={isPhone ? 'lg' : 'sm'}
       disabled={isAnswering}
       onClick={() => {
-        if (isNarrow) setListOpen(false)
+        if (isPhone) setListOpen(false)
         void chat.startConversation()
       }}
     >
@@ -106,7 +106,7 @@ export function KnowledgeChatPanel({
   )
   return (
     <section className="flex min-h-0 min-w-0 flex-1 bg-bg">
-      {isNarrow ? (
+      {isPhone ? (
         <Dialog open={isListOpen} onOpenChange={setListOpen} title={t('aiChat.conversations')} size="sm">
           <div className="-mx-5">{list}</div>
         </Dialog>
@@ -127,38 +127,38 @@ export function KnowledgeChatPanel({
           start={
             <IconButton
               label={t(isListOpen ? 'aiChat.collapseSidebar' : 'aiChat.expandSidebar')}
-              size={isNarrow ? 'lg' : 'sm'}
+              size={isPhone ? 'lg' : 'sm'}
               aria-expanded={isListOpen}
               onClick={() => setListOpen(!isListOpen)}
             >
-              {isNarrow ? <MessagesSquare /> : isListOpen ? <PanelLeftClose /> : <PanelLeftOpen />}
+              {isPhone ? <MessagesSquare /> : isListOpen ? <PanelLeftClose /> : <PanelLeftOpen />}
             </IconButton>
           }
           title={t('aiChat.title')}
           detail={
-            stats && !isNarrow && <span className="text-sm">{t('aiChat.statsNotes', { count: stats.noteCount })}</span>
+            stats && !isPhone && <span className="text-sm">{t('aiChat.statsNotes', { count: stats.noteCount })}</span>
           }
           className="border-line border-b md:pl-2.5"
         >
-          {!isNarrow && <AiProfileSwitcher />}
+          {!isPhone && <AiProfileSwitcher />}
           <div className="flex shrink-0">
             {newButton}
             {messages.length > 0 && (
               <IconButton
                 label={t('aiChat.clearChat')}
-                size={isNarrow ? 'lg' : 'sm'}
+                size={isPhone ? 'lg' : 'sm'}
                 disabled={isAnswering}
                 onClick={chat.clear}
               >
                 <Eraser />
               </IconButton>
             )}
-            <IconButton label={t('common.close')} size={isNarrow ? 'lg' : 'sm'} onClick={onClose}>
+            <IconButton label={t('common.close')} size={isPhone ? 'lg' : 'sm'} onClick={onClose}>
               <X />
             </IconButton>
           </div>
         </PageHeader>
-        {isNarrow && phoneContext}
+        {isPhone && phoneContext}
         <div className={clsx('flex min-h-0 flex-1 flex-col', isDimmed && 'opacity-60')}>
           <Messages
             chat={chat}
@@ -209,7 +209,6 @@ function useScope() {
 
 function ScopeBar({ choice }: { choice: ReturnType<typeof useScope> }) {
   const { t } = useTranslation()
-
   const { notebooks, notebookId, includeChildren, setChosenId, setIncludeChildren } = choice
   return (
     <div className="flex min-h-9 flex-wrap items-center gap-x-2.5 gap-y-1 pb-1.5 text-sm text-tertiary">
@@ -242,7 +241,6 @@ interface MessagesProps {
 
 function Messages({ chat, onNavigateToNote, start }: MessagesProps) {
   const { t } = useTranslation()
-
   const { messages, isLoading, loadError, isAnswering } = chat
   const follow = useFollowedEnd(messages)
   const actions = useLatest({ chat, onNavigateToNote })
@@ -393,7 +391,6 @@ const maxInputHeight = 96
 
 function Composer({ typed, isAnswering, onSend, onStop }: ComposerProps) {
   const { t } = useTranslation()
-
   const question = useValue(typed.text)
   const field = useRef<HTMLTextAreaElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: the field grows with its text

@@ -3,7 +3,7 @@ import type { AiDiagnostics, ReliableContextMode } from '@/api/records'
 import { reliableAsk } from '@/api/reliableStream'
 import { on } from '@/lib/events'
 import { useAppValue } from '@/shell/store'
-import { useMediaQuery } from '@/ui/useMediaQuery'
+import { useIsPhone } from '@/ui/useIsPhone'
 import { refreshAiStatus, useAiStatus } from '../useAiStatus'
 import { ContextBar } from './ContextBar'
 import { KnowledgeChatPanel, type KnowledgeChatProps } from './KnowledgeChatPanel'
@@ -15,7 +15,7 @@ const storagePause = 5000
 
 /** The chat, and above it where its answers come from: all notes, the open one, or some words. */
 export function ReliableContextChat(props: KnowledgeChatProps) {
-  const isNarrow = useMediaQuery('(max-width: 767.98px)')
+  const isPhone = useIsPhone()
   const activeNote = useAppValue(({ activeNote }) => activeNote)
   const [mode, setMode] = useState<ReliableContextMode>('knowledge')
   const [selectedText, setSelectedText] = useState('')
@@ -65,7 +65,7 @@ export function ReliableContextChat(props: KnowledgeChatProps) {
   )
   return (
     <div className="flex min-h-0 min-w-0 flex-1 flex-col">
-      {!isNarrow && bar}
+      {!isPhone && bar}
       <KnowledgeChatPanel {...props} ask={ask} phoneContext={bar} isDimmed={isDimmed} />
     </div>
   )

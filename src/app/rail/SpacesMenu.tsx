@@ -7,7 +7,7 @@ import { navigateToAppPath } from '@/shell/paths'
 import { Dialog } from '@/ui/Dialog'
 import { IconButton } from '@/ui/IconButton'
 import { Menu, MenuItem } from '@/ui/Menu'
-import { useMediaQuery } from '@/ui/useMediaQuery'
+import { useIsPhone } from '@/ui/useIsPhone'
 import { RailButton } from './RailButton'
 
 /** Something that goes beyond the space one is in. */
@@ -41,9 +41,8 @@ interface SpacesMenuProps {
 /** On the rail, below the views: beside it on wide screens, a sheet at the bottom on phones. */
 export function SpacesMenu({ actions, showLabel, closeDrawer }: SpacesMenuProps) {
   const { t } = useTranslation()
-
   const [isOpen, setOpen] = useState(false)
-  const isPhone = useMediaQuery('(max-width: 767px)')
+  const isPhone = useIsPhone()
   useCloseWhenMoved(isOpen, () => setOpen(false))
 
   const choose = (action: SpaceAction) => {

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { useSoftKeyboard } from '@/platform/useSoftKeyboard'
-import { useMediaQuery } from '@/ui/useMediaQuery'
+import { useIsPhone } from '@/ui/useIsPhone'
 
 export interface PhoneLayout {
   /** Narrower than 768 px. */
@@ -13,7 +13,7 @@ export interface PhoneLayout {
 }
 
 export function usePhoneLayout(noteId: string, editable: boolean): PhoneLayout {
-  const isPhone = useMediaQuery('(max-width: 767px)')
+  const isPhone = useIsPhone()
   const { visible } = useSoftKeyboard()
   const isTagging = useIsTagging()
   const [isToolbarExpanded, setToolbarExpanded] = useState(false)

@@ -3,7 +3,7 @@ import { type CSSProperties, useRef, useState } from 'react'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { type EditorSplitState, useAppValue } from '@/shell/store'
 import { onFirstUse } from '@/ui/onFirstUse'
-import { useMediaQuery } from '@/ui/useMediaQuery'
+import { useIsPhone } from '@/ui/useIsPhone'
 import { NoteEditorHost } from '../NoteEditorHost'
 import { readSplitRatio, writeSplitRatio } from './splitRatio'
 
@@ -14,7 +14,7 @@ const Tabs = onFirstUse(async () => (await import('../tabs/NoteTabsBar')).NoteTa
 export function EditorSplitView() {
   const split = useAppValue(({ editorSplit }) => editorSplit)
   const { prefs } = useUserPreferences()
-  const isPhone = useMediaQuery('(max-width: 767px)')
+  const isPhone = useIsPhone()
   const direction = isPhone ? 'down' : (split?.direction ?? 'right')
   const area = useRef<HTMLDivElement>(null)
   const { ratio, setRatio } = useRatio(direction)

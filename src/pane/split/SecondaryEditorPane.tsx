@@ -10,7 +10,7 @@ import { useLayoutFallback } from '@/shell/useLayoutFallback'
 import { Badge } from '@/ui/Badge'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
-import { useMediaQuery } from '@/ui/useMediaQuery'
+import { useIsPhone } from '@/ui/useIsPhone'
 import { settleAll } from '../controller'
 import { getPaneKey } from '../editorMode'
 import { NoteLoadingView } from '../NoteLoadingView'
@@ -48,7 +48,7 @@ export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
   const title = (mirrored ?? note)?.title || knownTitle || t('editorTabs.noTitle')
   const why = t(mirrored ? 'editorTabs.sameDocumentMirror' : 'editorTabs.readOnlyReference')
   const switchName = t(isReadOnly ? 'editorTabs.enableSplitEditing' : 'editorTabs.useAsReference')
-  const size = useMediaQuery('(max-width: 767px)') ? 'lg' : 'sm'
+  const size = useIsPhone() ? 'lg' : 'sm'
   return (
     <section
       aria-label={title}
@@ -115,7 +115,7 @@ export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
 
 function HideListButton() {
   const { t } = useTranslation()
-  const isPhone = useMediaQuery('(max-width: 767px)')
+  const isPhone = useIsPhone()
   const isCollapsed = useAppValue(({ noteListCollapsed }) => noteListCollapsed)
   const isAway = useLayoutFallback() !== null
   const { toggleNoteListCollapsed } = useAppActions()

@@ -10,6 +10,7 @@ import { toast } from '@/shell/feedback'
 import { findShownNote, useAppSnapshot, useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
+import { useIsPhone } from '@/ui/useIsPhone'
 import { useMediaQuery } from '@/ui/useMediaQuery'
 import { AddCommentButton, AddCommentShell } from './AddCommentButton'
 import { canCommentOnNote, canManageNoteComments, parseCommentAnchor } from './anchor'
@@ -43,7 +44,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
   const panel = useRef<HTMLElement>(null)
   const composer = useRef<HTMLTextAreaElement>(null)
   const titleId = useId()
-  const isPhone = useMediaQuery('(max-width: 767px)')
+  const isPhone = useIsPhone()
   const isOverNote = useMediaQuery('(max-width: 1023px)')
   const offer = useSelectionOffer()
   useHighlights(noteId, conversation.comments, activeId)

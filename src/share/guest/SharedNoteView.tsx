@@ -6,7 +6,7 @@ import { RichTextEditor } from '@/pane/editors'
 import { EmptyState } from '@/ui/EmptyState'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { Spinner } from '@/ui/Spinner'
-import { useMediaQuery } from '@/ui/useMediaQuery'
+import { useIsPhone } from '@/ui/useIsPhone'
 import { AsideTexts } from './AsideTexts'
 import {
   collectSharedHeadings,
@@ -51,7 +51,7 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
   const [isSheetOpen, setSheetOpen] = useState(false)
   const [areCommentsOpen, setCommentsOpen] = useState(false)
   const isTitlePassed = useTitlePassed(scroller, title, copy !== null && !sheet)
-  const isNarrow = useMediaQuery('(max-width: 767px)')
+  const isPhone = useIsPhone()
 
   const drawn = useCallback((content: HTMLElement) => {
     const next = collectSharedHeadings(content)
@@ -59,8 +59,8 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
   }, [])
 
   useEffect(() => {
-    if (areCommentsOpen && isNarrow) comments.current?.scrollIntoView({ behavior: 'smooth', block: 'start' })
-  }, [areCommentsOpen, isNarrow])
+    if (areCommentsOpen && isPhone) comments.current?.scrollIntoView({ behavior: 'smooth', block: 'start' })
+  }, [areCommentsOpen, isPhone])
 
   const goTo = (id: string) => {
     setActiveId(id)

@@ -10,7 +10,7 @@ import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
-import { useMediaQuery } from '@/ui/useMediaQuery'
+import { useIsPhone } from '@/ui/useIsPhone'
 import { VirtualRows } from '@/ui/VirtualRows'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { useNow } from '../clock'
@@ -36,7 +36,7 @@ import '../texts'
 /** A bar of saved views above the task page. While one of them, or any filter, is on, its tasks stand in the page's place. */
 export function TaskSmartViewShell({ children }: { children: ReactNode }) {
   const { t } = useTranslation()
-  const isPhone = useMediaQuery('(max-width: 767.98px)')
+  const isPhone = useIsPhone()
   const store = useTaskMetadata()
   const mayWrite = useMayWriteInSpace()
   const { metadata, projects, loadTasks, attempt } = store

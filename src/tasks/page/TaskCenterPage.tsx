@@ -6,7 +6,7 @@ import type { TaskFilter } from '@/api/routes/tasks'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
 import { SearchField } from '@/ui/SearchField'
-import { useMediaQuery } from '@/ui/useMediaQuery'
+import { useIsPhone } from '@/ui/useIsPhone'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { useNow } from '../clock'
 import { TaskDetailPanel } from '../detail/TaskDetailPanel'
@@ -40,7 +40,7 @@ const { TaskInbox, MyDay, TaskTimePlanner } = planningScreens
 /** Tasks of the current space, and the screens that plan them. */
 export function TaskCenterPage() {
   const { t } = useTranslation()
-  const isPhone = useMediaQuery('(max-width: 767.98px)')
+  const isPhone = useIsPhone()
   const mayWrite = useMayWriteInSpace()
   const now = useNow()
   const [isFullscreen, setFullscreen] = useState(false)
