@@ -2,6 +2,7 @@ import { broadcastLogout, clearServerUrl, getBaseUrl, getServerUrl, setServerUrl
 import { callServer, isAbort } from '@/api/callServer'
 import type { User } from '@/api/records'
 import { getAuthToken, isSessionOver, tokenKey } from '@/api/session'
+import { readChoice } from '@/lib/choices'
 import { announce } from '@/lib/events'
 import { getDesktopBridge, getDesktopLocalAuth } from '@/platform/desktopBridge'
 import { getNativePlatform, isNativeApp } from '@/platform/nativeApp'
@@ -153,7 +154,7 @@ export function isClientShell(): boolean {
 
 function offersDesktopSignIn(): boolean {
   const bridge = getDesktopBridge()
-  const wantsCloud = localStorage.getItem('sorna-prefer-cloud') === '1'
+  const wantsCloud = readChoice('sorna-prefer-cloud') === '1'
   return !getAuthToken() && !wantsCloud && !!bridge?.isDesktop && bridge.getLocalAuth !== undefined
 }
 

@@ -1,4 +1,5 @@
 import { normalizeServerUrl } from '@/api/serverAddress'
+import { forgetChoice, readChoice, writeChoice } from '@/lib/choices'
 import { announce } from '@/lib/events'
 import { randomUuid } from '@/lib/randomUuid'
 import { type DesktopAccount, getDesktopAccountHistory } from '@/platform/desktopBridge'
@@ -134,21 +135,12 @@ function normalizeAccountHistoryRecord(value: unknown): AccountHistoryRecord | n
 
 // ---- which of them is in use ----
 
-export function getCurrentAccountId(): string | null {
-  try {
-    return localStorage.getItem(currentKey)
-  } catch {
-    return null // the account is then known by its server
-  }
-}
+/** Null where the browser stores nothing: the account is then known by its server. */
+export const getCurrentAccountId = () => readChoice(currentKey)
 
 function setCurrentAccountId(id: string | null): void {
-  try {
-    if (id) localStorage.setItem(currentKey, id)
-    else localStorage.removeItem(currentKey)
-  } catch {
-    // as above
-  }
+  if (id) writeChoice(currentKey, id)
+  else forgetChoice(currentKey)
 }
 
 // ---- the phone's list: one text, written as a whole ----

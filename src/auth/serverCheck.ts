@@ -8,6 +8,7 @@ import {
   type ServerUrlParts,
 } from '@/api/serverAddress'
 import { t } from '@/i18n'
+import { readChoice, writeChoice } from '@/lib/choices'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import { showConfirmDialog } from '@/shell/feedback'
 import './texts'
@@ -21,7 +22,7 @@ export const emptyServer: ServerUrlParts = { protocol: 'http', host: '', port: '
 
 /** Where the page starts: the stored server, the last one that answered, or in the desktop shell the page's own. */
 export function initialServer(): { parts: ServerUrlParts; status: ConnectionStatus } {
-  const known = getServerUrl() || localStorage.getItem(lastGoodKey)
+  const known = getServerUrl() || readChoice(lastGoodKey)
   if (known) return { parts: parseServerUrl(known), status: 'ok' }
   const isOwnServer = getDesktopBridge()?.isDesktop && location.origin.startsWith('http')
   return { parts: isOwnServer ? parseServerUrl(location.origin) : emptyServer, status: 'idle' }
@@ -45,7 +46,7 @@ export async function checkServer(parts: ServerUrlParts): Promise<{ url: string 
 /** It has answered: it is the current one, and the one that the next sign-in begins with. */
 export function takeServer(url: string): void {
   setServerUrl(url)
-  localStorage.setItem(lastGoodKey, url)
+  writeChoice(lastGoodKey, url)
 }
 
 let question: Promise<boolean> | undefined

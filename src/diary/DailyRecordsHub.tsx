@@ -2,6 +2,7 @@ import { CalendarDays, Clock, NotebookPen, Zap } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
+import { readChoice, writeChoice } from '@/lib/choices'
 import { dateKeyFromToday } from '@/lib/dateKeys'
 import { on } from '@/lib/events'
 import { resolveJournalScope } from '@/notes/journals/journals'
@@ -58,7 +59,7 @@ export function DailyRecordsHub() {
     setView(next)
     setLocated(null)
     setWriting(false)
-    saveDailyRecordsView(next)
+    writeChoice(viewKey, next)
   }
 
   const writeMomentOn = (key: string) => {
@@ -167,18 +168,6 @@ export function DailyRecordsHub() {
 }
 
 function loadDailyRecordsView(): DailyRecordsView {
-  try {
-    const stored = localStorage.getItem(viewKey)
-    return tabs.find(({ key }) => key === stored)?.key ?? 'moments'
-  } catch {
-    return 'moments'
-  }
-}
-
-function saveDailyRecordsView(view: DailyRecordsView): void {
-  try {
-    localStorage.setItem(viewKey, view)
-  } catch {
-    // The choice then lasts as long as the page.
-  }
+  const stored = readChoice(viewKey)
+  return tabs.find(({ key }) => key === stored)?.key ?? 'moments'
 }

@@ -1,5 +1,5 @@
 import type { NoteListItem } from '@/api/records'
-import { writeChoice } from '@/lib/choices'
+import { readChoice, writeChoice } from '@/lib/choices'
 import type { ViewMode } from '@/shell/store'
 
 type NoteSortField = 'manual' | 'updatedAt' | 'createdAt' | 'title'
@@ -15,7 +15,7 @@ const fallback: NoteListSort = { by: 'manual', dir: 'desc' }
 
 export function loadNoteListSort(): NoteListSort {
   try {
-    const stored = JSON.parse(localStorage.getItem(storageKey) ?? 'null')
+    const stored = JSON.parse(readChoice(storageKey) ?? 'null')
     if (!stored) return fallback
     return { by: fields.includes(stored.by) ? stored.by : 'manual', dir: stored.dir === 'asc' ? 'asc' : 'desc' }
   } catch {

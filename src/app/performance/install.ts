@@ -1,3 +1,4 @@
+import { readChoice } from '@/lib/choices'
 import type { EditorPerformanceRun, EditorPerformanceScenarioOptions } from './scenario'
 
 declare global {
@@ -21,12 +22,6 @@ export function installSaveSignoffRecorder(): void {
 }
 
 function isSaveSignoffEnabled(): boolean {
-  try {
-    return (
-      new URLSearchParams(location.search).get('saveSignoff') === '1' ||
-      localStorage.getItem('sorna.saveSignoff') === '1'
-    )
-  } catch {
-    return false
-  }
+  const isAsked = new URLSearchParams(location.search).get('saveSignoff') === '1'
+  return isAsked || readChoice('sorna.saveSignoff') === '1'
 }

@@ -1,7 +1,7 @@
 import { broadcastLogout, clearServerUrl, getServerUrl } from '@/api'
 import { isLoopbackServerUrl } from '@/api/serverAddress'
 import { clearCurrentWorkspace } from '@/api/session'
-import { writeChoice } from '@/lib/choices'
+import { forgetChoice, writeChoice } from '@/lib/choices'
 import { oneAtATime } from '@/lib/oneAtATime'
 import {
   clearDesktopLocalAuth,
@@ -54,7 +54,7 @@ export const switchToLocal = oneAtATime(async () => {
   await broadcastLogout('switch_to_local')
   clearServerUrl()
   clearCurrentWorkspace()
-  localStorage.removeItem('sorna-prefer-cloud')
+  forgetChoice('sorna-prefer-cloud')
   location.reload()
 })
 

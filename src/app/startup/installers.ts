@@ -4,6 +4,7 @@ import { installMobileStartupBootstrap, installMobileWebStartupBootstrap } from 
 import { installAndroidNativeHttp } from '@/api/nativeHttpLayer'
 import { installTwoFactorChallengeObserver } from '@/auth/twoFactorChallenge'
 import { installUgreenCredentialedFetch } from '@/auth/ugreenAccess'
+import { readChoice, writeChoice } from '@/lib/choices'
 import { installSaveChain } from '@/offline'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import { installTaskUpdateSafety } from '@/tasks/saveGuard'
@@ -42,11 +43,7 @@ function removeNamedServers(): void {
 }
 
 function chooseDefaultTheme(): void {
-  try {
-    if (!localStorage.getItem('sorna-note-theme')) localStorage.setItem('sorna-note-theme', 'light')
-  } catch {
-    // The theme's own default is the same.
-  }
+  if (!readChoice('sorna-note-theme')) writeChoice('sorna-note-theme', 'light')
 }
 
 function markDesktopPlatform(): void {

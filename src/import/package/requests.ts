@@ -3,6 +3,7 @@ import type {
   PackageImportStrategy,
   PackagePermissionInspection,
 } from '@/api/routes/packageImports'
+import { writeChoice } from '@/lib/choices'
 import { announce } from '@/lib/events'
 import { createRequestQueue } from '@/lib/requestQueue'
 
@@ -47,11 +48,7 @@ const lastBatchKey = 'sorna-last-roundtrip-import-batch'
 /** The history opens on what was just imported. */
 export function notifyImportCompleted(batchId: string): void {
   if (!batchId) return
-  try {
-    localStorage.setItem(lastBatchKey, batchId)
-  } catch {
-    // The event says it all the same.
-  }
+  writeChoice(lastBatchKey, batchId)
   announce('sorna:roundtrip-import-completed', { batchId })
 }
 

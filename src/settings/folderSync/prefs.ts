@@ -1,4 +1,5 @@
 import { getTokenUserId } from '@/api/session'
+import { readChoice, writeChoice } from '@/lib/choices'
 import type { DesktopFolderSync } from '@/platform/desktopBridge'
 import { expandExcludePatternsForShell, normalizeExcludePatterns } from './excludePatterns'
 
@@ -30,10 +31,10 @@ export function normalizeFolderSyncPrefs(value: unknown): FolderSyncPrefs {
 export function loadFolderSyncPrefs(folderId: string, base?: object): FolderSyncPrefs {
   const otherwise = normalizeFolderSyncPrefs(base)
   try {
-    const stored = localStorage.getItem(prefsKey(folderId))
+    const stored = readChoice(prefsKey(folderId))
     return stored ? normalizeFolderSyncPrefs({ ...otherwise, ...JSON.parse(stored) }) : otherwise
   } catch {
-    return otherwise // unreadable, or no storage at all
+    return otherwise // unreadable
   }
 }
 
@@ -46,11 +47,7 @@ export async function saveFolderSyncPrefs(
   value: unknown,
 ): Promise<FolderSyncPrefs> {
   const prefs = normalizeFolderSyncPrefs(value)
-  try {
-    localStorage.setItem(prefsKey(folderId), JSON.stringify(prefs))
-  } catch {
-    // The shell hears of them all the same.
-  }
+  writeChoice(prefsKey(folderId), JSON.stringify(prefs))
   const pushed = { ...prefs, excludePatterns: expandExcludePatternsForShell(prefs.excludePatterns) }
   await folderSync.appendLog(folderId, 'sync', pushedLine + JSON.stringify(pushed))
   return prefs
@@ -61,22 +58,14 @@ export async function saveFolderSyncPrefs(
  * notes a second time. "unknown": this device has forgotten whose it is.
  */
 export function folderSyncAccount(folderId: string): 'own' | 'other' | 'unknown' {
-  try {
-    const userId = localStorage.getItem(accountKey(folderId))
-    if (!userId) return 'unknown'
-    return userId === getTokenUserId() ? 'own' : 'other'
-  } catch {
-    return 'unknown'
-  }
+  const userId = readChoice(accountKey(folderId))
+  if (!userId) return 'unknown'
+  return userId === getTokenUserId() ? 'own' : 'other'
 }
 
 const accountKey = (folderId: string) => `sorna-folder-sync-account:${folderId}`
 
 export function claimFolderSync(folderId: string): void {
   const userId = getTokenUserId()
-  try {
-    if (userId) localStorage.setItem(accountKey(folderId), userId)
-  } catch {
-    // Without storage nobody is signed in for long.
-  }
+  if (userId) writeChoice(accountKey(folderId), userId)
 }

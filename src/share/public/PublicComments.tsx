@@ -3,6 +3,7 @@ import { type KeyboardEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { GUEST_NAME_MAX_LENGTH } from '@/api/guestName'
 import type { PublicNote } from '@/api/routes/publication'
+import { readChoice, writeChoice } from '@/lib/choices'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { isComposing } from '@/lib/isComposing'
 import { textSince } from '@/lib/textSince'
@@ -20,7 +21,7 @@ const maxCommentLength = 1000
 export function PublicComments({ notebook, note }: { notebook: PublicNotebook; note: PublicNote }) {
   const { t } = useTranslation()
   const { info, comments, addComment } = notebook
-  const [nickname, setNickname] = useState(readNickname)
+  const [nickname, setNickname] = useState(() => readChoice(nicknameKey) ?? '')
   const [content, setContent] = useState(() => takeOverGuestComment(note.id))
   const written = useRef(content)
   const [trap, setTrap] = useState('')
@@ -41,7 +42,7 @@ export function PublicComments({ notebook, note }: { notebook: PublicNotebook; n
     setSending(true)
     if (await addComment(note.id, nickname.trim(), said, trap)) {
       write(textSince(said, written.current))
-      keepNickname(nickname.trim())
+      writeChoice(nicknameKey, nickname.trim())
     }
     setSending(false)
   }
@@ -111,20 +112,4 @@ export function PublicComments({ notebook, note }: { notebook: PublicNotebook; n
       )}
     </section>
   )
-}
-
-function readNickname(): string {
-  try {
-    return localStorage.getItem(nicknameKey) ?? ''
-  } catch {
-    return ''
-  }
-}
-
-function keepNickname(nickname: string): void {
-  try {
-    localStorage.setItem(nicknameKey, nickname)
-  } catch {
-    // it is typed again next time
-  }
 }

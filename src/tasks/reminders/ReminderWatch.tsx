@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { api } from '@/api'
 import { getAuthToken } from '@/api/session'
+import { readChoice, writeChoice } from '@/lib/choices'
 import { getOfflineScope, inOneWindow } from '@/offline'
 import { canNotify } from './notifications'
 
@@ -32,10 +33,10 @@ export function ReminderWatch(): null {
 
 async function ask(): Promise<void> {
   const key = `sorna-task-reminders-since:${getOfflineScope()}`
-  const since = Number(localStorage.getItem(key)) || Date.now()
+  const since = Number(readChoice(key)) || Date.now()
   const answer = await api.getRecentReminders(since).catch(() => null)
   // After a failure the same stretch is asked for again. The server's clock counts, not this device's.
   if (!answer) return
   if (answer.reminders?.length) (await import('./tell')).tellOf(answer.reminders)
-  localStorage.setItem(key, String(answer.now ?? Date.now()))
+  writeChoice(key, String(answer.now ?? Date.now()))
 }
