@@ -4,8 +4,10 @@ import { useTranslation } from 'react-i18next'
 import { getServerUrl } from '@/api'
 import { hasBiometry } from '@/platform/biometry'
 import { hasSecureStorage } from '@/platform/secureStorage'
+import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { ErrorLine } from '@/ui/Field'
 import {
   checkBiometry,
   enableQuickLogin,
@@ -26,8 +28,7 @@ interface QuickLoginEnrollPromptProps {
 export function QuickLoginEnrollPrompt({ username, token, onClose }: QuickLoginEnrollPromptProps) {
   const { t } = useTranslation()
   const [method, setMethod] = useState<'biometry' | 'screenLock' | null>(null)
-  const [isBusy, setBusy] = useState(false)
-  const [error, setError] = useState('')
+  const { isBusy, error, send } = useSending(t('quickLoginOffer.failed'))
   const close = useRef(onClose)
   const enableButton = useRef<HTMLButtonElement>(null)
 
@@ -49,18 +50,17 @@ export function QuickLoginEnrollPrompt({ username, token, onClose }: QuickLoginE
     onClose()
   }
 
-  const enable = async () => {
-    setError('')
-    setBusy(true)
-    const result = await enableQuickLogin({ token, serverUrl: getServerUrl(), username })
-    setBusy(false)
-    if (result.ok) answer()
-    else setError(result.error || t('quickLoginOffer.failed'))
-  }
+  const enable = () =>
+    send(async () => {
+      const result = await enableQuickLogin({ token, serverUrl: getServerUrl(), username })
+      if (!result.ok) throw new Error(result.error)
+      answer()
+    })
   return (
     <Dialog
       open
-      onOpenChange={() => isBusy || answer()}
+      onOpenChange={answer}
+      dismissible={!isBusy}
       size="sm"
       icon={<Fingerprint />}
       title={t('quickLoginOffer.title')}
@@ -88,11 +88,7 @@ export function QuickLoginEnrollPrompt({ username, token, onClose }: QuickLoginE
         <ShieldCheck className="mt-0.5 size-4 shrink-0" />
         {t('quickLoginOffer.note')}
       </p>
-      {error && (
-        <p role="alert" className="mt-3 break-words text-danger text-sm">
-          {error}
-        </p>
-      )}
+      <ErrorLine text={error} className="mt-3" />
     </Dialog>
   )
 }

@@ -4,8 +4,10 @@ import { type SubmitEvent, useCallback, useEffect, useRef, useState } from 'reac
 import { useTranslation } from 'react-i18next'
 import { callServer } from '@/api/callServer'
 import { storeAuthToken } from '@/api/session'
+import { useSending } from '@/shell/feedback/useSending'
 import { buildAppPathUrl, readRedirect } from '@/shell/paths'
 import { Button } from '@/ui/Button'
+import { ErrorLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
 import { useLayer } from '@/ui/layers'
 import { getDeviceId } from './deviceId'
@@ -21,6 +23,9 @@ import './texts'
 /** Long enough to read why the password is asked for again. */
 const farewell = 300
 
+/** Never settles: the form stays busy until the page starts over. */
+const pageGone = new Promise<never>(() => {})
+
 interface CodeDialogProps {
   challenge: TwoFactorLoginChallenge
   isAnswering: { current: boolean }
@@ -29,8 +34,7 @@ interface CodeDialogProps {
 export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps) {
   const { t } = useTranslation()
   const [code, setCode] = useState('')
-  const [error, setError] = useState('')
-  const [isSubmitting, setSubmitting] = useState(false)
+  const { isBusy, error, setError, send } = useSending()
   const field = useRef<HTMLInputElement>(null)
 
   const leave = useCallback(() => {
@@ -42,20 +46,14 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
     const end = () => !isAnswering.current && setError(t('twoFactorCode.expired'))
     const timer = setTimeout(end, Math.max(0, challenge.expiresAt - Date.now()) + 25)
     return () => clearTimeout(timer)
-  }, [challenge, isAnswering, t])
+  }, [challenge, isAnswering, setError, t])
 
-  const askAgain = (reason: string) => {
-    setError(reason)
-    field.current?.focus()
-  }
-
-  /** Settles to whether the page starts over. */
-  const verify = async (): Promise<boolean> => {
-    const answer = await sendCode(challenge, code)
+  const verify = async () => {
+    const answer = await sendCode(challenge, code).catch(() => noAnswer)
     if (isTicketOver(answer.code)) {
       setError(t('twoFactorCode.expired'))
       setTimeout(startOver, farewell)
-      return true
+      return pageGone
     }
     if (answer.ok && answer.token && answer.user) {
       storeAuthToken(answer.token)
@@ -64,16 +62,14 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
       const target = readRedirect(location.search)
       if (target) location.replace(buildAppPathUrl(target))
       else location.reload()
-      return true
+      return pageGone
     }
-    if (answer.code === 'TFA_INVALID_CODE') setCode('')
-    askAgain(
-      answer.code === 'TFA_INVALID_CODE' ? t('twoFactorCode.codeInvalid') : answer.error || t('twoFactorCode.failed'),
-    )
-    return false
+    if (answer.code !== 'TFA_INVALID_CODE') throw new Error(answer.error || t('twoFactorCode.failed'))
+    setCode('')
+    throw new Error(t('twoFactorCode.codeInvalid'))
   }
 
-  const submit = async (event: SubmitEvent) => {
+  const submit = (event: SubmitEvent) => {
     event.preventDefault()
     if (isAnswering.current) return
     // Another sign-in of this tab may have taken its place.
@@ -83,19 +79,18 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
       return
     }
     if (!code.trim()) {
-      askAgain(t('twoFactorCode.codeRequired'))
+      setError(t('twoFactorCode.codeRequired'))
+      field.current?.focus()
       return
     }
     isAnswering.current = true
-    setSubmitting(true)
-    setError('')
-    const isLeaving = await verify().catch(() => {
-      askAgain(t('twoFactorCode.failed'))
-      return false
-    })
-    if (isLeaving) return
-    isAnswering.current = false
-    setSubmitting(false)
+    void send(() =>
+      verify().catch((error) => {
+        isAnswering.current = false
+        field.current?.focus()
+        throw error
+      }),
+    )
   }
   return (
     <Dialog.Root open>
@@ -148,15 +143,11 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
                   />
                   <p className="text-sm text-tertiary">{t('twoFactorCode.note')}</p>
                 </div>
-                {error && (
-                  <p role="alert" className="break-words text-danger text-sm">
-                    {error}
-                  </p>
-                )}
-                <Button type="submit" size="lg" busy={isSubmitting}>
+                <ErrorLine text={error} />
+                <Button type="submit" size="lg" busy={isBusy}>
                   {t('twoFactorCode.verify')}
                 </Button>
-                <Button variant="ghost" disabled={isSubmitting} onClick={leave}>
+                <Button variant="ghost" disabled={isBusy} onClick={leave}>
                   {t('twoFactorCode.back')}
                 </Button>
               </form>
@@ -174,11 +165,14 @@ function startOver(): void {
 }
 
 interface VerifyAnswer {
+  ok: boolean
   token?: string
   user?: object
   code?: string
   error?: string
 }
+
+const noAnswer: VerifyAnswer = { ok: false }
 
 function sendCode({ ticket, verifyUrl }: TwoFactorLoginChallenge, code: string) {
   const call = {
@@ -188,8 +182,8 @@ function sendCode({ ticket, verifyUrl }: TwoFactorLoginChallenge, code: string) 
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify({ ticket, code: code.trim(), deviceId: getDeviceId() }),
   }
-  return callServer(verifyUrl, call, async (response) => {
-    const body: VerifyAnswer = (await response.json().catch(() => null)) ?? {}
+  return callServer(verifyUrl, call, async (response): Promise<VerifyAnswer> => {
+    const body: Omit<VerifyAnswer, 'ok'> = (await response.json().catch(() => null)) ?? {}
     return { ...body, ok: response.ok }
   })
 }

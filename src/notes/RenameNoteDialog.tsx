@@ -1,14 +1,16 @@
 import { Pencil } from 'lucide-react'
-import { type FormEvent, useEffect, useId, useRef, useState } from 'react'
+import { type SubmitEvent, useEffect, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
+import { useSending } from '@/shell/feedback/useSending'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { ErrorLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
 import { renameNote } from './commands/renameNote'
 
@@ -25,8 +27,7 @@ export function RenameNoteDialog({ noteId, initialTitle = '', onClose }: RenameN
   const { t } = useTranslation()
   const { note, isLoading } = useNoteToRename(noteId, initialTitle, onClose)
   const [typed, setTyped] = useState<string | null>(null)
-  const [isSaving, setSaving] = useState(false)
-  const [error, setError] = useState('')
+  const { isBusy: isSaving, error, setError, send } = useSending()
   const app = useAppActions()
   const getState = useAppSnapshot()
   const field = useRef<HTMLInputElement>(null)
@@ -50,7 +51,7 @@ export function RenameNoteDialog({ noteId, initialTitle = '', onClose }: RenameN
   const isLocked = !!note?.isLocked
   const isUnchanged = title === (note?.title ?? '').trim()
 
-  const save = async (event: FormEvent) => {
+  const save = (event: SubmitEvent) => {
     event.preventDefault()
     if (!note || isLoading || isSaving) return
     if (!title) {
@@ -59,12 +60,11 @@ export function RenameNoteDialog({ noteId, initialTitle = '', onClose }: RenameN
     } else if (isLocked) toast.warning(t('notes.rename.locked'))
     else if (isUnchanged) onClose()
     else {
-      setSaving(true)
-      setError('')
-      const failure = await renameNote({ app, getState }, note, title)
-      setSaving(false)
-      if (failure === null) onClose()
-      else setError(failure)
+      void send(async () => {
+        const failure = await renameNote({ app, getState }, note, title)
+        if (failure !== null) throw new Error(failure)
+        onClose()
+      })
     }
   }
   return (
@@ -104,11 +104,7 @@ export function RenameNoteDialog({ noteId, initialTitle = '', onClose }: RenameN
             setError('')
           }}
         />
-        {error && (
-          <p role="alert" className="mt-2 text-danger text-sm">
-            {error}
-          </p>
-        )}
+        <ErrorLine text={error} className="mt-2" />
         {isLocked && <p className="mt-2 text-sm text-warning">{t('notes.rename.locked')}</p>}
       </form>
     </Dialog>

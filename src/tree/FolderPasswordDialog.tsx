@@ -1,11 +1,13 @@
-import { Eye, EyeOff, TriangleAlert } from 'lucide-react'
-import { type FormEvent, type RefObject, useId, useRef, useState } from 'react'
+import { Eye, EyeOff } from 'lucide-react'
+import { type RefObject, type SubmitEvent, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TextIn } from '@/i18n'
 import { showConfirmDialog } from '@/shell/feedback'
+import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
+import { ErrorLine, WarningLine } from '@/ui/Field'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
 import type { KnowledgeTreeNode } from './model'
 import { failureMessage } from './treeStore'
@@ -33,26 +35,21 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
   const [again, setAgain] = useState('')
   const [isShown, setShown] = useState(false)
   const [isUnderstood, setUnderstood] = useState(false)
-  const [isBusy, setBusy] = useState(false)
-  const [error, setError] = useState('')
+  const { isBusy, error, setError, send } = useSending()
   const first = useRef<HTMLInputElement>(null)
   const formId = useId()
 
   const isReady = isUnlocking ? current !== '' : isUnderstood && next && again && (!isProtected || current)
 
-  const run = async (work: () => Promise<void>, failureKey: TextIn<'tree.password'>) => {
-    setBusy(true)
-    setError('')
-    try {
-      await work()
+  const run = (work: () => Promise<void>, failureKey: TextIn<'tree.password'>) =>
+    send(async () => {
+      await work().catch((error) => {
+        throw new Error(failureMessage(error, `tree.password.${failureKey}`))
+      })
       onClose()
-    } catch (error) {
-      setError(failureMessage(error, `tree.password.${failureKey}`))
-    }
-    setBusy(false)
-  }
+    })
 
-  const submit = (event: FormEvent) => {
+  const submit = (event: SubmitEvent) => {
     event.preventDefault()
     if (isBusy || !isReady) return
     if (isUnlocking) {
@@ -118,7 +115,7 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
               {t('tree.password.remove')}
             </Button>
           )}
-          <Button variant="outline" disabled={isBusy} onClick={onClose}>
+          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
             {t('tree.password.cancel')}
           </Button>
           <Button type="submit" form={formId} busy={isBusy} disabled={!isReady}>
@@ -140,10 +137,7 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
         )}
         {!isUnlocking && (
           <>
-            <p className="flex gap-2 rounded-card bg-warning-muted px-3 py-2 text-sm text-warning">
-              <TriangleAlert className="mt-px size-3.5" />
-              {t('tree.password.warning')}
-            </p>
+            <WarningLine>{t('tree.password.warning')}</WarningLine>
             <PasswordField
               {...field}
               ref={isProtected ? undefined : first}
@@ -163,11 +157,7 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
             <Checkbox checked={isUnderstood} onCheckedChange={setUnderstood} label={t('tree.password.understood')} />
           </>
         )}
-        {error && (
-          <p role="alert" className="text-danger text-sm">
-            {error}
-          </p>
-        )}
+        <ErrorLine text={error} />
       </form>
     </Dialog>
   )

@@ -1,4 +1,5 @@
-import { type ReactNode, useId } from 'react'
+import clsx from 'clsx'
+import { type ComponentProps, type ReactNode, useId } from 'react'
 import { Input, type InputProps } from '@/ui/Input'
 
 interface FieldProps {
@@ -39,11 +40,34 @@ export function TextField({ label, onChange, ...rest }: TextFieldProps) {
   )
 }
 
-export function ErrorLine({ text }: { text: string }) {
+interface ErrorLineProps {
+  text: ReactNode
+  /** For the field that it describes. */
+  id?: string
+  /** Its place alone: the look is the same everywhere. */
+  className?: string
+}
+
+/** What to know before going on. */
+export function WarningLine({ className, ...rest }: ComponentProps<'div'>) {
+  return (
+    <div
+      {...rest}
+      className={clsx('break-words rounded-button bg-warning-muted px-3 py-2 text-sm text-warning', className)}
+    />
+  )
+}
+
+/** What went wrong with a form, or with what was to stand in its place. */
+export function ErrorLine({ text, id, className }: ErrorLineProps) {
   if (!text) return null
   return (
-    <p role="alert" className="break-words rounded-button bg-danger-muted px-3 py-2 text-danger text-sm">
+    <div
+      id={id}
+      role="alert"
+      className={clsx('break-words rounded-button bg-danger-muted px-3 py-2 text-danger text-sm', className)}
+    >
       {text}
-    </p>
+    </div>
   )
 }

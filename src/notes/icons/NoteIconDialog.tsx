@@ -1,13 +1,14 @@
 import clsx from 'clsx'
 import { Image, SmilePlus, Trash2 } from 'lucide-react'
-import { type FormEvent, useEffect, useId, useRef, useState } from 'react'
+import { type SubmitEvent, useEffect, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { ApiError } from '@/api/request'
-import { messageOf } from '@/lib/errors'
+import { codeOf } from '@/lib/errors'
 import { isDataImageIcon, isShortIcon, maxIconLength } from '@/lib/noteIcon'
 import { toast } from '@/shell/feedback'
+import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { ErrorLine } from '@/ui/Field'
 import { IconText } from '@/ui/IconText'
 import { Input } from '@/ui/Input'
 import { getCachedNoteIcon, loadNoteIcons, saveNoteIcon } from './noteIcons'
@@ -19,11 +20,11 @@ const NOTE_ICON_PRESETS =
 /** Sets, changes or removes the sign that a note has for this user. */
 export function NoteIconDialog({ noteId, onClose }: { noteId: string; onClose(): void }) {
   const { t } = useTranslation()
-
   const [first, setFirst] = useState(() => getCachedNoteIcon(noteId) ?? '')
   const [value, setValue] = useState(first)
-  const [busy, setBusy] = useState<'loading' | 'saving' | null>('loading')
-  const [error, setError] = useState('')
+  const [isLoading, setLoading] = useState(true)
+  const { isBusy: isSaving, error, setError, send } = useSending(t('noteIcon.failed'))
+  const isBusy = isLoading || isSaving
   const field = useRef<HTMLInputElement>(null)
   const formId = useId()
 
@@ -34,15 +35,15 @@ export function NoteIconDialog({ noteId, onClose }: { noteId: string; onClose():
       const icon = getCachedNoteIcon(noteId) ?? ''
       setFirst(icon)
       setValue(icon)
-      setBusy(null)
+      setLoading(false)
     })
     return () => {
       isCurrent = false
     }
   }, [noteId])
   useEffect(() => {
-    if (busy === null) field.current?.focus()
-  }, [busy])
+    if (!isBusy) field.current?.focus()
+  }, [isBusy])
 
   const icon = value.trim()
   const isPicture = isDataImageIcon(icon)
@@ -53,31 +54,24 @@ export function NoteIconDialog({ noteId, onClose }: { noteId: string; onClose():
     setError('')
   }
 
-  const save = async (next: string) => {
-    setBusy('saving')
-    setError('')
-    try {
-      await saveNoteIcon(noteId, next || null)
+  const save = (next: string) =>
+    send(async () => {
+      await saveNoteIcon(noteId, next || null).catch((error) => {
+        throw codeOf(error) === 'NOTE_LOCKED' ? new Error(t('noteIcon.locked')) : error
+      })
       toast.success(t('noteIcon.done'))
       onClose()
-    } catch (error) {
-      const isLocked = error instanceof ApiError && error.code === 'NOTE_LOCKED'
-      const message = isLocked ? t('noteIcon.locked') : messageOf(error, t('noteIcon.failed'))
-      setError(message)
-      toast.error(message)
-      setBusy(null)
-    }
-  }
+    })
 
-  const submit = (event: FormEvent) => {
+  const submit = (event: SubmitEvent) => {
     event.preventDefault()
-    if (!busy && !isInvalid && !isUnchanged) void save(icon)
+    if (!isBusy && !isInvalid && !isUnchanged) void save(icon)
   }
   return (
     <Dialog
       open
-      onOpenChange={(open) => open || onClose()}
-      dismissible={busy !== 'saving'}
+      onOpenChange={onClose}
+      dismissible={!isSaving}
       icon={<SmilePlus />}
       title={t('noteIcon.title')}
       description={t('noteIcon.subtitle')}
@@ -86,17 +80,17 @@ export function NoteIconDialog({ noteId, onClose }: { noteId: string; onClose():
           <Button
             variant="ghost"
             icon={<Trash2 />}
-            disabled={busy !== null || !first}
+            disabled={isBusy || !first}
             onClick={() => void save('')}
             className="mr-auto text-danger"
           >
             {t('noteIcon.remove')}
           </Button>
-          <Button variant="ghost" disabled={busy === 'saving'} onClick={onClose}>
+          <Button variant="ghost" disabled={isSaving} onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          <Button type="submit" form={formId} disabled={busy !== null || isInvalid || isUnchanged}>
-            {t(busy === 'saving' ? 'noteIcon.saving' : 'common.save')}
+          <Button type="submit" form={formId} disabled={isBusy || isInvalid || isUnchanged}>
+            {t(isSaving ? 'noteIcon.saving' : 'common.save')}
           </Button>
         </>
       }
@@ -123,7 +117,7 @@ export function NoteIconDialog({ noteId, onClose }: { noteId: string; onClose():
             type="button"
             aria-label={preset}
             aria-pressed={preset === icon}
-            disabled={busy !== null}
+            disabled={isBusy}
             onClick={() => choose(preset)}
             className={clsx(
               'grid aspect-square place-items-center rounded-button text-xl disabled:opacity-50',
@@ -143,15 +137,11 @@ export function NoteIconDialog({ noteId, onClose }: { noteId: string; onClose():
           id={`${formId}-icon`}
           value={isPicture ? '' : value}
           placeholder={t('noteIcon.placeholder')}
-          disabled={busy !== null}
+          disabled={isBusy}
           aria-invalid={isInvalid || error !== ''}
           onChange={(event) => choose(event.target.value)}
         />
-        {(isInvalid || error) && (
-          <p role="alert" className="mt-2 text-danger text-sm">
-            {isInvalid ? t('noteIcon.invalid', { longestIcon: maxIconLength }) : error}
-          </p>
-        )}
+        <ErrorLine text={isInvalid ? t('noteIcon.invalid', { longestIcon: maxIconLength }) : error} className="mt-2" />
       </form>
     </Dialog>
   )

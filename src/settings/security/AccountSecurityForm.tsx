@@ -3,11 +3,13 @@ import { Check, Lock, Shield } from 'lucide-react'
 import { type ReactNode, type SubmitEvent, useCallback, useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api, broadcastAuthChanged } from '@/api'
+import type { AccountChange } from '@/api/routes/accounts'
 import { apiServices } from '@/api/services'
 import { clearRememberedCredentials } from '@/auth/rememberLogin'
-import { messageOf } from '@/lib/errors'
+import { useSending } from '@/shell/feedback/useSending'
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 import { Button } from '@/ui/Button'
+import { ErrorLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
 import { type AccountForm, readAccountChange, type StoredProfile } from './accountChange'
 import { PasswordInput } from './PasswordInput'
@@ -25,9 +27,8 @@ export function AccountSecurityForm() {
   const { form, stored, edit, reload } = useAccountForm()
   const [isCurrentPasswordShown, setCurrentPasswordShown] = useState(false)
   const [isNewPasswordShown, setNewPasswordShown] = useState(false)
-  const [isSubmitting, setSubmitting] = useState(false)
+  const { isBusy, error, setError, send } = useSending(t('securitySettings.updateFailed'))
   const [successText, setSuccessText] = useState('')
-  const [error, setError] = useState('')
   const [isShaking, setShaking] = useState(false)
 
   useEffect(() => {
@@ -36,11 +37,6 @@ export function AccountSecurityForm() {
     return () => clearTimeout(timer)
   }, [isShaking])
 
-  const fail = (text: string) => {
-    setError(text)
-    setShaking(true)
-  }
-
   const field = (name: keyof AccountForm) => ({
     id: `${id}-${name}`,
     value: form[name],
@@ -48,38 +44,38 @@ export function AccountSecurityForm() {
   })
   const differs = form.confirmPassword !== '' && form.confirmPassword !== form.newPassword
 
-  const submit = async (event: SubmitEvent) => {
+  const save = async (change: AccountChange) => {
+    // A new password ends in a reload.
+    if (change.newPassword && !(await saveBeforeLeaving())) return
+    await api.updateSecurity(change)
+    edit(noSecrets)
+    if (change.newPassword) {
+      forgetOldPassword()
+      setSuccessText(t('securitySettings.successMessage'))
+      setTimeout(() => void startOver(), successTime)
+    } else {
+      setSuccessText(t('securitySettings.profileUpdated'))
+      void reload()
+      broadcastAuthChanged('profile_changed')
+      setTimeout(() => setSuccessText(''), successTime)
+    }
+  }
+
+  const submit = (event: SubmitEvent) => {
     event.preventDefault()
-    if (isSubmitting || successText) return
-    setError('')
+    if (isBusy || successText) return
     const read = readAccountChange(form, stored)
     if ('fault' in read) {
-      fail(t(`securitySettings.${read.fault}`))
+      setError(t(`securitySettings.${read.fault}`))
+      setShaking(true)
       return
     }
-    setSubmitting(true)
-    try {
-      // A new password ends in a reload.
-      if (read.change.newPassword && !(await saveBeforeLeaving())) {
-        setSubmitting(false)
-        return
-      }
-      await api.updateSecurity(read.change)
-      edit(noSecrets)
-      if (read.change.newPassword) {
-        forgetOldPassword()
-        setSuccessText(t('securitySettings.successMessage'))
-        setTimeout(() => void startOver(), successTime)
-      } else {
-        setSuccessText(t('securitySettings.profileUpdated'))
-        void reload()
-        broadcastAuthChanged('profile_changed')
-        setTimeout(() => setSuccessText(''), successTime)
-      }
-    } catch (error) {
-      fail(messageOf(error, t('securitySettings.updateFailed')))
-    }
-    setSubmitting(false)
+    void send(() =>
+      save(read.change).catch((error) => {
+        setShaking(true)
+        throw error
+      }),
+    )
   }
   return (
     <SecuritySection
@@ -158,14 +154,10 @@ export function AccountSecurityForm() {
           </Row>
         )}
         <div className="flex flex-col gap-2.5 pt-1 sm:pl-[202px]">
-          {error && (
-            <p role="alert" className="break-words rounded-button bg-danger-muted px-3 py-2 text-danger text-sm">
-              {error}
-            </p>
-          )}
+          <ErrorLine text={error} />
           <Button
             type="submit"
-            busy={isSubmitting}
+            busy={isBusy}
             disabled={successText !== ''}
             icon={successText ? <Check /> : <Lock />}
             className={clsx('w-full', successText && 'bg-success disabled:opacity-100')}

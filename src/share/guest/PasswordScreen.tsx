@@ -2,33 +2,30 @@ import { Lock } from 'lucide-react'
 import { type ReactNode, type SubmitEvent, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { SharedNoteInfo } from '@/api/routes/sharing'
+import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
+import { ErrorLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
 import './texts'
 
 interface PasswordScreenProps {
   info: SharedNoteInfo
-  /** Gives what to say when the password is refused. */
-  submit(password: string): Promise<string>
+  submit(password: string): Promise<void>
   children: ReactNode
 }
 
 export function PasswordScreen({ info, submit, children }: PasswordScreenProps) {
   const { t } = useTranslation()
   const [password, setPassword] = useState('')
-  const [error, setError] = useState('')
-  const [isChecking, setChecking] = useState(false)
+  const { isBusy: isChecking, error, send } = useSending(t('guestPage.checkFailed'))
   const field = useRef<HTMLInputElement>(null)
   useEffect(() => field.current?.focus(), [])
 
-  const check = async (event: SubmitEvent) => {
+  const check = (event: SubmitEvent) => {
     event.preventDefault()
     const typed = password.trim()
     if (!typed || isChecking) return
-    setChecking(true)
-    setError('')
-    setError(await submit(typed))
-    setChecking(false)
+    void send(() => submit(typed))
   }
   return (
     <main className="grid h-dvh content-center justify-items-center overflow-y-auto bg-bg px-6 pb-[8vh] text-base">
@@ -48,11 +45,7 @@ export function PasswordScreen({ info, submit, children }: PasswordScreenProps) 
           onChange={(event) => setPassword(event.target.value)}
           className="mt-[22px] h-9!"
         />
-        {error && (
-          <p role="alert" className="mt-1.5 text-left text-danger text-sm">
-            {error}
-          </p>
-        )}
+        <ErrorLine text={error} className="mt-1.5 text-left" />
         <Button type="submit" size="lg" busy={isChecking} disabled={!password.trim()} className="mt-2 w-full">
           {t(isChecking ? 'guestPage.checking' : 'guestPage.confirm')}
         </Button>

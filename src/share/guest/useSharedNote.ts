@@ -61,22 +61,17 @@ export function useSharedNote(shareToken: string) {
   }, [open, ask])
 
   /** Gives the reason when it doesn't open. */
-  const submitSharePassword = async (password: string): Promise<string> => {
+  const submitSharePassword = async (password: string) => {
     const isLatest = ask()
-    try {
-      const { accessToken: key } = await api.verifySharePassword(shareToken, password)
-      const content = await api.getSharedContent(shareToken, key)
-      if (!isLatest()) return ''
-      setAccessToken(key)
-      take(content)
-      setNeedsPassword(false)
-      if (info?.permission !== 'view') {
-        const said = await api.getSharedComments(shareToken, key).catch(() => [])
-        if (isLatest()) setComments(said)
-      }
-      return ''
-    } catch (error) {
-      return messageOf(error, t('guestPage.checkFailed'))
+    const { accessToken: key } = await api.verifySharePassword(shareToken, password)
+    const content = await api.getSharedContent(shareToken, key)
+    if (!isLatest()) return
+    setAccessToken(key)
+    take(content)
+    setNeedsPassword(false)
+    if (info?.permission !== 'view') {
+      const said = await api.getSharedComments(shareToken, key).catch(() => [])
+      if (isLatest()) setComments(said)
     }
   }
 

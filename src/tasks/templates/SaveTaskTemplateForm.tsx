@@ -4,9 +4,10 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { Task } from '@/api/routes/tasks'
 import { toast } from '@/shell/feedback'
+import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
+import { ErrorLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
-import { refusalText } from '@/workspace/workspaces'
 import { buildTemplateItems } from './items'
 import '../texts'
 
@@ -15,11 +16,10 @@ export function SaveTaskTemplateForm({ task, allTasks }: { task: Task; allTasks:
   const [isOpen, setOpen] = useState(false)
   const [name, setName] = useState('')
   const [description, setDescription] = useState('')
-  const [isBusy, setBusy] = useState(false)
+  const { isBusy, error, send } = useSending(t('tasks.templates.failed'))
 
-  const create = async () => {
-    setBusy(true)
-    try {
+  const create = () =>
+    send(async () => {
       await api.createTaskTemplate({
         name: name.trim(),
         ...(description.trim() && { description: description.trim() }),
@@ -29,12 +29,7 @@ export function SaveTaskTemplateForm({ task, allTasks }: { task: Task; allTasks:
       setName('')
       setDescription('')
       setOpen(false)
-    } catch (error) {
-      console.error('Failed to save template:', error)
-      toast.error(refusalText(error, t('tasks.templates.failed')))
-    }
-    setBusy(false)
-  }
+    })
 
   if (!isOpen) {
     return (
@@ -65,6 +60,7 @@ export function SaveTaskTemplateForm({ task, allTasks }: { task: Task; allTasks:
         aria-label={t('tasks.templates.description')}
         onChange={(event) => setDescription(event.target.value)}
       />
+      <ErrorLine text={error} />
       <div className="flex justify-end gap-2">
         <Button size="sm" variant="ghost" onClick={() => setOpen(false)}>
           {t('common.cancel')}
