@@ -28,6 +28,7 @@ import { useTranslation } from 'react-i18next'
 import type { TextKey } from '@/i18n'
 import { useCopy } from '@/platform/useCopy'
 import { Button } from '@/ui/Button'
+import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
@@ -146,14 +147,7 @@ export function AiAssistPanel(props: AiAssistPanelProps) {
         />
       )}
       {hasAnswer && <Answer text={readable(result)} isLoading={isLoading} />}
-      {error && (
-        <p
-          role="alert"
-          className="mx-3.5 mb-3 break-words rounded-button bg-danger-muted px-3 py-2 text-danger text-sm"
-        >
-          {error}
-        </p>
-      )}
+      <ErrorLine text={error} className="mx-3.5 mb-3" />
       {error && !result && (
         <div className="flex items-center justify-between border-line border-t px-2.5 py-1.5">
           {ran && (

@@ -1,4 +1,4 @@
-import { Keyboard, TriangleAlert } from 'lucide-react'
+import { Keyboard } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import {
@@ -12,6 +12,7 @@ import {
   useShortcutChanges,
 } from '@/shell/shortcuts'
 import { Dialog } from '@/ui/Dialog'
+import { WarningLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
 import { KeyCap } from '@/ui/KeyCap'
 import '@/shell/shortcuts/texts'
@@ -61,10 +62,7 @@ export function ShortcutHelpDialog({ onClose }: { onClose(): void }) {
         autoComplete="off"
       />
       {collisions > 0 && (
-        <p className="mt-3 flex items-start gap-2 rounded-card bg-warning-muted px-3 py-2 text-warning">
-          <TriangleAlert className="mt-0.5 size-4 shrink-0" />
-          {t('shortcutHelp.collisions', { count: collisions })}
-        </p>
+        <WarningLine className="mt-3">{t('shortcutHelp.collisions', { count: collisions })}</WarningLine>
       )}
       {groups.map(({ category, label, commands }) => (
         <section key={category} className="mt-5">

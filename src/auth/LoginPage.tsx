@@ -9,6 +9,7 @@ import { useNativeKeyboardInsets } from '@/platform/useNativeKeyboardInsets'
 import { useSiteConfig } from '@/shell/site'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
+import { ErrorLine } from '@/ui/Field'
 import { Spinner } from '@/ui/Spinner'
 import { AccountHistoryList } from './AccountHistoryList'
 import { AccountFields, CodeField, ServerFields } from './LoginFields'
@@ -110,11 +111,7 @@ export function LoginPage({
                 label={t('auth.rememberMe')}
               />
             )}
-            {error && (
-              <p role="alert" className="break-words text-danger text-sm">
-                {error}
-              </p>
-            )}
+            <ErrorLine text={error} />
             {isGatewayWaiting && (
               <p role="status" className="flex items-start gap-2 text-secondary text-sm">
                 <Spinner className="mt-0.5 size-3.5 shrink-0" />

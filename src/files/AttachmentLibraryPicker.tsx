@@ -1,5 +1,5 @@
 import clsx from 'clsx'
-import { FileSearch, Search, X } from 'lucide-react'
+import { CloudOff, FileSearch, Search, X } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -131,7 +131,7 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
           <span className="font-normal max-md:hidden">{t('tiptap.attachmentPickerHint')}</span>
         </p>
       </div>
-      {failure && <p className="py-8 text-center text-danger">{failure}</p>}
+      {failure && <EmptyState failed icon={<CloudOff />} title={failure} />}
       {!failure && !isLoading && files.length === 0 && (
         <EmptyState icon={<FileSearch />} title={t('tiptap.attachmentLibraryEmpty')} />
       )}

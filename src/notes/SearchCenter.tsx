@@ -8,11 +8,13 @@ import { isComposing } from '@/lib/isComposing'
 import { PageHeader } from '@/shell/PageHeader'
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { EmptyState } from '@/ui/EmptyState'
+import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
 import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
 import { SearchScopeSwitch } from '@/ui/SearchScopeSwitch'
 import { Spinner } from '@/ui/Spinner'
+import { useIsPhone } from '@/ui/useIsPhone'
 import { showFolderOf, useOpenNote } from './commands/openNote'
 import { setFoundWords } from './foundWords'
 import { useLockedNotebookIds } from './lockedNotebooks'
@@ -171,11 +173,7 @@ export function SearchCenter() {
           <Choice options={fieldOptions} value={field} onChange={setField} />
           <Choice options={orderOptions} value={order} onChange={setOrder} />
         </div>
-        {error && (
-          <p role="alert" className="mb-3 rounded-card bg-danger-muted px-3 py-2 text-danger">
-            {error}
-          </p>
-        )}
+        <ErrorLine text={error} className="mb-3" />
       </div>
       <div ref={list} className="min-h-0 flex-1 overflow-y-auto overscroll-contain">
         <div className="mx-auto w-full max-w-[1040px] px-5 pb-6 max-md:px-2">
@@ -251,6 +249,7 @@ function useWaysOut() {
   const actions = useAppActions()
   const getState = useAppSnapshot()
   const openNote = useOpenNote()
+  const isPhone = useIsPhone()
 
   const leave = useCallback(() => {
     actions.setSearchQuery('')
@@ -260,13 +259,13 @@ function useWaysOut() {
   const switchToTree = useCallback(() => {
     const { searchQuery: query, sidebarCollapsed } = getState()
     leave()
-    if (!window.matchMedia('(min-width: 768px)').matches) actions.setMobileSidebar(true)
+    if (isPhone) actions.setMobileSidebar(true)
     else if (sidebarCollapsed) actions.toggleSidebar()
     // Once the tree stands there.
     setTimeout(() => {
       announce('sorna:focus-knowledge-tree', { query })
     })
-  }, [actions, getState, leave])
+  }, [actions, getState, leave, isPhone])
 
   const open = useCallback(
     (hit: SearchHit) => {

@@ -7,6 +7,7 @@ import { announce } from '@/lib/events'
 import { useValue } from '@/lib/value'
 import { useAppValue } from '@/shell/store'
 import { Button } from '@/ui/Button'
+import { ErrorLine } from '@/ui/Field'
 import type { NoteController } from './controller'
 import { getEditorKind } from './editorMode'
 import { detectSplitLevel } from './headingSplit/splitLevel'
@@ -17,7 +18,10 @@ import './texts'
 
 type WayOut = [label: string, take: () => unknown]
 
-/** One line above the title for a note that takes no text, or soon won't: why, and the ways out. */
+/**
+ * One line above the title for a note that takes no text, or soon won't: why, and the ways out.
+ * Another one while nothing keeps what is being typed.
+ */
 export function NoteNotice({
   note,
   controller,
@@ -50,24 +54,30 @@ export function NoteNotice({
     ]
   }
   const [text, ...waysOut] = notice() ?? []
-  if (!text) return null
   return (
-    <div
-      role="status"
-      style={{ minHeight: note.isLocked ? heightOfTools : undefined }}
-      className="flex shrink-0 flex-wrap items-center gap-x-3 gap-y-1 border-line border-b bg-hover px-5 py-1 text-secondary max-md:px-4"
-    >
-      <span className="min-w-0 flex-1 basis-52">{text}</span>
-      {controller.isWritable && (
-        <span className="flex gap-2">
-          {waysOut.map(([label, take]) => (
-            <Button key={label} size="sm" variant="outline" onClick={take}>
-              {label}
-            </Button>
-          ))}
-        </span>
+    <>
+      {controller.isTextUnkept && (
+        <ErrorLine text={t('pane.textNotKept')} className="mx-5 my-1.5 shrink-0 max-md:mx-4" />
       )}
-    </div>
+      {text && (
+        <div
+          role="status"
+          style={{ minHeight: note.isLocked ? heightOfTools : undefined }}
+          className="flex shrink-0 flex-wrap items-center gap-x-3 gap-y-1 border-line border-b bg-hover px-5 py-1 text-secondary max-md:px-4"
+        >
+          <span className="min-w-0 flex-1 basis-52">{text}</span>
+          {controller.isWritable && (
+            <span className="flex gap-2">
+              {waysOut.map(([label, take]) => (
+                <Button key={label} size="sm" variant="outline" onClick={take}>
+                  {label}
+                </Button>
+              ))}
+            </span>
+          )}
+        </div>
+      )}
+    </>
   )
 }
 

@@ -1,5 +1,4 @@
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
-import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import type { DocumentHeading } from '@/editor/saveContract'
@@ -23,7 +22,6 @@ import { NoteTabsBar } from './tabs/NoteTabsBar'
 
 /** An open note with everything around it. */
 export function NoteScreen({ note, controller }: { note: Note; controller: NoteController }) {
-  const { t } = useTranslation()
   const { prefs } = useUserPreferences()
   const actions = useNoteActions(controller)
   const presence = useNotePresence(note.id)
@@ -61,11 +59,6 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
       <Shown>
         {isPhone ? <MobileHeader note={note} view={view} isCompact={isCompact} /> : <Toolbar note={note} view={view} />}
         {prefs.enableNoteTabs && !hasSplit && !isPhone && <NoteTabsBar />}
-        {controller.isTextUnkept && (
-          <p role="alert" className="shrink-0 bg-danger-muted px-5 py-2 text-danger max-md:px-4">
-            {t('pane.textNotKept')}
-          </p>
-        )}
         <NoteNotice note={note} controller={controller} actions={actions} />
         <div inert={isLeaving} className="@container relative flex min-h-0 flex-1">
           <NoteBody

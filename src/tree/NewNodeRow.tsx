@@ -2,6 +2,7 @@ import { Check, X } from 'lucide-react'
 import { useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
+import { ErrorLine } from '@/ui/Field'
 import { useFieldLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
 import { indentOf, NodeIcon } from './TreeRow'
@@ -81,9 +82,9 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
         <X className="size-3.5" />
       </button>
       {error && (
-        <p role="alert" className="ui-panel absolute inset-x-1 top-full z-10 mt-0.5 px-2 py-1 text-danger text-sm">
-          {error}
-        </p>
+        <div className="ui-panel absolute inset-x-1 top-full z-10 mt-0.5">
+          <ErrorLine text={error} />
+        </div>
       )}
     </div>
   )

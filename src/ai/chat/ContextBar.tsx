@@ -14,10 +14,12 @@ import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { AiDiagnostics, AiReliableStatus, ReliableContextMode } from '@/api/records'
 import { downloadAiDiagnostics } from '@/api/reliableStream'
+import { readChoice, writeChoice } from '@/lib/choices'
 import { formatNumber as count, formatDayAndTime } from '@/lib/formatDate'
+import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { Textarea } from '@/ui/Textarea'
-import { useMediaQuery } from '@/ui/useMediaQuery'
+import { useIsPhone } from '@/ui/useIsPhone'
 import { aiFailureText } from '../failure'
 import { refreshAiStatus, useAiStatus } from '../useAiStatus'
 import { AiProfileSwitcher } from './AiProfileSwitcher'
@@ -48,7 +50,7 @@ interface ContextBarProps {
 export function ContextBar(props: ContextBarProps) {
   const { mode, noteTitle, selectedText, isExplained, onExplainedChange } = props
   const { t } = useTranslation()
-  const isNarrow = useMediaQuery('(max-width: 767.98px)')
+  const isPhone = useIsPhone()
   const { status, failure, isLoading } = useAiStatus()
   const [isCollapsed, setCollapsed] = useCollapsed()
   const modelLine = status
@@ -80,13 +82,13 @@ export function ContextBar(props: ContextBarProps) {
       <div className="flex h-11 items-center gap-2.5 whitespace-nowrap pr-2.5 pl-4 max-md:gap-1.5 max-md:pr-1">
         <ShieldCheck className="size-[15px] shrink-0 max-md:hidden" />
         <span className="font-medium text-secondary max-md:hidden">{t('aiContext.title')}</span>
-        {(isNarrow || isCollapsed) && <span className="font-medium text-secondary">{t(`aiContext.${mode}`)}</span>}
+        {(isPhone || isCollapsed) && <span className="font-medium text-secondary">{t(`aiContext.${mode}`)}</span>}
         <span className="min-w-0 truncate max-md:hidden">{modelLine}</span>
-        <IndexStatusBadge status={status} isShort={isNarrow} />
-        {!isCollapsed && !isNarrow && <Modes {...props} />}
+        <IndexStatusBadge status={status} isShort={isPhone} />
+        {!isCollapsed && !isPhone && <Modes {...props} />}
         <span className="flex-1" />
-        {isNarrow && <AiProfileSwitcher />}
-        {isNarrow ? (
+        {isPhone && <AiProfileSwitcher />}
+        {isPhone ? (
           <IconButton
             size="lg"
             label={t(isCollapsed ? 'aiContext.expandTitle' : 'aiContext.collapseTitle')}
@@ -109,17 +111,17 @@ export function ContextBar(props: ContextBarProps) {
         )}
         <IconButton
           label={t('aiContext.refresh')}
-          size={isNarrow ? 'lg' : 'sm'}
+          size={isPhone ? 'lg' : 'sm'}
           disabled={isLoading}
           onClick={() => void refreshAiStatus()}
         >
           <RefreshCw className={clsx('size-[15px]', isLoading && 'animate-spin')} />
         </IconButton>
-        {!isCollapsed && !isNarrow && explain}
+        {!isCollapsed && !isPhone && explain}
       </div>
       {!isCollapsed && (
         <div className="flex flex-col gap-2 px-4 not-empty:pb-2.5">
-          {isNarrow && (
+          {isPhone && (
             <div className="flex items-center gap-1 overflow-x-auto">
               <Modes {...props} />
               {explain}
@@ -139,11 +141,7 @@ export function ContextBar(props: ContextBarProps) {
               {warning}
             </p>
           )}
-          {failure !== null && (
-            <p role="alert" className="text-danger">
-              {aiFailureText(failure, t('aiContext.statusFailed'))}
-            </p>
-          )}
+          {failure !== null && <ErrorLine text={aiFailureText(failure, t('aiContext.statusFailed'))} />}
           {isExplained && <DiagnosticsPanel {...props} status={status} />}
         </div>
       )}
@@ -273,21 +271,9 @@ function formatLastIndexedAt(time: string | null | undefined, never: string): st
   return formatDayAndTime(time) || time
 }
 
-/** Kept for the next visit, where this browser keeps anything. */
+/** Kept for the next visit. */
 function useCollapsed() {
-  const [isCollapsed, setCollapsed] = useState(() => {
-    try {
-      return localStorage.getItem(collapsedKey) === '1'
-    } catch {
-      return false
-    }
-  })
-  useEffect(() => {
-    try {
-      localStorage.setItem(collapsedKey, isCollapsed ? '1' : '0')
-    } catch {
-      // see above
-    }
-  }, [isCollapsed])
+  const [isCollapsed, setCollapsed] = useState(() => readChoice(collapsedKey) === '1')
+  useEffect(() => void writeChoice(collapsedKey, isCollapsed ? '1' : '0'), [isCollapsed])
   return [isCollapsed, setCollapsed] as const
 }

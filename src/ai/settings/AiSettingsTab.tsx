@@ -5,6 +5,7 @@ import type { AiReliableStatus } from '@/api/records'
 import { setAiConfigEnabled } from '@/api/reliableStream'
 import { announce } from '@/lib/events'
 import { Badge } from '@/ui/Badge'
+import { ErrorLine } from '@/ui/Field'
 import { Spinner } from '@/ui/Spinner'
 import { Switch } from '@/ui/Switch'
 import { aiFailureText } from '../failure'
@@ -109,11 +110,7 @@ function StatusPanel() {
           {t('aiSettings.switching')}
         </p>
       ) : (
-        error && (
-          <p role="alert" className="mt-2 rounded-button bg-danger-muted px-3 py-2 text-danger text-sm">
-            {error}
-          </p>
-        )
+        <ErrorLine text={error} className="mt-2" />
       )}
     </section>
   )

@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import {
   Circle,
   Crop,
@@ -23,6 +24,7 @@ import { latest } from '@/lib/latest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
 import { wholePicture } from '@/ui/pictureGestures'
@@ -214,9 +216,7 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
         className="relative grid min-h-0 flex-1 select-none place-items-center overflow-hidden bg-surface p-3"
       >
         {error ? (
-          <p role="alert" className="text-danger">
-            {t(`tiptap.${error}`)}
-          </p>
+          <ErrorLine text={t(`tiptap.${error}`)} />
         ) : composition ? (
           <div className="grid size-full place-items-center [container-type:size]">
             <div
@@ -229,7 +229,7 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
                 aspectRatio: String(aspect),
                 transform: `translate(${view.x}px, ${view.y}px) scale(${view.scale})`,
               }}
-              className={`relative touch-none shadow-floating ${tool ? 'cursor-crosshair' : ''}`}
+              className={clsx('relative touch-none shadow-floating', tool && 'cursor-crosshair')}
             >
               <canvas ref={overlay} className="pointer-events-none absolute inset-0 size-full" />
               {crop && (
@@ -306,7 +306,7 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
             ))}
           </div>
           <div className="flex flex-none justify-end gap-2">
-            <Button variant="outline" disabled={isSaving} onClick={() => void askToClose()}>
+            <Button variant="ghost" disabled={isSaving} onClick={() => void askToClose()}>
               {t('common.cancel')}
             </Button>
             <Button busy={isSaving} disabled={isBusy || isUnderWay} onClick={save}>

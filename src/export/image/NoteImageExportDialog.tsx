@@ -10,6 +10,7 @@ import { hasMediaStore, isNativeApp } from '@/platform/nativeApp'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { ErrorLine } from '@/ui/Field'
 import { Spinner } from '@/ui/Spinner'
 import { exportSingleNoteAsPDF } from '../pdf'
 import { defaultDestination, type NoteImageExportResult, renderNoteImageFiles } from './render'
@@ -27,7 +28,6 @@ type Result = Pick<NoteImageExportResult, 'warnings' | 'failedResources' | 'disp
 
 export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialogProps) {
   const { t } = useTranslation()
-
   const { requestId, note, options } = request
   const [format, setFormat] = useState(options.format ?? 'png')
   const [destination, setDestination] = useState(options.destination ?? defaultDestination())
@@ -149,7 +149,7 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
       }
       footer={
         <>
-          <Button variant="outline" disabled={isBusy} onClick={close}>
+          <Button variant="ghost" disabled={isBusy} onClick={close}>
             {t('common.cancel')}
           </Button>
           <Button busy={isBusy} icon={<Download />} onClick={() => void draw()}>
@@ -226,10 +226,15 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
       </fieldset>
       {progress && <ProgressBar progress={progress} />}
       {error && (
-        <p role="alert" className="mt-4 rounded-card bg-danger-muted px-3 py-2 text-danger">
-          <strong className="block">{t('noteImage.failed')}</strong>
-          {error}
-        </p>
+        <ErrorLine
+          text={
+            <>
+              <strong className="block">{t('noteImage.failed')}</strong>
+              {error}
+            </>
+          }
+          className="mt-4"
+        />
       )}
     </Dialog>
   )

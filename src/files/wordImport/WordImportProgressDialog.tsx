@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { formatNumber } from '@/lib/formatDate'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { WarningLine } from '@/ui/Field'
 import { Spinner } from '@/ui/Spinner'
 import { formatWordImportSize } from '../word/docxArchive'
 import type { ImportRemains } from './importError'
@@ -81,10 +82,10 @@ function JobDialog({ job }: { job: WordImportJobState }) {
         {message}
       </p>
       {status === 'error' && error && (
-        <div role="alert" className="mt-3 break-words rounded-card bg-warning-muted px-3 py-2">
+        <WarningLine role="alert" className="mt-3">
           <p>{error}</p>
           {remains && <Remains remains={remains} />}
-        </div>
+        </WarningLine>
       )}
       <Figures job={job} />
       <p className="flex gap-2 text-sm text-tertiary">

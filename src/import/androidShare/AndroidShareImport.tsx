@@ -17,7 +17,7 @@ import {
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
-import { Field } from '@/ui/Field'
+import { ErrorLine, Field, WarningLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
 import { SearchField } from '@/ui/SearchField'
 import { Select } from '@/ui/Select'
@@ -198,11 +198,7 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
       }
     >
       <div className="flex flex-col gap-4">
-        {payload.captureError && (
-          <p role="alert" className="rounded-button bg-danger-muted px-3 py-2 text-danger text-sm">
-            {payload.captureError}
-          </p>
-        )}
+        <ErrorLine text={payload.captureError} />
         {hasText && <SharedWords payload={payload} heading={t('androidShare.text')} />}
         {items.length > 0 && (
           <section>
@@ -300,9 +296,7 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
             )}
           </Field>
         )}
-        {kind === 'files' && hasText && (
-          <p className="rounded-button bg-warning-muted px-3 py-2 text-sm">{t('androidShare.textStays')}</p>
-        )}
+        {kind === 'files' && hasText && <WarningLine>{t('androidShare.textStays')}</WarningLine>}
       </div>
     </Dialog>
   )

@@ -12,7 +12,7 @@ import { messageOf } from '@/lib/errors'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
-import { TextField } from '@/ui/Field'
+import { TextField, WarningLine } from '@/ui/Field'
 import { HelpBox, HelpSteps } from '../HelpBox'
 import { askBeforeLeaving, formatImportFileSize } from '../importRun'
 import {
@@ -262,12 +262,12 @@ function Options({ found: { counts, stats, warnings }, config, onChange, isDisab
         </fieldset>
       )}
       {(warnings.length > 0 || (stats.mediaMissing ?? 0) > 0) && (
-        <div className="rounded-card bg-warning-muted px-3 py-2 text-sm text-warning">
+        <WarningLine>
           <p>{t('favoritesImport.missing', { missing: stats.mediaMissing })}</p>
           {warnings.slice(0, 3).map((warning) => (
             <p key={warning}>• {warning}</p>
           ))}
-        </div>
+        </WarningLine>
       )}
     </>
   )

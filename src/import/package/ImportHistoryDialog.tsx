@@ -6,6 +6,7 @@ import type { ImportBatch, PackageReport, PackageWarning } from '@/api/routes/pa
 import { Badge, type BadgeProps } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { IconText } from '@/ui/IconText'
 import { Spinner } from '@/ui/Spinner'
@@ -116,10 +117,14 @@ function Details({ history }: { history: ImportHistory }) {
   const { t } = useTranslation()
   const { details, isDetailLoading, error, undoConflicts } = history
   const problem = (error || undoConflicts.length > 0) && (
-    <div role="alert" className="rounded-card bg-danger-muted px-3 py-2 text-danger text-sm">
-      <strong className="font-semibold">{error}</strong>
-      {undoConflicts.length > 0 && <Lines>{undoConflicts}</Lines>}
-    </div>
+    <ErrorLine
+      text={
+        <>
+          <strong className="font-semibold">{error}</strong>
+          {undoConflicts.length > 0 && <Lines>{undoConflicts}</Lines>}
+        </>
+      }
+    />
   )
   if (isDetailLoading) return <Waiting isBusy>{t('importHistory.loadingReport')}</Waiting>
   if (!details) return problem || <Waiting>{t('importHistory.chooseBatch')}</Waiting>

@@ -7,6 +7,7 @@ import type { QueuedRequest } from '@/lib/requestQueue'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { WarningLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { IconText } from '@/ui/IconText'
 import { Switch } from '@/ui/Switch'
@@ -99,15 +100,13 @@ export function PermissionMappingDialog({ request }: PermissionMappingDialogProp
           )}
         </p>
         {canApply !== true && (
-          <p className="rounded-card bg-warning-muted px-3 py-2 text-sm text-warning">
-            {inspection.reason || inspection.issues?.[0] || t('permissionMapping.unavailable')}
-          </p>
+          <WarningLine>{inspection.reason || inspection.issues?.[0] || t('permissionMapping.unavailable')}</WarningLine>
         )}
         {!isOn && closedFolders.length > 0 && (
-          <p className="rounded-card bg-warning-muted px-3 py-2 text-sm text-warning wrap-anywhere">
+          <WarningLine className="wrap-anywhere">
             {t('permissionMapping.willOpen')}
             <IconText text={closedFolders.join(separator)} />
-          </p>
+          </WarningLine>
         )}
         {isOn && (
           <>

@@ -11,7 +11,7 @@ import { makeMindMap } from '@/shell/mindMaps'
 import { useAppActions } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
-import { Spinner } from '@/ui/Spinner'
+import { WaitingLine } from '@/ui/Spinner'
 import type { NotePanelProps } from '../notePanelProps'
 import { cleanMermaid } from './mermaidText'
 import { noteText } from './noteText'
@@ -21,7 +21,6 @@ import '../texts'
 /** The note on screen as a diagram, to put into it or to keep as a mind map. */
 export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
   const { t } = useTranslation()
-
   const app = useAppActions()
   const [source, setSource] = useState('')
   const [isSilent, setSilent] = useState(false)
@@ -88,7 +87,7 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
   return (
     <Dialog
       open
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       dismissible={mayClose}
       size="lg"
       title={t('aiMindMap.title')}
@@ -122,10 +121,7 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
           {t('aiMindMap.nothing')}
         </p>
       ) : isRunning || !source ? (
-        <p role="status" className="flex items-center justify-center gap-2 py-16 text-tertiary">
-          <Spinner />
-          {t('aiMindMap.generating')}
-        </p>
+        <WaitingLine className="py-16">{t('aiMindMap.generating')}</WaitingLine>
       ) : (
         <MermaidView source={source} />
       )}

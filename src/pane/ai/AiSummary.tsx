@@ -8,7 +8,7 @@ import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
-import { Spinner } from '@/ui/Spinner'
+import { WaitingLine } from '@/ui/Spinner'
 import type { NotePanelProps } from '../notePanelProps'
 import { noteText } from './noteText'
 import { promptFor } from './titleAndTags'
@@ -17,7 +17,6 @@ import '../texts'
 /** A summary of the note on screen, to read, copy or put at its end. */
 export function AiSummary({ note, controller, onClose }: NotePanelProps) {
   const { t } = useTranslation()
-
   const [summary, setSummary] = useState('')
   const [isSilent, setSilent] = useState(false)
   const { isRunning, mayClose, write } = useWriting()
@@ -63,7 +62,7 @@ export function AiSummary({ note, controller, onClose }: NotePanelProps) {
   return (
     <Dialog
       open
-      onOpenChange={(open) => !open && onClose()}
+      onOpenChange={onClose}
       dismissible={mayClose}
       title={t('editor.aiSummaryTitle')}
       footer={
@@ -91,10 +90,7 @@ export function AiSummary({ note, controller, onClose }: NotePanelProps) {
           {nothingSaid()}
         </p>
       ) : isRunning || !summary ? (
-        <p role="status" className="flex items-center justify-center gap-2 py-10 text-tertiary">
-          <Spinner />
-          {t('editor.aiSummaryGenerating')}
-        </p>
+        <WaitingLine className="py-10">{t('editor.aiSummaryGenerating')}</WaitingLine>
       ) : (
         <p className="whitespace-pre-wrap break-words text-md leading-relaxed">{summary}</p>
       )}

@@ -11,8 +11,9 @@ import { useAppActions } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
+import { ErrorLine, WarningLine } from '@/ui/Field'
 import { Select } from '@/ui/Select'
-import { Spinner } from '@/ui/Spinner'
+import { WaitingLine } from '@/ui/Spinner'
 import { bringToServer, takeRewritten } from '../controller/rewrite'
 import type { NoteSession } from '../controller/state'
 import { detectSplitLevel } from './splitLevel'
@@ -171,34 +172,21 @@ export function NoteSplitDialog({ session, onClose }: { session: NoteSession; on
               <p className="mt-0.5 pl-6 text-sm text-tertiary">{t('noteSplit.preambleHint')}</p>
             </div>
             {sections.length < 2 ? (
-              <p className="rounded-card bg-warning-muted px-3 py-2 text-warning">
-                {t('noteSplit.tooFew', { level, count: sections.length })}
-              </p>
+              <WarningLine>{t('noteSplit.tooFew', { level, count: sections.length })}</WarningLine>
             ) : (
               <SectionList sections={sections} selected={selected} onChange={choose} />
             )}
             {blockLinks > 0 && (
-              <div role="alert" className="rounded-card bg-warning-muted px-3 py-2 text-warning">
+              <WarningLine role="alert">
                 <p className="font-medium">{t('noteSplit.blockLinks', { count: blockLinks })}</p>
-                <p className="mt-0.5 text-sm">
-                  {t(isRichText ? 'noteSplit.blockLinksRichText' : 'noteSplit.blockLinksMarkdown')}
-                </p>
-              </div>
+                <p>{t(isRichText ? 'noteSplit.blockLinksRichText' : 'noteSplit.blockLinksMarkdown')}</p>
+              </WarningLine>
             )}
           </div>
         ) : (
-          !loadError && (
-            <p role="status" className="flex items-center justify-center gap-2 py-12 text-tertiary">
-              <Spinner />
-              {t('noteSplit.loading')}
-            </p>
-          )
+          !loadError && <WaitingLine className="py-12">{t('noteSplit.loading')}</WaitingLine>
         )}
-        {shownError && (
-          <p role="alert" className="mt-4 rounded-card bg-danger-muted px-3 py-2 text-danger">
-            {shownError}
-          </p>
-        )}
+        <ErrorLine text={shownError} className="mt-4" />
       </div>
     </Dialog>
   )
@@ -332,9 +320,7 @@ function SplitResult({ result }: { result: NoteSplitResult }) {
         </div>
       </div>
       {blockLinkWarningCount > 0 && (
-        <p className="rounded-card bg-warning-muted px-3 py-2 text-warning">
-          {t('noteSplit.acceptedLinks', { count: blockLinkWarningCount })}
-        </p>
+        <WarningLine>{t('noteSplit.acceptedLinks', { count: blockLinkWarningCount })}</WarningLine>
       )}
       <ol className="divide-y divide-line border-line border-y">
         {createdNotes.map(({ id, title }, index) => (

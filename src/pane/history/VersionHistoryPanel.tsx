@@ -14,6 +14,7 @@ import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { EmptyState } from '@/ui/EmptyState'
+import { ErrorLine } from '@/ui/Field'
 import { firstClick } from '@/ui/firstClick'
 import { IconButton } from '@/ui/IconButton'
 import { ScrollArea } from '@/ui/ScrollArea'
@@ -184,7 +185,6 @@ interface VersionListProps {
 
 function VersionList({ ref, list, selectedId, onSelect }: VersionListProps) {
   const { t } = useTranslation()
-
   const { versions, total, state, loadMore } = list
   const retry = (
     <Button variant="outline" size="sm" onClick={loadMore}>
@@ -195,10 +195,15 @@ function VersionList({ ref, list, selectedId, onSelect }: VersionListProps) {
   if (state === 'loading') end = <Spinner label={t('common.loading')} className="mx-auto my-5" />
   else if (state === 'failed' && versions.length > 0) {
     end = (
-      <p role="alert" className="flex items-center justify-between gap-2 px-2.5 py-2 text-danger text-sm">
-        {t('versionPanel.listFailed')}
-        {retry}
-      </p>
+      <ErrorLine
+        text={
+          <>
+            {t('versionPanel.listFailed')}
+            {retry}
+          </>
+        }
+        className="mt-1 flex items-center justify-between gap-2"
+      />
     )
   } else if (state === 'failed')
     end = <EmptyState failed icon={<CloudOff />} title={t('versionPanel.listFailed')} action={retry} />
@@ -326,7 +331,6 @@ function Preview({ version, markdown, ...restoring }: Restoring & Selected) {
 function RestoreButtons(props: Restoring & { versionId: string }) {
   const { noteId, versionId, fixedBy, beforeRestore, onRestore, onClose, isRestoring, setRestoring } = props
   const { t } = useTranslation()
-
   const [isAsking, setAsking] = useState(false)
 
   const restore = async () => {

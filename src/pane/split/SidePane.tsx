@@ -40,11 +40,6 @@ export function SidePane({ isReference, tools, onChange }: SidePaneProps) {
   if (!note) return null
   return (
     <>
-      {controller.isTextUnkept && (
-        <p role="alert" className="shrink-0 bg-danger-muted px-5 py-2 text-danger max-md:px-4">
-          {t('pane.textNotKept')}
-        </p>
-      )}
       {tools &&
         controller.isHtml &&
         !controller.isHtmlView &&

@@ -15,7 +15,7 @@ import {
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
-import { Spinner } from '@/ui/Spinner'
+import { WaitingLine } from '@/ui/Spinner'
 import { LoadFailed } from '../security/LoadFailed'
 import { FolderSyncConfigCard } from './FolderSyncConfigCard'
 import { loadNotebookOptions, type NotebookOption } from './notebookOptions'
@@ -43,7 +43,6 @@ const defaultFileTypes = ['.md', '.txt', '.html', '.pdf', '.docx']
 
 function Folders({ folderSync }: { folderSync: DesktopFolderSync }) {
   const { t } = useTranslation()
-
   const { configs, notebooks, isLoading, load } = useFolders(folderSync)
   const [scans, setScans] = useState<Readonly<Record<string, FolderSyncScanResult>>>({})
   /** "create", or the id of each folder that something is being done with. */
@@ -142,10 +141,7 @@ function Folders({ folderSync }: { folderSync: DesktopFolderSync }) {
         {t('folderSyncPage.safety')}
       </p>
       {isLoading && !configs ? (
-        <p role="status" className="flex items-center justify-center gap-2 py-10 text-tertiary">
-          <Spinner />
-          {t('folderSyncPage.loading')}
-        </p>
+        <WaitingLine className="py-10">{t('folderSyncPage.loading')}</WaitingLine>
       ) : !configs ? (
         <LoadFailed onRetry={() => void load()} />
       ) : configs.length === 0 ? (
@@ -177,7 +173,7 @@ function Folders({ folderSync }: { folderSync: DesktopFolderSync }) {
 }
 
 function useFolders(folderSync: DesktopFolderSync) {
-  const [configs, setConfigs] = useState<readonly FolderSyncConfig[]>()
+  const [configs, setConfigs] = useState<readonly FolderSyncConfig[] | null>(null)
   const [notebooks, setNotebooks] = useState<readonly NotebookOption[]>([])
   const [isLoading, setLoading] = useState(true)
   const [ask] = useState(latest)

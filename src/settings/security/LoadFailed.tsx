@@ -1,15 +1,21 @@
 import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
+import { ErrorLine } from '@/ui/Field'
 import './texts'
 
 export function LoadFailed({ onRetry }: { onRetry(): void }) {
   const { t } = useTranslation()
   return (
-    <div role="alert" className="mt-3.5 flex items-center gap-3">
-      <p className="flex-1 text-danger">{t('security.loadFailed')}</p>
-      <Button variant="outline" onClick={onRetry}>
-        {t('security.retry')}
-      </Button>
-    </div>
+    <ErrorLine
+      text={
+        <>
+          {t('security.loadFailed')}
+          <Button variant="outline" size="sm" onClick={onRetry}>
+            {t('security.retry')}
+          </Button>
+        </>
+      }
+      className="mt-3.5 flex items-center justify-between gap-2"
+    />
   )
 }

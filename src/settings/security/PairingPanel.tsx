@@ -5,6 +5,7 @@ import { api } from '@/api'
 import type { TwoFactorSetup } from '@/api/routes/accounts'
 import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
+import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { OtpauthQrCode } from './OtpauthQrCode'
@@ -112,11 +113,7 @@ export function PairingPanel({ setup, onCopy, onActivated, onCancel }: PairingPa
             autoFocus
             className="h-11 pl-[calc(10px+.32em)] text-center font-medium font-mono text-xl tracking-[.32em] sm:w-[206px]"
           />
-          {error && (
-            <p id={`${id}-error`} role="alert" className="break-words text-danger text-sm">
-              {error}
-            </p>
-          )}
+          <ErrorLine id={`${id}-error`} text={error} />
           <div className="flex gap-2">
             <Button type="submit" busy={isBusy} disabled={!isComplete} className="max-sm:flex-[2]">
               {t('securitySettings.twoFactor.activateButton')}

@@ -2,6 +2,7 @@ import { type SubmitEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
+import { ErrorLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
 import { EndButton } from './SecuritySection'
 import './texts'
@@ -48,11 +49,7 @@ export function SwitchOffPanel({ switchOff, onCancel }: SwitchOffPanelProps) {
           {t('common.cancel')}
         </Button>
       </div>
-      {error && (
-        <p id={`${id}-error`} role="alert" className="mt-1.5 break-words text-danger text-sm">
-          {error}
-        </p>
-      )}
+      <ErrorLine id={`${id}-error`} text={error} className="mt-1.5" />
     </form>
   )
 }

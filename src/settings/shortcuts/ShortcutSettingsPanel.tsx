@@ -29,6 +29,7 @@ import {
 } from '@/shell/shortcuts'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
+import { WarningLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { KeyCap } from '@/ui/KeyCap'
@@ -167,7 +168,7 @@ export function ShortcutSettingsPanel() {
         </Button>
       </div>
       {notice && <NoticeBox notice={notice} onClose={() => setNotice(null)} />}
-      <p className="mt-3 rounded-card bg-warning-muted px-3 py-2 text-sm text-warning">{t('shortcutSettings.note')}</p>
+      <WarningLine className="mt-3">{t('shortcutSettings.note')}</WarningLine>
       {groups.map(({ category, label, commands }) => (
         <section key={category} className="mt-6">
           <h4 className="ui-caption pb-1">{label}</h4>

@@ -1,11 +1,12 @@
 import { TriangleAlert } from 'lucide-react'
-import { type FormEvent, type ReactNode, useId, useRef, useState } from 'react'
+import { type ReactNode, type SubmitEvent, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TokenNotebookOption, TokenNotebookResource } from '@/api/routes/accounts'
 import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
+import { ErrorLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Select } from '@/ui/Select'
@@ -27,14 +28,13 @@ interface AccessTokenDialogProps {
 export function AccessTokenDialog(props: AccessTokenDialogProps) {
   const { title, initial, availableScopes, notebooks, resourceOnly = false, onClose, onSubmit } = props
   const { t } = useTranslation()
-
   const [form, setForm] = useState(initial)
   const { isBusy, error, setError, send } = useSending(t('accessTokens.saveFailed'))
   const nameField = useRef<HTMLInputElement>(null)
   const formId = useId()
   const change = (changes: Partial<AccessTokenForm>) => setForm((before) => ({ ...before, ...changes }))
 
-  const save = (event: FormEvent) => {
+  const save = (event: SubmitEvent) => {
     event.preventDefault()
     const name = form.name.trim()
     setError('')
@@ -58,12 +58,8 @@ export function AccessTokenDialog(props: AccessTokenDialogProps) {
       style={{ maxWidth: '42rem' }}
       footer={
         <>
-          {error && (
-            <p role="alert" className="mr-auto text-danger text-sm">
-              {error}
-            </p>
-          )}
-          <Button variant="outline" disabled={isBusy} onClick={onClose}>
+          <ErrorLine text={error} className="mr-auto" />
+          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
             {t('common.cancel')}
           </Button>
           <Button type="submit" form={formId} busy={isBusy}>

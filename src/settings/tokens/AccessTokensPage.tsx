@@ -1,4 +1,4 @@
-import { KeyRound, Plus, TriangleAlert } from 'lucide-react'
+import { KeyRound, Plus } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -8,7 +8,8 @@ import { latest } from '@/lib/latest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
-import { Spinner } from '@/ui/Spinner'
+import { WarningLine } from '@/ui/Field'
+import { WaitingLine } from '@/ui/Spinner'
 import { LoadFailed } from '../security/LoadFailed'
 import { AccessTokenDialog } from './AccessTokenDialog'
 import { AccessTokenRow } from './AccessTokenRow'
@@ -21,7 +22,6 @@ import './texts'
 /** The keys that the user hands to other programs. */
 export function AccessTokensPage() {
   const { t } = useTranslation()
-
   const { tokens, availableScopes, isLoading, hasFailed, load } = useAccessTokens()
   const [notebooks, setNotebooks] = useState<readonly TokenNotebookOption[]>([])
   const [isCreateOpen, setCreateOpen] = useState(false)
@@ -90,16 +90,10 @@ export function AccessTokensPage() {
           {t('accessTokens.create')}
         </Button>
       </header>
-      <p className="mt-4 flex gap-2.5 rounded-card bg-warning-muted px-3.5 py-2.5 text-sm text-warning">
-        <TriangleAlert className="mt-px size-3.5 shrink-0" />
-        {t('accessTokens.enforced')}
-      </p>
+      <WarningLine className="mt-4">{t('accessTokens.enforced')}</WarningLine>
       {tokens.length > 0 && <TokenUsageOverview />}
       {isLoading && tokens.length === 0 ? (
-        <p role="status" className="flex items-center justify-center gap-2 py-10 text-tertiary">
-          <Spinner />
-          {t('accessTokens.loading')}
-        </p>
+        <WaitingLine className="py-10">{t('accessTokens.loading')}</WaitingLine>
       ) : hasFailed ? (
         <LoadFailed onRetry={load} />
       ) : tokens.length === 0 ? (

@@ -5,6 +5,7 @@ import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { WarningLine } from '@/ui/Field'
 import './texts'
 
 export interface CreatedToken {
@@ -30,7 +31,7 @@ export function TokenRevealDialog({ created, onClose }: { created: CreatedToken;
       title={t('accessTokens.revealTitle', { name: created.name })}
       footer={<Button onClick={onClose}>{t('accessTokens.kept')}</Button>}
     >
-      <p className="rounded-card bg-warning-muted px-3.5 py-2.5 text-warning">{t('accessTokens.revealText')}</p>
+      <WarningLine>{t('accessTokens.revealText')}</WarningLine>
       <div className="mt-3 flex items-center gap-3 rounded-card border border-line bg-surface px-3.5 py-3">
         <code className="min-w-0 flex-1 select-all break-all font-mono text-sm">{created.token}</code>
         <Button variant="outline" icon={isCopied ? <Check /> : <Copy />} onClick={copy}>

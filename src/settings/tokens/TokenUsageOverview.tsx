@@ -5,8 +5,9 @@ import { api } from '@/api'
 import type { TokenUsageReport } from '@/api/routes/accounts'
 import { messageOf } from '@/lib/errors'
 import { Badge } from '@/ui/Badge'
+import { ErrorLine } from '@/ui/Field'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
-import { Spinner } from '@/ui/Spinner'
+import { WaitingLine } from '@/ui/Spinner'
 import { TokenUsageChart } from './TokenUsageChart'
 import { computeUsageTrend, formatCompactCount, TOKEN_USAGE_DAY_RANGES, type UsageTrend } from './tokenUsage'
 import './texts'
@@ -16,13 +17,7 @@ export function TokenUsageOverview() {
   const { t } = useTranslation()
   const [days, setDays] = useState<number>(TOKEN_USAGE_DAY_RANGES[0])
   const { report, isLoading, error } = useUsage(days)
-  if (error !== null) {
-    return (
-      <p role="alert" className="mt-4 rounded-card bg-surface px-3.5 py-2.5 text-tertiary">
-        {error || t('tokens.usage.loadFail')}
-      </p>
-    )
-  }
+  if (error !== null) return <ErrorLine text={error || t('tokens.usage.loadFail')} className="mt-4" />
   return (
     <section className="mt-4 rounded-card border border-line px-4 py-3.5">
       <header className="flex items-center gap-3 max-sm:flex-wrap">
@@ -44,10 +39,7 @@ export function TokenUsageOverview() {
         </fieldset>
       </header>
       {isLoading && !report ? (
-        <p role="status" className="flex items-center justify-center gap-2 py-8 text-tertiary">
-          <Spinner />
-          {t('tokens.usage.loading')}
-        </p>
+        <WaitingLine className="py-8">{t('tokens.usage.loading')}</WaitingLine>
       ) : report && report.total > 0 ? (
         <Report report={report} />
       ) : (

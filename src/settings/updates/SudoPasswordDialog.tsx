@@ -3,6 +3,7 @@ import { type SubmitEvent, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { ErrorLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
 import '../texts'
 
@@ -18,7 +19,7 @@ export function SudoPasswordDialog({ busy, error, onClose, onSubmit }: SudoPassw
   const { t } = useTranslation()
   const [password, setPassword] = useState('')
   const field = useRef<HTMLInputElement>(null)
-  const form = useId()
+  const formId = useId()
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
     if (password && !busy) onSubmit(password)
@@ -26,19 +27,20 @@ export function SudoPasswordDialog({ busy, error, onClose, onSubmit }: SudoPassw
   return (
     <Dialog
       open
-      onOpenChange={() => busy || onClose()}
+      onOpenChange={onClose}
+      dismissible={!busy}
       size="sm"
       icon={<ShieldCheck />}
       title={t('sudoPassword.title')}
       description={t('sudoPassword.text')}
       initialFocus={field}
       footer={
-        <Button type="submit" form={form} busy={busy} disabled={!password}>
+        <Button type="submit" form={formId} busy={busy} disabled={!password}>
           {t('sudoPassword.submit')}
         </Button>
       }
     >
-      <form id={form} noValidate onSubmit={submit}>
+      <form id={formId} noValidate onSubmit={submit}>
         <Input
           ref={field}
           type="password"
@@ -49,11 +51,7 @@ export function SudoPasswordDialog({ busy, error, onClose, onSubmit }: SudoPassw
           onChange={(event) => setPassword(event.target.value)}
           className="w-full"
         />
-        {error && (
-          <p role="alert" className="mt-2 break-words text-danger text-sm">
-            {error}
-          </p>
-        )}
+        <ErrorLine text={error} className="mt-2" />
       </form>
     </Dialog>
   )

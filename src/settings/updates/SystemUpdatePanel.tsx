@@ -15,6 +15,7 @@ import { useValue } from '@/lib/value'
 import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
+import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
@@ -111,11 +112,7 @@ function Panel() {
           {status.current.health}
         </p>
       )}
-      {error && (
-        <p role="alert" className="break-words text-danger text-sm">
-          {error}
-        </p>
-      )}
+      <ErrorLine text={error} />
       {waiting && <PasswordQuestion action={waiting} onDone={() => setWaiting(null)} />}
     </section>
   )

@@ -6,6 +6,7 @@ import { formatDay } from '@/lib/formatDate'
 import { parseServerDate } from '@/lib/serverTime'
 import { Badge } from '@/ui/Badge'
 import { Button, type ButtonProps } from '@/ui/Button'
+import { ErrorLine } from '@/ui/Field'
 import { Spinner } from '@/ui/Spinner'
 import type { useGuestEditing } from './useGuestEditing'
 import type { SharedNote } from './useSharedNote'
@@ -29,7 +30,6 @@ interface HeaderProps {
 /** Who shares this, what one may do here, and while somebody writes, whether their words are safe. */
 export function SharedNoteHeader({ ownerName, shared, editing, viewerName, ...props }: HeaderProps) {
   const { t } = useTranslation()
-
   const { copy, comments, hasNewVersion } = shared
   const { sheet, saveState, message, nickname, isAuthor } = editing
   const updated = parseServerDate(copy?.updatedAt)
@@ -115,11 +115,7 @@ export function SharedNoteHeader({ ownerName, shared, editing, viewerName, ...pr
         )}
         {badge('ml-1.5 max-md:hidden')}
       </header>
-      {message && (isEditing ? saveState === 'error' : true) && (
-        <p role="alert" className="px-6 pb-2 text-danger text-sm max-md:px-4">
-          {message}
-        </p>
-      )}
+      {(!isEditing || saveState === 'error') && <ErrorLine text={message} className="mx-6 mb-2 max-md:mx-4" />}
       {hasNewVersion && (
         <button
           type="button"

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { Dialog } from '@/ui/Dialog'
 import { IconButton } from '@/ui/IconButton'
 import { IconText } from '@/ui/IconText'
-import { Spinner } from '@/ui/Spinner'
+import { WaitingLine } from '@/ui/Spinner'
 import { Overview } from './Overview'
 import { RulesView } from './RulesView'
 import type { SharedFolder } from './records'
@@ -16,7 +16,6 @@ import './texts'
 /** Who may open a notebook and all folders below it. Only its own button closes it: half a form would be lost. */
 export function NotebookShareDialog({ notebook, onClose }: { notebook: SharedFolder; onClose(): void }) {
   const { t } = useTranslation()
-
   const [view, setView] = useState<'overview' | 'scope' | 'permissions'>('overview')
   const sharing = useNotebookSharing(notebook)
   const scope = useSharingScope(notebook.id, sharing)
@@ -43,10 +42,7 @@ export function NotebookShareDialog({ notebook, onClose }: { notebook: SharedFol
       </header>
       <div className="min-h-0 flex-1 overflow-y-auto overscroll-contain md:min-h-[420px]">
         {sharing.isLoading ? (
-          <p role="status" className="flex items-center justify-center gap-2 py-20 text-tertiary">
-            <Spinner className="size-4" />
-            {t('notebookSharing.loading')}
-          </p>
+          <WaitingLine className="py-20">{t('notebookSharing.loading')}</WaitingLine>
         ) : view === 'scope' ? (
           <ScopeView sharing={sharing} scope={scope} />
         ) : view === 'permissions' ? (

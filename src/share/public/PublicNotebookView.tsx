@@ -20,7 +20,7 @@ import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconText } from '@/ui/IconText'
 import { Input } from '@/ui/Input'
-import { Spinner } from '@/ui/Spinner'
+import { Spinner, WaitingLine } from '@/ui/Spinner'
 import { collectSharedHeadings, Headings, type SharedHeading, useActiveHeading } from '../guest/Outline'
 import { SharedText } from '../guest/SharedText'
 import { PublicComments } from './PublicComments'
@@ -172,10 +172,7 @@ function Reading({ notebook }: { notebook: PublicNotebook }) {
             <PublicComments key={`comments ${note.id}`} notebook={notebook} note={note} />
           </article>
         ) : isNoteLoading ? (
-          <p role="status" className="flex items-center justify-center gap-2 py-24 text-tertiary">
-            <Spinner className="size-4" />
-            {t('publicNotebook.loadingNote')}
-          </p>
+          <WaitingLine className="py-24">{t('publicNotebook.loadingNote')}</WaitingLine>
         ) : (
           notes.length === 0 && <EmptyState title={t('publicNotebook.noNotes')} className="py-24!" />
         )}

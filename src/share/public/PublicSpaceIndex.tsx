@@ -7,7 +7,7 @@ import { buildAppPathUrl, hasStoredToken } from '@/shell/paths'
 import { Badge } from '@/ui/Badge'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconText } from '@/ui/IconText'
-import { Spinner } from '@/ui/Spinner'
+import { WaitingLine } from '@/ui/Spinner'
 import './texts'
 
 /** The notebooks that everybody may find. */
@@ -40,10 +40,7 @@ export function PublicSpaceIndex() {
         {failure ? (
           <EmptyState failed icon={<CloudOff />} title={failure} />
         ) : !notebooks ? (
-          <p role="status" className="flex items-center justify-center gap-2 py-20 text-tertiary">
-            <Spinner className="size-4" />
-            {t('publicNotebook.loadingSpace')}
-          </p>
+          <WaitingLine className="py-20">{t('publicNotebook.loadingSpace')}</WaitingLine>
         ) : notebooks.length === 0 ? (
           <EmptyState
             icon={<Globe />}

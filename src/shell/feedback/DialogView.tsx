@@ -4,6 +4,7 @@ import { type KeyboardEvent, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
 import { Button } from '@/ui/Button'
+import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { useLayer } from '@/ui/layers'
@@ -123,22 +124,13 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
                       }}
                       className="mt-3"
                     />
-                    {error && (
-                      <p id={errorId} role="alert" className="mt-1.5 text-danger text-sm">
-                        {error}
-                      </p>
-                    )}
+                    <ErrorLine id={errorId} text={error} className="mt-1.5" />
                   </>
                 )}
               </div>
             </div>
             <footer className="flex flex-wrap justify-end gap-2 px-5 pb-4">
-              <Button
-                variant="outline"
-                data-dialog-cancel
-                ref={isCancelFirst ? firstRef : undefined}
-                onClick={onCancel}
-              >
+              <Button variant="ghost" data-dialog-cancel ref={isCancelFirst ? firstRef : undefined} onClick={onCancel}>
                 {options.cancelText ?? t('feedback.cancel')}
               </Button>
               {kind === 'choice' ? (

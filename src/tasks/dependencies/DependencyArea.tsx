@@ -5,6 +5,7 @@ import type { Task, TaskChange, TaskDependency } from '@/api/routes/tasks'
 import { codeOf } from '@/lib/errors'
 import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
+import { ErrorLine, WarningLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { Select } from '@/ui/Select'
 import {
@@ -76,9 +77,7 @@ export function DependencyArea(props: DependencyAreaProps) {
     <div className="space-y-2">
       <h3 className="ui-caption">{t('tasks.dependencies.title')}</h3>
       {!isDone(task) && isTaskBlocked(task.id, dependencies, allTasks) && (
-        <p className="rounded-card bg-warning-muted px-3 py-2 text-sm text-warning">
-          {t('tasks.dependencies.blockedByIncomplete')}
-        </p>
+        <WarningLine>{t('tasks.dependencies.blockedByIncomplete')}</WarningLine>
       )}
       {suggestion && (
         <p className="flex items-center gap-2 text-secondary text-sm">
@@ -115,11 +114,7 @@ export function DependencyArea(props: DependencyAreaProps) {
           </IconButton>
         </div>
       )}
-      {error && (
-        <p role="alert" className="text-danger text-sm">
-          {error}
-        </p>
-      )}
+      <ErrorLine text={error} />
     </div>
   )
 }

@@ -9,6 +9,7 @@ import { parseServerDate } from '@/lib/serverTime'
 import { sliceText } from '@/lib/sliceText'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
+import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { Spinner } from '@/ui/Spinner'
@@ -305,11 +306,7 @@ function Facts({ task, save }: { task: Task; save(change: TaskChange): void }) {
           />
         )}
       </Pair>
-      {isWrong && (
-        <p role="alert" className="col-span-2 text-danger text-sm">
-          {t('tasks.gantt.invalidDateRange')}
-        </p>
-      )}
+      {isWrong && <ErrorLine text={t('tasks.gantt.invalidDateRange')} className="col-span-2" />}
       <span>{t('tasks.createdAt')}</span>
       <p className="flex h-7 items-center tabular-nums">{formatSortableTime(created) || '-'}</p>
     </section>

@@ -10,6 +10,7 @@ import { pickFile } from '@/platform/pickFile'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { ErrorLine } from '@/ui/Field'
 import { Spinner } from '@/ui/Spinner'
 import type { TaskImportPreview } from './archive'
 import { readTaskTransferFile, saveBlobFile, saveTextFile } from './files'
@@ -254,11 +255,7 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
         </div>
       )}
       <TransferProgressBar progress={progress} />
-      {error && (
-        <p role="alert" className="mt-4 rounded-card bg-danger-muted px-3 py-2 text-danger">
-          {error}
-        </p>
-      )}
+      <ErrorLine text={error} className="mt-4" />
     </Dialog>
   )
 }

@@ -3,6 +3,7 @@ import { type DragEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useValue } from '@/lib/value'
 import { Button } from '@/ui/Button'
+import { WarningLine } from '@/ui/Field'
 import { MomentTextArea } from '../MomentTextArea'
 import { unsentFor } from '../newMoment'
 import { MediaTiles, MomentControls } from './MomentControls'
@@ -82,9 +83,9 @@ export function DiaryComposer({ workspaceId, autoFocus }: DiaryComposerProps) {
         />
         <MediaTiles items={items} onRemove={(item) => unsent.remove(item, true)} onTryAgain={unsent.tryAgain} />
         {isUnkept && (
-          <p role="alert" className="pb-1 text-sm text-warning">
+          <WarningLine role="alert" className="mb-1">
             {t('diary.draftUnkept')}
-          </p>
+          </WarningLine>
         )}
       </div>
       <div className="flex items-center gap-0.5 border-line border-t px-2 py-1.5">
