@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import '@/allTexts'
 import {
   Copy,
@@ -333,7 +334,7 @@ function Dialogs() {
           description="选择笔记要放进的文件夹。"
           footer={
             <>
-              <Button variant="outline" onClick={() => setOpen(undefined)}>
+              <Button variant="ghost" onClick={() => setOpen(undefined)}>
                 取消
               </Button>
               <Button onClick={() => void showConfirmDialog({ title: '移动到“产品”？' })}>移动</Button>
@@ -501,7 +502,7 @@ function Colors() {
     <Section title="Colours">
       <div className="grid grid-cols-2 gap-2 sm:grid-cols-4">
         {surfaces.map((surface) => (
-          <div key={surface} className={`${surface} rounded-card border border-line p-2.5 text-sm`}>
+          <div key={surface} className={clsx(surface, 'rounded-card border border-line p-2.5 text-sm')}>
             <p className="mb-1 text-xs">{surface}</p>
             {[...texts, ...accents].map((text) => (
               <p key={text} className={text}>

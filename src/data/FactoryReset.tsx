@@ -29,7 +29,6 @@ export function FactoryReset() {
 
 function ResetDialog({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
-
   const formId = useId()
   const [typed, setTyped] = useState('')
   const [password, setPassword] = useState('')
@@ -57,7 +56,8 @@ function ResetDialog({ onClose }: { onClose(): void }) {
   return (
     <Dialog
       open
-      onOpenChange={(open) => !open && !isBusy && onClose()}
+      onOpenChange={onClose}
+      dismissible={!isBusy}
       size="sm"
       title={t('dataManager.resetConfirmTitle')}
       description={t('dataManager.resetConfirmDesc')}

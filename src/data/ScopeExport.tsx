@@ -16,7 +16,6 @@ import './texts'
 /** A whole space: as Markdown for other programs, or as a package for this one. */
 export function ScopeExport({ target }: { target: ScopeTarget }) {
   const { t } = useTranslation()
-
   const [progress, setProgress] = useState<TransferProgress | null>(null)
   const [running, setRunning] = useState<'zip' | 'package' | null>(null)
   const [inlineImages, setInlineImages] = useState(false)

@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import { CircleAlert, CircleCheck, Info, LoaderCircle, X } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { useValue } from '@/lib/value'
@@ -22,7 +23,7 @@ export function EditorNoticePill() {
   return (
     <div role="status" className="pointer-events-none fixed inset-x-4 bottom-6 z-popover flex justify-center">
       <div className="ui-panel pointer-events-auto flex max-w-full animate-rise-in items-center gap-2.5 px-3.5 py-2">
-        <Icon aria-hidden className={`size-4 shrink-0 ${tone} ${icon}`} />
+        <Icon aria-hidden className={clsx('size-4 shrink-0', tone, icon)} />
         <span className="min-w-0">{notice.message}</span>
         {notice.type === 'confirm' && (
           <>

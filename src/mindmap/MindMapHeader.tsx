@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import {
   ArrowLeftRight,
   Check,
@@ -170,7 +171,7 @@ function SaveMark({ state }: { state: SaveState }) {
   }[state]
   return (
     <span role="status" className="flex shrink-0 items-center gap-1 text-sm text-tertiary">
-      <Icon aria-hidden className={`size-[13px] ${color}`} />
+      <Icon aria-hidden className={clsx('size-[13px]', color)} />
       <span className={state === 'unsaved' ? 'text-warning' : 'max-sm:sr-only'}>{t(`mindMap.${state}`)}</span>
     </span>
   )

@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import { FileText, Trash2, TriangleAlert } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { broadcastLogout, getServerUrl, isAndroidInvalidServerUrl, isNativeMobileShell } from '@/api'
@@ -52,7 +53,7 @@ function LoadingCards() {
       {['w-1/2', 'w-2/3', 'w-2/5', 'w-3/5', 'w-1/2'].map((width, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: they never change
         <div key={index} className="mb-1 flex h-[86px] flex-col gap-2 px-3 pt-3">
-          <Skeleton className={`h-3 ${width}`} />
+          <Skeleton className={clsx('h-3', width)} />
           <Skeleton className="h-2.5 w-full" />
           <Skeleton className="h-2.5 w-4/5" />
         </div>

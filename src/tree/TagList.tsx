@@ -22,7 +22,7 @@ export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown:
   const [isExpanded, setExpanded] = useState(() => readExpanded(variant))
   const [coloring, setColoring] = useState<{ tag: Tag; x: number; y: number } | null>(null)
   /** The tag to which the Tab key leads. */
-  const [stop, setStop] = useState<string>()
+  const [stop, setStop] = useState<string | null>(null)
   const { choose, recolor, remove } = useTagActions(variant)
   const press = useRef<ReturnType<typeof setTimeout>>(undefined)
   const cancelPress = () => clearTimeout(press.current)

@@ -25,7 +25,6 @@ const gap = 6
 /** What can be made here, or brought here. Its owner opens and closes it. */
 export function TreeCreateMenu({ menu, menuRef, onCreate, onImport }: TreeCreateMenuProps) {
   const { t } = useTranslation()
-
   const items = useMemo(
     () => [
       { id: 'note', label: t('tree.create.note'), icon: <File className="size-3.5" /> },

@@ -18,7 +18,6 @@ interface CreateWorkspaceDialogProps {
 
 export function CreateWorkspaceDialog({ onClose, onCreated }: CreateWorkspaceDialogProps) {
   const { t } = useTranslation()
-
   const formId = useId()
   const firstField = useRef<HTMLInputElement>(null)
   const [form, setForm] = useState({ name: '', description: '', icon: DEFAULT_WORKSPACE_ICON })

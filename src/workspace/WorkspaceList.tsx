@@ -20,7 +20,6 @@ interface WorkspaceListProps {
 
 export function WorkspaceList({ mayManage, openMenu, onChoose, onDialog }: WorkspaceListProps) {
   const { t } = useTranslation()
-
   const workspaces = useWorkspaces()
   return (
     <>

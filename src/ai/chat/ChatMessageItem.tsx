@@ -72,7 +72,6 @@ export const isAttachment = ({ kind, attachmentId }: AiReference): boolean => ki
 
 function Answer(props: ChatMessageItemProps) {
   const { t } = useTranslation()
-
   const { message, onOpenNote, onOpenReference } = props
   const { content, isStreaming, references = [] } = message
   return (

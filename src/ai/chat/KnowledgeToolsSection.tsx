@@ -133,7 +133,6 @@ function outcome(key: 'aiChat.importSuccess' | 'aiChat.formatSuccess', counts: B
 
 function BatchFormatting({ lockedNotebookIds }: { lockedNotebookIds: ReadonlySet<string> }) {
   const { t } = useTranslation()
-
   const [isBusy, setBusy] = useState(false)
   const [result, setResult] = useState('')
 

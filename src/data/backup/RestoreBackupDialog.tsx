@@ -80,7 +80,8 @@ export function RestoreBackupDialog({ target, write, onClose, onSuccess }: Resto
   return (
     <Dialog
       open
-      onOpenChange={(open) => !open && !isBusy && onClose()}
+      onOpenChange={onClose}
+      dismissible={!isBusy}
       title={t('dataManager.backup.restoreTitle')}
       description={target.filename}
       footer={

@@ -87,7 +87,7 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
   return (
     <Dialog
       open
-      onOpenChange={(open) => !open && close()}
+      onOpenChange={close}
       dismissible={!isSending}
       closeLabel={t('common.close')}
       data-sorna-media-sheet="picker"

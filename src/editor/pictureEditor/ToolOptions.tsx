@@ -31,14 +31,13 @@ interface ToolOptionsProps {
 /** What the chosen tool draws with. */
 export function ToolOptions({ tool, pens, onChange, hasCrop, onApplyCrop, onDropCrop }: ToolOptionsProps) {
   const { t } = useTranslation()
-
   if (tool === 'crop') {
     return (
       <>
         <span className="text-tertiary">{t('tiptap.imageEditCropHint')}</span>
         {hasCrop && (
           <>
-            <Button size="sm" variant="outline" onClick={onDropCrop}>
+            <Button size="sm" variant="ghost" onClick={onDropCrop}>
               {t('common.cancel')}
             </Button>
             <Button size="sm" onClick={onApplyCrop}>

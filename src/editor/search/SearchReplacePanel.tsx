@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import { CaseSensitive, ChevronDown, ChevronRight, ChevronUp, Regex, WholeWord, X } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -131,7 +132,10 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
           className="h-8 min-w-0 flex-1"
         />
         <output
-          className={`min-w-12 px-1 text-center text-sm tabular-nums ${isInvalid ? 'text-danger' : 'text-tertiary'}`}
+          className={clsx(
+            'min-w-12 px-1 text-center text-sm tabular-nums',
+            isInvalid ? 'text-danger' : 'text-tertiary',
+          )}
         >
           {counter}
         </output>
@@ -164,7 +168,7 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
             onClick={() => setReplacing(!isReplacing)}
             className="ml-auto px-2!"
           >
-            <ChevronRight className={`size-3 ${isReplacing ? 'rotate-90' : ''}`} />
+            <ChevronRight className={clsx('size-3', isReplacing && 'rotate-90')} />
             {t(isReplacing ? 'searchReplace.hideReplace' : 'searchReplace.showReplace')}
           </Button>
         )}

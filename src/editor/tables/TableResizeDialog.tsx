@@ -35,7 +35,7 @@ export function TableResizeDialog({ initialRows, initialCols, onCancel, onConfir
       initialFocus={first}
       footer={
         <>
-          <Button variant="outline" onClick={onCancel}>
+          <Button variant="ghost" onClick={onCancel}>
             {t('common.cancel')}
           </Button>
           <Button type="submit" form="table-size">

@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import { Ellipsis } from 'lucide-react'
 import { type ComponentProps, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -18,7 +19,6 @@ const others = imageActions.filter((action) => !action.isPrimary && !turns.inclu
 /** What can be done with the selected picture, on a phone: a small sheet that leaves the picture in view. */
 export function ImageSheet({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
-
   const { session } = useRichTextEditor()
   const [isMoreOpen, setMoreOpen] = useState(false)
   useLayer(true, onClose)
@@ -50,7 +50,7 @@ export function ImageSheet({ onClose }: { onClose(): void }) {
             data-sorna-image-more-trigger
             aria-expanded={isMoreOpen}
             onClick={() => setMoreOpen(!isMoreOpen)}
-            className={`${tile} text-secondary aria-expanded:bg-active aria-expanded:text-accent-strong`}
+            className={clsx(tile, 'text-secondary aria-expanded:bg-active aria-expanded:text-accent-strong')}
           >
             <Ellipsis className="size-[18px]" />
             {t('common.more')}
@@ -116,7 +116,11 @@ function SheetAction({ action, isRow = false, ...rest }: SheetActionProps) {
         run(session)
         void hideSoftKeyboard()
       }}
-      className={`${isRow ? row : tile} aria-pressed:bg-active aria-pressed:text-accent-strong ${danger ? 'text-danger' : 'text-secondary'}`}
+      className={clsx(
+        isRow ? row : tile,
+        'aria-pressed:bg-active aria-pressed:text-accent-strong',
+        danger ? 'text-danger' : 'text-secondary',
+      )}
     >
       <Icon className={isRow ? 'size-4' : 'size-[18px]'} />
       {t(caption)}

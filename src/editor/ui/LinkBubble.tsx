@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import { Download, ExternalLink, Pencil, Unlink } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { resolveAttachmentUrl } from '@/api'
@@ -54,12 +55,12 @@ export function LinkBubble({ menu, menus }: { menu: LinkMenu; menus: BubbleMenus
             event.preventDefault()
             open()
           }}
-          className={`${address} text-accent-strong hover:underline`}
+          className={clsx(address, 'text-accent-strong hover:underline')}
         >
           {href}
         </a>
       ) : (
-        <span title={href} className={`${address} text-tertiary`}>
+        <span title={href} className={clsx(address, 'text-tertiary')}>
           {href}
         </span>
       )}

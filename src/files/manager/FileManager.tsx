@@ -14,7 +14,7 @@ import {
   Trash2,
   Upload,
 } from 'lucide-react'
-import { type DragEvent, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { type ComponentProps, type DragEvent, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { FileStats, LibraryFile } from '@/api/routes/files'
 import { formatNumber } from '@/lib/formatDate'
@@ -197,7 +197,7 @@ function Header({ state, onUpload }: { state: FileManagerState; onUpload(): void
   )
 }
 
-interface HeaderButtonProps extends React.ComponentProps<typeof IconButton> {
+interface HeaderButtonProps extends ComponentProps<typeof IconButton> {
   icon: ReactNode
 }
 

@@ -99,7 +99,7 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
       icon={<Upload />}
       footer={
         <>
-          <Button variant="outline" onClick={onClose}>
+          <Button variant="ghost" onClick={onClose}>
             {t('common.cancel')}
           </Button>
           <Button busy={isUploading} disabled={pending.length === 0} onClick={upload}>

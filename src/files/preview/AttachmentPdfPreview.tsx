@@ -19,10 +19,10 @@ export function AttachmentPdfPreview(file: PreviewProps) {
   const { url, filename, heightClass = 'min-h-[60dvh]' } = file
   const { t } = useTranslation()
   const canvas = useRef<HTMLCanvasElement>(null)
-  const [pdf, setPdf] = useState<PDFDocumentProxy>()
+  const [pdf, setPdf] = useState<PDFDocumentProxy | null>(null)
   const [page, setPage] = useState(1)
   const [isDrawing, setDrawing] = useState(true)
-  const [failure, setFailure] = useState<Failure>()
+  const [failure, setFailure] = useState<Failure | null>(null)
 
   useEffect(() => {
     const leaving = new AbortController()

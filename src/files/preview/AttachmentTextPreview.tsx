@@ -26,30 +26,30 @@ const limit = TEXT_PREVIEW_RANGE_BYTES / 1024
 export function AttachmentTextPreview(file: PreviewProps) {
   const { url, filename, mimeType = '', size, heightClass = 'min-h-[400px]' } = file
   const { t } = useTranslation()
-  const [text, setText] = useState<string>()
-  const [failure, setFailure] = useState<string>()
+  const [text, setText] = useState<string | null>(null)
+  const [failure, setFailure] = useState<string | null>(null)
   const [isSource, setSource] = useState(false)
   const [wraps, setWraps] = useState(false)
   const isPartial = size !== undefined && size > TEXT_PREVIEW_RANGE_THRESHOLD
 
   useEffect(() => {
     const leaving = new AbortController()
-    setText(undefined)
-    setFailure(undefined)
+    setText(null)
+    setFailure(null)
     readText(url, isPartial, leaving.signal).then(setText, (error) => {
       if (!leaving.signal.aborted) setFailure(messageOf(error, ''))
     })
     return () => leaving.abort()
   }, [url, isPartial])
 
-  if (failure !== undefined) {
+  if (failure !== null) {
     return (
       <PreviewNotice icon={<TriangleAlert />} title={t('files.previewFailed')} file={file}>
         {failure}
       </PreviewNotice>
     )
   }
-  if (text === undefined) return <PreviewWaiting>{t('files.loadingFile', { name: filename })}</PreviewWaiting>
+  if (text === null) return <PreviewWaiting>{t('files.loadingFile', { name: filename })}</PreviewWaiting>
 
   const kind = getTextPreviewKind(filename, mimeType)
   const language = detectCodeLanguage(filename, mimeType)
@@ -183,7 +183,7 @@ function AttachmentCodeView({ text, language = '', wrap = false }: CodeViewProps
           {numbers}
         </pre>
       )}
-      {html === undefined ? (
+      {html === null ? (
         <pre className={code}>{text}</pre>
       ) : (
         // biome-ignore lint/security/noDangerouslySetInnerHtml: made of escaped text and class names only
@@ -193,17 +193,17 @@ function AttachmentCodeView({ text, language = '', wrap = false }: CodeViewProps
   )
 }
 
-/** Undefined: the text is shown without colours, as while the grammars load. */
-function useHighlighted(text: string, language: string): string | undefined {
-  const [html, setHtml] = useState<string>()
+/** Null: the text is shown without colours, as while the grammars load. */
+function useHighlighted(text: string, language: string): string | null {
+  const [html, setHtml] = useState<string | null>(null)
   useEffect(() => {
-    setHtml(undefined)
+    setHtml(null)
     if (!language) return
     let isCurrent = true
     loadCodeHighlighter()
       .then((highlighter) => {
         if (!isCurrent || !highlighter.registered(language)) return
-        setHtml(highlightTreeToHtml(highlighter.highlight(language, text)) || undefined)
+        setHtml(highlightTreeToHtml(highlighter.highlight(language, text)) || null)
       })
       .catch((error) => console.warn('[AttachmentTextPreview] highlight failed:', error))
     return () => {
@@ -245,7 +245,7 @@ function AttachmentCsvTable(props: { text: string; isPartial: boolean; separator
 }
 
 function AttachmentMarkdownView({ text }: { text: string }) {
-  const [html, setHtml] = useState<string>()
+  const [html, setHtml] = useState<string | null>(null)
   useEffect(() => {
     let isCurrent = true
     import('@/content/markdownToHtml')
@@ -258,7 +258,7 @@ function AttachmentMarkdownView({ text }: { text: string }) {
       isCurrent = false
     }
   }, [text])
-  if (html === undefined) return <PreviewWaiting>…</PreviewWaiting>
+  if (html === null) return <PreviewWaiting>…</PreviewWaiting>
   if (html === '') return <AttachmentCodeView text={text} wrap />
   return (
     <div

@@ -30,7 +30,6 @@ interface CloudMemo extends Memo {
 /** Notes straight out of the cloud. The server goes on with them when nobody looks; whoever comes back finds the job. */
 export function MiCloudImportPanel() {
   const { t } = useTranslation()
-
   const reload = useReloadNotes()
   const [cookie, setCookie] = useState(loadMiCloudCookie)
   const [state, setState] = useState<'idle' | 'verifying' | 'loading' | 'ready' | 'importing' | 'done' | 'error'>(

@@ -150,7 +150,10 @@ function ToolButton({
       type="button"
       aria-label={label}
       onClick={onClick}
-      className={`flex h-7 items-center gap-1.5 rounded-button px-2 font-medium text-sm hover:bg-hover pointer-coarse:size-10 pointer-coarse:justify-center [&_svg]:size-3.5 pointer-coarse:[&_svg]:size-[18px] ${isFirst ? 'text-accent-strong' : 'text-secondary'}`}
+      className={clsx(
+        'flex h-7 items-center gap-1.5 rounded-button px-2 font-medium text-sm hover:bg-hover pointer-coarse:size-10 pointer-coarse:justify-center [&_svg]:size-3.5 pointer-coarse:[&_svg]:size-[18px]',
+        isFirst ? 'text-accent-strong' : 'text-secondary',
+      )}
     >
       {icon}
       <span className="whitespace-nowrap max-sm:hidden">{label}</span>

@@ -33,7 +33,7 @@ export function AiClassifyConfirmDialog({ plan, onChange, onCancel, onConfirm }:
   return (
     <Dialog
       open
-      onOpenChange={(open) => !open && onCancel()}
+      onOpenChange={onCancel}
       icon={<Sparkles />}
       title={t('noteList.bulkAiClassifyConfirmTitle')}
       description={t('noteList.bulkAiClassifyConfirmSubtitle', { count: plan.length })}

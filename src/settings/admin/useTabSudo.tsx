@@ -70,7 +70,7 @@ function SudoPrompt({ onSettle }: { onSettle: Settle }) {
     <Dialog
       open
       initialFocus={firstField}
-      onOpenChange={(open) => !open && onSettle(null)}
+      onOpenChange={() => onSettle(null)}
       size="sm"
       title={t('userManagement.sudoTitle')}
       description={t('userManagement.sudoDesc')}

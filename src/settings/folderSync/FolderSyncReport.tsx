@@ -25,7 +25,7 @@ const latestEntries = 30
 /** What became of each file, and what happened last: as it stands when the report is opened. */
 export function FolderSyncReport({ folderId, onOpenNote }: { folderId: string; onOpenNote(noteId: string): void }) {
   const { t } = useTranslation()
-  const [report, setReport] = useState<{ files: FolderSyncIndexEntry[]; log: FolderSyncLogEntry[] }>()
+  const [report, setReport] = useState<{ files: FolderSyncIndexEntry[]; log: FolderSyncLogEntry[] } | null>(null)
   const [filter, setFilter] = useState<(typeof filters)[number]>('all')
 
   useEffect(() => {

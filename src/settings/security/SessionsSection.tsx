@@ -44,7 +44,7 @@ export function SessionsSection() {
       title={t('securitySettings.sessions.title')}
       description={t('securitySettings.sessions.description')}
     >
-      {sessions === undefined && <Spinner className="mt-4 size-4 text-tertiary" />}
+      {sessions === null && <Spinner className="mt-4 size-4 text-tertiary" />}
       {sessions === 'failed' && <LoadFailed onRetry={load} />}
       {Array.isArray(sessions) && (
         <>
@@ -112,7 +112,7 @@ function SessionRow({ session, revoking, onRevoke }: { session: AuthSession; rev
 }
 
 function useSessions() {
-  const [sessions, setSessions] = useState<AuthSession[] | 'failed'>()
+  const [sessions, setSessions] = useState<AuthSession[] | 'failed' | null>(null)
   const [isLoading, setLoading] = useState(true)
   const [ask] = useState(latest)
   const load = useCallback(async () => {

@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TokenUsageReport } from '@/api/routes/accounts'
@@ -85,7 +86,10 @@ function Label({ x, y, className, children }: { x: number; y: number; className:
     <span
       aria-hidden
       style={{ left: `${(x / width) * 100}%`, bottom: `${(1 - y / height) * 100}%` }}
-      className={`pointer-events-none absolute -translate-x-1/2 whitespace-nowrap text-2xs leading-none ${className}`}
+      className={clsx(
+        'pointer-events-none absolute -translate-x-1/2 whitespace-nowrap text-2xs leading-none',
+        className,
+      )}
     >
       {children}
     </span>

@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import { CircleAlert, Download, ExternalLink, Minimize2, TriangleAlert, X } from 'lucide-react'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
@@ -232,7 +233,9 @@ function DownloadCard() {
 /** Below every dialog, above the page. */
 function Corner({ className, children }: { className: string; children: ReactNode }) {
   return (
-    <section className={`ui-panel fixed right-4 bottom-4 z-drawer animate-rise-in ${className}`}>{children}</section>
+    <section className={clsx('ui-panel fixed right-4 bottom-4 z-drawer animate-rise-in', className)}>
+      {children}
+    </section>
   )
 }
 

@@ -18,7 +18,6 @@ interface AsideTextsProps {
 /** What the guest wrote and the server never got, until they have dealt with it. */
 export function AsideTexts({ drafts, isContinuable, onContinue, onDrop }: AsideTextsProps) {
   const { t } = useTranslation()
-
   const [shown, setShown] = useState<GuestDraft | null>(null)
 
   const copy = async (draft: GuestDraft) => {

@@ -63,11 +63,10 @@ export function GuestNamePrompt({ shareToken }: { shareToken: string }) {
 
 function NameDialog({ purpose, initial, onClose }: Request & { onClose(name: string | null): void }) {
   const { t } = useTranslation()
-
   const [value, setValue] = useState(initial)
   const [error, setError] = useState('')
   const field = useRef<HTMLInputElement>(null)
-  const form = useId()
+  const formId = useId()
   const confirm = (event: SubmitEvent) => {
     event.preventDefault()
     const name = value.trim()
@@ -85,16 +84,16 @@ function NameDialog({ purpose, initial, onClose }: Request & { onClose(name: str
       onOpenChange={() => onClose(null)}
       footer={
         <>
-          <Button variant="outline" onClick={() => onClose(null)}>
+          <Button variant="ghost" onClick={() => onClose(null)}>
             {t('common.cancel')}
           </Button>
-          <Button type="submit" form={form} disabled={!value.trim()}>
+          <Button type="submit" form={formId} disabled={!value.trim()}>
             {t(`guestNamePrompt.${purpose}Confirm`)}
           </Button>
         </>
       }
     >
-      <form id={form} onSubmit={confirm} className="flex flex-col gap-2">
+      <form id={formId} onSubmit={confirm} className="flex flex-col gap-2">
         <Input
           ref={field}
           value={value}

@@ -79,7 +79,6 @@ interface OutlineProps {
 /** Beside the text on wide screens. */
 export function SharedNoteOutline(props: OutlineProps) {
   const { t } = useTranslation()
-
   const [isExpanded, setExpanded] = useState(true)
   if (!isExpanded) {
     return (

@@ -23,7 +23,6 @@ interface NoteShareDialogProps {
 /** The share links of one note. */
 export function NoteShareDialog({ noteId, noteTitle, initialShareId, onClose }: NoteShareDialogProps) {
   const { t } = useTranslation()
-
   const { publicOrigin, linkOf } = usePublicOrigin()
   const shares = useNoteShares(noteId, initialShareId)
   const { links, isLoading, form, copiedId } = shares

@@ -16,7 +16,6 @@ interface TransferDialogProps {
 
 export function TransferDialog({ sharing, onClose, onTransferred }: TransferDialogProps) {
   const { t } = useTranslation()
-
   const { others, isBusy, transfer } = sharing
   const [userId, setUserId] = useState(others[0]?.userId ?? '')
   const recipient = others.find((member) => member.userId === userId)
@@ -29,7 +28,7 @@ export function TransferDialog({ sharing, onClose, onTransferred }: TransferDial
       description={t('notebookSharing.transferText')}
       footer={
         <>
-          <Button variant="outline" disabled={isBusy} onClick={onClose}>
+          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
             {t('common.cancel')}
           </Button>
           <Button

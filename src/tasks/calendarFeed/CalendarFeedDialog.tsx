@@ -23,7 +23,6 @@ const alarms = [0, 5, 10, 30, 60, 1440] as const
 
 export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
-
   const { feed, state, action, load, act, create } = useCalendarFeed()
   const link = calendarLink(feed?.token, getBaseUrl(), location.origin)
   const update = (changes: CalendarFeedChange, name: 'update' | 'disable' = 'update') =>

@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import {
   CalendarDays,
   CheckCheck,
@@ -156,7 +157,10 @@ export function TaskInbox(props: PlanningPanelProps) {
       ) : (
         <div className="border-line border-t px-4 pb-6 md:px-6">
           <ul
-            className={`max-w-205 divide-y divide-line ${initiallyExpanded || standalone ? '' : 'max-h-[300px] overflow-y-auto'}`}
+            className={clsx(
+              'max-w-205 divide-y divide-line',
+              !(initiallyExpanded || standalone) && 'max-h-[300px] overflow-y-auto',
+            )}
           >
             {items.map((item) => (
               <Entry

@@ -67,7 +67,7 @@ export function ProjectList({ store, isActive, onSelect }: ProjectListProps) {
           >
             <Folder style={{ color: project.color }} className="size-[15px] shrink-0" />
             <span className="min-w-0 flex-1 truncate text-left">{project.name}</span>
-            <span className="text-tertiary text-sm tabular-nums group-focus-within/project:opacity-0 group-hover/project:opacity-0">
+            <span className="text-sm text-tertiary tabular-nums group-focus-within/project:opacity-0 group-hover/project:opacity-0">
               {project.completedCount ?? 0}/{project.taskCount ?? 0}
             </span>
           </button>

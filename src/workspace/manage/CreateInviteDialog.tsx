@@ -20,7 +20,6 @@ const day = 86_400_000
 
 export function CreateInviteDialog({ workspaceId, onClose, onCreated }: CreateInviteDialogProps) {
   const { t } = useTranslation()
-
   const formId = useId()
   const [role, setRole] = useState<WorkspaceRole>('editor')
   const [maxUses, setMaxUses] = useState('10')

@@ -22,7 +22,6 @@ interface FeatureListProps {
 
 export function FeatureList({ workspaceId, features, isOwner, setFeatures, onRetry }: FeatureListProps) {
   const { t } = useTranslation()
-
   /** A refusal puts back this one switch: others may have succeeded meanwhile. */
   const turn = async (key: keyof WorkspaceFeatures, isOn: boolean) => {
     setFeatures((before) => ({ ...before, [key]: isOn }))

@@ -81,7 +81,6 @@ export function InviteList({ workspaceId, invites, onChanged, onRetry }: InviteL
 
 function WorkspaceInviteRow({ invite, onDelete }: { invite: WorkspaceInvite; onDelete(): void }) {
   const { t } = useTranslation()
-
   const end = parseServerDate(invite.expiresAt)
   const isExpired = end !== null && end !== undefined && end.getTime() < Date.now()
   const isUsedUp = !!invite.maxUses && invite.useCount >= (invite.maxUses ?? 0)

@@ -20,7 +20,6 @@ interface MemberListProps {
 
 export function MemberList({ workspaceId, members, isManager, onChanged }: MemberListProps) {
   const { t } = useTranslation()
-
   const changeRole = async (userId: string, role: WorkspaceRole) => {
     try {
       await api.updateWorkspaceMember(workspaceId, userId, role)

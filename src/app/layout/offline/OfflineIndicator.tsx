@@ -105,7 +105,11 @@ function Indicator() {
       <div
         role="status"
         aria-live="polite"
-        className={`ui-panel ${place} animate-fade-in items-center gap-1.5 rounded-full px-3 py-1.5 text-secondary text-sm`}
+        className={clsx(
+          'ui-panel',
+          place,
+          'animate-fade-in items-center gap-1.5 rounded-full px-3 py-1.5 text-secondary text-sm',
+        )}
       >
         {model.tone === 'offline' ? <CloudOff className="size-3.5" /> : <Spinner className="size-3.5" />}
         {model.label}
@@ -116,7 +120,7 @@ function Indicator() {
   const isError = model.tone === 'error'
   const Icon = isError ? TriangleAlert : RefreshCw
   return (
-    <div className={`${place} w-[min(440px,calc(100vw-24px))] flex-col items-end gap-2`}>
+    <div className={clsx(place, 'w-[min(440px,calc(100vw-24px))] flex-col items-end gap-2')}>
       {isPanelShown && (
         <UnsyncedPanel
           isOnline={isOnline}

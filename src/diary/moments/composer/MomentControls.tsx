@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import { CalendarDays, Camera, Clapperboard, Ellipsis, ImagePlus, Smile, Video, X } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -203,9 +204,10 @@ export function MediaTiles({ items, onRemove, onTryAgain }: MediaTilesProps) {
       {items.map((item) => (
         <li
           key={item.localKey}
-          className={`relative overflow-hidden rounded-card bg-hover ${
-            item.type === 'video' ? 'col-span-4 aspect-video md:col-span-3' : 'aspect-square'
-          }`}
+          className={clsx(
+            'relative overflow-hidden rounded-card bg-hover',
+            item.type === 'video' ? 'col-span-4 aspect-video md:col-span-3' : 'aspect-square',
+          )}
         >
           {item.type === 'video' ? (
             // biome-ignore lint/a11y/useMediaCaption: somebody's own recording

@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import { CalendarDays, Clapperboard, MessageCircle } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -212,7 +213,7 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
           {groups.map(([day, posts]) => (
             <section key={day} aria-label={labelOf(day)}>
               <h2 className="sticky top-0 z-10 flex h-10 items-center gap-2.5 bg-bg">
-                <span aria-hidden className={`size-2 rounded-full ${day === today ? 'bg-accent' : 'bg-faint'}`} />
+                <span aria-hidden className={clsx('size-2 rounded-full', day === today ? 'bg-accent' : 'bg-faint')} />
                 <span className="font-semibold">{labelOf(day)}</span>
                 <span className="text-sm text-tertiary">{t('diary.itemsCount', { count: posts.length })}</span>
                 <span aria-hidden className="flex-1 border-line border-t" />

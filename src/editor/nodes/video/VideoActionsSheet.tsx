@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import { useTranslation } from 'react-i18next'
 import { Dialog } from '@/ui/Dialog'
 import { type ShownVideo, videoActions } from './videoActions'
@@ -26,7 +27,10 @@ export function VideoActionsSheet({ video, name, onClose }: { video: ShownVideo;
                 void run(video)
                 onClose()
               }}
-              className={`flex min-h-16 flex-col items-center justify-center gap-1.5 rounded-card border text-sm hover:bg-hover active:bg-hover ${danger ? 'text-danger' : ''}`}
+              className={clsx(
+                'flex min-h-16 flex-col items-center justify-center gap-1.5 rounded-card border text-sm hover:bg-hover active:bg-hover',
+                danger && 'text-danger',
+              )}
             >
               <Icon className="size-[18px]" />
               {t(`video.${action}`)}
