@@ -3,6 +3,7 @@ import type { User } from '@/api/records'
 import { getServerUrl, normalizeServerUrl, setServerUrl } from '@/api/serverAddress'
 import { clearCurrentWorkspace, getAuthToken, isSessionOver, storeAuthToken, tokenKey } from '@/api/session'
 import { t } from '@/i18n'
+import { writeChoice } from '@/lib/choices'
 import { announce } from '@/lib/events'
 import { isDesktopApp } from '@/platform/desktopBridge'
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
@@ -102,7 +103,7 @@ function showLoginPage(): void {
   clearCurrentWorkspace()
   localStorage.removeItem(tokenKey)
   // Or the shell would sign in its own account again.
-  if (isDesktopApp()) localStorage.setItem('sorna-prefer-cloud', '1')
+  if (isDesktopApp()) writeChoice('sorna-prefer-cloud', '1')
   announce('sorna:token-changed')
 }
 

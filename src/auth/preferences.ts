@@ -1,4 +1,5 @@
 import type { UserPreferences } from '@/api/records'
+import { writeChoice } from '@/lib/choices'
 import { announce } from '@/lib/events'
 
 /* The settings that follow an account, as pure rules: what is allowed, what a device stores, what an older version left. */
@@ -170,13 +171,9 @@ function parsed(text: string | null): unknown {
 
 /** The editors read these three from keys of their own, and listen to their events. */
 export function mirrorLegacyPreferences(prefs: UserPreferences, isNews = true): void {
-  try {
-    localStorage.setItem(singleKeys.defaultEditorMode, prefs.defaultEditorMode)
-    localStorage.setItem(singleKeys.codeBlockTheme, prefs.codeBlockTheme)
-    localStorage.setItem(singleKeys.noteListTitleOnly, String(prefs.noteListTitleOnly))
-  } catch {
-    // storage is full or closed: the events still tell
-  }
+  writeChoice(singleKeys.defaultEditorMode, prefs.defaultEditorMode)
+  writeChoice(singleKeys.codeBlockTheme, prefs.codeBlockTheme)
+  writeChoice(singleKeys.noteListTitleOnly, String(prefs.noteListTitleOnly))
   document.documentElement.dataset.codeTheme = prefs.codeBlockTheme
   if (!isNews) return
   announce('sorna:editor-mode-change', prefs.defaultEditorMode)

@@ -1,3 +1,5 @@
+import { readChoice, writeChoice } from '@/lib/choices'
+
 const storageKey = 'docx-preview-zoom'
 
 const zoomSteps = [0.5, 0.75, 1, 1.25, 1.5, 2, 2.5, 3] as const
@@ -6,22 +8,14 @@ export const maxZoom = 3
 
 /** One for every Word document on this device. */
 export function loadZoom(): number {
-  try {
-    const stored = Number.parseFloat(localStorage.getItem(storageKey) ?? '')
-    return Number.isFinite(stored) ? clamp(stored) : 1
-  } catch {
-    return 1 // no storage, no memory
-  }
+  const stored = Number.parseFloat(readChoice(storageKey) ?? '')
+  return Number.isFinite(stored) ? clamp(stored) : 1
 }
 
 const clamp = (zoom: number) => Math.min(Math.max(zoom, smallestZoom), maxZoom)
 
 export function saveZoom(zoom: number): void {
-  try {
-    localStorage.setItem(storageKey, String(zoom))
-  } catch {
-    // It holds until the preview closes.
-  }
+  writeChoice(storageKey, String(zoom))
 }
 
 /** The next step up or down. */

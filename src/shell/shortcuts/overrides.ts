@@ -1,4 +1,5 @@
 import { type TextIn, t } from '@/i18n'
+import { readChoice } from '@/lib/choices'
 import { announce } from '@/lib/events'
 import { type Chord, mainKey, normalizeShortcutChord, type ShortcutPlatform, shortcutPlatforms } from './keyboard'
 
@@ -25,7 +26,7 @@ export function getShortcutOverride(id: string, platform: ShortcutPlatform): rea
 /** Read afresh at every look-up, so that a change works at the next key press, in every window. */
 function loadShortcutOverrides(): ShortcutOverrides {
   try {
-    return normalizeShortcutOverrides(JSON.parse(localStorage.getItem(storageKey) ?? 'null'))
+    return normalizeShortcutOverrides(JSON.parse(readChoice(storageKey) ?? 'null'))
   } catch {
     // Unreadable keys are as good as none: the defaults hold.
     return emptyShortcutOverrides()
