@@ -124,12 +124,6 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return held && user.token ? limited(held, user.token, node) : held
   }
 
-  /** A link ends with its maker's right to hand the note on. */
-  function throughLink({ right, mayDownload, mayReshare }: Held, link: LinkLimits, node: NodeKey | null) {
-    if (node !== `note:${link.noteId}` || !mayReshare) return undefined
-    return { right: holds(right, link.right) ? link.right : right, mayDownload, mayReshare: false }
-  }
-
   /** What is locked or in the recycle bin is not public, nor is anything below it. */
   function throughPublication({ right, mayDownload }: Held, publication: PublicationLimits, node: NodeKey | null) {
     const path = pathOf(node)
@@ -155,24 +149,6 @@ export function createAccess(db: Database, secrets: Secrets): Access {
       }
     }
     return (userId) => decide(userId, thing, roles.get(userId), nearest.get(userId)) !== undefined
-  }
-
-  /** The owner first, then the nearest grant, then the role in the workspace. */
-  function decide(userId: string, thing: Space, role: string | undefined, grant: Grant | undefined): Held | undefined {
-    const isOwner = thing.workspaceId === null ? thing.userId === userId : role === 'owner'
-    if (isOwner) return { right: 'manage', mayDownload: true, mayReshare: true }
-    if (grant) return heldThrough(grant, thing.workspaceId !== null)
-    const right = role && rightOfRole[role]
-    return right ? { right, mayDownload: true, mayReshare: holds(right, 'write') } : undefined
-  }
-
-  function heldThrough({ right, mayDownload, mayReshare }: Grant, inWorkspace: boolean): Held | undefined {
-    if (right === 'none') return undefined
-    return {
-      right,
-      mayDownload: mayDownload === 1,
-      mayReshare: mayReshare === 1 || holds(right, inWorkspace ? 'write' : 'manage'),
-    }
   }
 
   /** Outside the tree, an access token's scope alone decides. */
@@ -459,6 +435,30 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     membersOf,
     heldOnFile,
     mayReadFile,
+  }
+}
+
+/** The owner first, then the nearest grant, then the role in the workspace. */
+function decide(userId: string, thing: Space, role: string | undefined, grant: Grant | undefined): Held | undefined {
+  const isOwner = thing.workspaceId === null ? thing.userId === userId : role === 'owner'
+  if (isOwner) return { right: 'manage', mayDownload: true, mayReshare: true }
+  if (grant) return heldThrough(grant, thing.workspaceId !== null)
+  const right = role && rightOfRole[role]
+  return right ? { right, mayDownload: true, mayReshare: holds(right, 'write') } : undefined
+}
+
+/** A link ends with its maker's right to hand the note on. */
+function throughLink({ right, mayDownload, mayReshare }: Held, link: LinkLimits, node: NodeKey | null) {
+  if (node !== `note:${link.noteId}` || !mayReshare) return undefined
+  return { right: holds(right, link.right) ? link.right : right, mayDownload, mayReshare: false }
+}
+
+function heldThrough({ right, mayDownload, mayReshare }: Grant, inWorkspace: boolean): Held | undefined {
+  if (right === 'none') return undefined
+  return {
+    right,
+    mayDownload: mayDownload === 1,
+    mayReshare: mayReshare === 1 || holds(right, inWorkspace ? 'write' : 'manage'),
   }
 }
 

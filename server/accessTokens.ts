@@ -2,14 +2,14 @@ import { createHash, randomBytes } from 'node:crypto'
 import { serverTimestamp } from './notes/time'
 import { type Database, type TokenLimits, type TokenScope, tokenScopes } from './types'
 
-interface TokenRow {
+interface StoredToken {
   id: string
   userId: string
   scopes: string
   resourceMode: 'restricted' | 'unrestricted'
 }
 
-interface NotebookRow {
+interface StoredResource {
   notebookId: string
   permission: 'read' | 'write'
   includeDescendants: 0 | 1
@@ -37,11 +37,11 @@ export function createAccessTokens(db: Database) {
   let timer: NodeJS.Timeout | undefined
 
   function find(text: string): (TokenLimits & { userId: string }) | undefined {
-    const row = findToken.get(hashToken(text), serverTimestamp()) as TokenRow | undefined
+    const row = findToken.get(hashToken(text), serverTimestamp()) as StoredToken | undefined
     if (!row) return undefined
     const { id, userId, resourceMode } = row
     const notebooks = new Map(
-      (findNotebooks.all(id) as NotebookRow[]).map(({ notebookId, permission, includeDescendants }) => [
+      (findNotebooks.all(id) as StoredResource[]).map(({ notebookId, permission, includeDescendants }) => [
         notebookId,
         { permission, includeDescendants: includeDescendants === 1 },
       ]),

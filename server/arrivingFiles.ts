@@ -2,6 +2,8 @@ import { forEachFew } from '@/lib/forEachFew'
 import type { Services } from './services'
 import type { Database } from './types'
 
+export type Arrivals = ReturnType<typeof createArrivals>
+
 /**
  * Files that have to be on the disk before the rows that need them: `expect` them, bring them, and say `arrived` in the
  * transaction that stores those rows. What a stopped server left in between goes at its next start.

@@ -67,6 +67,10 @@ interface Place {
  */
 type Scope = 'note' | 'view' | ShareScope | PublicationScope
 
+export type Attachments = ReturnType<typeof createAttachments>
+/** On the disk, and not yet in the database. */
+export type ArrivedFile = Awaited<ReturnType<Attachments['arrive']>>
+
 /** What all routes share that take files in or hand out their addresses. */
 export function createAttachments(services: Services) {
   const { db, auth, secrets, files, access, transaction } = services

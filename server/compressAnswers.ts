@@ -10,9 +10,9 @@ const toBytes = new TextEncoder()
 /** Rows of a list that are written out together. */
 const rowsAtOnce = 8
 /** Below this, packing costs more than it saves. */
-const worthwhile = 32 * 1024
+const worthwhile = 32 * 2 ** 10
 /** Up to this, packing takes less time than handing it to another thread, where it may stand behind somebody's password. */
-const packedAtOnce = 256 * 1024
+const packedAtOnce = 256 * 2 ** 10
 
 /** Lists of thousands of notes are megabytes of JSON that repeat the same names: on the way they shrink to a tenth. */
 export function compressAnswers(app: FastifyInstance): void {

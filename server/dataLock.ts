@@ -1,6 +1,6 @@
 import { closeSync, openSync } from 'node:fs'
 import { join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
+import { setTimeout as wait } from 'node:timers/promises'
 import SqliteDatabase from 'better-sqlite3'
 import { codeOf } from '@/lib/errors'
 
@@ -16,7 +16,7 @@ export async function lockDataFolder(folder: string): Promise<() => void> {
   const path = join(folder, 'server.lock')
   closeSync(openSync(path, 'a', 0o600))
   const lock = new SqliteDatabase(path, { timeout: 0 })
-  for (const giveUpAt = Date.now() + patience; ; await pause(100)) {
+  for (const giveUpAt = Date.now() + patience; ; await wait(100)) {
     try {
       // Nothing is ever written there, which a full disk would refuse.
       lock.pragma('journal_mode = MEMORY')

@@ -3,8 +3,8 @@ import { rmSync, statfsSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { finished } from 'node:stream'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
-import { clearLog, type Database } from './db'
-import type { Transaction } from './types'
+import { clearLog } from './db'
+import type { Database, Transaction } from './types'
 
 const maxKept = 8 * 2 ** 20
 /** Files take a little more than their content. */

@@ -9,7 +9,7 @@ import { notFound, Refusal } from './refusal'
 import type { Services } from './services'
 import type { SignedInUser } from './types'
 
-interface FileRow {
+interface StoredFile {
   id: string
   noteId: string | null
   filename: string
@@ -25,8 +25,8 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
   )
 
   async function report(graceHours: number, hosts: ReadonlySet<string>): Promise<AttachmentHealthReport> {
-    const rows = db.prepare('SELECT id, noteId, filename, size FROM attachments').all() as FileRow[]
-    const missing: FileRow[] = []
+    const rows = db.prepare('SELECT id, noteId, filename, size FROM attachments').all() as StoredFile[]
+    const missing: StoredFile[] = []
     let present = 0
     for (const [index, row] of rows.entries()) {
       if ((await files.sizeOf(row.id)) > 0 || row.size === 0) present += 1

@@ -1,6 +1,7 @@
 import type { FileDetails, FileListQuery, FileStats, LibraryFile } from '@/api/routes/files'
-import { categoryOf, type createAttachments } from './attachments'
+import { type Attachments, categoryOf } from './attachments'
 import { fileHolders, filesOfNote, textsWithFiles } from './fileUses'
+import { countOf } from './input'
 import { serverTimestamp } from './notes/time'
 import type { Services } from './services'
 import { hasThumbnail } from './thumbnails'
@@ -72,10 +73,7 @@ export function orphans(graceHours: number): Condition {
 }
 
 /** The files of a space as one reader sees them. */
-export function createFileLibrary(
-  { db, access }: Services,
-  { signedAddresses, directUrl }: ReturnType<typeof createAttachments>,
-) {
+export function createFileLibrary({ db, access }: Services, { signedAddresses, directUrl }: Attachments) {
   /** Those of readable notes, one's own, and what was uploaded for all. Nothing shows from behind a closed folder. */
   function shownIn(user: Asker, space: Thing, locked: ReadonlySet<string>): Condition {
     const notes = access.listed(user, space, 'read', { locked })
@@ -100,43 +98,10 @@ export function createFileLibrary(
     return { sql: `IIF(${parts.join(' OR ')}, 1, 0)`, values }
   }
 
-  function inNote(user: Asker, noteId: string): Condition {
-    return {
-      sql: `id IN (${filesOfNote.replaceAll('@noteId', '?')}
-        UNION SELECT id FROM attachments WHERE noteId = ? AND userId = ?)`,
-      values: [noteId, noteId, noteId, user.id],
-    }
-  }
-
-  function filters(user: Asker, query: FileListQuery): Condition[] {
-    const chosen: Condition[] = []
-    const add = (sql: string, ...values: unknown[]) => chosen.push({ sql, values })
-    const named = 'id IN (SELECT attachmentId FROM file_uses WHERE noteId IS NOT NULL)'
-    if (query.category === 'image') add("mimeType GLOB 'image/*'")
-    if (query.category === 'file') add("mimeType NOT GLOB 'image/*'")
-    if (query.filter === 'unreferenced') chosen.push(orphans(usualGrace))
-    if (query.filter === 'myUploads') {
-      add('isDirect = 1 AND userId = ?', user.id)
-      if (query.myUploadsRef) add(query.myUploadsRef === 'referenced' ? named : `NOT ${named}`)
-    }
-    if (query.mime) add('mimeType = ?', query.mime.toLowerCase())
-    if (query.folderId) add('folderId = ?', query.folderId)
-    if (query.notebookId) {
-      add(
-        `id IN (SELECT attachmentId FROM file_uses WHERE noteId IN (SELECT id FROM notes WHERE notebookId = ?))`,
-        query.notebookId,
-      )
-    }
-    // Plain text: "%" finds a percent sign.
-    const q = query.q?.trim()
-    if (q) add('instr(lower(filename), lower(?)) > 0', q)
-    return chosen
-  }
-
   function list(user: Asker, shown: Condition, query: FileListQuery) {
     const chosen = filters(user, query)
-    const pageSize = Math.min(200, Math.max(1, Math.trunc(Number(query.pageSize)) || 50))
-    const page = Math.max(1, Math.trunc(Number(query.page)) || 1)
+    const pageSize = countOf(query.pageSize, 50, 200)
+    const page = countOf(query.page, 1)
     const conditions = [shown, ...chosen]
     const where = conditions.map(({ sql }) => sql).join(' AND ')
     const values = conditions.flatMap(({ values }) => values)
@@ -281,4 +246,37 @@ export function createFileLibrary(
   }
 
   return { shownIn, inNote, list, stats, describe, describePage, find }
+}
+
+function inNote(user: Asker, noteId: string): Condition {
+  return {
+    sql: `id IN (${filesOfNote.replaceAll('@noteId', '?')}
+      UNION SELECT id FROM attachments WHERE noteId = ? AND userId = ?)`,
+    values: [noteId, noteId, noteId, user.id],
+  }
+}
+
+function filters(user: Asker, query: FileListQuery): Condition[] {
+  const chosen: Condition[] = []
+  const add = (sql: string, ...values: unknown[]) => chosen.push({ sql, values })
+  const named = 'id IN (SELECT attachmentId FROM file_uses WHERE noteId IS NOT NULL)'
+  if (query.category === 'image') add("mimeType GLOB 'image/*'")
+  if (query.category === 'file') add("mimeType NOT GLOB 'image/*'")
+  if (query.filter === 'unreferenced') chosen.push(orphans(usualGrace))
+  if (query.filter === 'myUploads') {
+    add('isDirect = 1 AND userId = ?', user.id)
+    if (query.myUploadsRef) add(query.myUploadsRef === 'referenced' ? named : `NOT ${named}`)
+  }
+  if (query.mime) add('mimeType = ?', query.mime.toLowerCase())
+  if (query.folderId) add('folderId = ?', query.folderId)
+  if (query.notebookId) {
+    add(
+      `id IN (SELECT attachmentId FROM file_uses WHERE noteId IN (SELECT id FROM notes WHERE notebookId = ?))`,
+      query.notebookId,
+    )
+  }
+  // Plain text: "%" finds a percent sign.
+  const q = query.q?.trim()
+  if (q) add('instr(lower(filename), lower(?)) > 0', q)
+  return chosen
 }

@@ -4,7 +4,7 @@ import { stat } from 'node:fs/promises'
 import type { AttachmentStorageChange, AttachmentStorageConfig, RemoteStorageCheck } from '@/api/routes/admin'
 import { messageOf } from '@/lib/errors'
 import { type ObjectStorage, openObjectStorage } from './objectStorage'
-import { invalid, Refusal, type Said } from './refusal'
+import { invalid, Refusal, type Say } from './refusal'
 import type { Services } from './services'
 import { readSetting, writeSetting } from './siteSettings'
 import type { StorageEnvironment } from './types'
@@ -196,7 +196,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
   timer.unref()
 
   /** A sample, since a bucket may hold a hundred thousand files. */
-  async function check(limit: number, say: (said: Said) => string): Promise<RemoteStorageCheck> {
+  async function check(limit: number, say: Say): Promise<RemoteStorageCheck> {
     const rows = db.prepare('SELECT fileId, storageId FROM file_places ORDER BY random() LIMIT ?').all(limit) as {
       fileId: string
       storageId: string

@@ -59,6 +59,11 @@ export function numberOf(input: Input, name: string): number | undefined {
   return typeof value === 'number' && Number.isFinite(value) ? value : undefined
 }
 
+/** How many somebody asks for in an address, from 1 to `most`. */
+export function countOf(asked: string | number | undefined, usual: number, most = Number.POSITIVE_INFINITY): number {
+  return Math.min(Math.max(Math.trunc(Number(asked)) || usual, 1), most)
+}
+
 export function flagOf(input: Input, name: string): Flag | undefined {
   const value = input[name]
   if (value === undefined || value === null) return undefined

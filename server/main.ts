@@ -108,8 +108,7 @@ function networkAddresses(): string[] {
   if (!isEveryAddress) return [host]
   return Object.values(networkInterfaces())
     .flat()
-    .filter((address) => address?.family === 'IPv4' && !address.internal)
-    .map((address) => address!.address)
+    .flatMap((address) => (address?.family === 'IPv4' && !address.internal ? address.address : []))
 }
 
 function explain(error: NodeJS.ErrnoException): string {

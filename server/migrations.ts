@@ -1,7 +1,7 @@
-import type { Database } from 'better-sqlite3'
 import { assistantTables, documentTables } from './ai/tables'
 import { recordAllLinks } from './notes/links'
 import { indexMarkdownAgain } from './notes/searchIndex'
+import type { Database } from './types'
 
 export interface Migration {
   /** Stays for ever: data folders remember it. */

@@ -75,8 +75,6 @@ export function createPublications({ db, access: everywhere, secrets }: Services
     return notebook && access.may(asker, 'read', notebook) ? { publication, asker, notebook } : undefined
   }
 
-  const isOver = ({ expiresAt }: StoredPublication) => expiresAt !== null && Date.parse(expiresAt) <= Date.now()
-
   /** The notebook behind an address, as long as it leads anywhere. */
   function open(token: string): PublicationGuest {
     const guest = guestOf(findByToken.get(token) as StoredPublication | undefined)
@@ -119,8 +117,6 @@ export function createPublications({ db, access: everywhere, secrets }: Services
     return secrets.signToken('publication', { userId, exp, seal }, notebookId)
   }
 
-  const scopeOf = ({ notebookId, seal }: StoredPublication): PublicationScope => `publication.${notebookId}.${seal}`
-
   /** What was signed for a publication still opens this file while it is public and one of its notes shows the file. */
   function opensFile(scope: PublicationScope, fileId: string): 'sight' | 'download' | undefined {
     const [, id, seal] = scope.split('.')
@@ -137,5 +133,9 @@ export function createPublications({ db, access: everywhere, secrets }: Services
 
   return { open, listOpen, unlock, requireKey, createKey, scopeOf, opensFile, guestOf }
 }
+
+const isOver = ({ expiresAt }: StoredPublication) => expiresAt !== null && Date.parse(expiresAt) <= Date.now()
+
+const scopeOf = ({ notebookId, seal }: StoredPublication): PublicationScope => `publication.${notebookId}.${seal}`
 
 const closed = (code: string, status: number, en: string, zh: string) => new Refusal(status, code, { en, zh })

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { setTimeout as sleep } from 'node:timers/promises'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 import type { WebSocket } from 'ws'
 import type { PresenceUser, RealtimeMessages } from '@/api/realtime'
@@ -314,7 +314,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     async function preValidation({ query }: FastifyRequest<WithToken>): Promise<void> {
       const user = auth.findByToken(query.token ?? '')
       if (!user || connectionsOf(user.id).size < maxConnections) return
-      await sleep(refusalPause)
+      await wait(refusalPause)
       throw tooManyConnections()
     }
     app.get<WithToken>('/ws', { websocket: true, preValidation }, (socket, request) => {

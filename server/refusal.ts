@@ -6,6 +6,9 @@ export interface Said {
   zh: string
 }
 
+/** Reads a sentence in the language of whoever asked. */
+export type Say = (said: Said) => string
+
 /**
  * An answer other than success: thrown anywhere below a route, sent as `{error, code, ...details}`.
  * 401 means only that the session is over, since the client then signs out in every tab.
@@ -34,8 +37,9 @@ const uuid = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i
 
 export const isUuid = (id: unknown): id is string => typeof id === 'string' && uuid.test(id)
 
-export function speaksChinese(request: FastifyRequest): boolean {
-  return /^\s*zh\b/i.test(request.headers['accept-language'] ?? '')
+export function sayTo(request: FastifyRequest): Say {
+  const language = /^\s*zh\b/i.test(request.headers['accept-language'] ?? '') ? 'zh' : 'en'
+  return (said) => said[language]
 }
 
 export function unknownRoute(): never {
@@ -62,7 +66,7 @@ export function errorAnswer(
   request: FastifyRequest,
 ): { status: number; error: string; code: string } {
   const { status, code, said, details } = error instanceof Refusal ? error : refusalFor(error)
-  return { status, error: speaksChinese(request) ? said.zh : said.en, code, ...details }
+  return { status, error: sayTo(request)(said), code, ...details }
 }
 
 /** The database's own rules refuse such a write every time, so nobody should send it again. */

@@ -31,5 +31,10 @@ export interface Services {
   latestRelease(): Promise<LatestReleaseInfo>
 }
 
+/** A question about one space: somebody's own, unless it names a workspace. */
+export interface InSpace {
+  Querystring: { workspaceId?: string }
+}
+
 /** Adds one family's routes to `app`, whose addresses begin with `/api`. */
 export type RouteFamily = (app: FastifyInstance, services: Services) => void

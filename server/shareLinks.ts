@@ -151,8 +151,6 @@ export function createShareLinks({ db, access: everywhere, secrets, transaction,
     if (typeof session !== 'string' || !findSession.get(share.id, session)) throw exhausted()
   }
 
-  const scopeOf = ({ id, seal }: StoredShare): ShareScope => `share.${id}.${seal}`
-
   /** What was signed for a link still opens this file while the link lives and its note shows the file. */
   function opensFile(scope: ShareScope, fileId: string): 'sight' | 'download' | undefined {
     const [, id, seal] = scope.split('.')
@@ -169,6 +167,8 @@ export function createShareLinks({ db, access: everywhere, secrets, transaction,
 
   return { open, unlock, enter, requireEntered, refuseExhausted, permissionOf, createKey, scopeOf, opensFile, filesOf }
 }
+
+const scopeOf = ({ id, seal }: StoredShare): ShareScope => `share.${id}.${seal}`
 
 function sessionOf(request: FastifyRequest): string {
   const session = request.headers['x-share-session']

@@ -14,7 +14,7 @@ export interface Endpoint {
   mayBePrivate: boolean
 }
 
-export interface ProfileRow {
+export interface StoredProfile {
   id: string
   userId: string
   name: string
@@ -25,7 +25,7 @@ export interface ProfileRow {
   model: string
 }
 
-export interface SettingsRow {
+export interface StoredSettings {
   isEnabled: 0 | 1
   activeProfileId: string | null
   embeddingProfileId: string
@@ -35,7 +35,7 @@ export interface SettingsRow {
   embeddingModel: string
 }
 
-const untouched: SettingsRow = {
+const untouched: StoredSettings = {
   isEnabled: 1,
   activeProfileId: null,
   embeddingProfileId: '',
@@ -58,13 +58,15 @@ export function createConfiguration(db: Database, secrets: Secrets) {
     )
     .pluck()
 
-  const settingsOf = (userId: string): SettingsRow => (findSettings.get(userId) as SettingsRow | undefined) ?? untouched
+  const settingsOf = (userId: string): StoredSettings =>
+    (findSettings.get(userId) as StoredSettings | undefined) ?? untouched
 
-  function profile(userId: string, id: string | null | undefined): ProfileRow | undefined {
-    return id ? (findProfile.get(id, userId) as ProfileRow | undefined) : undefined
+  function profile(userId: string, id: string | null | undefined): StoredProfile | undefined {
+    return id ? (findProfile.get(id, userId) as StoredProfile | undefined) : undefined
   }
 
-  const activeProfile = (userId: string): ProfileRow | undefined => profile(userId, settingsOf(userId).activeProfileId)
+  const activeProfile = (userId: string): StoredProfile | undefined =>
+    profile(userId, settingsOf(userId).activeProfileId)
 
   /** Administrators enter addresses of the private network; others use those. */
   function endpoint(userId: string, url: string, key: string, provider: string): Endpoint {
@@ -74,7 +76,7 @@ export function createConfiguration(db: Database, secrets: Secrets) {
     return { url, key, provider, mayBePrivate: mayBePrivate && origin !== '' }
   }
 
-  function endpointOf({ userId, apiUrl, apiKey, provider }: ProfileRow): Endpoint {
+  function endpointOf({ userId, apiUrl, apiKey, provider }: StoredProfile): Endpoint {
     return endpoint(userId, apiUrl, keyOf(apiKey), provider)
   }
 
@@ -86,11 +88,6 @@ export function createConfiguration(db: Database, secrets: Secrets) {
     const active = activeProfile(userId)
     if (!active?.apiUrl || !active.model) throw notConfigured()
     return { endpoint: endpointOf(active), model: active.model }
-  }
-
-  function sourceOf({ embeddingProfileId, embeddingUrl, embeddingKey }: SettingsRow): EmbeddingProbe['source'] {
-    if (embeddingProfileId) return 'profile'
-    return embeddingUrl || embeddingKey !== null ? 'custom' : 'chat'
   }
 
   /** Where vectors come from. A typed key counts before a stored one, which belongs to the origin it was entered for. */
@@ -127,6 +124,11 @@ export function createConfiguration(db: Database, secrets: Secrets) {
     embeddingEndpoint,
     embeddingModel,
   }
+}
+
+function sourceOf({ embeddingProfileId, embeddingUrl, embeddingKey }: StoredSettings): EmbeddingProbe['source'] {
+  if (embeddingProfileId) return 'profile'
+  return embeddingUrl || embeddingKey !== null ? 'custom' : 'chat'
 }
 
 export const originOf = (url: string) => (URL.canParse(url) ? new URL(url).origin : '')

@@ -63,16 +63,6 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
     }
   }
 
-  /** What a stopped server left behind. Whatever is younger than this one may still be arriving. */
-  async function dropRemains(folder: string): Promise<void> {
-    const startedAt = Date.now() - process.uptime() * 1000
-    for (const name of await readdir(folder)) {
-      if (!/^\.making-|\.part$/.test(name)) continue
-      const path = join(folder, name)
-      if ((await stat(path)).mtimeMs < startedAt) await rm(path, { force: true })
-    }
-  }
-
   async function explained(error: NodeJS.ErrnoException): Promise<Error> {
     if (error instanceof Refusal) return error
     if (/^(ENOSPC|EDQUOT|SQLITE_FULL)$/.test(error.code ?? '')) return noRoom()
@@ -83,12 +73,6 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
       zh: `无法写入备份目录 ${folder}，请检查磁盘是否已挂载`,
     })
   }
-
-  const noRoom = () =>
-    new Refusal(507, 'BACKUP_NO_SPACE', {
-      en: 'There is not enough room for this backup in the backup folder.',
-      zh: '备份目录空间不足，无法创建备份',
-    })
 
   async function requireRoom(folder: string, type: BackupType): Promise<void> {
     const database = (await stat(join(settings.dataFolder, 'sorna-note.db'))).size
@@ -116,6 +100,22 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
 
   return { make, isRunning: () => isRunning }
 }
+
+/** What a stopped server left behind. Whatever is younger than this one may still be arriving. */
+async function dropRemains(folder: string): Promise<void> {
+  const startedAt = Date.now() - process.uptime() * 1000
+  for (const name of await readdir(folder)) {
+    if (!/^\.making-|\.part$/.test(name)) continue
+    const path = join(folder, name)
+    if ((await stat(path)).mtimeMs < startedAt) await rm(path, { force: true })
+  }
+}
+
+const noRoom = () =>
+  new Refusal(507, 'BACKUP_NO_SPACE', {
+    en: 'There is not enough room for this backup in the backup folder.',
+    zh: '备份目录空间不足，无法创建备份',
+  })
 
 /** The name says that it is the database alone, and the content takes a third of the room. */
 function smallParts(copy: string, found: Inspection): ZipPart[] {

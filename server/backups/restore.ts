@@ -10,12 +10,13 @@ import type { OnProgress } from '@/lib/transferProgress'
 import { afterRestore, countersOnDevices, withoutKey } from '../afterRestore'
 import { removeGoneFiles } from '../attachments'
 import { beginChange, dropChange, nextDatabase, nextKey, settleChange } from '../dataFolder'
-import { type Database, migrate } from '../db'
+import { migrate } from '../db'
 import { freeBytes } from '../diskReserve'
 import { migrations } from '../migrations'
-import { Refusal, type Said } from '../refusal'
+import { Refusal, type Said, type Say } from '../refusal'
 import type { Services } from '../services'
 import { readSetting, writeSetting } from '../siteSettings'
+import type { Database } from '../types'
 import { type Archive, ArchiveError, openZip } from '../zip'
 import { type BackupMaker, filesIn } from './create'
 import { type Inspection, inspectDatabase } from './inspect'
@@ -105,10 +106,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     }
   }
 
-  async function plan(
-    filename: string,
-    say: (said: Said) => string,
-  ): Promise<{ success: boolean; dryRun: BackupRestorePlan }> {
+  async function plan(filename: string, say: Say): Promise<{ success: boolean; dryRun: BackupRestorePlan }> {
     const checked = await check(filename)
     try {
       const { found, database } = checked

@@ -19,7 +19,7 @@ import {
 import { ArchiveFolder, ArchiveFolders, addressOfAsset, sanitizeFileName } from '@/export/archiveNames'
 import { findAttachments, isBareAddress, rewriteAttachments } from '@/export/attachmentAddresses'
 import { findNote } from '../notes/notes'
-import { errorAnswer, forbidden, invalid, notFound, Refusal, speaksChinese } from '../refusal'
+import { errorAnswer, forbidden, invalid, notFound, Refusal, sayTo } from '../refusal'
 import type { Services } from '../services'
 import { stageDownload } from '../stagedDownloads'
 import type { SignedInUser } from '../types'
@@ -41,7 +41,7 @@ interface Job extends Order {
   shown: MarkdownExportJob
 }
 
-interface FileRow {
+interface StoredFile {
   id: string
   filename: string
   mimeType: string
@@ -135,7 +135,7 @@ export function createMarkdownJobs(services: Services) {
 
   async function pack(job: Job, target: string): Promise<Pick<MarkdownExportJob, 'warnings' | 'message'>> {
     const { user, request, source, isFlat, inlineImages, shown } = job
-    const isChinese = speaksChinese(request)
+    const say = sayTo(request)
     const folders = new ArchiveFolders()
     const top = new ArchiveFolder('')
     const images = noImagesYet()
@@ -144,9 +144,9 @@ export function createMarkdownJobs(services: Services) {
     async function* parts(): AsyncGenerator<ZipPart> {
       for await (const note of notesIn(source)) {
         formats.count(note.contentFormat)
-        const home = isFlat ? top : folders.open(note.notebookName || (isChinese ? '未分类' : 'Uncategorized'))
+        const home = isFlat ? top : folders.open(note.notebookName || say({ en: 'Uncategorized', zh: '未分类' }))
         const place = isFlat ? '' : `${home.name}/`
-        const path = place + home.nextNote(sanitizeFileName(note.title, isChinese ? '无标题笔记' : 'Untitled note'))
+        const path = place + home.nextNote(sanitizeFileName(note.title, say({ en: 'Untitled note', zh: '无标题笔记' })))
         function lose(src: string, error: string): void {
           images.failed += 1
           images.failures.push({ src, noteId: note.id, noteTitle: note.title, error, phase: 'download' })
@@ -194,15 +194,16 @@ export function createMarkdownJobs(services: Services) {
     if (images.failed === 0) return {}
     const named = images.failures.slice(0, maxNamed).map(nameMissing)
     const count = images.failed
-    const said = isChinese
-      ? `有 ${count} 个文件无法导出，已保留原链接：`
-      : `${count} files are missing; their links were kept:`
-    return { warnings: count, message: [said, ...named, ...(count > maxNamed ? ['…'] : [])].join('\n') }
+    const lead = say({
+      en: `${count} files are missing; their links were kept:`,
+      zh: `有 ${count} 个文件无法导出，已保留原链接：`,
+    })
+    return { warnings: count, message: [lead, ...named, ...(count > maxNamed ? ['…'] : [])].join('\n') }
   }
 
   /** Only what the user may take away, and what is really there. */
-  async function fileFor(user: SignedInUser, id: string): Promise<FileRow | undefined> {
-    const file = findFile.get(id) as FileRow | undefined
+  async function fileFor(user: SignedInUser, id: string): Promise<StoredFile | undefined> {
+    const file = findFile.get(id) as StoredFile | undefined
     if (!file || access.heldOnFile(user, id) !== 'download') return undefined
     const found = await stat(await files.localPath(id)).catch(() => undefined)
     return found?.isFile() ? file : undefined

@@ -166,23 +166,6 @@ export function createPackages({ settings, db, access, files, documents }: Servi
     return { manifest, held, missing: nameMissing(view, held, noteIds) }
   }
 
-  /** By the notes that show them, as people find them again. */
-  function nameMissing(view: Database, held: readonly PackageFile[], noteIds: readonly string[]): MissingFiles {
-    const lost = held.filter(({ isMissing }) => isMissing)
-    const findTitle = view
-      .prepare(
-        `SELECT title FROM notes WHERE id = IFNULL(@noteId, (SELECT noteId FROM file_uses
-           WHERE attachmentId = @id AND noteId IN (SELECT value FROM json_each(@notes))))`,
-      )
-      .pluck()
-    const notes = JSON.stringify(noteIds)
-    const failures = lost.slice(0, maxNamed).map(({ id, noteId, filename }) => {
-      const noteTitle = findTitle.get({ id, noteId, notes }) as string | undefined
-      return { src: sliceText(filename, 0, 100), noteTitle: noteTitle && sliceText(noteTitle, 0, 100) }
-    })
-    return { failed: lost.length, failures }
-  }
-
   function readTags(view: Database, { user, space }: PackageRequest): PackageTag[] {
     const { where, values } = access.listed(user, space, 'read', { table: 'tags' })
     return view
@@ -266,6 +249,23 @@ export function createPackages({ settings, db, access, files, documents }: Servi
   }
 
   return { pack }
+}
+
+/** By the notes that show them, as people find them again. */
+function nameMissing(view: Database, held: readonly PackageFile[], noteIds: readonly string[]): MissingFiles {
+  const lost = held.filter(({ isMissing }) => isMissing)
+  const findTitle = view
+    .prepare(
+      `SELECT title FROM notes WHERE id = IFNULL(@noteId, (SELECT noteId FROM file_uses
+         WHERE attachmentId = @id AND noteId IN (SELECT value FROM json_each(@notes))))`,
+    )
+    .pluck()
+  const notes = JSON.stringify(noteIds)
+  const failures = lost.slice(0, maxNamed).map(({ id, noteId, filename }) => {
+    const noteTitle = findTitle.get({ id, noteId, notes }) as string | undefined
+    return { src: sliceText(filename, 0, 100), noteTitle: noteTitle && sliceText(noteTitle, 0, 100) }
+  })
+  return { failed: lost.length, failures }
 }
 
 /** How packages name this server, for ever. */

@@ -10,7 +10,7 @@ import { firstOrder, insertNote, noteTags, type StoredNote, trashNote } from '..
 import { joinTags } from '../notes/tags'
 import { serverTimestamp } from '../notes/time'
 import { noteKey, placeNode } from '../notes/tree'
-import { Refusal, type Said } from '../refusal'
+import { Refusal, type Said, type Say } from '../refusal'
 import type { Services } from '../services'
 import type { SignedInUser, Space } from '../types'
 
@@ -18,17 +18,17 @@ import type { SignedInUser, Space } from '../types'
 export interface TransferReader {
   user: SignedInUser
   locked: ReadonlySet<string>
-  isChinese: boolean
+  say: Say
 }
 
 interface Judged {
   notes: StoredNote[]
   target: StoredNotebook | undefined
-  files: FileRow[]
+  files: StoredFile[]
   blockers: { code: string; said: Said }[]
 }
 
-interface FileRow {
+interface StoredFile {
   id: string
   filename: string
   mimeType: string
@@ -81,7 +81,7 @@ export function createTransfers(services: Services, library: Library) {
     return { notes, target, files: filesOf(user, notes), blockers }
   }
 
-  function filesOf(user: SignedInUser, notes: readonly StoredNote[]): FileRow[] {
+  function filesOf(user: SignedInUser, notes: readonly StoredNote[]): StoredFile[] {
     const named = new Set(
       notes.flatMap((note) => {
         const { shown } = originOf(db, note)
@@ -90,7 +90,7 @@ export function createTransfers(services: Services, library: Library) {
     )
     const find = db.prepare('SELECT id, filename, mimeType, size, hash FROM attachments WHERE id = ?')
     return [...named].flatMap((id) => {
-      const file = find.get(id) as FileRow | undefined
+      const file = find.get(id) as StoredFile | undefined
       return file && access.heldOnFile(user, id) === 'download' ? file : []
     })
   }
@@ -106,8 +106,8 @@ export function createTransfers(services: Services, library: Library) {
       tagCount: request.includeTags ? tags.size : 0,
       attachmentCount: copied.length,
       attachmentBytes: copied.reduce((sum, { size }) => sum + size, 0),
-      blockers: blockers.map(({ code, said }) => ({ code, message: reader.isChinese ? said.zh : said.en })),
-      warnings: warningsOf(judged, request).map(({ en, zh }) => (reader.isChinese ? zh : en)),
+      blockers: blockers.map(({ code, said }) => ({ code, message: reader.say(said) })),
+      warnings: warningsOf(judged, request).map(reader.say),
       sourceVersions: Object.fromEntries(notes.map(({ id, version }) => [id, version])),
     }
   }
@@ -154,7 +154,7 @@ export function createTransfers(services: Services, library: Library) {
     const { files: shown } = requireSame(reader, request)
     // Without its file, an address leads nowhere: the old one would open it for whoever reads the copy.
     const newIds = new Map(shown.map(({ id }) => [id, randomUUID() as string]))
-    const copied: FileRow[] = []
+    const copied: StoredFile[] = []
     arrivals.expect(newIds.values())
     try {
       for (const file of request.includeAttachments ? shown : []) {
@@ -187,7 +187,7 @@ export function createTransfers(services: Services, library: Library) {
     const [first] = blockers
     if (first || !target || notes.length === 0) {
       const said = first?.said ?? { en: 'No notes were chosen.', zh: '没有选择笔记' }
-      const details = blockers.map(({ code, said: { en, zh } }) => ({ code, message: reader.isChinese ? zh : en }))
+      const details = blockers.map(({ code, said }) => ({ code, message: reader.say(said) }))
       throw new Refusal(409, first?.code ?? 'NO_NOTES', said, { details: { blockers: details } })
     }
     const changed = notes.find(({ id, version }) => request.expectedVersions?.[id] !== version)
@@ -205,7 +205,7 @@ export function createTransfers(services: Services, library: Library) {
     request: NoteTransferRequest,
     notes: readonly StoredNote[],
     target: StoredNotebook,
-    copied: readonly FileRow[],
+    copied: readonly StoredFile[],
     newIds: Map<string, string>,
   ): number {
     const { parent, ...place } = library.placeFor(user, target)

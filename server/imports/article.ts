@@ -2,31 +2,22 @@ import type { UrlImportAnswer } from '@/api/routes/transfer'
 import { escapeHtmlAttribute as escapeHtml } from '@/content/escapeHtml'
 import { articleHost, isArticleLink } from '@/import/article/articleLink'
 import type { OnProgress } from '@/lib/transferProgress'
-import type { createAttachments } from '../attachments'
 import { convertText } from '../contentWorker'
 import { fetchForeign } from '../fetchForeign'
-import type { Library } from '../notes/library'
 import { serverTimestamp } from '../notes/time'
-import { Refusal, type Said } from '../refusal'
-import type { Services } from '../services'
+import { Refusal, type Say } from '../refusal'
 import type { SignedInUser, Thing } from '../types'
 import { fetchPicture } from '../webPictures'
 import { readArticlePage } from './articlePage'
 import { bringFiles } from './bringFiles'
-import { fileNotes } from './notes'
+import { type Filing, fileNotes } from './notes'
 import { replacePictures } from './pictureAddresses'
-
-interface Filing {
-  services: Services
-  library: Library
-  attachments: ReturnType<typeof createAttachments>
-}
 
 interface ArticleOrder {
   user: SignedInUser
   space: Thing
   notebookId?: string
-  say(said: Said): string
+  say: Say
 }
 
 /** The host shows its articles to browsers. */

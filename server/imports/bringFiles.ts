@@ -3,10 +3,8 @@ import type { Readable } from 'node:stream'
 import { codeOf } from '@/lib/errors'
 import { forEachFew } from '@/lib/forEachFew'
 import { createArrivals } from '../arrivingFiles'
-import type { createAttachments } from '../attachments'
-import type { Services } from '../services'
-
-type Attachments = ReturnType<typeof createAttachments>
+import type { ArrivedFile } from '../attachments'
+import type { Filing } from './notes'
 
 export interface BroughtFile {
   bytes: Uint8Array | Readable
@@ -16,7 +14,7 @@ export interface BroughtFile {
 
 export interface BroughtFiles {
   /** For `fileNotes`, which takes them over. */
-  files: Awaited<ReturnType<Attachments['arrive']>>[]
+  files: ArrivedFile[]
   /** The address of each file here, by its source. */
   places: Map<string, string>
   failed: string[]
@@ -26,7 +24,7 @@ export interface BroughtFiles {
 
 /** Gets the files of notes that are about to be stored. What can't be had is told, and stops nothing. */
 export async function bringFiles(
-  { services, attachments }: { services: Services; attachments: Attachments },
+  { services, attachments }: Pick<Filing, 'services' | 'attachments'>,
   sources: Iterable<string>,
   open: (source: string) => Promise<BroughtFile>,
   onNext: (done: number, total: number, source: string) => void = () => {},

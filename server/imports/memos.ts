@@ -2,15 +2,12 @@ import type { ConvertedText } from '@/content/conversionJobs'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { isMarkup } from '@/import/memos/isMarkup'
 import type { OnProgress } from '@/lib/transferProgress'
-import type { createAttachments } from '../attachments'
 import { instantOf } from '../clientTime'
 import { convertText } from '../contentWorker'
 import { type Input, textOf } from '../input'
-import type { Library } from '../notes/library'
 import { serverTimestamp } from '../notes/time'
 import type { Said } from '../refusal'
-import type { Services } from '../services'
-import { type ArrivingNote, fileNotes } from './notes'
+import { type ArrivingNote, type Filing, fileNotes } from './notes'
 import type { CloudOrder } from './xiaomi/jobs'
 
 interface MemoOrder extends CloudOrder {
@@ -23,7 +20,7 @@ interface MemoOrder extends CloudOrder {
 
 /** Notes as people have copied them from a phone's cloud: plain text, or HTML. */
 export async function importMemos(
-  filing: { services: Services; library: Library; attachments: ReturnType<typeof createAttachments> },
+  filing: Filing,
   memos: readonly Input[],
   { user, space, notebookId, say, folder, hasMarkup, zone }: MemoOrder,
   onProgress: OnProgress,

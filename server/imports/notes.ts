@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { ImportBatchResult } from '@/api/importBatches'
 import { createArrivals } from '../arrivingFiles'
-import type { createAttachments } from '../attachments'
+import type { ArrivedFile, Attachments } from '../attachments'
 import { arrivedWith, filesNamedIn } from '../fileUses'
 import { mediaEnding, mediaTypeOf } from '../mediaType'
 import { insertNotebook, type StoredNotebook } from '../notes/folders'
@@ -37,9 +37,16 @@ interface ImportTarget {
   /** So many notes come in all, in lists of their own: they are to stand below one another. */
   room?: number
   /** What the notes show, on the disk already and expected there. The caller drops them after a failure. */
-  files?: readonly Arrived[]
+  files?: readonly ArrivedFile[]
   /** In the transaction that stores the notes, in the order of their list: what has to be known with them. */
   alsoStore?(notes: readonly StoredNote[]): void
+}
+
+/** What every import works with. */
+export interface Filing {
+  services: Services
+  library: Library
+  attachments: Attachments
 }
 
 interface FiledNotes extends ImportBatchResult {
@@ -49,15 +56,12 @@ interface FiledNotes extends ImportBatchResult {
 /** More would hold up everybody else. */
 const indexedAtOnce = 100
 
-type Attachments = ReturnType<typeof createAttachments>
-type Arrived = Awaited<ReturnType<Attachments['arrive']>>
-
 /**
  * Where every import ends: folders are made or used again, pictures become files of their notes, and all notes are
  * stored in one transaction, in the order of the list. Afterwards the others hear of it.
  */
 export async function fileNotes(
-  { services, library, attachments }: { services: Services; library: Library; attachments: Attachments },
+  { services, library, attachments }: Filing,
   user: SignedInUser,
   space: Thing,
   notes: readonly ArrivingNote[],
@@ -65,7 +69,7 @@ export async function fileNotes(
 ): Promise<FiledNotes> {
   const { access, db, transaction, realtime } = services
   access.requireTransfer(user, space, 'import')
-  const pictures = new Map<string, Arrived>()
+  const pictures = new Map<string, ArrivedFile>()
   try {
     const texts: string[] = []
     for (const note of notes) texts.push(await withoutData(note.content ?? '', pictures, attachments))
@@ -143,7 +147,7 @@ function answerFor(space: Thing, stored: readonly StoredNote[]): ImportBatchResu
 
 /** For senders who try again when an answer got lost: what they have stored under its id already is there once. */
 export async function fileNotesOnce(
-  filing: Parameters<typeof fileNotes>[0],
+  filing: Filing,
   user: SignedInUser,
   space: Thing,
   notes: readonly ArrivingNote[],
@@ -219,7 +223,11 @@ function folderFinder(
 const pictureData = /data:image\/[a-z+.-]+;base64,([A-Za-z0-9+/]+={0,2})/gi
 
 /** A single photo as text would make a note too large to be edited. */
-async function withoutData(text: string, pictures: Map<string, Arrived>, attachments: Attachments): Promise<string> {
+async function withoutData(
+  text: string,
+  pictures: Map<string, ArrivedFile>,
+  attachments: Attachments,
+): Promise<string> {
   if (!text.includes('data:image/')) return text
   for (const [, data = ''] of text.matchAll(pictureData)) {
     if (pictures.has(data)) continue

@@ -14,7 +14,7 @@ import { findNote, type StoredNote, saveText } from '../notes/notes'
 import { serverTimestamp } from '../notes/time'
 import { notebookKey, splitNodeKey, subtree } from '../notes/tree'
 import { beginVersion } from '../notes/versions'
-import { invalid, notFound, Refusal, type Said } from '../refusal'
+import { invalid, notFound, Refusal, type Say } from '../refusal'
 import type { Services } from '../services'
 import type { SignedInUser } from '../types'
 import { fetchPicture } from '../webPictures'
@@ -24,7 +24,7 @@ import { remotePictures, replacePictures } from './pictureAddresses'
 export interface Order {
   user: SignedInUser
   locked: ReadonlySet<string>
-  say(said: Said): string
+  say: Say
 }
 
 interface ActiveJob {
@@ -39,7 +39,7 @@ interface ActiveJob {
 type Fetched = { fileId: string } | { code: string; message: string }
 type NoteResult = ImageLocalizationJob['noteResults'][number]['status']
 
-interface JobRow {
+interface StoredJob {
   job: string
   selection: string
 }
@@ -297,7 +297,7 @@ export function createImageJobs(services: Services, library: Library) {
   }
 
   /** As it stands. A job that a stopped server has left is over; what it didn't get to has failed. */
-  function read({ job: text, selection }: JobRow): ImageLocalizationJob {
+  function read({ job: text, selection }: StoredJob): ImageLocalizationJob {
     const job = JSON.parse(text) as ImageLocalizationJob
     const running = active.get(job.id)
     if (running) return running.job
@@ -309,7 +309,7 @@ export function createImageJobs(services: Services, library: Library) {
   }
 
   function find(user: SignedInUser, id: string): ImageLocalizationJob {
-    const row = findOwn.get(id, user.id) as JobRow | undefined
+    const row = findOwn.get(id, user.id) as StoredJob | undefined
     if (!row) throw notFound()
     return read(row)
   }
@@ -331,7 +331,7 @@ export function createImageJobs(services: Services, library: Library) {
     scan,
     create,
     find,
-    list: (user: SignedInUser, limit: number) => (listOwn.all(user.id, limit) as JobRow[]).map(read),
+    list: (user: SignedInUser, limit: number) => (listOwn.all(user.id, limit) as StoredJob[]).map(read),
     cancel,
     retry,
     /** Before the database closes. */
@@ -350,7 +350,7 @@ function picturesOf(note: StoredNote): string[] | undefined {
   }
 }
 
-function reasonOf(error: unknown, say: Order['say']): { code: string; message: string } {
+function reasonOf(error: unknown, say: Say): { code: string; message: string } {
   if (error instanceof Refusal) return { code: error.code, message: say(error.said) }
   console.error('A picture from the web could not be kept:', error)
   return { code: 'SERVER_ERROR', message: say({ en: 'Something went wrong on the server.', zh: '服务器内部错误' }) }

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import type { Database } from 'better-sqlite3'
 import type { Notebook } from '@/api/records'
 import { toldRights } from '../access'
 import { deleteTexts } from '../diskReserve'
 import { shortName } from '../input'
+import type { Say } from '../refusal'
 import type { Services } from '../services'
-import type { Access, Asker, NodeKey, Space, Thing } from '../types'
+import type { Access, Asker, Database, NodeKey, Space, Thing } from '../types'
 import { serverTimestamp } from './time'
 import { notebookAbove, notebookKey, promoteChildren, spaceFilter, spaceValue, splitNodeKey } from './tree'
 
@@ -92,8 +92,8 @@ export function insertNotebook(
 }
 
 /** What a new space begins with. */
-export function insertFirstNotebook(db: Database, space: Space, language = 'zh'): string {
-  return insertNotebook(db, space, { name: language.startsWith('zh') ? '我的笔记' : 'My notes', icon: '📒' })
+export function insertFirstNotebook(db: Database, space: Space, say: Say): string {
+  return insertNotebook(db, space, { name: say({ en: 'My notes', zh: '我的笔记' }), icon: '📒' })
 }
 
 /** A whole branch goes to the recycle bin, its folders last: a note whose folder is gone could not be seen. */

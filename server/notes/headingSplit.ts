@@ -5,8 +5,8 @@ import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { richTextToPlainText } from '@/content/noteBlocks'
 import { originOf } from '../fileUses'
 import { type Input, idOf, numberOf, textOf } from '../input'
-import { invalid, notFound, Refusal } from '../refusal'
-import type { NodeKey, Space } from '../types'
+import { invalid, notFound, Refusal, type Say } from '../refusal'
+import type { NodeKey, SignedInUser, Space } from '../types'
 import { crossWorkspace, type Library, sameSpace } from './library'
 import { countBlockLinks, type Reader } from './links'
 import { insertNote, type StoredNote, saveText, trashNote } from './notes'
@@ -17,7 +17,7 @@ import { beginVersion } from './versions'
 
 /* Cutting a note into several, and taking that back. All of it happens in one transaction, or nothing does. */
 
-interface SplitRow {
+interface StoredSplit {
   operationId: string
   /** The source's own after the split. */
   noteVersion: number
@@ -42,12 +42,12 @@ interface Split {
   result: Omit<NoteSplitResult, 'sourceNote'>
 }
 
-type SplitReader = Reader & { user: Parameters<Library['note']>[0]; isChinese: boolean }
+type SplitReader = Reader & { user: SignedInUser; say: Say }
 
 /** The same operation sent again gets the first answer, and cuts nothing a second time. */
 export function splitNote(library: Library, reader: SplitReader, noteId: string, input: Input): Split {
   const { db, access } = library
-  const { user, isChinese } = reader
+  const { user, say } = reader
   const source = library.note(user, noteId, 'write')
   const operationId = textOf(input, 'operationId') || randomUUID()
   if (operationId.length > 100) throw invalid('This operation has too long a name.', '操作标识过长')
@@ -63,7 +63,7 @@ export function splitNote(library: Library, reader: SplitReader, noteId: string,
     throw new Refusal(409, 'VERSION_CONFLICT', said, { currentVersion: source.version })
   }
   const place = placeOf(library, user, source, idOf(input, 'targetNotebookId'))
-  const texts = textsOf(source, input, isChinese)
+  const texts = textsOf(source, input, say)
   const blockLinks = countBlockLinks(db, access, reader, source.id, texts.movedBlocks)
   if (blockLinks > 0 && input.acknowledgeBlockLinkRisk !== true) {
     const said = {
@@ -100,9 +100,9 @@ export function splitNote(library: Library, reader: SplitReader, noteId: string,
     reader,
     source,
     { content: texts.source, contentText: plainText(texts.source) },
-    isChinese ? `按标题拆分出 ${count} 篇笔记` : `Split into ${count} notes`,
+    say({ en: `Split into ${count} notes`, zh: `按标题拆分出 ${count} 篇笔记` }),
   )
-  const row: SplitRow = {
+  const row: StoredSplit = {
     operationId,
     noteVersion: source.version,
     createdNotes: JSON.stringify(created.map(({ id, title, version }) => ({ id, title, version }))),
@@ -146,20 +146,20 @@ export function undoSplit(
     })
   }
   const [content = '', contentText = ''] = JSON.parse(inflateSync(split.text).toString()) as string[]
-  store(library, reader, source, { content, contentText }, reader.isChinese ? '撤销按标题拆分' : 'Undid a split')
+  store(library, reader, source, { content, contentText }, reader.say({ en: 'Undid a split', zh: '撤销按标题拆分' }))
   const trashed = left.map(({ note }) => access.require(reader.user, 'write', note)).filter((note) => !note.isTrashed)
   for (const { id } of trashed) trashNote(db, id)
   db.prepare('UPDATE note_splits SET isUndone = 1 WHERE noteId = ? AND operationId = ?').run(source.id, operationId)
   return { source, trashed }
 }
 
-function findSplit({ db }: Library, noteId: string, operationId: string): SplitRow | undefined {
+function findSplit({ db }: Library, noteId: string, operationId: string): StoredSplit | undefined {
   return db.prepare('SELECT * FROM note_splits WHERE noteId = ? AND operationId = ?').get(noteId, operationId) as
-    | SplitRow
+    | StoredSplit
     | undefined
 }
 
-function resultOf({ operationId, createdNotes, retainedSectionCount, blockLinkWarningCount }: SplitRow) {
+function resultOf({ operationId, createdNotes, retainedSectionCount, blockLinkWarningCount }: StoredSplit) {
   const notes = JSON.parse(createdNotes) as CreatedNote[]
   return {
     operationId,
@@ -179,7 +179,7 @@ function requireOpen({ isTrashed, isLocked }: StoredNote): void {
 
 function placeOf(
   library: Library,
-  user: SplitReader['user'],
+  user: SignedInUser,
   source: StoredNote,
   notebookId: string | undefined,
 ): Space & { parent: NodeKey | null } {
@@ -190,7 +190,7 @@ function placeOf(
   return place
 }
 
-function textsOf(source: StoredNote, input: Input, isChinese: boolean): SplitTexts {
+function textsOf(source: StoredNote, input: Input, say: Say): SplitTexts {
   if (source.contentFormat !== 'markdown' && source.contentFormat !== 'tiptap-json') {
     throw invalid('Notes of this format have no headings to split at.', '当前笔记格式不支持按标题拆分')
   }
@@ -200,7 +200,7 @@ function textsOf(source: StoredNote, input: Input, isChinese: boolean): SplitTex
     level: headingLevel as 1 | 2,
     sectionIndexes: [...new Set(sectionIndexes as number[])],
     preservePreamble: input.preservePreamble !== false,
-    untitled: (number: number) => (isChinese ? `第 ${number} 节` : `Section ${number}`),
+    untitled: (number: number) => say({ en: `Section ${number}`, zh: `第 ${number} 节` }),
   }
   const texts = choice && splitText(source, choice, randomUUID)
   if (!texts) throw invalid('This note has no such sections.', '笔记中没有所选的章节')

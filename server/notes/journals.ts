@@ -1,28 +1,11 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { isDateKey } from '@/lib/dateKeys'
-import { invalid, notFound, Refusal } from '../refusal'
+import { invalid, notFound, Refusal, type Said, type Say } from '../refusal'
 import type { Database, SignedInUser, Space } from '../types'
 import { findNotebook, insertNotebook } from './folders'
 import type { Library } from './library'
 import { findNote, insertNote, type StoredNote } from './notes'
 import { notebookKey, noteKey, placeNode } from './tree'
-
-const names = {
-  zh: {
-    personal: '个人日记',
-    workspace: '工作区日记',
-    year: (year: string) => `${year}年`,
-    month: (year: string, month: string) => `${year}年${month}月`,
-  },
-  en: {
-    personal: 'Personal journal',
-    workspace: 'Workspace journal',
-    year: (year: string) => year,
-    month: (year: string, month: string) => `${year}-${month}`,
-  },
-}
-
-export type JournalLanguage = keyof typeof names
 
 export function requireDay(day: unknown): string {
   if (typeof day === 'string' && isDateKey(day)) return day
@@ -38,15 +21,9 @@ export function findJournal(db: Database, space: Space, day: string): StoredNote
 
 const spaceKey = ({ workspaceId, userId }: Space) => workspaceId ?? userId
 
-export function createJournal(
-  library: Library,
-  user: SignedInUser,
-  space: Space,
-  day: string,
-  language: JournalLanguage,
-): StoredNote {
+export function createJournal(library: Library, user: SignedInUser, space: Space, day: string, say: Say): StoredNote {
   const { db } = library
-  const parent = notebookKey(folderFor(db, space, day.slice(0, 7), language))
+  const parent = notebookKey(folderFor(db, space, day.slice(0, 7), say))
   const { userId, workspaceId } = space
   const note = insertNote(library, user, { title: day, userId, workspaceId, parent })
   db.prepare('DELETE FROM journals WHERE space = ? AND day = ?').run(spaceKey(space), day)
@@ -63,7 +40,7 @@ export function createJournal(
 const owner = ({ workspaceId, userId }: Space) => ({ userId: workspaceId ? null : userId, workspaceId })
 
 /** The folder of a year or a month, or of the whole archive: "", "2026", "2026-12". It is known by its id. */
-function folderFor(db: Database, space: Space, period: string, language: JournalLanguage): string {
+function folderFor(db: Database, space: Space, period: string, say: Say): string {
   const known = db
     .prepare('SELECT notebookId FROM journal_folders WHERE space = ? AND period = ?')
     .pluck()
@@ -71,14 +48,8 @@ function folderFor(db: Database, space: Space, period: string, language: Journal
   const folder = known && findNotebook(db, known)
   if (folder && !folder.isDeleted && spaceKey(folder) === spaceKey(space)) return folder.id
   const [year = '', month] = period.split('-')
-  const said = names[language]
-  const name = month
-    ? said.month(year, month)
-    : period
-      ? said.year(year)
-      : said[space.workspaceId ? 'workspace' : 'personal']
-  const parent = period ? notebookKey(folderFor(db, space, month ? year : '', language)) : null
-  const id = insertNotebook(db, space, { name, icon: period ? '' : '📔', parent })
+  const parent = period ? notebookKey(folderFor(db, space, month ? year : '', say)) : null
+  const id = insertNotebook(db, space, { name: say(folderName(space, year, month)), icon: period ? '' : '📔', parent })
   db.prepare('DELETE FROM journal_folders WHERE space = ? AND period = ?').run(spaceKey(space), period)
   db.prepare('INSERT INTO journal_folders (notebookId, userId, workspaceId, period) VALUES (?, ?, ?, ?)').run(
     id,
@@ -87,6 +58,12 @@ function folderFor(db: Database, space: Space, period: string, language: Journal
     period,
   )
   return id
+}
+
+function folderName({ workspaceId }: Space, year: string, month?: string): Said {
+  if (month) return { en: `${year}-${month}`, zh: `${year}年${month}月` }
+  if (year) return { en: year, zh: `${year}年` }
+  return workspaceId ? { en: 'Workspace journal', zh: '工作区日记' } : { en: 'Personal journal', zh: '个人日记' }
 }
 
 interface ListedJournal {
@@ -107,7 +84,7 @@ export function listJournals(db: Database, user: SignedInUser): ListedJournal[] 
 }
 
 /** Personal journals go to the folder of their month. The folders that they leave are remembered. */
-export function organizeJournals(db: Database, user: SignedInUser, language: JournalLanguage) {
+export function organizeJournals(db: Database, user: SignedInUser, say: Say) {
   const space = { userId: user.id, workspaceId: null }
   const countFolders = db.prepare('SELECT COUNT(*) FROM notebooks WHERE userId = ?').pluck()
   const before = countFolders.get(user.id) as number
@@ -115,7 +92,7 @@ export function organizeJournals(db: Database, user: SignedInUser, language: Jou
   const journals = listJournals(db, user)
   for (const { id, localDate } of journals) {
     const note = findNote(db, id) as StoredNote
-    const folder = notebookKey(folderFor(db, space, localDate.slice(0, 7), language))
+    const folder = notebookKey(folderFor(db, space, localDate.slice(0, 7), say))
     if (note.treeParent === folder) continue
     if (note.notebookId && notebookKey(note.notebookId) === note.treeParent) {
       db.prepare('INSERT OR IGNORE INTO journal_old_folders (notebookId, userId) VALUES (?, ?)').run(

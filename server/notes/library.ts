@@ -115,10 +115,11 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
 const belowItself = () => invalid('A folder cannot be moved into itself.', '不能移动到自身或其子级之下', 'INVALID_MOVE')
 
 export function crossWorkspace(): Refusal {
-  return new Refusal(400, 'CROSS_WORKSPACE_MOVE_FORBIDDEN', {
-    en: 'CROSS_WORKSPACE_MOVE_FORBIDDEN: notes and folders stay in their space.',
-    zh: 'CROSS_WORKSPACE_MOVE_FORBIDDEN：不能跨空间移动笔记或文件夹',
-  })
+  return invalid(
+    'CROSS_WORKSPACE_MOVE_FORBIDDEN: notes and folders stay in their space.',
+    'CROSS_WORKSPACE_MOVE_FORBIDDEN：不能跨空间移动笔记或文件夹',
+    'CROSS_WORKSPACE_MOVE_FORBIDDEN',
+  )
 }
 
 export function sameSpace(a: Space, b: Space): boolean {

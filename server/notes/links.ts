@@ -2,10 +2,11 @@ import type { FastifyRequest } from 'fastify'
 import type { ContentFormat } from '@/api/records'
 import type { KnowledgeGraph } from '@/api/routes/blocks'
 import type { NoteBacklink } from '@/api/routes/notes'
+import { noteLinkLabel } from '@/content/noteLink'
 import { listLinkTargets, listOutgoingLinks } from '@/content/outgoingLinks'
 import { sliceText } from '@/lib/sliceText'
 import type { Auth } from '../auth'
-import { speaksChinese } from '../refusal'
+import { sayTo } from '../refusal'
 import type { Access, Asker, Database, Thing } from '../types'
 
 interface LinkedText {
@@ -48,7 +49,7 @@ export function recordAllLinks(db: Database): void {
 }
 
 /** What plain text calls a link that has no text of its own. */
-export const linkLabel = (request: FastifyRequest) => (speaksChinese(request) ? undefined : 'Linked note')
+export const linkLabel = (request: FastifyRequest) => sayTo(request)({ en: 'Linked note', zh: noteLinkLabel })
 
 /** Whose eyes the links are for: nothing of what they can't read shows, not even as a number. */
 export interface Reader {

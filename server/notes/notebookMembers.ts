@@ -105,7 +105,9 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
       .all(notebook.node, source) as string[]
   }
 
-  const tell = (userIds: readonly string[]) => userIds.forEach(realtime.publishRightsChanged)
+  function tell(userIds: readonly string[]): void {
+    for (const userId of userIds) realtime.publishRightsChanged(userId)
+  }
 
   return { ownerOf, ownerNames, list, refuseSubject, leave, join, removeJoined, tell }
 }

@@ -1,9 +1,9 @@
-import type { Database } from 'better-sqlite3'
+import { randomUUID } from 'node:crypto'
 import type { ContentFormat, Flag, Note, NoteTag } from '@/api/records'
 import { deleteTexts } from '../diskReserve'
 import { recordFileUses, type TextOrigin } from '../fileUses'
 import { shortName } from '../input'
-import type { Access, Asker, NodeKey, Settings, Space, Thing, Transaction } from '../types'
+import type { Access, Asker, Database, NodeKey, Settings, Space, Thing, Transaction } from '../types'
 import { recordLinks } from './links'
 import { indexNote } from './searchIndex'
 import { serverTimestamp } from './time'
@@ -130,7 +130,7 @@ interface TextSource {
 export function insertNote(notes: Notes, writer: Asker, note: NewNote): StoredNote {
   const { db } = notes
   const now = serverTimestamp()
-  const id = note.id ?? crypto.randomUUID()
+  const id = note.id ?? randomUUID()
   const notebookId = notebookAbove(db, note.parent)
   const stored: StoredNote = {
     id,

@@ -1,6 +1,5 @@
-import type { Database } from 'better-sqlite3'
 import { type StoredShare, shareColumns } from '../shareLinks'
-import type { Access, Asker } from '../types'
+import type { Access, Asker, Database } from '../types'
 import { noteKey } from './tree'
 
 /** A link with what is left of its note. */

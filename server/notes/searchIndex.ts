@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import type { Database } from 'better-sqlite3'
 import type { ContentFormat } from '@/api/records'
 import { findCodeRanges } from '@/content/codeRanges'
+import type { Database } from '../types'
 import { indexText } from './searchText'
 
 export interface IndexedText {

@@ -50,11 +50,11 @@ export function splitText(note: SplitNote, choice: SplitChoice, newId: () => str
 
   // Links of the note to blocks of its own follow them.
   const moved = new Map<string, string>()
-  blocks.forEach(({ heading, inside }, index) => {
+  for (const [index, { heading, inside }] of blocks.entries()) {
     const id = chapters[index]?.id ?? ''
     if (heading) moved.set(heading, noteLinkHref(id))
     for (const block of inside) moved.set(block, noteLinkHref(id, block))
-  })
+  }
   const ownLink = new RegExp(`note:${note.id}#blk:([\\w-]+)`, 'gi')
   const [source = '', ...rest] = texts.map((text) =>
     text.replace(ownLink, (link, block: string) => moved.get(block) ?? link),

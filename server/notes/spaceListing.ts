@@ -160,16 +160,6 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     return { ...describe(space), people, rights, folders, notes, gone }
   }
 
-  function describe(space: Space) {
-    return {
-      // A workspace is asked for in the name of whoever asks. Its members share one answer.
-      userId: space.workspaceId === null ? space.userId : '',
-      workspaceId: space.workspaceId,
-      // For pages of an earlier version.
-      looseFolder: spaceValue(space),
-    }
-  }
-
   function changes(user: Asker, parts: readonly Space[], since: number): Omit<ListingAnswer, 'rights'> | null {
     const mark = newestMark()
     if (since > mark) return null
@@ -291,6 +281,16 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
   }
 
   return { answer }
+}
+
+function describe(space: Space) {
+  return {
+    // A workspace is asked for in the name of whoever asks. Its members share one answer.
+    userId: space.workspaceId === null ? space.userId : '',
+    workspaceId: space.workspaceId,
+    // For pages of an earlier version.
+    looseFolder: spaceValue(space),
+  }
 }
 
 function listedRights(user: Asker, space: Space, held: Held): ListedRights {

@@ -1,8 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import type { Database } from 'better-sqlite3'
 import type { Tag } from '@/api/records'
 import { shortName } from '../input'
-import type { Access, Asker, Space } from '../types'
+import type { Access, Asker, Database, Space } from '../types'
 import { serverTimestamp } from './time'
 import { spaceFilter, spaceValue } from './tree'
 

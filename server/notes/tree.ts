@@ -1,5 +1,4 @@
-import type { Database } from 'better-sqlite3'
-import type { NodeKey, Space } from '../types'
+import type { Database, NodeKey, Space } from '../types'
 
 /*
  * Folders (notebooks) and documents (notes) form one tree. Each row keeps the key of the node it hangs on,

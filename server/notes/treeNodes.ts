@@ -1,13 +1,12 @@
-import type { Database } from 'better-sqlite3'
 import { isoServerTime } from '@/lib/serverTime'
 import type { KnowledgeTreeNode, NodeCapabilities } from '@/tree/model'
 import { holds } from '../access'
-import type { Access, Asker, Held, NodeKey, Space } from '../types'
+import type { Access, Asker, Database, Held, NodeKey, Space } from '../types'
 import { findNotebook } from './folders'
 import { findNote } from './notes'
 import { spaceFilter, spaceValue, splitNodeKey } from './tree'
 
-type TreeRow = Omit<KnowledgeTreeNode, 'access' | 'childCount' | 'isDeleted'> & { gone: 0 | 1 }
+type StoredTreeNode = Omit<KnowledgeTreeNode, 'access' | 'childCount' | 'isDeleted'> & { gone: 0 | 1 }
 
 const folderRows = `
   SELECT 'notebook:' || id AS id, treeParent AS parentId, name AS title, 'folder' AS nodeType,
@@ -38,7 +37,7 @@ export function readTree(
          ${folderRows} WHERE ${spaceFilter(space)} UNION ALL ${documentRows} WHERE ${spaceFilter(space)}
        ) ${living} ORDER BY sortOrder, title`,
     )
-    .all(owner, owner) as TreeRow[]
+    .all(owner, owner) as StoredTreeNode[]
 
   const seen = rows.flatMap((row) => {
     const held = heldOn(row.id as NodeKey)
@@ -83,11 +82,11 @@ export function readNewNode(
   const thing = node.table === 'notebooks' ? findNotebook(db, node.id) : findNote(db, node.id)
   const held = thing && access.heldOn(user, thing)
   const rows = node.table === 'notebooks' ? folderRows : documentRows
-  const row = db.prepare(`${rows} WHERE id = ?`).get(node.id) as TreeRow | undefined
+  const row = db.prepare(`${rows} WHERE id = ?`).get(node.id) as StoredTreeNode | undefined
   return row && held && nodeOf(row, 0, held)
 }
 
-function nodeOf({ gone, ...row }: TreeRow, childCount: number, held: Held): KnowledgeTreeNode {
+function nodeOf({ gone, ...row }: StoredTreeNode, childCount: number, held: Held): KnowledgeTreeNode {
   return {
     ...row,
     isDeleted: gone,

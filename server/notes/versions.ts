@@ -1,10 +1,10 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { deflateSync, inflateSync } from 'node:zlib'
-import type { Database } from 'better-sqlite3'
 import type { ContentFormat } from '@/api/records'
 import type { NoteVersion } from '@/api/routes/sharing'
 import { parseServerTimestamp } from '@/lib/serverTime'
 import { filesNamedIn } from '../fileUses'
+import type { Database } from '../types'
 import { serverTimestamp } from './time'
 
 /*
@@ -24,7 +24,7 @@ interface VersionedNote {
   updatedAt: string
 }
 
-interface Row extends Omit<NoteVersion, 'content' | 'contentText'> {
+interface StoredVersion extends Omit<NoteVersion, 'content' | 'contentText'> {
   /** The note's own version when this one began. */
   noteVersion: number
   /** null: the newest. */
@@ -32,7 +32,7 @@ interface Row extends Omit<NoteVersion, 'content' | 'contentText'> {
 }
 
 /** With the note's own version when the next one began, which is how far this one went. */
-type ListedRow = Row & { lastNoteVersion: number | null }
+type ListedVersion = StoredVersion & { lastNoteVersion: number | null }
 
 const listedRows = `SELECT *, (
     SELECT noteVersion FROM note_versions AS next
@@ -97,13 +97,13 @@ export function listVersions(
 ): { versions: NoteVersion[]; total: number } {
   const rows = db
     .prepare(`${listedRows} WHERE noteId = ? ORDER BY version DESC LIMIT ? OFFSET ?`)
-    .all(note.id, limit, offset) as ListedRow[]
+    .all(note.id, limit, offset) as ListedVersion[]
   const total = db.prepare('SELECT COUNT(*) FROM note_versions WHERE noteId = ?').pluck().get(note.id) as number
   return { versions: rows.map((row) => shown(row, note)), total }
 }
 
 export function readVersion(db: Database, note: VersionedNote, id: string) {
-  const row = db.prepare(`${listedRows} WHERE noteId = ? AND id = ?`).get(note.id, id) as ListedRow | undefined
+  const row = db.prepare(`${listedRows} WHERE noteId = ? AND id = ?`).get(note.id, id) as ListedVersion | undefined
   if (!row) return undefined
   const { content, contentText } = row.textHash === null ? note : readText(db, note.id, row.textHash)
   return { ...shown(row, note), content, contentText }
@@ -128,13 +128,13 @@ export function clearVersions(db: Database, noteId: string): number {
   return db.prepare('DELETE FROM note_versions WHERE noteId = ?').run(noteId).changes
 }
 
-function findNewest(db: Database, noteId: string): Row | undefined {
+function findNewest(db: Database, noteId: string): StoredVersion | undefined {
   const newest = 'SELECT * FROM note_versions WHERE noteId = ? ORDER BY version DESC LIMIT 1'
-  return db.prepare(newest).get(noteId) as Row | undefined
+  return db.prepare(newest).get(noteId) as StoredVersion | undefined
 }
 
 /** One that begins in the future was made by a clock that was ahead: it counts as long ago. */
-function isRecent({ createdAt }: Row): boolean {
+function isRecent({ createdAt }: StoredVersion): boolean {
   const age = Date.now() - parseServerTimestamp(createdAt)
   return age >= 0 && age < maxStretch
 }
@@ -142,7 +142,7 @@ function isRecent({ createdAt }: Row): boolean {
 function begin(
   db: Database,
   note: VersionedNote,
-  newest: Row | undefined,
+  newest: StoredVersion | undefined,
   changeType: ChangeType,
   changeSummary: string | null,
 ): void {
@@ -155,7 +155,7 @@ function begin(
   insertVersion(db, note, { version: number + 1, changeType, changeSummary, createdAt: serverTimestamp() })
 }
 
-function addName(db: Database, { id, changeSummary }: Row, name: string): void {
+function addName(db: Database, { id, changeSummary }: StoredVersion, name: string): void {
   const names = changeSummary?.split(nameSeparator) ?? []
   if (names.includes(name) || names.length >= maxNames) return
   const all = [...names, name].join(nameSeparator)
@@ -165,8 +165,8 @@ function addName(db: Database, { id, changeSummary }: Row, name: string): void {
 function insertVersion(
   db: Database,
   { id: noteId, title, contentFormat, version: noteVersion }: VersionedNote,
-  fields: Pick<Row, 'version' | 'changeType' | 'createdAt'> & { changeSummary?: string | null },
-): Row {
+  fields: Pick<StoredVersion, 'version' | 'changeType' | 'createdAt'> & { changeSummary?: string | null },
+): StoredVersion {
   const row = { id: randomUUID(), title, contentFormat, noteVersion, changeSummary: null, textHash: null, ...fields }
   db.prepare(
     `INSERT INTO note_versions
@@ -177,7 +177,7 @@ function insertVersion(
 }
 
 /** A version's time is that of its last word. */
-function keepText(db: Database, row: Row, note: VersionedNote): void {
+function keepText(db: Database, row: StoredVersion, note: VersionedNote): void {
   const text = JSON.stringify([note.content, note.contentText])
   const textHash = createHash('sha256').update(text).digest('base64')
   const isKept = db.prepare('SELECT 1 FROM note_version_texts WHERE noteId = ? AND hash = ?').get(note.id, textHash)
@@ -202,7 +202,7 @@ function readText(db: Database, noteId: string, hash: string): Pick<VersionedNot
 }
 
 /** People read one count of versions, the note's. */
-function shown({ textHash, lastNoteVersion, ...row }: ListedRow, note: VersionedNote): NoteVersion {
+function shown({ textHash, lastNoteVersion, ...row }: ListedVersion, note: VersionedNote): NoteVersion {
   const { id, changeType, changeSummary, createdAt } = row
   const { title, contentFormat } = textHash === null ? note : row
   const isNewer = textHash === null && note.updatedAt > createdAt

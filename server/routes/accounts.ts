@@ -5,11 +5,12 @@ import { flagOf, inputOf, shortName, textOf, typedText } from '../input'
 import { insertFirstNotebook } from '../notes/folders'
 import { serverTimestamp } from '../notes/time'
 import { hashPassword, isPassword } from '../passwords'
-import { invalid, notFound, Refusal, speaksChinese } from '../refusal'
+import { invalid, notFound, Refusal, sayTo } from '../refusal'
 import { acceptSecondFactor } from '../secondFactor'
 import { defaultAdminPassword, type RouteFamily, type Services } from '../services'
 import { readSetting, writeSetting } from '../siteSettings'
 import { createThrottle } from '../throttle'
+import type { Database } from '../types'
 import { isForeignPage, isForeignWebPage, networkOf } from '../visitors'
 
 const ticketSeconds = 5 * 60
@@ -43,7 +44,7 @@ export const accountRoutes: RouteFamily = (app, services) => {
       // Read anew: of two first sign-ins at once, one was the second.
       const isFirst = !auth.userRow(user.id)?.lastLoginAt
       db.prepare('UPDATE users SET lastLoginAt = ?, isClaimed = 1 WHERE id = ?').run(serverTimestamp(), user.id)
-      if (isFirst) insertFirstNotebook(db, { userId: user.id, workspaceId: null }, speaksChinese(request) ? 'zh' : 'en')
+      if (isFirst) insertFirstNotebook(db, { userId: user.id, workspaceId: null }, sayTo(request))
       db.prepare('INSERT OR IGNORE INTO sign_in_places (userId, network) VALUES (?, ?)').run(
         user.id,
         networkOf(request.ip),
@@ -142,14 +143,14 @@ export const accountRoutes: RouteFamily = (app, services) => {
     return transaction(() => {
       refuseTakenName(db, username)
       const id = insertUser(db, { username, passwordHash, role: 'user', isClaimed: 1, email, displayName })
-      return signIn(auth.userRow(id)!, request)
+      return signIn(auth.userRow(id) as UserRow, request)
     })
   })
 
   app.get('/me', (request, reply) => {
     const user = auth.requireSession(request)
     auth.setGuestCookie(reply, user)
-    return publicUser(auth.userRow(user.id)!)
+    return publicUser(auth.userRow(user.id) as UserRow)
   })
 
   /** Also a success when the session was over before: the client is signed out either way. */
@@ -244,7 +245,7 @@ function firstPasswordStands(): Refusal {
   })
 }
 
-export function refuseTakenName(db: Services['db'], username: string, ownId?: string): void {
+export function refuseTakenName(db: Database, username: string, ownId?: string): void {
   const holder = db.prepare('SELECT id FROM users WHERE username = ?').pluck().get(username)
   if (holder !== undefined && holder !== ownId) {
     throw new Refusal(409, 'USERNAME_TAKEN', { en: 'This username is taken.', zh: '用户名已被使用' })
@@ -268,7 +269,7 @@ export function checkedPassword(password: string): string {
 
 interface NewUser extends Pick<UserRow, 'username' | 'passwordHash' | 'role' | 'isClaimed'>, Profile {}
 
-export function insertUser(db: Services['db'], { email, displayName, ...user }: NewUser): string {
+export function insertUser(db: Database, { email, displayName, ...user }: NewUser): string {
   const id = randomUUID()
   db.prepare(
     `INSERT INTO users (id, username, email, displayName, role, passwordHash, isClaimed, createdAt)

@@ -1,3 +1,4 @@
+import type { FastifyRequest } from 'fastify'
 import type { AiTurn, ReliableContextMode } from '@/api/records'
 import { streamAnswer } from '../ai/answerStream'
 import { createConfiguration } from '../ai/configuration'
@@ -7,12 +8,8 @@ import { writingMessages } from '../ai/prompts'
 import { createProvider, isTooLong } from '../ai/provider'
 import { type Input, inputOf, listOf, textOf } from '../input'
 import { invalid, Refusal } from '../refusal'
-import type { RouteFamily } from '../services'
+import type { InSpace, RouteFamily } from '../services'
 import type { Space } from '../types'
-
-interface InSpace {
-  Querystring: { workspaceId?: string }
-}
 
 const modes: readonly ReliableContextMode[] = ['knowledge', 'current-note', 'selection']
 const maxQuestionLength = 20_000
@@ -43,7 +40,7 @@ export const aiRoutes: RouteFamily = (app, services) => {
   })
 
   /** What both questions have in common. */
-  function prepare(request: Parameters<typeof findEvidence>[0], space: Space, input: Input, scope: EvidenceScope) {
+  function prepare(request: FastifyRequest, space: Space, input: Input, scope: EvidenceScope) {
     const user = auth.requireSession(request)
     const question = textOf(input, 'question')?.trim() ?? ''
     if (!question) throw invalid('Please ask a question.', '请输入问题')
@@ -53,13 +50,6 @@ export const aiRoutes: RouteFamily = (app, services) => {
     return async () => {
       const evidence = await findEvidence(request, space, question, scope)
       return answerQuestion(askModel, request, user, { question, history, evidence })
-    }
-  }
-
-  function readScope(input: Input): Omit<EvidenceScope, 'mode'> {
-    return {
-      notebookId: textOf(input, 'notebookId') || undefined,
-      includeChildren: input.includeChildren === true,
     }
   }
 
@@ -108,6 +98,13 @@ export const aiRoutes: RouteFamily = (app, services) => {
       },
     )
   })
+}
+
+function readScope(input: Input): Omit<EvidenceScope, 'mode'> {
+  return {
+    notebookId: textOf(input, 'notebookId') || undefined,
+    includeChildren: input.includeChildren === true,
+  }
 }
 
 /** The page then asks about less. */

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { AiReference } from '@/api/records'
 import type { AiConversation, AiPrompt, StoredChatMessage } from '@/api/routes/ai'
 import { sliceText } from '@/lib/sliceText'
-import { inputOf, requiredText, textOf } from '../input'
+import { countOf, inputOf, requiredText, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
 import type { RouteFamily } from '../services'
@@ -15,13 +15,14 @@ interface InConversation {
   Querystring: { conversationId?: string; limit?: string }
 }
 
-interface MessageRow extends Omit<StoredChatMessage, 'conversationId' | 'references'> {
+interface StoredMessage extends Omit<StoredChatMessage, 'conversationId' | 'references'> {
   sources: string | null
 }
 
 const maxMessages = 500
 const maxTitleLength = 100
 const maxMessageLength = 2 ** 20
+const promptColumns = 'id, name, prompt, usageCount'
 
 /** What somebody asked, what was answered, and the instructions that they use again. Nobody else sees any of it. */
 export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
@@ -37,13 +38,13 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
   app.get<InConversation>('/ai/chat-history', (request) => {
     const { id } = auth.requireSession(request)
     const conversation = conversationOf(id, request.query.conversationId)
-    const limit = Math.min(Math.max(1, Number(request.query.limit) || 100), maxMessages)
+    const limit = countOf(request.query.limit, 100, maxMessages)
     const rows = db
       .prepare(
         `SELECT id, role, content, sources, createdAt FROM ai_messages
          WHERE userId = ? AND conversationId IS ? ORDER BY position DESC LIMIT ?`,
       )
-      .all(id, conversation, limit) as MessageRow[]
+      .all(id, conversation, limit) as StoredMessage[]
     const messages = rows.reverse().map(({ sources, ...message }): StoredChatMessage => {
       return sources ? { ...message, references: JSON.parse(sources) } : message
     })
@@ -131,8 +132,6 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
     return { conversations }
   })
 
-  const titleOf = (body: unknown) => sliceText(textOf(inputOf(body), 'title')?.trim() ?? '', 0, maxTitleLength)
-
   app.post('/ai/conversations', (request) => {
     const { id: userId } = auth.requireSession(request)
     const conversation: AiConversation = {
@@ -164,17 +163,10 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
     return { success: true }
   })
 
-  const promptColumns = 'id, name, prompt, usageCount'
-
   function findPrompt(userId: string, id: string): AiPrompt {
     const found = db.prepare(`SELECT ${promptColumns} FROM ai_prompts WHERE id = ? AND userId = ?`).get(id, userId)
     if (!found) throw notFound()
     return found as AiPrompt
-  }
-
-  function readPrompt(body: unknown) {
-    const input = inputOf(body)
-    return { name: requiredText(input, 'name', 80), prompt: requiredText(input, 'prompt', 20_000) }
   }
 
   /** Those used last come first. */
@@ -220,6 +212,13 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
     db.prepare('UPDATE ai_prompts SET usageCount = usageCount + 1, usedAt = ? WHERE id = ?').run(serverTimestamp(), id)
     return { success: true }
   })
+}
+
+const titleOf = (body: unknown) => sliceText(textOf(inputOf(body), 'title')?.trim() ?? '', 0, maxTitleLength)
+
+function readPrompt(body: unknown) {
+  const input = inputOf(body)
+  return { name: requiredText(input, 'name', 80), prompt: requiredText(input, 'prompt', 20_000) }
 }
 
 const clockOf = (id: string) => Number(id.slice(2)) || Number.MAX_SAFE_INTEGER

@@ -7,23 +7,19 @@ import {
   type Endpoint,
   notConfigured,
   originOf,
-  type ProfileRow,
   readAddress,
+  type StoredProfile,
 } from '../ai/configuration'
 import { createDocuments } from '../ai/evidence/documents'
 import { embedTexts, listModels, streamChat } from '../ai/provider'
 import { flagOf, type Input, inputOf, requiredText, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
-import { invalid, notFound, Refusal, speaksChinese } from '../refusal'
-import type { RouteFamily } from '../services'
+import { invalid, notFound, Refusal, sayTo } from '../refusal'
+import type { InSpace, RouteFamily } from '../services'
 import type { SignedInUser, Space } from '../types'
 
 interface OneProfile {
   Params: { id: string }
-}
-
-interface InSpace {
-  Querystring: { workspaceId?: string }
 }
 
 const sources: readonly EmbeddingProbe['source'][] = ['chat', 'profile', 'custom']
@@ -45,24 +41,10 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
 
   const activeId = (userId: string): string => configuration.settingsOf(userId).activeProfileId ?? ''
 
-  function answer({ userId: _, apiKey, ...row }: ProfileRow): AiProfile {
-    return { ...row, apiKey: '', apiKeySet: apiKey !== null }
-  }
-
-  function requireProfile(userId: string, id: string): ProfileRow {
+  function requireProfile(userId: string, id: string): StoredProfile {
     const found = configuration.profile(userId, id)
     if (!found) throw notFound()
     return found
-  }
-
-  function readForm(input: Input) {
-    return {
-      name: requiredText(input, 'name', 100),
-      provider: textOf(input, 'provider')?.trim() || 'custom',
-      apiUrl: readAddress(textOf(input, 'apiUrl') ?? ''),
-      apiKey: textOf(input, 'apiKey')?.trim() ?? '',
-      model: textOf(input, 'model')?.trim() ?? '',
-    }
   }
 
   app.get('/user-preferences/ai-profiles', (request) => {
@@ -71,8 +53,8 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
       .prepare(
         'SELECT id, userId, name, provider, apiUrl, apiKey, model FROM ai_profiles WHERE userId = ? ORDER BY rowid',
       )
-      .all(user.id) as ProfileRow[]
-    return { profiles: rows.map(answer), activeProfileId: activeId(user.id) }
+      .all(user.id) as StoredProfile[]
+    return { profiles: rows.map(shownProfile), activeProfileId: activeId(user.id) }
   })
 
   app.post('/user-preferences/ai-profiles', (request) => {
@@ -87,7 +69,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
       ).run({ ...row, createdAt: serverTimestamp() })
       if (flagOf(input, 'activate') === 1 || !activeId(user.id)) setOwn(user.id, 'activeProfileId', row.id)
     })
-    return { profile: answer(row), activeProfileId: activeId(user.id) }
+    return { profile: shownProfile(row), activeProfileId: activeId(user.id) }
   })
 
   /** An empty key keeps the stored one, as long as it would go to where it always went. */
@@ -103,7 +85,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
     ).run(row)
     // The search index may have been waiting for another key.
     vectors.wake()
-    return { profile: answer(row), activeProfileId: activeId(user.id) }
+    return { profile: shownProfile(row), activeProfileId: activeId(user.id) }
   })
 
   app.delete<OneProfile>('/user-preferences/ai-profiles/:id', (request) => {
@@ -138,8 +120,6 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  const named = (models: readonly AiModel[]) => models.map(({ id, name }) => ({ id, name }))
-
   app.get('/ai/models', async (request) => {
     const active = configuration.activeProfile(auth.requireSession(request).id)
     if (!active?.apiUrl) throw notConfigured()
@@ -157,7 +137,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
       return { success: true }
     } catch (error) {
       if (!(error instanceof Refusal)) throw error
-      return { success: false, error: speaksChinese(request) ? error.said.zh : error.said.en, ...error.details }
+      return { success: false, error: sayTo(request)(error.said), ...error.details }
     }
   })
 
@@ -230,7 +210,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
   })
 
   async function statusOf(request: FastifyRequest, user: SignedInUser, space: Space): Promise<AiReliableStatus> {
-    const status = await vectors.status(user, space, speaksChinese(request))
+    const status = await vectors.status(user, space, sayTo(request))
     const { where, values } = access.listed(user, space, 'read')
     const files = documents.counts({ where: `${where} AND notes.isTrashed = 0`, values })
     return { ...status, index: { ...status.index, ...files } }
@@ -265,3 +245,19 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
     return { noteCount, ftsCount: noteCount, notebookCount: count('notebooks', 'isDeleted = 0') }
   })
 }
+
+function shownProfile({ userId: _, apiKey, ...row }: StoredProfile): AiProfile {
+  return { ...row, apiKey: '', apiKeySet: apiKey !== null }
+}
+
+function readForm(input: Input) {
+  return {
+    name: requiredText(input, 'name', 100),
+    provider: textOf(input, 'provider')?.trim() || 'custom',
+    apiUrl: readAddress(textOf(input, 'apiUrl') ?? ''),
+    apiKey: textOf(input, 'apiKey')?.trim() ?? '',
+    model: textOf(input, 'model')?.trim() ?? '',
+  }
+}
+
+const named = (models: readonly AiModel[]) => models.map(({ id, name }) => ({ id, name }))

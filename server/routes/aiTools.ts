@@ -21,14 +21,10 @@ import { createLibrary } from '../notes/library'
 import { saveText } from '../notes/notes'
 import { type IndexedText, searchedText } from '../notes/searchIndex'
 import { beginVersion } from '../notes/versions'
-import { invalid, notFound, Refusal, type Said, speaksChinese } from '../refusal'
-import type { RouteFamily } from '../services'
+import { invalid, notFound, Refusal, type Said, sayTo } from '../refusal'
+import type { InSpace, RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
 import type { SignedInUser } from '../types'
-
-interface InSpace {
-  Querystring: { workspaceId?: string }
-}
 
 const maxFormatted = 20
 const maxFormattedLength = 8000
@@ -166,7 +162,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     const target = notebookId ? library.notebook(user, notebookId, 'write') : undefined
     const space = target ? { ...target, node: null } : importSpace(services, user, request.query.workspaceId)
     access.requireTransfer(user, space, 'import')
-    const folder = speaksChinese(request) ? '导入的文档' : 'Imported documents'
+    const folder = sayTo(request)({ en: 'Imported documents', zh: '导入的文档' })
     return longWork.start(user, async (onProgress): Promise<BatchCounts> => {
       const notes: ArrivingNote[] = []
       const reasons = new Set<Said>()
@@ -202,7 +198,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     }
     configuration.chatModel(user.id)
     const locked = access.lockedFor(request, user)
-    const summary = speaksChinese(request) ? 'AI 格式化' : 'Formatted by AI'
+    const summary = sayTo(request)({ en: 'Formatted by AI', zh: 'AI 格式化' })
     return longWork.start(user, async (onProgress): Promise<BatchCounts> => {
       const counts = { success: 0, failed: 0 }
       const reasons = new Set<Said>()
@@ -289,8 +285,9 @@ const unreadable = { en: 'Some texts cannot be read.', zh: '有的内容无法�
 
 function told(request: FastifyRequest, reasons: ReadonlySet<Said>): { reason?: string } {
   if (reasons.size === 0) return {}
-  const sentences = new Set([...reasons].map(({ en, zh }) => (speaksChinese(request) ? zh : en)))
-  return { reason: [...sentences].slice(0, 3).join(speaksChinese(request) ? '' : ' ') }
+  const say = sayTo(request)
+  const sentences = new Set([...reasons].map(say))
+  return { reason: [...sentences].slice(0, 3).join(say({ en: ' ', zh: '' })) }
 }
 
 interface SentDocument {
@@ -316,7 +313,7 @@ async function readDocuments(request: FastifyRequest, most: number, fields: Inpu
   return documents
 }
 
-const languageOf = (request: FastifyRequest) => (speaksChinese(request) ? 'Chinese' : 'English')
+const languageOf = (request: FastifyRequest) => sayTo(request)({ en: 'English', zh: 'Chinese' })
 
 /** Ends with whoever asked. */
 function leaving(reply: FastifyReply): AbortSignal {

@@ -14,7 +14,7 @@ import type { Session } from '../auth'
 import { createBackups } from '../backups/backups'
 import { isAhead } from '../backups/store'
 import { flagOf, type Input, inputOf, numberOf, textOf } from '../input'
-import { invalid, type Said, speaksChinese } from '../refusal'
+import { invalid, type Said, sayTo } from '../refusal'
 import type { RouteFamily } from '../services'
 
 interface One {
@@ -37,8 +37,6 @@ export const backupRoutes: RouteFamily = (app, services) => {
     return user
   }
 
-  const sayer = (request: FastifyRequest) => (said: Said) => (speaksChinese(request) ? said.zh : said.en)
-
   app.get('/backups', (request) => {
     auth.requireAdmin(request)
     return store.list()
@@ -49,7 +47,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
     const folder = await store.openFolder().catch(() => store.folder())
     const plan = schedule.read()
     const { count, reason, notSent } = schedule.failures()
-    const say = sayer(request)
+    const say = sayTo(request)
     // What was brought here, or kept before a restore, protects nobody's latest words.
     const last = (await store.list()).find((one) => /^(?:auto|manual)-/.test(one.filename) && !isAhead(one))
     const hours = last ? Math.max(0, Date.now() - Date.parse(last.createdAt)) / 3_600_000 : null
@@ -93,7 +91,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
     requireSudo(request)
     const input = inputOf(request.body)
     schedule.write(scheduleOf(input, schedule.read()))
-    return { success: true, message: sayer(request)({ en: 'The schedule was saved.', zh: '自动备份配置已保存' }) }
+    return { success: true, message: sayTo(request)({ en: 'The schedule was saved.', zh: '自动备份配置已保存' }) }
   })
 
   /** As large as the disk allows: it goes straight into the folder of the backups. */
@@ -137,7 +135,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
     const isDry = request.query.dryRun !== '0'
     const user = isDry ? auth.requireAdmin(request) : requireSudo(request)
     const { filename } = await store.find(request.params.filename)
-    const say = sayer(request)
+    const say = sayTo(request)
     return longWork.start(user, async (onProgress) => {
       if (isDry) return restorer.plan(filename, say)
       const { preRestore } = await restorer.prepare(filename, onProgress)
@@ -157,7 +155,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
     else requireSudo(request)
     const path = textOf(inputOf(request.body), 'path')?.trim() ?? ''
     const verdict = await (isDry ? store.check(path) : store.choose(path))
-    const message = verdict.reason && sayer(request)(directoryFaults[verdict.reason] ?? { en: '', zh: '' })
+    const message = verdict.reason && sayTo(request)(directoryFaults[verdict.reason] ?? { en: '', zh: '' })
     return { ...verdict, ...(message && { message }) }
   })
 
@@ -193,7 +191,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
   app.post('/email/smtp/test', (request) => {
     const user = requireSudo(request)
     const to = recipientOf(inputOf(request.body))
-    const text = sayer(request)({
+    const text = sayTo(request)({
       en: 'This server can send mail. Backups will arrive here.',
       zh: '邮件通道可用，备份将发送到此邮箱。',
     })
@@ -221,7 +219,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
   app.post('/backups/webdav/test', (request) => {
     const user = requireSudo(request)
     const server = webDavOf(inputOf(request.body))
-    const message = sayer(request)({ en: 'The connection works.', zh: 'WebDAV 连接测试通过' })
+    const message = sayTo(request)({ en: 'The connection works.', zh: 'WebDAV 连接测试通过' })
     return longWork.start(user, async () => {
       await webDav.test(server)
       return { message }
@@ -230,7 +228,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
 
   app.post<One>('/backups/webdav/upload/:filename', (request) => {
     const user = requireSudo(request)
-    const say = sayer(request)
+    const say = sayTo(request)
     return longWork.start(user, async () => {
       const backup: BackupEntry & { path: string } = await store.find(request.params.filename)
       await webDav.upload(backup)

@@ -6,7 +6,7 @@ import { addBlockMarker, listLinkableBlocks, listMarkdownBlocks, listRichTextBlo
 import { parseNoteLink } from '@/content/noteLink'
 import { applyRichTextPatch, RichTextPatchError } from '@/content/richTextPatch'
 import { analyzeTiptapDoc } from '@/editor/analysis/documentAnalysis'
-import { inputOf, listOf, numberOf, textOf } from '../input'
+import { countOf, type Input, inputOf, listOf, numberOf, textOf } from '../input'
 import { findNotebook } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { linkLabel, listBacklinks, maxBacklinks, readerOf, readGraph } from '../notes/links'
@@ -23,10 +23,10 @@ interface OneNote {
 /** A retry follows within a minute; the last few answers per note are enough to know it again. */
 const keptAnswers = 5
 const keptFor = 10 * 60_000
+const forReading = { config: { scope: 'notes:read' } } as const
 
 export const blockRoutes: RouteFamily = (app, services) => {
   const { access, auth, db, transaction, realtime } = services
-  const forReading = { config: { scope: 'notes:read' } } as const
   const library = createLibrary(services)
 
   app.get<OneNote & { Querystring: { limit?: string } }>('/blocks/note/:noteId', forReading, (request) => {
@@ -34,7 +34,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
     const note = library.note(user, request.params.noteId, 'read')
     const mayMark = note.contentFormat === 'markdown' && !note.isLocked && access.of('notes').may(user, 'write', note)
     const label = linkLabel(request)
-    const most = Number(request.query.limit) || 500
+    const most = countOf(request.query.limit, 500)
     return {
       blocks: mayMark ? listLinkableBlocks(note.content, note.id, most, label) : blocksOf(note, label).slice(0, most),
     }
@@ -122,7 +122,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
   })
 
   /** The same operation sent again gets the same answer, and changes nothing a second time. */
-  function patchNote(user: SignedInUser, noteId: string, input: Record<string, unknown>, linkLabel?: string) {
+  function patchNote(user: SignedInUser, noteId: string, input: Input, linkLabel?: string) {
     const note = library.note(user, noteId, 'write')
     const operationId = textOf(input, 'operationId')
     if (!operationId || operationId.length > 100) throw patchRefusal('INVALID_BLOCK_PATCH')

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { createReadStream, statSync } from 'node:fs'
 import { rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { FastifyRequest } from 'fastify'
 import type { DataFileInfo } from '@/api/routes/admin'
 import { contentDisposition } from '../attachments'
@@ -123,7 +123,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
       if (db.pragma('auto_vacuum', { simple: true }) === 2) {
         while ((db.pragma('freelist_count', { simple: true }) as number) > 0) {
           db.pragma('incremental_vacuum(500)')
-          await pause(20)
+          await wait(20)
         }
       } else {
         db.pragma('auto_vacuum = INCREMENTAL')
@@ -134,13 +134,6 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
       return { before, after, freed: Math.max(0, before.total - after.total) }
     })
   })
-
-  // Files
-
-  function graceOf({ graceHours }: { graceHours?: string }): number {
-    const hours = Number(graceHours || Number.NaN)
-    return hours >= 0 ? hours : usualGrace
-  }
 
   /** Under which this server is known, in small letters. */
   function hostsOf(request: FastifyRequest): Set<string> {
@@ -187,6 +180,11 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
     const removed = health.removeDangling(user, idsOf(input, 'attachmentIds'), idsOf(input, 'noteIds'), hosts)
     return { ...removed, health: await health.report(usualGrace, hosts) }
   })
+}
+
+function graceOf({ graceHours }: { graceHours?: string }): number {
+  const hours = Number(graceHours || Number.NaN)
+  return hours >= 0 ? hours : usualGrace
 }
 
 function bytesOf(path: string): number {

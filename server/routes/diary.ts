@@ -4,23 +4,19 @@ import { permissionOf } from '../access'
 import { createAttachments } from '../attachments'
 import { localDay, startOfDay, timeZoneOf } from '../clientTime'
 import { isFileInUse } from '../fileUses'
-import { type Input, inputOf, listOf, textOf } from '../input'
+import { countOf, type Input, inputOf, listOf, textOf } from '../input'
 import { mediaTypeOf } from '../mediaType'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound, Refusal } from '../refusal'
-import type { RouteFamily } from '../services'
+import type { InSpace, RouteFamily } from '../services'
 import { timeOf } from '../tasks/tasks'
 import type { Asker, Space, Thing } from '../types'
-
-interface InSpace {
-  workspaceId?: string
-}
 
 interface One {
   Params: { id: string }
 }
 
-type Filters = InSpace & { from?: string; to?: string; mediaType?: string; mood?: string; q?: string }
+type Filters = InSpace['Querystring'] & { from?: string; to?: string; mediaType?: string; mood?: string; q?: string }
 
 interface StoredMoment extends Space {
   id: string
@@ -54,12 +50,6 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     return row as StoredMoment
   }
 
-  function shown({ id, contentText, mood, media: stored, createdAt, creatorName }: StoredMoment): DiaryPost {
-    const media = JSON.parse(stored) as MomentMedia[]
-    const images = media.filter(({ type }) => type === 'image').map(({ id }) => id)
-    return { id, contentText, mood, media, images, createdAt, ...(creatorName && { creatorName }) }
-  }
-
   function withAddresses<T extends object>(answer: T, posts: readonly DiaryPost[]) {
     return {
       ...answer,
@@ -91,7 +81,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
       const space = access.openSpace(user, request.query.workspaceId)
       const { where, values } = chosen(user, space, request.query, timeZoneOf(request))
       const [time = '', id = ''] = request.query.cursor?.split('|') ?? []
-      const limit = Math.min(200, Math.max(1, Math.trunc(Number(request.query.limit)) || pageSize))
+      const limit = countOf(request.query.limit, pageSize, 200)
       const rows = db
         .prepare(
           `SELECT ${columns} FROM moments WHERE ${where} ${time ? 'AND (moments.createdAt, moments.id) < (?, ?)' : ''}
@@ -178,7 +168,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     return withAddresses(post, [post])
   }
 
-  app.post<{ Querystring: InSpace }>('/diary', (request) => {
+  app.post<InSpace>('/diary', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const space = access.openSpace(user, request.query.workspaceId, 'write')
@@ -210,8 +200,6 @@ export const diaryRoutes: RouteFamily = (app, services) => {
       if (isGone) await files.remove(id)
     }
   }
-  const mediaIds = ({ media }: Pick<StoredMoment, 'media'>) => (JSON.parse(media) as MomentMedia[]).map(({ id }) => id)
-
   app.put<One>('/diary/:id', async (request) => {
     const user = auth.requireUser(request)
     const stored = transaction(() => {
@@ -236,7 +224,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.post<{ Querystring: InSpace }>('/diary/attachments', async (request) => {
+  app.post<InSpace>('/diary/attachments', async (request) => {
     const user = auth.requireUser(request)
     const file = await attachments.receive(request, user, () => {
       const { workspaceId } = access.openSpace(user, request.query.workspaceId, 'write')
@@ -279,6 +267,14 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 }
+
+function shown({ id, contentText, mood, media: stored, createdAt, creatorName }: StoredMoment): DiaryPost {
+  const media = JSON.parse(stored) as MomentMedia[]
+  const images = media.filter(({ type }) => type === 'image').map(({ id }) => id)
+  return { id, contentText, mood, media, images, createdAt, ...(creatorName && { creatorName }) }
+}
+
+const mediaIds = ({ media }: Pick<StoredMoment, 'media'>) => (JSON.parse(media) as MomentMedia[]).map(({ id }) => id)
 
 const isDay = (text: string) => /^\d{4}-\d{2}-\d{2}$/.test(text)
 

@@ -4,54 +4,54 @@ import { timeZoneOf } from '../clientTime'
 import type { IncomingFile } from '../fileStore'
 import { importFavorites } from '../imports/favorites'
 import { importSpace } from '../imports/notes'
-import { inputOf, textOf } from '../input'
+import { type Input, inputOf, textOf } from '../input'
 import { createLibrary } from '../notes/library'
-import { invalid, speaksChinese } from '../refusal'
-import type { RouteFamily } from '../services'
-
-interface Query {
-  Querystring: { workspaceId?: string; dryRun?: string }
-}
+import { invalid, sayTo } from '../refusal'
+import type { InSpace, RouteFamily } from '../services'
 
 export const favoriteRoutes: RouteFamily = (app, services) => {
   const { auth, files, longWork } = services
   const filing = { services, library: createLibrary(services), attachments: createAttachments(services) }
 
   /** Taken in as it comes, whatever its size; the work on it goes on after the answer. */
-  app.post<Query>('/attachments/import-wechat-favorites-package', async (request) => {
-    const user = auth.requireUser(request)
-    const { workspaceId, dryRun } = request.query
-    const space = importSpace(services, user, workspaceId)
-    const isChinese = speaksChinese(request)
-    let archive: IncomingFile | undefined
-    let config: WechatImportConfig
-    try {
-      let written = ''
-      for await (const part of request.parts({ limits: { fileSize: Number.POSITIVE_INFINITY, files: 1, fields: 5 } })) {
-        if (part.type === 'file') archive = await files.receive(part.file)
-        else if (part.fieldname === 'config') written = String(part.value)
+  app.post<InSpace & { Querystring: { dryRun?: string } }>(
+    '/attachments/import-wechat-favorites-package',
+    async (request) => {
+      const user = auth.requireUser(request)
+      const { workspaceId, dryRun } = request.query
+      const space = importSpace(services, user, workspaceId)
+      let archive: IncomingFile | undefined
+      let config: WechatImportConfig
+      try {
+        let written = ''
+        for await (const part of request.parts({
+          limits: { fileSize: Number.POSITIVE_INFINITY, files: 1, fields: 5 },
+        })) {
+          if (part.type === 'file') archive = await files.receive(part.file)
+          else if (part.fieldname === 'config') written = String(part.value)
+        }
+        if (!archive) throw invalid('The file is missing.', '缺少文件')
+        config = configOf(written)
+      } catch (error) {
+        await archive?.drop()
+        throw error
       }
-      if (!archive) throw invalid('The file is missing.', '缺少文件')
-      config = configOf(written)
-    } catch (error) {
-      await archive?.drop()
-      throw error
-    }
-    const received = archive
-    const order = {
-      user,
-      space,
-      config,
-      isDryRun: dryRun === '1',
-      zone: timeZoneOf(request),
-      say: ({ en, zh }: { en: string; zh: string }) => (isChinese ? zh : en),
-    }
-    return longWork.start(user, (onProgress) => importFavorites(filing, received, order, onProgress))
-  })
+      const received = archive
+      const order = {
+        user,
+        space,
+        config,
+        isDryRun: dryRun === '1',
+        zone: timeZoneOf(request),
+        say: sayTo(request),
+      }
+      return longWork.start(user, (onProgress) => importFavorites(filing, received, order, onProgress))
+    },
+  )
 }
 
 function configOf(written: string): WechatImportConfig {
-  let input: ReturnType<typeof inputOf>
+  let input: Input
   try {
     input = inputOf(JSON.parse(written || '{}'))
   } catch {

@@ -8,7 +8,7 @@ import { fetchPicture } from '../webPictures'
 
 const forWriting = { config: { scope: 'attachments:write' } } as const
 
-interface FileRow {
+interface StoredFile {
   id: string
   userId: string
   noteId: string | null
@@ -63,7 +63,7 @@ export const fileRoutes: RouteFamily = (app, services) => {
   /** Leaves its own note. The file itself stays while other notes, or a history, still show it. */
   app.delete<{ Params: { id: string } }>('/attachments/:id', forWriting, async (request) => {
     const user = auth.requireUser(request)
-    const file = findFile.get(request.params.id) as FileRow | undefined
+    const file = findFile.get(request.params.id) as StoredFile | undefined
     if (!file) throw notFound()
     if (file.noteId) access.require(user, 'write', access.noteThing(file.noteId))
     else if (file.userId !== user.id || !access.mayReadFile(user, file.id)) throw notFound()

@@ -7,7 +7,7 @@ import type { FolderSyncImportResult } from '@/api/routes/transfer'
 import { stripBlockMarkers } from '@/content/blockMarkers'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { createArrivals } from '../arrivingFiles'
-import { createAttachments, trueType } from '../attachments'
+import { type ArrivedFile, createAttachments, trueType } from '../attachments'
 import { convertText } from '../contentWorker'
 import { documentMarkdown } from '../documentText'
 import { arrivedWith, originOf } from '../fileUses'
@@ -17,7 +17,7 @@ import { findNote, insertNote, noteTags, type StoredNote, saveText, trashNote } 
 import { indexNote, sourceTextOf } from '../notes/searchIndex'
 import { joinTags } from '../notes/tags'
 import { beginVersion } from '../notes/versions'
-import { errorAnswer, invalid, Refusal, speaksChinese } from '../refusal'
+import { errorAnswer, invalid, Refusal, type Say, sayTo } from '../refusal'
 import type { RouteFamily } from '../services'
 import type { SignedInUser } from '../types'
 
@@ -30,10 +30,10 @@ interface Source {
   targetNotebookId: string
   existingNoteId: string | undefined
   policy: 'protect' | 'copy' | 'overwrite'
-  isChinese: boolean
+  say: Say
 }
 
-interface SyncRow {
+interface StoredSync {
   userId: string
   sourcePathHash: string
   noteId: string
@@ -63,6 +63,9 @@ const maxFileSize = 50 * 2 ** 20
 /** Some five hundred pages. */
 const maxTextLength = 1_000_000
 
+/** As large as notes may be. */
+const forLargeText = { bodyLimit: 128 * 2 ** 20 }
+
 export const folderSyncRoutes: RouteFamily = (app, services) => {
   const { auth, db, files, transaction, realtime } = services
   const library = createLibrary(services)
@@ -76,10 +79,10 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
   )
   const dropRow = db.prepare('DELETE FROM sync_sources WHERE userId = ? AND sourcePathHash = ?')
 
-  const rowOf = (user: SignedInUser, hash: string) => findRow.get(user.id, hash) as SyncRow | undefined
+  const rowOf = (user: SignedInUser, hash: string) => findRow.get(user.id, hash) as StoredSync | undefined
 
   /** A file that was renamed brings its note along, as long as that still follows it. */
-  function claimRow(user: SignedInUser, { sourcePathHash, existingNoteId }: Source): SyncRow | undefined {
+  function claimRow(user: SignedInUser, { sourcePathHash, existingNoteId }: Source): StoredSync | undefined {
     const row = rowOf(user, sourcePathHash)
     if (row || !existingNoteId) return row
     db.prepare('UPDATE sync_sources SET sourcePathHash = ? WHERE userId = ? AND noteId = ?').run(
@@ -107,7 +110,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     const note = library.note(user, row.noteId, 'write')
     const isOwnTitle = note.title !== row.title
     const title = isOwnTitle || note.isLocked ? note.title : source.title
-    const summary = source.isChinese ? '文件夹同步' : 'Folder sync'
+    const summary = source.say({ en: 'Folder sync', zh: '文件夹同步' })
     if (row.sha256 === source.sha256) {
       const isRenamed = saveText(library, user, note, { title }, note.version, 'edit', summary) === 'saved'
       if (isRenamed) storeRow.run({ ...row, title })
@@ -155,13 +158,13 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
   }
 
   /** Beside the note, or in the target folder where its own is closed to the user. */
-  function copyNote(user: SignedInUser, note: StoredNote, { targetNotebookId, isChinese }: Source): StoredNote {
+  function copyNote(user: SignedInUser, note: StoredNote, { targetNotebookId, say }: Source): StoredNote {
     const { userId, workspaceId, treeParent, content, contentText, contentFormat, isTrashed } = note
     const beside = { userId, workspaceId, parent: treeParent }
     const mayBeBeside = access.may(user, 'write', { ...beside, node: treeParent })
     const copy = insertNote(library, user, {
       ...(mayBeBeside ? beside : library.placeFor(user, library.notebook(user, targetNotebookId, 'write'))),
-      title: note.title + (isChinese ? '（冲突副本）' : ' (conflict copy)'),
+      title: note.title + say({ en: ' (conflict copy)', zh: '（冲突副本）' }),
       content,
       contentText,
       contentFormat,
@@ -180,9 +183,6 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     if (copy) library.tellListed(user, copy)
     return answer
   }
-
-  /** As large as notes may be. */
-  const forLargeText = { bodyLimit: 128 * 2 ** 20 }
 
   app.post('/folder-sync/import-file', forLargeText, async (request) => {
     const user = auth.requireUser(request)
@@ -208,7 +208,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const fields: Input = {}
     const id = randomUUID()
-    let arrived: Awaited<ReturnType<typeof attachments.arrive>> | undefined
+    let arrived: ArrivedFile | undefined
     let isKept = false
     arrivals.expect([id])
     try {
@@ -272,7 +272,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
         `SELECT sourcePathHash, noteId, sha256 FROM sync_sources
          WHERE userId = ? AND sourcePathHash IN (SELECT value FROM json_each(?))`,
       )
-      .all(user.id, JSON.stringify(sourcePathHashes)) as SyncRow[]
+      .all(user.id, JSON.stringify(sourcePathHashes)) as StoredSync[]
     return {
       existing: Object.fromEntries(
         rows.map(({ sourcePathHash, noteId, sha256 }) => [sourcePathHash, { noteId, sha256 }]),
@@ -330,7 +330,7 @@ function sourceOf(input: Input, request: FastifyRequest): Source {
     title: filename.replace(/(?<=.)\.[^.]*$/, ''),
     existingNoteId: idOf(input, 'existingNoteId'),
     policy: policy === 'copy' || policy === 'overwrite' ? policy : 'protect',
-    isChinese: speaksChinese(request),
+    say: sayTo(request),
   }
 }
 

@@ -24,15 +24,15 @@ interface Query {
 
 const statuses: readonly CheckinStatus[] = ['success', 'partial', 'failure']
 
+const fields = `id, userId, workspaceId, title, icon, color, sortOrder, archivedAt, createdAt, updatedAt,
+  (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users
+     WHERE users.id = habits.userId AND habits.workspaceId IS NOT NULL) AS creatorName`
+
 /** Habits belong to a space, as tasks do: there is one check-in for each habit and day. */
 export const habitRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction } = services
   const store = createTaskStore(services)
   const { access } = store
-
-  const fields = `id, userId, workspaceId, title, icon, color, sortOrder, archivedAt, createdAt, updatedAt,
-    (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users
-       WHERE users.id = habits.userId AND habits.workspaceId IS NOT NULL) AS creatorName`
 
   function habit(user: Asker, id: string, right: Right): Habit & Space {
     const row = db.prepare(`SELECT ${fields} FROM habits WHERE id = ?`).get(id) as (Habit & Space) | undefined

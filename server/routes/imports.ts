@@ -5,23 +5,19 @@ import { fileNotesOnce, importSpace, targetFolder } from '../imports/notes'
 import { idOf, inputOf, listOf, numberOf, textOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { noteFieldsOf } from '../notes/noteFields'
-import { invalid, type Said, speaksChinese } from '../refusal'
-import type { RouteFamily } from '../services'
-
-interface InSpace {
-  Querystring: { workspaceId?: string }
-}
+import { invalid, sayTo } from '../refusal'
+import type { InSpace, RouteFamily } from '../services'
 
 const maxNotes = 1_000_000
+
+/** Notes with their pictures in them. */
+const forLargeText = { config: { scope: 'export:import' }, bodyLimit: 128 * 2 ** 20 } as const
 
 export const importRoutes: RouteFamily = (app, services) => {
   const { auth, longWork } = services
   const library = createLibrary(services)
   const attachments = createAttachments(services)
   const filing = { services, library, attachments }
-
-  /** Notes with their pictures in them. */
-  const forLargeText = { config: { scope: 'export:import' }, bodyLimit: 128 * 2 ** 20 } as const
 
   app.post<InSpace>('/export/import', forLargeText, async (request) => {
     const user = auth.requireUser(request)
@@ -36,7 +32,7 @@ export const importRoutes: RouteFamily = (app, services) => {
     return fileNotesOnce(filing, user, space, notes, {
       notebookId: idOf(input, 'notebookId'),
       room: Math.min(numberOf(input, 'room') ?? 0, maxNotes),
-      folder: speaksChinese(request) ? '导入的笔记' : 'Imported notes',
+      folder: sayTo(request)({ en: 'Imported notes', zh: '导入的笔记' }),
     })
   })
 
@@ -51,8 +47,7 @@ export const importRoutes: RouteFamily = (app, services) => {
     if (!isArticleLink(link)) {
       throw invalid('Only WeChat public-account article links are supported.', '暂只支持微信公众号文章链接')
     }
-    const isChinese = speaksChinese(request)
-    const say = ({ en, zh }: Said) => (isChinese ? zh : en)
+    const say = sayTo(request)
     return longWork.start(user, (onProgress) =>
       importArticle(filing, link, { user, space, notebookId, say }, onProgress),
     )

@@ -1,12 +1,11 @@
 import type { FastifyRequest } from 'fastify'
 import type { JournalAnswer, JournalArchiveMonth, JournalCheck } from '@/api/routes/journals'
 import { localDay, timeZoneOf } from '../clientTime'
-import { inputOf, textOf } from '../input'
+import { countOf, inputOf, textOf } from '../input'
 import {
   cleanUp,
   createJournal,
   findJournal,
-  type JournalLanguage,
   listJournals,
   organizeJournals,
   previewCleanup,
@@ -14,7 +13,7 @@ import {
   undoCleanup,
 } from '../notes/journals'
 import { createLibrary } from '../notes/library'
-import { invalid, speaksChinese } from '../refusal'
+import { invalid, sayTo } from '../refusal'
 import type { RouteFamily } from '../services'
 import type { SignedInUser } from '../types'
 
@@ -36,7 +35,7 @@ export const journalRoutes: RouteFamily = (app, services) => {
       const known = findJournal(db, space, String(localDate))
       if (known) return { note: access.require(user, 'read', known), existed: true }
       access.openSpace(user, workspaceId, 'write')
-      return { note: createJournal(library, user, space, requireDay(localDate), languageOf(request)), existed: false }
+      return { note: createJournal(library, user, space, requireDay(localDate), sayTo(request)), existed: false }
     })
     if (!existed) realtime.publishNotesImported(space, 'journal-created')
     const { id, title } = note
@@ -68,7 +67,7 @@ export const journalRoutes: RouteFamily = (app, services) => {
   app.get<{ Querystring: { cursor?: string; limit?: string } }>('/journals/list', (request) => {
     const { cursor, limit } = request.query
     const later = listJournals(db, auth.requireUser(request)).filter(({ localDate }) => !cursor || localDate < cursor)
-    const items = later.slice(0, Math.min(200, Math.max(1, Math.trunc(Number(limit)) || 50)))
+    const items = later.slice(0, countOf(limit, 50, 200))
     const hasMore = items.length < later.length
     return { items, hasMore, nextCursor: hasMore ? (items.at(-1)?.localDate ?? null) : null }
   })
@@ -87,7 +86,7 @@ export const journalRoutes: RouteFamily = (app, services) => {
 
   app.post('/journals/organize', (request) => {
     const user = auth.requireUser(request)
-    return transaction(() => organizeJournals(db, user, languageOf(request)))
+    return transaction(() => organizeJournals(db, user, sayTo(request)))
   })
 
   app.get('/journals/cleanup-preview', (request) => previewCleanup(db, auth.requireUser(request)))
@@ -108,5 +107,3 @@ export const journalRoutes: RouteFamily = (app, services) => {
     return transaction(() => undoCleanup(db, user, cleanupId))
   })
 }
-
-const languageOf = (request: FastifyRequest): JournalLanguage => (speaksChinese(request) ? 'zh' : 'en')

@@ -6,13 +6,9 @@ import { createAttachments, removeGoneFiles } from '../attachments'
 import { createFileLibrary, orphans, type StoredFile, usualGrace } from '../fileLibrary'
 import { idOf, inputOf, requiredText } from '../input'
 import { serverTimestamp } from '../notes/time'
-import { forbidden, invalid, notFound, Refusal, speaksChinese } from '../refusal'
-import type { RouteFamily } from '../services'
+import { forbidden, invalid, notFound, Refusal, sayTo } from '../refusal'
+import type { InSpace, RouteFamily } from '../services'
 import type { Asker, SignedInUser } from '../types'
-
-interface InSpace {
-  workspaceId?: string
-}
 
 interface One {
   Params: { id: string }
@@ -28,7 +24,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
   const library = createFileLibrary(services, attachments)
   const removeRow = db.prepare('DELETE FROM attachments WHERE id = ?')
 
-  app.get<{ Querystring: FileListQuery & InSpace }>('/files', async (request): Promise<FileListPage> => {
+  app.get<InSpace & { Querystring: FileListQuery }>('/files', async (request): Promise<FileListPage> => {
     const user = auth.requireUser(request)
     const { noteId, workspaceId } = request.query
     const locked = everywhere.lockedFor(request, user)
@@ -40,7 +36,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     return { ...(await library.describePage(user, rows, locked)), total }
   })
 
-  app.get<{ Querystring: InSpace }>('/files/stats', (request): FileStats => {
+  app.get<InSpace>('/files/stats', (request): FileStats => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId)
     const shown = library.shownIn(user, space, everywhere.lockedFor(request, user))
@@ -70,7 +66,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     return details as FileDetails
   })
 
-  app.post<{ Querystring: InSpace }>('/files/upload', async (request) => {
+  app.post<InSpace>('/files/upload', async (request) => {
     const user = auth.requireUser(request)
     // Before a gigabyte has come for nothing.
     const { workspaceId } = access.openSpace(user, request.query.workspaceId, 'write')
@@ -120,7 +116,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
           return file.id
         } catch (error) {
           if (!(error instanceof Refusal)) throw error
-          failed.push({ id, reason: speaksChinese(request) ? error.said.zh : error.said.en })
+          failed.push({ id, reason: sayTo(request)(error.said) })
           return []
         }
       }),

@@ -4,7 +4,7 @@ import { createMarkdownJobs } from '../exports/markdownJob'
 import { createLibrary } from '../notes/library'
 import { listedFolder, notebookKey, noteKey, subtree } from '../notes/tree'
 import { forbidden } from '../refusal'
-import type { RouteFamily } from '../services'
+import type { InSpace, RouteFamily } from '../services'
 import type { NodeKey, Thing } from '../types'
 
 /** Other people's requests get their turn after so many notes. */
@@ -24,7 +24,7 @@ export const markdownExportRoutes: RouteFamily = (app, services) => {
     `SELECT id, size FROM file_uses JOIN attachments ON attachments.id = attachmentId WHERE file_uses.noteId = ?`,
   )
 
-  app.get<{ Querystring: { workspaceId?: string; notebookId?: string } }>(
+  app.get<InSpace & { Querystring: { notebookId?: string } }>(
     '/export/notes',
     { config: { scope: 'export:import' } },
     (request, reply) => {

@@ -5,21 +5,21 @@ import { type Input, idOf, inputOf, numberOf, requiredText, textOf } from '../in
 import { serverTimestamp } from '../notes/time'
 import { spaceFilter, spaceValue } from '../notes/tree'
 import { invalid, Refusal } from '../refusal'
-import type { RouteFamily } from '../services'
+import type { InSpace, RouteFamily } from '../services'
 import type { Asker, Right, Space } from '../types'
 
 interface One {
   Params: { id: string }
 }
 
-interface InSpace {
-  Querystring: { workspaceId?: string }
-}
-
 type StoredMap = Omit<MindMap, 'starred' | 'permission'> & { starred: 0 | 1 }
 type StoredFolder = MindMapFolder & Space
 
 const keptAfterDeletion = 30 * 86_400_000
+
+const fields = `id, userId, workspaceId, title, version, createdAt, updatedAt, starred, folderId,
+  (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users
+     WHERE users.id = mindmaps.userId AND mindmaps.workspaceId IS NOT NULL) AS creatorName`
 
 /** Mind maps and their folders. A map is always saved whole, on the version that it grew from. */
 export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, transaction }) => {
@@ -182,10 +182,6 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     return { success: true }
   })
 }
-
-const fields = `id, userId, workspaceId, title, version, createdAt, updatedAt, starred, folderId,
-  (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users
-     WHERE users.id = mindmaps.userId AND mindmaps.workspaceId IS NOT NULL) AS creatorName`
 
 function titleOf(input: Input): string | undefined {
   const title = textOf(input, 'title')

@@ -16,11 +16,12 @@ interface OneSection {
   Params: { id: string; sectionId: string }
 }
 
+const forReading = { config: { scope: 'notes:read' } } as const
+const forWriting = { config: { scope: 'notes:write' } } as const
+
 /** Long rich-text notes, read and written section by section. */
 export const noteSectionRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction, realtime } = services
-  const forReading = { config: { scope: 'notes:read' } } as const
-  const forWriting = { config: { scope: 'notes:write' } } as const
   const library = createLibrary(services)
   const documents = createSectionDocuments(db)
 
@@ -29,12 +30,6 @@ export const noteSectionRoutes: RouteFamily = (app, services) => {
     if (set) return set
     const said = { en: 'This note has no sections to edit.', zh: '此笔记不支持分段编辑' }
     throw new Refusal(409, 'SUBDOCUMENTS_UNAVAILABLE', said)
-  }
-
-  function sectionOf({ sections }: SectionSet, sectionId: string) {
-    const section = sections.find(({ id }) => id === sectionId)
-    if (!section) throw notFound()
-    return section
   }
 
   app.get<OneNote>('/notes/:id/yjs/subdocuments', forReading, (request) => {
@@ -79,4 +74,10 @@ export const noteSectionRoutes: RouteFamily = (app, services) => {
     const { generation, structureVersion } = manifest
     return { version, content, contentText, generation, structureVersion } satisfies SubdocumentCommit
   })
+}
+
+function sectionOf({ sections }: SectionSet, sectionId: string) {
+  const section = sections.find(({ id }) => id === sectionId)
+  if (!section) throw notFound()
+  return section
 }

@@ -3,7 +3,7 @@ import type { NoteTransferRequest } from '@/api/routes/noteTransfers'
 import { createTransfers, type TransferReader } from '../exports/transfer'
 import { flagOf, idOf, inputOf, textOf } from '../input'
 import { createLibrary } from '../notes/library'
-import { invalid, isUuid, speaksChinese } from '../refusal'
+import { invalid, isUuid, sayTo } from '../refusal'
 import type { RouteFamily } from '../services'
 
 /** Notes copied or moved between spaces. */
@@ -13,7 +13,7 @@ export const noteTransferRoutes: RouteFamily = (app, services) => {
 
   function readerOf(request: FastifyRequest): TransferReader {
     const user = auth.requireUser(request)
-    return { user, locked: access.lockedFor(request, user), isChinese: speaksChinese(request) }
+    return { user, locked: access.lockedFor(request, user), say: sayTo(request) }
   }
 
   app.post('/note-transfers/preview', (request) => transfers.preview(readerOf(request), requestOf(request.body)))

@@ -4,17 +4,18 @@ import { insertNotebook, listNotebooks, renameNotebook, trashBranch } from '../n
 import { createLibrary } from '../notes/library'
 import { noteKey, placeNode } from '../notes/tree'
 import { notFound } from '../refusal'
-import type { RouteFamily } from '../services'
+import type { InSpace, RouteFamily } from '../services'
 import type { SignedInUser } from '../types'
 
 interface OneNotebook {
   Params: { id: string }
 }
 
+const forWriting = { config: { scope: 'notebooks:write' } } as const
+
 export const notebookRoutes: RouteFamily = (app, services) => {
   const { auth, access, db, transaction, realtime } = services
   const library = createLibrary(services)
-  const forWriting = { config: { scope: 'notebooks:write' } } as const
 
   function tellAndAnswer(user: SignedInUser, id: string): Notebook {
     const found = library.notebook(user, id, 'read')
@@ -40,14 +41,10 @@ export const notebookRoutes: RouteFamily = (app, services) => {
     if (sortOrder !== undefined) db.prepare('UPDATE notebooks SET sortOrder = ? WHERE id = ?').run(sortOrder, id)
   }
 
-  app.get<{ Querystring: { workspaceId?: string } }>(
-    '/notebooks',
-    { config: { scope: 'notebooks:read' } },
-    (request) => {
-      const user = auth.requireUser(request)
-      return listNotebooks(services, user, library.access.openSpace(user, request.query.workspaceId))
-    },
-  )
+  app.get<InSpace>('/notebooks', { config: { scope: 'notebooks:read' } }, (request) => {
+    const user = auth.requireUser(request)
+    return listNotebooks(services, user, library.access.openSpace(user, request.query.workspaceId))
+  })
 
   app.post('/notebooks', forWriting, (request) => {
     const user = auth.requireUser(request)

@@ -3,7 +3,7 @@ import type { YjsExchange } from '@/api/routes/notes'
 import { listHeadings } from '@/content/headingSections'
 import { startOfDay, timeZoneOf } from '../clientTime'
 import { originOf } from '../fileUses'
-import { flagOf, type Input, idOf, inputOf, listOf, numberOf, textOf } from '../input'
+import { countOf, flagOf, type Input, idOf, inputOf, listOf, numberOf, textOf } from '../input'
 import { findNotebook } from '../notes/folders'
 import { splitNote, undoSplit } from '../notes/headingSplit'
 import { createLibrary, type Library, sameSpace } from '../notes/library'
@@ -22,29 +22,26 @@ import {
   trashNote,
 } from '../notes/notes'
 import { firstOpenFolder, listedFolder, placeNode, spaceValue } from '../notes/tree'
-import { Refusal, speaksChinese } from '../refusal'
-import type { RouteFamily } from '../services'
+import { Refusal, sayTo } from '../refusal'
+import type { InSpace, RouteFamily } from '../services'
 import type { SignedInUser, Space } from '../types'
 
 type NoteListQuery = Omit<NoteQuery, 'tagIds' | 'changedFrom' | 'changedBefore'> &
   Partial<Record<'workspaceId' | 'tagId' | 'tagIds' | 'dateFrom' | 'dateTo', string>>
 
-interface InSpace {
-  Querystring: { workspaceId?: string }
-}
-
 interface OneNote {
   Params: { id: string }
 }
+
+const forReading = { config: { scope: 'notes:read' } } as const
+const forWriting = { config: { scope: 'notes:write' } } as const
+/** A long Word document, with its pictures still in the text. */
+const forLargeText = { ...forWriting, bodyLimit: 128 * 2 ** 20 } as const
 
 export const noteRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction, realtime } = services
   const library = createLibrary(services)
   const { access } = library
-  const forReading = { config: { scope: 'notes:read' } } as const
-  const forWriting = { config: { scope: 'notes:write' } } as const
-  /** A long Word document, with its pictures still in the text. */
-  const forLargeText = { ...forWriting, bodyLimit: 128 * 2 ** 20 } as const
 
   app.get<{ Querystring: NoteListQuery }>('/notes', forReading, (request) => {
     const user = auth.requireUser(request)
@@ -122,7 +119,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
     const reader = readerOf(services, request)
     const { id: noteId } = library.note(reader.user, request.params.id, 'read')
     library.documents.settle()
-    const limit = Math.min(Math.max(Number(request.query.limit) || 50, 1), maxBacklinks)
+    const limit = countOf(request.query.limit, 50, maxBacklinks)
     return { backlinks: listBacklinks(db, access, reader, { noteId }, limit) }
   })
 
@@ -165,7 +162,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
   })
 
   app.post<OneNote>('/notes/:id/split', forWriting, (request): NoteSplitResult => {
-    const reader = { ...readerOf(services, request), isChinese: speaksChinese(request) }
+    const reader = { ...readerOf(services, request), say: sayTo(request) }
     const { source, created, result } = transaction(() =>
       splitNote(library, reader, request.params.id, inputOf(request.body)),
     )
@@ -181,7 +178,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
     '/notes/:id/split/:operationId/undo',
     forWriting,
     (request) => {
-      const reader = { ...readerOf(services, request), isChinese: speaksChinese(request) }
+      const reader = { ...readerOf(services, request), say: sayTo(request) }
       const { id, operationId } = request.params
       const { source, trashed } = transaction(() => undoSplit(library, reader, id, operationId))
       realtime.publishNoteUpdated(source, reader.user)
@@ -200,7 +197,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
   })
 }
 
-function createNote(library: Library, user: SignedInUser, input: Record<string, unknown>): StoredNote {
+function createNote(library: Library, user: SignedInUser, input: Input): StoredNote {
   const id = library.newNoteId(input)
   const { notebookId, ...fields } = noteFieldsOf(input)
   // Copies and neighbours of a document outside all folders name its space in place of a folder.
@@ -249,7 +246,7 @@ function updateNote(library: Library, user: SignedInUser, id: string, body: unkn
 }
 
 /** `unlessLocked`: the text has waited on a device, perhaps for days, and a lock that came meanwhile holds against it. */
-function refuseIfLocked(note: StoredNote, { unlessLocked, content, isLocked }: Record<string, unknown>): void {
+function refuseIfLocked(note: StoredNote, { unlessLocked, content, isLocked }: Input): void {
   const isOpen = !note.isLocked || isLocked === 0 || isLocked === false
   if (!unlessLocked || isOpen || content === undefined || content === note.content) return
   throw new Refusal(409, 'NOTE_LOCKED', {

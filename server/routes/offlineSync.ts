@@ -1,5 +1,5 @@
 import type { FastifyRequest } from 'fastify'
-import { inputOf, numberOf, textOf } from '../input'
+import { countOf, inputOf, numberOf, textOf } from '../input'
 import { type Copyist, createSpaceCopy } from '../notes/spaceCopy'
 import { invalid } from '../refusal'
 import type { RouteFamily } from '../services'
@@ -23,22 +23,22 @@ export const offlineSyncRoutes: RouteFamily = (app, services) => {
 
   app.get<Asked>('/offline-sync/plan', (request) => {
     const { workspaceId, after } = request.query
-    return copy.plan(copyistOf(request, workspaceId), countOf(after) ?? 0)
+    return copy.plan(copyistOf(request, workspaceId), numberIn(after) ?? 0)
   })
 
   app.get<Asked>('/offline-sync/snapshot', (request) => {
     const { workspaceId, cursor = '', limit, snapshotSequence } = request.query
     return copy.snapshot(copyistOf(request, workspaceId), {
       cursor,
-      limit: Math.min(countOf(limit) || maxNotes, maxNotes),
-      snapshotSequence: countOf(snapshotSequence),
+      limit: countOf(limit, maxNotes, maxNotes),
+      snapshotSequence: numberIn(snapshotSequence),
     })
   })
 
   app.get<Asked>('/offline-sync/changes', (request) => {
     const { workspaceId, after, limit } = request.query
-    const most = Math.min(countOf(limit) || maxChanges, maxChanges)
-    return copy.changes(copyistOf(request, workspaceId), countOf(after) ?? 0, most)
+    const most = countOf(limit, maxChanges, maxChanges)
+    return copy.changes(copyistOf(request, workspaceId), numberIn(after) ?? 0, most)
   })
 
   app.post('/offline-sync/ack', (request) => {
@@ -55,6 +55,6 @@ export const offlineSyncRoutes: RouteFamily = (app, services) => {
 }
 
 /** A whole number from an address; undefined for anything else. */
-function countOf(text: string | undefined): number | undefined {
+function numberIn(text: string | undefined): number | undefined {
   return text && /^\d{1,15}$/.test(text) ? Number(text) : undefined
 }

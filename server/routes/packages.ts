@@ -4,9 +4,9 @@ import { contentDisposition } from '../attachments'
 import { createPackages } from '../exports/package'
 import { importSpace } from '../imports/notes'
 import { createPackageImports, type PackageOrder } from '../imports/package'
-import { type Input, inputOf } from '../input'
+import { countOf, type Input, inputOf } from '../input'
 import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
-import { invalid, isUuid, type Said, speaksChinese } from '../refusal'
+import { invalid, isUuid, sayTo } from '../refusal'
 import type { RouteFamily } from '../services'
 
 type PackageQuery = Partial<Record<'workspaceId' | 'includePermissions' | 'notebookId' | 'includeSubNotebooks', string>>
@@ -16,13 +16,14 @@ interface OneBatch {
   Params: { id: string }
 }
 
+const forPrograms = { config: { scope: 'export:import' } } as const
+
 /** Whole spaces on their way out and in again. */
 export const packageRoutes: RouteFamily = (app, services) => {
   const { auth, access, longWork } = services
   const library = createLibrary(services)
   const packages = createPackages(services)
   const imports = createPackageImports(services, library)
-  const forPrograms = { config: { scope: 'export:import' } } as const
 
   async function sendPackage(request: FastifyRequest<{ Querystring: PackageQuery }>, reply: FastifyReply) {
     const user = auth.requireUser(request)
@@ -65,8 +66,7 @@ export const packageRoutes: RouteFamily = (app, services) => {
     if (!['new-root', 'into-target', 'merge', 'sync'].includes(mode)) {
       throw invalid('There is no such way to import.', '导入方式无效')
     }
-    const isChinese = speaksChinese(request)
-    const say = (said: Said) => (isChinese ? said.zh : said.en)
+    const say = sayTo(request)
     const locked = access.lockedFor(request, user)
     return { user, space, target, mode, locked, say, dryRun: dryRun === '1' || dryRun === 'true', mappings: undefined }
   }
@@ -111,10 +111,8 @@ export const packageRoutes: RouteFamily = (app, services) => {
     },
   )
 
-  const sayTo = (request: FastifyRequest) => (said: Said) => (speaksChinese(request) ? said.zh : said.en)
-
   app.get<{ Querystring: { limit?: string } }>('/settings/import-batches', (request) => {
-    const limit = Math.min(Math.max(Number(request.query.limit) || 50, 1), 200)
+    const limit = countOf(request.query.limit, 50, 200)
     return { items: imports.history.list(auth.requireUser(request), limit) }
   })
 

@@ -9,12 +9,8 @@ import { listNotes, RefusedCookie, verifyCookie } from '../imports/xiaomi/servic
 import { plainStart } from '../imports/xiaomi/text'
 import { type Input, idOf, inputOf, listOf, textOf } from '../input'
 import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
-import { speaksChinese } from '../refusal'
-import type { RouteFamily } from '../services'
-
-interface InSpace {
-  Querystring: { workspaceId?: string }
-}
+import { sayTo } from '../refusal'
+import type { InSpace, RouteFamily } from '../services'
 
 interface OneJob {
   Params: { id: string }
@@ -22,6 +18,7 @@ interface OneJob {
 
 const beat = 15_000
 const lookEvery = 400
+const forLargeText = { bodyLimit: 128 * 2 ** 20 }
 
 /** Notes from the clouds of phones: fetched by a cookie, or sent as people have copied them there. */
 export const phoneImportRoutes: RouteFamily = (app, services) => {
@@ -39,8 +36,7 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const space = importSpace(services, user, workspaceId ?? undefined)
     if (notebookId && !sameSpace(library.notebook(user, notebookId, 'write'), space)) throw crossWorkspace()
-    const isChinese = speaksChinese(request)
-    return { user, space, notebookId, say: ({ en, zh }) => (isChinese ? zh : en) }
+    return { user, space, notebookId, say: sayTo(request) }
   }
 
   app.post('/micloud/verify', async (request) => {
@@ -50,7 +46,7 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
       return { valid: true }
     } catch (error) {
       if (!(error instanceof RefusedCookie)) throw error
-      return { valid: false, error: speaksChinese(request) ? error.said.zh : error.said.en }
+      return { valid: false, error: sayTo(request)(error.said) }
     }
   })
 
@@ -115,7 +111,6 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
       .send(body)
   })
 
-  const forLargeText = { bodyLimit: 128 * 2 ** 20 }
   for (const [path, hasMarkup, folder] of [
     ['/oppocloud/import', false, { en: 'OPPO Cloud Notes', zh: 'OPPO云便签' }],
     ['/icloud/import', true, { en: 'iPhone Notes', zh: 'iPhone备忘录' }],

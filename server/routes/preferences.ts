@@ -10,7 +10,7 @@ import { listTags } from '../notes/tags'
 import { invalid, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
 
-interface StoredRow {
+interface StoredPreferences {
   preferences: string
   revision: number
 }
@@ -26,7 +26,7 @@ export const preferenceRoutes: RouteFamily = (app, services) => {
 
   function read(userId: string) {
     const row = db.prepare('SELECT preferences, revision FROM user_preferences WHERE userId = ?').get(userId) as
-      | StoredRow
+      | StoredPreferences
       | undefined
     const preferences = row ? (JSON.parse(row.preferences) as Partial<UserPreferences>) : {}
     return { userId, hasPreferences: row !== undefined, revision: row?.revision ?? 0, preferences }

@@ -30,7 +30,7 @@ import {
   type PublicationGuest,
   type StoredPublication,
 } from '../publications'
-import { invalid, notFound, Refusal, speaksChinese } from '../refusal'
+import { invalid, notFound, Refusal, type Said, sayTo } from '../refusal'
 import type { RouteFamily } from '../services'
 import { createShareLinks, newSeal, newShareToken } from '../shareLinks'
 import type { SignedInUser } from '../types'
@@ -55,7 +55,12 @@ interface OneNote {
 const forVisitors = { config: { open: true } } as const
 const maxNameLength = 32
 const modes: readonly PublicationMode[] = ['public', 'link', 'code', 'password']
+const secretLabels: Partial<Record<PublicationMode, Said>> = {
+  code: { en: 'access code', zh: '访问码' },
+  password: { en: 'access password', zh: '访问密码' },
+}
 const permissions: readonly PublicationPermission[] = ['read', 'comment', 'write']
+const commentColumns = 'id, nickname, content, createdAt'
 
 /** Folders that are open to everybody: their settings, for those who manage them, and the pages that guests read. */
 export const publicationRoutes: RouteFamily = (app, services) => {
@@ -217,10 +222,8 @@ export const publicationRoutes: RouteFamily = (app, services) => {
   app.get<OneToken>('/shared/notebook-public/:token', forVisitors, (request): PublicNotebookInfo => {
     const guest = publications.open(request.params.token)
     const { accessMode, allowEdit } = guest.publication
-    const label = speaksChinese(request)
-      ? { code: '访问码', password: '访问密码' }
-      : { code: 'access code', password: 'access password' }
-    const secretLabel = accessMode === 'code' || accessMode === 'password' ? label[accessMode] : undefined
+    const label = secretLabels[accessMode]
+    const secretLabel = label && sayTo(request)(label)
     const needSecret = needsSecret(guest.publication)
     return { ...headOf(guest), accessMode, needSecret, allowEdit: allowEdit === 1, ...(secretLabel && { secretLabel }) }
   })
@@ -278,8 +281,6 @@ export const publicationRoutes: RouteFamily = (app, services) => {
       accessUrls: attachments.signedAddresses(files, publications.scopeOf(guest.publication)),
     }
   })
-
-  const commentColumns = 'id, nickname, content, createdAt'
 
   app.get<OneNote>('/shared/notebook-public/:token/notes/:noteId/comments', forVisitors, (request) => {
     const guest = publications.unlock(request, request.params.token, 403)

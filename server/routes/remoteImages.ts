@@ -1,9 +1,9 @@
 import type { FastifyRequest } from 'fastify'
 import type { ImageLocalizationScope } from '@/api/imageLocalization'
 import { createImageJobs, type Order } from '../imports/remoteImages'
-import { idOf, inputOf, numberOf } from '../input'
+import { countOf, idOf, inputOf, numberOf } from '../input'
 import { createLibrary } from '../notes/library'
-import { invalid, isUuid, speaksChinese } from '../refusal'
+import { invalid, isUuid, sayTo } from '../refusal'
 import type { RouteFamily } from '../services'
 
 interface OneJob {
@@ -20,14 +20,13 @@ export const remoteImageRoutes: RouteFamily = (app, services) => {
 
   function orderOf(request: FastifyRequest): Order {
     const user = auth.requireUser(request)
-    const isChinese = speaksChinese(request)
-    return { user, locked: access.lockedFor(request, user), say: ({ en, zh }) => (isChinese ? zh : en) }
+    return { user, locked: access.lockedFor(request, user), say: sayTo(request) }
   }
 
   app.post(`${base}/scan`, (request) => jobs.scan(orderOf(request), scopeOf(request.body)))
   app.post(`${base}/jobs`, (request) => jobs.create(orderOf(request), scopeOf(request.body)))
   app.get<{ Querystring: { limit?: string } }>(`${base}/jobs`, (request) => {
-    const limit = Math.min(Math.max(Math.trunc(Number(request.query.limit)) || 20, 1), maxListed)
+    const limit = countOf(request.query.limit, 20, maxListed)
     return { jobs: jobs.list(auth.requireUser(request), limit) }
   })
   app.get<OneJob>(`${base}/jobs/:id`, (request) => jobs.find(auth.requireUser(request), request.params.id))

@@ -6,7 +6,7 @@ import { findNoteHead } from '../notes/notes'
 import { bestMatches, type IndexedText, searchedText, sourceFilesOf, sourceTextOf } from '../notes/searchIndex'
 import { countMatches, excerpt, highlight, matchExpression, matchedField, queryTerms } from '../notes/searchText'
 import { listedFolder, listedFolderColumn } from '../notes/tree'
-import type { RouteFamily } from '../services'
+import type { InSpace, RouteFamily } from '../services'
 import type { SignedInUser, Space } from '../types'
 
 interface FoundNote extends SearchHit, Space {
@@ -62,7 +62,7 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
     }
   }
 
-  app.get<{ Querystring: { q?: string; workspaceId?: string } }>('/search', forReading, (request): SearchHit[] => {
+  app.get<InSpace & { Querystring: { q?: string } }>('/search', forReading, (request): SearchHit[] => {
     const user = auth.requireUser(request)
     const space = access.of('notes').openSpace(user, request.query.workspaceId)
     const { where, values } = access.withShared(user, space, access.lockedFor(request, user))

@@ -37,9 +37,6 @@ export const secondFactorRoutes: RouteFamily = (app, { db, auth, secrets, transa
     throw invalid('This account has no second factor any more.', '该账号未启用两步验证', 'TFA_NOT_ENABLED')
   }
 
-  const wrongCode = () =>
-    invalid('The code is wrong, or it was used before.', '验证码错误或已使用过', 'TFA_INVALID_CODE')
-
   app.get('/auth/2fa/status', (request): TwoFactorStatus => {
     const { id, twoFactorSecret, twoFactorSince } = userRow(auth.requireSession(request).id)
     return {
@@ -112,3 +109,5 @@ export const secondFactorRoutes: RouteFamily = (app, { db, auth, secrets, transa
     return transaction(() => ({ recoveryCodes: createRecoveryCodes(db, secrets, pairedUser(session.id).id) }))
   })
 }
+
+const wrongCode = () => invalid('The code is wrong, or it was used before.', '验证码错误或已使用过', 'TFA_INVALID_CODE')

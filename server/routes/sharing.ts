@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Done } from '@/api/records'
 import type { ManagedNoteShare, SharePermission, ShareStats } from '@/api/routes/sharing'
-import { flagOf, type Input, idOf, inputOf, textOf } from '../input'
+import { countOf, flagOf, type Input, idOf, inputOf, textOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { findShares, isShareOpenTo, type ListedShare, listSharedNoteIds, listShares } from '../notes/openShares'
 import { serverTimestamp } from '../notes/time'
@@ -47,17 +47,6 @@ export const sharingRoutes: RouteFamily = (app, services) => {
     const open = listShares(library, user).filter(({ notebookId }) => !notebookId || !locked.has(notebookId))
     return managementPage(open.filter(matching(query)).map(managed), query)
   })
-
-  function managed(row: ListedShare): Managed {
-    return {
-      ...shownShare(row),
-      noteTitle: row.noteTitle ?? '',
-      workspaceName: row.workspaceName ?? '',
-      notebookName: row.notebookName ?? '',
-      noteMissing: row.noteOwner === null,
-      noteIsTrashed: !!row.isTrashed,
-    }
-  }
 
   app.get('/shares/status/batch', (request) => listSharedNoteIds(library, auth.requireUser(request)))
 
@@ -143,6 +132,17 @@ export const sharingRoutes: RouteFamily = (app, services) => {
   })
 }
 
+function managed(row: ListedShare): Managed {
+  return {
+    ...shownShare(row),
+    noteTitle: row.noteTitle ?? '',
+    workspaceName: row.workspaceName ?? '',
+    notebookName: row.notebookName ?? '',
+    noteMissing: row.noteOwner === null,
+    noteIsTrashed: !!row.isTrashed,
+  }
+}
+
 type Settings = Partial<Pick<StoredShare, 'permission' | 'passwordHash' | 'maxViews' | 'expiresAt'>>
 
 /** When a link for others ends: null for never, undefined when nothing was said. */
@@ -211,8 +211,8 @@ function managementPage(rows: Managed[], { sort = 'updatedAt', order, ...query }
       direction * (field === 'noteTitle' ? left.localeCompare(right, 'zh-CN') : left < right ? -1 : +(left > right))
     )
   }
-  const pageSize = Math.min(Math.max(Math.trunc(Number(query.pageSize)) || 20, 1), maxPage)
-  const page = Math.max(Math.trunc(Number(query.page)) || 1, 1)
+  const pageSize = countOf(query.pageSize, 20, maxPage)
+  const page = countOf(query.page, 1)
   const stats: ShareStats = { total: rows.length, active: 0, disabled: 0, expired: 0, exhausted: 0 }
   for (const { effectiveStatus = 'active' } of rows) stats[effectiveStatus] += 1
   const items = rows.sort(compare).slice((page - 1) * pageSize, page * pageSize)

@@ -6,7 +6,7 @@ import packageInfo from '../../package.json' with { type: 'json' }
 import { readBuildId } from '../clientPages'
 import { inputOf, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
-import { forbidden, invalid, notFound, speaksChinese } from '../refusal'
+import { forbidden, invalid, notFound, sayTo } from '../refusal'
 import type { RouteFamily } from '../services'
 import { readSetting, writeSetting } from '../siteSettings'
 
@@ -38,7 +38,7 @@ const changeable: Record<string, { test(value: string): boolean }> = {
   web_ui_enabled: /^(true|false)$/,
 }
 
-interface FontRow {
+interface StoredFont {
   id: string
   userId: string | null
   name: string
@@ -99,7 +99,7 @@ export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, 
   // A style sheet can't send a token, so fonts are there for everybody.
   app.get('/fonts', forVisitors, () => db.prepare('SELECT id, name, format FROM fonts ORDER BY name, id').all())
   app.get<{ Params: { id: string } }>('/fonts/file/:id', forVisitors, (request, reply) => {
-    const font = findFont.get(request.params.id) as FontRow | undefined
+    const font = findFont.get(request.params.id) as StoredFont | undefined
     if (!font) throw notFound()
     reply.headers({
       'Content-Type': fontTypes[font.format],
@@ -110,7 +110,7 @@ export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, 
 
   app.post('/fonts/upload', async (request) => {
     const user = auth.requireUser(request)
-    const uploaded: Omit<FontRow, 'userId'>[] = []
+    const uploaded: Omit<StoredFont, 'userId'>[] = []
     const errors: string[] = []
     for await (const part of request.files({ limits: { fileSize: maxFontSize, files: 50 } })) {
       const incoming = await files.receive(part.file)
@@ -119,8 +119,10 @@ export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, 
       const isFont = Object.hasOwn(fontTypes, format) && fontStarts.includes(await incoming.start(4))
       if (part.file.truncated || !isFont) {
         await incoming.drop()
-        const [en, zh] = isFont ? ['is larger than 64 MB', '超过 64 MB'] : ['is not a font', '不是有效的字体文件']
-        errors.push(`${filename} ${speaksChinese(request) ? zh : en}`)
+        const fault = isFont
+          ? { en: 'is larger than 64 MB', zh: '超过 64 MB' }
+          : { en: 'is not a font', zh: '不是有效的字体文件' }
+        errors.push(`${filename} ${sayTo(request)(fault)}`)
         continue
       }
       const font = { id: randomUUID(), name: filename.slice(0, -format.length - 1), format }
@@ -135,7 +137,7 @@ export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, 
 
   app.delete<{ Params: { id: string } }>('/fonts/:id', async (request) => {
     const user = auth.requireUser(request)
-    const font = findFont.get(request.params.id) as FontRow | undefined
+    const font = findFont.get(request.params.id) as StoredFont | undefined
     if (!font) throw notFound()
     if (user.role !== 'admin' && font.userId !== user.id) throw forbidden()
     db.prepare('DELETE FROM fonts WHERE id = ?').run(font.id)

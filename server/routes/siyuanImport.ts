@@ -3,7 +3,7 @@ import { timeZoneOf } from '../clientTime'
 import { importSpace } from '../imports/notes'
 import { importSiyuanArchive, type SiyuanOrder } from '../imports/siyuan'
 import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
-import { invalid, speaksChinese } from '../refusal'
+import { invalid, sayTo } from '../refusal'
 import type { RouteFamily } from '../services'
 
 type SiyuanQuery = Partial<Record<'workspaceId' | 'targetNotebookId' | 'contentFormat', string>>
@@ -26,14 +26,13 @@ export const siyuanImportRoutes: RouteFamily = (app, services) => {
       if (contentFormat !== 'markdown' && contentFormat !== 'tiptap-json') {
         throw invalid('Unknown note format.', '未知的笔记格式')
       }
-      const isChinese = speaksChinese(request)
       const order: SiyuanOrder = {
         user,
         space,
         targetNotebookId: target?.id,
         contentFormat,
         zone: timeZoneOf(request),
-        say: ({ en, zh }) => (isChinese ? zh : en),
+        say: sayTo(request),
       }
       const part = await request.file({ limits: { fileSize: Number.POSITIVE_INFINITY, files: 1 } })
       if (!part) throw invalid('The file is missing.', '缺少文件')

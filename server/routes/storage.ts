@@ -2,8 +2,8 @@ import type { FastifyError, FastifyRequest } from 'fastify'
 import type { AttachmentStorageStatus } from '@/api/routes/admin'
 import { filesBelow } from '../dataFolder'
 import { createFileMover } from '../fileMover'
-import { flagOf, inputOf, textOf } from '../input'
-import { errorAnswer, invalid, type Said, speaksChinese } from '../refusal'
+import { countOf, flagOf, inputOf, textOf } from '../input'
+import { errorAnswer, invalid, sayTo } from '../refusal'
 import type { RouteFamily } from '../services'
 
 /** Where the files of all notes lie: on this disk, or in a bucket that an administrator names. */
@@ -74,7 +74,6 @@ export const storageRoutes: RouteFamily = (app, services) => {
 
   app.get<{ Querystring: { limit?: string } }>('/attachments/_storage/remote-check', (request) => {
     auth.requireAdmin(request)
-    const say = (said: Said) => (speaksChinese(request) ? said.zh : said.en)
-    return mover.check(Math.min(500, Math.max(1, Number(request.query.limit) || 50)), say)
+    return mover.check(countOf(request.query.limit, 50, 500), sayTo(request))
   })
 }

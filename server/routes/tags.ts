@@ -1,10 +1,11 @@
+import { randomUUID } from 'node:crypto'
 import type { Tag } from '@/api/records'
-import { inputOf, requiredText, textOf } from '../input'
+import { type Input, inputOf, requiredText, textOf } from '../input'
 import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
 import { listTags } from '../notes/tags'
 import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid } from '../refusal'
-import type { RouteFamily } from '../services'
+import type { InSpace, RouteFamily } from '../services'
 import type { Right, SignedInUser, Thing } from '../types'
 
 interface OneTag {
@@ -19,11 +20,11 @@ type StoredTag = Omit<Tag, 'workspaceId'> & Thing
 
 /** New tags take these in turn. */
 const colors = ['#58a6ff', '#7ee787', '#f778ba', '#d2a8ff', '#ffa657', '#79c0ff', '#e3b341', '#ff7b72']
+const forWriting = { config: { scope: 'tags:write' } } as const
 
 export const tagRoutes: RouteFamily = (app, services) => {
   const { auth, access, db, transaction } = services
   const library = createLibrary(services)
-  const forWriting = { config: { scope: 'tags:write' } } as const
 
   function tagOf(user: SignedInUser, id: string, right: Right): StoredTag {
     const tag = db.prepare('SELECT id, userId, workspaceId, name, color, NULL AS node FROM tags WHERE id = ?').get(id)
@@ -36,13 +37,13 @@ export const tagRoutes: RouteFamily = (app, services) => {
     return tagOf(user, id, right)
   }
 
-  app.get<{ Querystring: { workspaceId?: string } }>('/tags', { config: { scope: 'tags:read' } }, (request) => {
+  app.get<InSpace>('/tags', { config: { scope: 'tags:read' } }, (request) => {
     const user = auth.requireUser(request)
     const tags = listTags(services, user, access.openSpace(user, request.query.workspaceId))
     return user.token?.notebooks ? tags.filter(({ noteCount }) => noteCount) : tags
   })
 
-  app.post<{ Querystring: { workspaceId?: string } }>('/tags', forWriting, (request) => {
+  app.post<InSpace>('/tags', forWriting, (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const space = access.openSpace(user, textOf(input, 'workspaceId') ?? request.query.workspaceId, 'write')
@@ -52,7 +53,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
       const known = tags.find((tag) => tag.name === name)
       if (known) return known
       const color = colorOf(input) ?? colors[tags.length % colors.length] ?? '#58a6ff'
-      const tag = { id: crypto.randomUUID(), userId: user.id, workspaceId: space.workspaceId, name, color }
+      const tag = { id: randomUUID(), userId: user.id, workspaceId: space.workspaceId, name, color }
       db.prepare(
         `INSERT INTO tags (id, userId, workspaceId, name, color, createdAt)
          VALUES (@id, @userId, @workspaceId, @name, @color, @createdAt)`,
@@ -92,7 +93,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
   })
 }
 
-function colorOf(input: Record<string, unknown>): string | undefined {
+function colorOf(input: Input): string | undefined {
   const color = textOf(input, 'color')
   if (color !== undefined && !/^#[0-9a-f]{3,8}$/i.test(color)) throw invalid('This is not a colour.', '颜色格式不正确')
   return color

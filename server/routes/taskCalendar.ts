@@ -5,7 +5,7 @@ import { messageOf } from '@/lib/errors'
 import { timeZoneOf } from '../clientTime'
 import { flagOf, type Input, inputOf, numberOf, textOf } from '../input'
 import { type ObjectStorage, openObjectStorage } from '../objectStorage'
-import { invalid, notFound, Refusal, speaksChinese } from '../refusal'
+import { invalid, notFound, Refusal, sayTo } from '../refusal'
 import type { RouteFamily } from '../services'
 import { type CalendarTask, writeTaskCalendar } from '../tasks/calendarFile'
 import { createTaskStore } from '../tasks/tasks'
@@ -163,12 +163,6 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     return isKnown ? reply.status(304).send() : reply.send(file)
   })
 
-  function targetShown(target: StoredTarget): CalendarExportTarget {
-    const { sealedSecret, storedHash, failures, nextTryAt, enabled, usePathStyle, ...rest } = target
-    const publicUrl = storedHash && `${target.publicBaseUrl.replace(/\/+$/, '')}/${keyOf(target)}`
-    return { ...rest, enabled: enabled === 1, usePathStyle: usePathStyle === 1, publicUrl }
-  }
-
   function target(request: FastifyRequest<One>): StoredTarget {
     const user = auth.requireUser(request)
     const found = db
@@ -261,10 +255,6 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     return { success: true, ...(!isGone && { fileRemains: true }) }
   })
 
-  function reasonOf(error: unknown, request?: FastifyRequest): string {
-    return error instanceof Refusal && request && speaksChinese(request) ? error.said.zh : messageOf(error)
-  }
-
   app.post<One>('/task-calendar/export-targets/:id/test', async (request) => {
     const stored = target(request)
     try {
@@ -328,6 +318,16 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
   }
   const timer = setInterval(copyAll, round).unref()
   app.addHook('onClose', async () => clearInterval(timer))
+}
+
+function targetShown(target: StoredTarget): CalendarExportTarget {
+  const { sealedSecret, storedHash, failures, nextTryAt, enabled, usePathStyle, ...rest } = target
+  const publicUrl = storedHash && `${target.publicBaseUrl.replace(/\/+$/, '')}/${keyOf(target)}`
+  return { ...rest, enabled: enabled === 1, usePathStyle: usePathStyle === 1, publicUrl }
+}
+
+function reasonOf(error: unknown, request?: FastifyRequest): string {
+  return error instanceof Refusal && request ? sayTo(request)(error.said) : messageOf(error)
 }
 
 const hashOf = (text: string) => createHash('sha256').update(text).digest('hex')

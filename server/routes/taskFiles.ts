@@ -3,7 +3,7 @@ import { createAttachments } from '../attachments'
 import { recordFileUse } from '../fileUses'
 import { inputOf, textOf } from '../input'
 import { forbidden, invalid, notFound } from '../refusal'
-import type { RouteFamily } from '../services'
+import type { InSpace, RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
 
 interface One {
@@ -20,27 +20,24 @@ export const taskFileRoutes: RouteFamily = (app, services) => {
   const findUploader = db.prepare('SELECT userId FROM attachments WHERE id = ?').pluck()
   const bind = db.prepare('INSERT OR IGNORE INTO file_uses (taskId, attachmentId) VALUES (?, ?)')
 
-  app.post<{ Querystring: { workspaceId?: string } }>(
-    '/task-attachments',
-    async (request): Promise<TaskAttachmentUpload> => {
-      const user = auth.requireUser(request)
-      let taskId: string | undefined
-      const { id, filename, size, mimeType } = await attachments.receive(request, user, (fields) => {
-        taskId = textOf(fields, 'taskId') || undefined
-        const { workspaceId } = taskId
-          ? store.task(user, taskId, 'write')
-          : store.access.openSpace(user, request.query.workspaceId, 'write')
-        return { workspaceId }
-      })
-      if (size > maxPictureSize || !mimeType.startsWith('image/')) {
-        db.prepare('DELETE FROM attachments WHERE id = ?').run(id)
-        await files.remove(id)
-        throw invalid('Only pictures of up to 50 MB can be added to a task.', '任务只能添加不超过 50 MB 的图片')
-      }
-      if (taskId) bind.run(taskId, id)
-      return { id, url: `/api/task-attachments/${id}`, filename }
-    },
-  )
+  app.post<InSpace>('/task-attachments', async (request): Promise<TaskAttachmentUpload> => {
+    const user = auth.requireUser(request)
+    let taskId: string | undefined
+    const { id, filename, size, mimeType } = await attachments.receive(request, user, (fields) => {
+      taskId = textOf(fields, 'taskId') || undefined
+      const { workspaceId } = taskId
+        ? store.task(user, taskId, 'write')
+        : store.access.openSpace(user, request.query.workspaceId, 'write')
+      return { workspaceId }
+    })
+    if (size > maxPictureSize || !mimeType.startsWith('image/')) {
+      db.prepare('DELETE FROM attachments WHERE id = ?').run(id)
+      await files.remove(id)
+      throw invalid('Only pictures of up to 50 MB can be added to a task.', '任务只能添加不超过 50 MB 的图片')
+    }
+    if (taskId) bind.run(taskId, id)
+    return { id, url: `/api/task-attachments/${id}`, filename }
+  })
 
   app.get<One>('/task-attachments/:id', (request, reply) => {
     const user = auth.requireUser(request)

@@ -1,11 +1,10 @@
 import { inputOf, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
-import type { RouteFamily } from '../services'
+import type { InSpace, RouteFamily } from '../services'
 import { createTaskStore, taskFields } from '../tasks/tasks'
+import type { Asker, Space } from '../types'
 
-interface InSpace {
-  Querystring: { workspaceId?: string }
-}
+const isWaiting = 'inboxAt IS NOT NULL AND isCompleted = 0'
 
 /** What was captured in passing, and waits to be put in its place. */
 export const taskInboxRoutes: RouteFamily = (app, services) => {
@@ -13,12 +12,7 @@ export const taskInboxRoutes: RouteFamily = (app, services) => {
   const store = createTaskStore(services)
   const { access } = store
 
-  const isWaiting = 'inboxAt IS NOT NULL AND isCompleted = 0'
-
-  function count(
-    user: Parameters<typeof everywhere.listed>[0],
-    space: Parameters<typeof everywhere.listed>[1],
-  ): unknown {
+  function count(user: Asker, space: Space): unknown {
     const { where, values } = everywhere.listed(user, space, 'read', { table: 'tasks' })
     return db
       .prepare(`SELECT COUNT(*) FROM tasks WHERE ${where} AND ${isWaiting}`)

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { inputOf, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
-import type { RouteFamily } from '../services'
+import type { InSpace, RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
 import type { Asker, Right, Space } from '../types'
 import { colorOf } from './tasks'
@@ -25,7 +25,7 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
   const store = createTaskStore(services)
   const { access } = store
 
-  app.get<{ Querystring: { workspaceId?: string } }>(at, (request) => {
+  app.get<InSpace>(at, (request) => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId)
     const labels = store.list<{ id: string }>(

@@ -3,13 +3,9 @@ import { isDateKey } from '@/lib/dateKeys'
 import { type DayPlan, normalizeDayPlanIds } from '@/tasks/planning/myDay'
 import { type Input, inputOf, numberOf, textOf } from '../input'
 import { invalid, notFound } from '../refusal'
-import type { RouteFamily } from '../services'
+import type { InSpace, RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
 import type { Asker, Thing } from '../types'
-
-interface InSpace {
-  Querystring: { workspaceId?: string }
-}
 
 interface One {
   Params: { id: string }
@@ -49,13 +45,10 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
     )
   }
 
-  app.get<{ Querystring: InSpace['Querystring'] & { date?: string } }>(
-    '/user-preferences/task-day-plans',
-    (request) => {
-      const user = auth.requireUser(request)
-      return dayPlan(user, store.access.openSpace(user, request.query.workspaceId), dayOf(request.query))
-    },
-  )
+  app.get<InSpace & { Querystring: { date?: string } }>('/user-preferences/task-day-plans', (request) => {
+    const user = auth.requireUser(request)
+    return dayPlan(user, store.access.openSpace(user, request.query.workspaceId), dayOf(request.query))
+  })
 
   app.put('/user-preferences/task-day-plans', (request) => {
     const user = auth.requireUser(request)
@@ -83,7 +76,7 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
   })
 
   /** An hour that reaches past midnight belongs to both days. */
-  app.get<{ Querystring: InSpace['Querystring'] & { from?: string; to?: string } }>(
+  app.get<InSpace & { Querystring: { from?: string; to?: string } }>(
     '/user-preferences/task-time-blocks',
     (request) => {
       const user = auth.requireUser(request)

@@ -1,12 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import type { ReminderNotice, Task, TaskReminder } from '@/api/routes/tasks'
 import { isoServerTime } from '@/lib/serverTime'
-import { clampTaskInteger } from '@/tasks/model/fields'
 import { timeZoneOf } from '../clientTime'
-import { flagOf, type Input, inputOf, numberOf, textOf } from '../input'
+import { countOf, flagOf, type Input, inputOf, numberOf, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
-import type { RouteFamily } from '../services'
+import type { InSpace, RouteFamily } from '../services'
 import { firedReminders, overdueNotices, reminderOverview, type StoredReminder } from '../tasks/reminders'
 import { createTaskStore, timeOf } from '../tasks/tasks'
 import type { Asker } from '../types'
@@ -86,13 +85,13 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
     }))
   }
 
-  app.get<{ Querystring: { workspaceId?: string; days?: string } }>('/task-reminders/overview', (request) => {
+  app.get<InSpace & { Querystring: { days?: string } }>('/task-reminders/overview', (request) => {
     const user = auth.requireUser(request)
     const { workspaceId } = access.openSpace(user, request.query.workspaceId)
     const reminders = remindersOf(user, 'tasks.workspaceId IS ?', [workspaceId])
     return reminderOverview(reminders, {
       zone: timeZoneOf(request),
-      days: clampTaskInteger(request.query.days, 1, 366, 7),
+      days: countOf(request.query.days, 7, 366),
     })
   })
 

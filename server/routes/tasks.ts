@@ -8,17 +8,13 @@ import { clampTaskInteger } from '@/tasks/model/fields'
 import { computeTaskStats, matchesTaskFilter } from '@/tasks/model/filter'
 import { localDay, localTime, startOfDay, timeZoneOf } from '../clientTime'
 import { arrivedWith, shownFiles } from '../fileUses'
-import { type Input, idOf, inputOf, listOf, numberOf, requiredText, textOf } from '../input'
+import { countOf, type Input, idOf, inputOf, listOf, numberOf, requiredText, textOf } from '../input'
 import { sameSpace } from '../notes/library'
 import { serverTimestamp } from '../notes/time'
 import { invalid, Refusal } from '../refusal'
-import type { RouteFamily } from '../services'
+import type { InSpace, RouteFamily } from '../services'
 import { createTaskStore, timeOf } from '../tasks/tasks'
 import type { Asker, Right, Space } from '../types'
-
-interface InSpace {
-  Querystring: { workspaceId?: string }
-}
 
 interface One {
   Params: { id: string }
@@ -28,6 +24,10 @@ interface One {
 const portion = 500
 
 const filters: readonly TaskFilter[] = ['today', 'week', 'overdue', 'completed']
+
+const projectFields = `id, name, icon, color, sortOrder, createdAt, updatedAt,
+  (SELECT COUNT(*) FROM tasks WHERE projectId = task_projects.id) AS taskCount,
+  (SELECT COUNT(*) FROM tasks WHERE projectId = task_projects.id AND isCompleted = 1) AS completedCount`
 
 export const taskRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction } = services
@@ -87,7 +87,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
   })
 
   /** What was made and done, newest first. Ticking a task twice on one day counts once. */
-  app.get<{ Querystring: InSpace['Querystring'] & { from?: string; to?: string; limit?: string } }>(
+  app.get<InSpace & { Querystring: { from?: string; to?: string; limit?: string } }>(
     '/tasks/stats/activity-events',
     (request) => {
       const user = auth.requireUser(request)
@@ -112,7 +112,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
         const key = `${taskId} ${eventType} ${localDay(zone, new Date(isoServerTime(occurredAt)))}`
         return !known.has(key) && known.add(key)
       })
-      return counted.slice(0, clampTaskInteger(limit, 1, 10_000, 10_000)).map(({ id, occurredAt, ...event }) => {
+      return counted.slice(0, countOf(limit, 10_000, 10_000)).map(({ id, occurredAt, ...event }) => {
         const time = isoServerTime(occurredAt)
         return { id: String(id), ...event, occurredAt: time, createdAt: time }
       })
@@ -207,15 +207,6 @@ export const taskRoutes: RouteFamily = (app, services) => {
     return row as T & Space
   }
 
-  const projectFields = `id, name, icon, color, sortOrder, createdAt, updatedAt,
-    (SELECT COUNT(*) FROM tasks WHERE projectId = task_projects.id) AS taskCount,
-    (SELECT COUNT(*) FROM tasks WHERE projectId = task_projects.id AND isCompleted = 1) AS completedCount`
-
-  function withProgress(project: Omit<TaskProject, 'progress'>): TaskProject {
-    const { taskCount, completedCount } = project
-    return { ...project, progress: taskCount > 0 ? Math.round((completedCount / taskCount) * 100) : 0 }
-  }
-
   function project(id: string): TaskProject {
     return withProgress(
       db.prepare(`SELECT ${projectFields} FROM task_projects WHERE id = ?`).get(id) as Omit<TaskProject, 'progress'>,
@@ -236,7 +227,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     const space = access.openSpace(user, request.query.workspaceId, 'write')
     const id = randomUUID()
     const now = serverTimestamp()
-    const last = store.list<{ sortOrder: number }>(user, space, 'task_projects', 'sortOrder', 'sortOrder DESC').at(0)
+    const last = store.list<{ sortOrder: number }>(user, space, 'task_projects', 'sortOrder', 'sortOrder DESC')[0]
     db.prepare(
       `INSERT INTO task_projects (id, userId, workspaceId, name, icon, color, sortOrder, createdAt, updatedAt)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
@@ -276,7 +267,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.get<{ Querystring: InSpace['Querystring'] & { taskId?: string } }>('/task-dependencies', (request) => {
+  app.get<InSpace & { Querystring: { taskId?: string } }>('/task-dependencies', (request) => {
     const user = auth.requireUser(request)
     const { workspaceId, taskId } = request.query
     const space = taskId ? store.task(user, taskId, 'read') : access.openSpace(user, workspaceId)
@@ -422,6 +413,11 @@ export const taskRoutes: RouteFamily = (app, services) => {
     })
     return { success: true }
   })
+}
+
+function withProgress(project: Omit<TaskProject, 'progress'>): TaskProject {
+  const { taskCount, completedCount } = project
+  return { ...project, progress: taskCount > 0 ? Math.round((completedCount / taskCount) * 100) : 0 }
 }
 
 function templateItems(input: Input): TaskTemplateItem[] {

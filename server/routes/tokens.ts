@@ -6,7 +6,7 @@ import type {
   TokenUsageReport,
 } from '@/api/routes/accounts'
 import { createTokenText, hashToken } from '../accessTokens'
-import { flagOf, type Input, inputOf, listOf, requiredText, textOf } from '../input'
+import { countOf, flagOf, type Input, inputOf, listOf, requiredText, textOf } from '../input'
 import { listNotebooks } from '../notes/folders'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
@@ -17,7 +17,7 @@ interface OneToken {
   Params: { id: string }
 }
 
-type TokenRow = Omit<PersonalAccessToken, 'scopes'> & { scopes: string }
+type StoredToken = Omit<PersonalAccessToken, 'scopes'> & { scopes: string }
 
 const dayLength = 86_400_000
 const maxLife = 3650
@@ -36,7 +36,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
         `SELECT id, name, scopes, resourceMode, createdAt, expiresAt, lastUsedAt, lastUsedIp, revokedAt
          FROM access_tokens WHERE userId = ? ORDER BY createdAt DESC, rowid DESC`,
       )
-      .all(user.id) as TokenRow[]
+      .all(user.id) as StoredToken[]
     const tokens = rows.map((row): PersonalAccessToken => {
       return { ...row, scopes: JSON.parse(row.scopes), notebookResources: resourcesOf(row.id) }
     })
@@ -161,7 +161,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
   app.get<{ Querystring: { days?: string } }>('/tokens/usage', (request): TokenUsageReport => {
     const user = auth.requireSession(request)
     accessTokens.storeCalls()
-    const days = Math.min(Math.max(Math.trunc(Number(request.query.days)) || 7, 1), maxReportLength)
+    const days = countOf(request.query.days, 7, maxReportLength)
     const now = Date.now()
     const dayKey = (ago: number) => serverTimestamp(new Date(now - ago * dayLength)).slice(0, 10)
     const calls = db

@@ -16,13 +16,9 @@ import { notebookKey, noteKey, placeNode, splitNodeKey } from '../notes/tree'
 import { readNewNode, readSharedTree, readTree } from '../notes/treeNodes'
 import { hashDoorPassword, isDoorPassword } from '../passwords'
 import { invalid, Refusal } from '../refusal'
-import type { RouteFamily } from '../services'
+import type { InSpace, RouteFamily } from '../services'
 import { createThrottle } from '../throttle'
 import type { NodeKey, SignedInUser } from '../types'
-
-interface InSpace {
-  Querystring: { workspaceId?: string }
-}
 
 interface OneNode {
   Params: { id: string }

@@ -12,6 +12,11 @@ interface OneUser {
   Params: { id: string }
 }
 
+const withGrantsOnTheirs = `
+  SELECT DISTINCT userId FROM node_grants WHERE userId <> @id AND node IN (
+    SELECT 'notebook:' || id FROM notebooks WHERE userId = @id AND workspaceId IS NULL
+    UNION ALL SELECT 'note:' || id FROM notes WHERE userId = @id AND workspaceId IS NULL)`
+
 /** What an administrator does with other people's accounts. None of it opens their content. */
 export const userRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction, realtime, documents } = services
@@ -189,11 +194,6 @@ export const userRoutes: RouteFamily = (app, services) => {
     })
   }
 }
-
-const withGrantsOnTheirs = `
-  SELECT DISTINCT userId FROM node_grants WHERE userId <> @id AND node IN (
-    SELECT 'notebook:' || id FROM notebooks WHERE userId = @id AND workspaceId IS NULL
-    UNION ALL SELECT 'note:' || id FROM notes WHERE userId = @id AND workspaceId IS NULL)`
 
 function roleOf(input: Input): UserRow['role'] | undefined {
   const role = textOf(input, 'role')

@@ -1,10 +1,11 @@
 import type { NoteVersion, NoteVersionPage } from '@/api/routes/sharing'
 import { createAttachments } from '../attachments'
 import { arrivedWith } from '../fileUses'
+import { countOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { saveText } from '../notes/notes'
 import { clearVersions, filesOfVersion, listVersions, readVersion } from '../notes/versions'
-import { notFound, Refusal, speaksChinese } from '../refusal'
+import { notFound, Refusal, sayTo } from '../refusal'
 import type { RouteFamily } from '../services'
 
 interface OneNote {
@@ -30,7 +31,7 @@ export const versionRoutes: RouteFamily = (app, services) => {
       const note = library.note(user, request.params.id, 'write')
       const { limit, offset } = request.query
       return {
-        ...listVersions(db, note, Math.min(countOf(limit) || 20, maxPage), countOf(offset)),
+        ...listVersions(db, note, countOf(limit, 20, maxPage), Math.max(0, Math.trunc(Number(offset)) || 0)),
         mayClear: library.access.may(user, 'maintain', note),
       }
     },
@@ -57,7 +58,7 @@ export const versionRoutes: RouteFamily = (app, services) => {
         })
       }
       const { title, content, contentText, contentFormat } = version
-      const summary = speaksChinese(request) ? `恢复自版本 ${version.version}` : `Restored version ${version.version}`
+      const summary = sayTo(request)({ en: `Restored version ${version.version}`, zh: `恢复自版本 ${version.version}` })
       const origin = arrivedWith(content, filesOfVersion(db, note.id, content))
       const fields = { title, content, contentText, contentFormat, origin }
       return { note, save: saveText(services, user, note, fields, note.version, 'restore', summary) }
@@ -74,5 +75,3 @@ export const versionRoutes: RouteFamily = (app, services) => {
     return { count: transaction(() => clearVersions(db, note.id)) }
   })
 }
-
-const countOf = (text: string | undefined) => Math.max(0, Math.floor(Number(text)) || 0)

@@ -30,6 +30,13 @@ interface OneInvite {
 const features: readonly (keyof WorkspaceFeatures)[] = ['notes', 'diaries', 'tasks', 'mindmaps', 'files', 'favorites']
 const codeCharacters = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789'
 
+const listing = `
+  SELECT workspaces.*, own.role AS role,
+    (SELECT COUNT(*) FROM workspace_members WHERE workspaceId = workspaces.id) AS memberCount
+  FROM workspaces LEFT JOIN workspace_members AS own ON own.workspaceId = workspaces.id AND own.userId = @user`
+
+const invites = 'SELECT id, code, role, maxUses, useCount, expiresAt FROM workspace_invites'
+
 /** Teams: who belongs to them, how others join, and the modules that they do without. */
 export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transaction, realtime }) => {
   const joining = createThrottle(20, 15 * 60)
@@ -284,17 +291,10 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
   }
 }
 
-const listing = `
-  SELECT workspaces.*, own.role AS role,
-    (SELECT COUNT(*) FROM workspace_members WHERE workspaceId = workspaces.id) AS memberCount
-  FROM workspaces LEFT JOIN workspace_members AS own ON own.workspaceId = workspaces.id AND own.userId = @user`
-
-const invites = 'SELECT id, code, role, maxUses, useCount, expiresAt FROM workspace_invites'
-
 type StoredInvite = WorkspaceInvite & { workspaceId: string; maxUses: number }
 
 function isOver({ maxUses, useCount, expiresAt }: StoredInvite): boolean {
-  return (maxUses > 0 && useCount >= maxUses) || (!!expiresAt && expiresAt! <= serverTimestamp())
+  return (maxUses > 0 && useCount >= maxUses) || (!!expiresAt && expiresAt <= serverTimestamp())
 }
 
 function unknownInvite(): Refusal {

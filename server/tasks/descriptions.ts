@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
-import type Database from 'better-sqlite3'
 import { joinTexts } from '@/lib/joinTexts'
 import { type Input, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
+import type { Database } from '../types'
 
 const remembered = 30 * 24 * 60 * 60_000
 
@@ -10,7 +10,7 @@ const remembered = 30 * 24 * 60 * 60_000
  * Several people write in one description. A text that comes with the one it was based on is joined with what others have
  * written since; alone, it takes the place of all.
  */
-export function createDescriptions(db: Database.Database) {
+export function createDescriptions(db: Database) {
   const find = db.prepare('SELECT base, text FROM task_text_writers WHERE taskId = ? AND writer = ?')
   const keep = db.prepare(
     `INSERT INTO task_text_writers (taskId, writer, base, text, writtenAt) VALUES (?, ?, ?, ?, ?)

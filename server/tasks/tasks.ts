@@ -63,7 +63,7 @@ export function createTaskStore(services: Services) {
   )
   const findByKey = db.prepare('SELECT * FROM tasks WHERE userId = ? AND clientKey = ?')
   const findSuccessor = db.prepare('SELECT id FROM tasks WHERE repeatGeneratedFromId = ?').pluck()
-  const lastPlace = db.prepare<[string], number | null>('SELECT MAX(sortOrder) FROM tasks WHERE parentId = ?').pluck()
+  const lastPlace = db.prepare('SELECT MAX(sortOrder) FROM tasks WHERE parentId = ?').pluck()
   const findParent = db.prepare('SELECT parentId FROM tasks WHERE id = ?').pluck()
   const insert = db.prepare(
     `INSERT INTO tasks (${columns.join(', ')}) VALUES (${columns.map((name) => `@${name}`).join(', ')})`,
@@ -193,7 +193,8 @@ export function createTaskStore(services: Services) {
       captureExcerpt: null,
       inboxAt: null,
       ...change,
-      ...(change.parentId && change.sortOrder === undefined && { sortOrder: lastPlace.get(change.parentId) ?? 0 }),
+      ...(change.parentId &&
+        change.sortOrder === undefined && { sortOrder: (lastPlace.get(change.parentId) as number | null) ?? 0 }),
       completedAt: change.isCompleted ? (timeOf(input, 'completedAt') ?? now) : null,
       repeatSeriesDay: taskDueDay({ dueAt: change.dueAt ?? null, dueDate: change.dueDate ?? null }),
       ...more,

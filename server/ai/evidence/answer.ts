@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
 import type { AiDiagnostics, AiReference, AiTurn } from '@/api/records'
 import { excerpt } from '../../notes/searchText'
-import { Refusal, speaksChinese } from '../../refusal'
+import { Refusal, type Say, sayTo } from '../../refusal'
 import { latestTurns, questionMessages } from '../prompts'
 import { isTooLong, type Provider } from '../provider'
 import { type Evidence, type FittedSource, fitEvidence } from './evidence'
@@ -33,7 +33,7 @@ export function answerQuestion(
         return
       } catch (error) {
         if (error instanceof Refusal && error.status === 409) {
-          yield listSources(fitted.sources, question, speaksChinese(request), error.code === 'AI_DISABLED')
+          yield listSources(fitted.sources, question, sayTo(request), error.code === 'AI_DISABLED')
           return
         }
         // Nobody knows how much a model takes before it complains.
@@ -64,7 +64,7 @@ export function answerQuestion(
 }
 
 /** Without a model, the notes speak for themselves. */
-function listSources(sources: readonly FittedSource[], question: string, isChinese: boolean, isOff: boolean): string {
+function listSources(sources: readonly FittedSource[], question: string, say: Say, isOff: boolean): string {
   const why = isOff
     ? { en: 'The AI configuration is switched off.', zh: 'AI 配置已关闭。' }
     : { en: 'No AI service is set up yet.', zh: '尚未配置 AI 服务。' }
@@ -77,7 +77,7 @@ function listSources(sources: readonly FittedSource[], question: string, isChine
     const found = excerpt(text, terms)
     return `${index + 1}. **${plain(title) || '—'}**${found ? `\n\n   ${plain(found)}` : ''}`
   })
-  return [isChinese ? why.zh + what.zh : `${why.en} ${what.en}`, ...list].join('\n\n')
+  return [say({ en: `${why.en} ${what.en}`, zh: why.zh + what.zh }), ...list].join('\n\n')
 }
 
 /** Words of a note are no Markdown of ours. */

@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises'
+import { setTimeout as wait } from 'node:timers/promises'
 import { documentExtensions, documentMarkdown } from '../../documentText'
 import { indexText } from '../../notes/searchText'
 import type { Services } from '../../services'
@@ -51,7 +52,7 @@ export function createDocuments({ db, files, access, transaction }: Services) {
         const text = await textOf(next)
         if (isClosed) return
         keep(next, text)
-        await new Promise((resolve) => setTimeout(resolve, pause))
+        await wait(pause)
       }
     } catch (error) {
       if (!isClosed) console.error('Reading the files of notes:', error)

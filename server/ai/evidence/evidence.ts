@@ -2,7 +2,7 @@ import type { FastifyRequest } from 'fastify'
 import { estimateTokens, truncateToTokenBudget } from '@/ai/text/tokens'
 import type { ContentFormat, ReliableContextMode } from '@/api/records'
 import { bestMatches, type IndexedText, searchedText } from '../../notes/searchIndex'
-import { notFound, speaksChinese } from '../../refusal'
+import { notFound, sayTo } from '../../refusal'
 import type { Services } from '../../services'
 import type { SignedInUser, Space } from '../../types'
 import { type Piece, piecesOf } from '../index/pieces'
@@ -58,6 +58,18 @@ const maxDocuments = 6
 /** A note this short is quoted whole. */
 const shortNote = 600
 
+/** On which ways something was found, as people read it. */
+const ways = {
+  selection: { en: 'Selected text', zh: '选中文本' },
+  currentNote: { en: 'current note', zh: '当前笔记' },
+  fullText: { en: 'full text', zh: '全文检索' },
+  vectors: { en: 'vectors', zh: '向量检索' },
+  newest: { en: 'changed last', zh: '最近更新' },
+  words: { en: 'words', zh: '关键词' },
+  meaning: { en: 'meaning', zh: '语义相近' },
+  wordsAndMeaning: { en: 'words and meaning', zh: '关键词与语义' },
+}
+
 /** What a model may be shown for a question: never more than whoever asks may read. */
 export function createEvidence(services: Services) {
   const { db, access: everywhere, auth, vectors } = services
@@ -93,10 +105,10 @@ export function createEvidence(services: Services) {
   ): Promise<Evidence> {
     const user = auth.requireUser(request)
     services.documents.settle()
-    const say = (en: string, zh: string) => (speaksChinese(request) ? zh : en)
+    const say = sayTo(request)
     if (scope.mode === 'selection') {
       const passages = [{ place: 0, text: scope.selectedText ?? '' }]
-      const title = say('Selected text', '选中文本')
+      const title = say(ways.selection)
       return {
         sources: passages[0]?.text.trim() ? [{ kind: 'selection', id: '', title, passages, rankReason: title }] : [],
         retrieval: [title],
@@ -105,7 +117,7 @@ export function createEvidence(services: Services) {
     }
     if (scope.mode === 'current-note') {
       const { id, title, text } = readNote(request, user, scope.currentNoteId)
-      const way = say('current note', '当前笔记')
+      const way = say(ways.currentNote)
       const passages = [{ place: 0, text }]
       return { sources: [{ kind: 'note', id, title, passages, rankReason: way }], retrieval: [way], isStale: false }
     }
@@ -121,34 +133,32 @@ export function createEvidence(services: Services) {
     const { near, isStale, isSearched } = (await nearest) ?? { near: [], isStale: false, isSearched: false }
     const scores = new Map<string, number>()
     function add(ids: readonly string[]): void {
-      ids.forEach((id, place) => {
-        scores.set(id, (scores.get(id) ?? 0) + weightOf(place))
-      })
+      for (const [place, id] of ids.entries()) scores.set(id, (scores.get(id) ?? 0) + weightOf(place))
     }
     add(byWords)
     add([...found.keys()])
     add(near.map(({ noteId }) => noteId))
     const best = [...scores].sort((a, b) => b[1] - a[1]).slice(0, maxNotes)
     const retrieval = [
-      ...(byWords.length + found.size > 0 ? [say('full text', '全文检索')] : []),
-      ...(near.length > 0 ? [say('vectors', '向量检索')] : []),
+      ...(byWords.length + found.size > 0 ? [say(ways.fullText)] : []),
+      ...(near.length > 0 ? [say(ways.vectors)] : []),
     ]
     // Notes about something else would only be named for nothing.
     if (best.length === 0 && isSearched && !words.asksForAll(question)) return { sources: [], retrieval, isStale }
     if (best.length === 0) {
       const newest = findNewest(notes)
-      const way = say('changed last', '最近更新')
+      const way = say(ways.newest)
       return { sources: quote(newest, [], new Map(), () => way), retrieval: newest.length > 0 ? [way] : [], isStale }
     }
     const places = new Map(near.map(({ noteId, hashes }) => [noteId, hashes]))
     const isByWords = new Set(byWords)
     function reason(id: string): string {
-      if (isByWords.has(id)) return places.has(id) ? say('words and meaning', '关键词与语义') : say('words', '关键词')
-      return say('meaning', '语义相近')
+      if (!isByWords.has(id)) return say(ways.meaning)
+      return say(places.has(id) ? ways.wordsAndMeaning : ways.words)
     }
     const sources = best.flatMap(([id]) => {
       const document = found.get(id)
-      return document ? quoteDocument(document, asked, say('words', '关键词')) : quote([id], asked, places, reason)
+      return document ? quoteDocument(document, asked, say(ways.words)) : quote([id], asked, places, reason)
     })
     for (const source of sources) source.score = scores.get(source.attachmentId ?? source.id)
     return { sources, retrieval, isStale }

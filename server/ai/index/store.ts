@@ -92,7 +92,7 @@ export function openVectorStore(folder: string) {
 
   function makeModel(address: string): Model {
     db.prepare('INSERT OR IGNORE INTO models (address) VALUES (?)').run(address)
-    return modelAt(address)!
+    return modelAt(address) as Model
   }
 
   function hashesOf(modelId: number, noteId: string): ReadonlySet<string> {

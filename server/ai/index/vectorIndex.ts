@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { getLoadablePath } from 'sqlite-vec'
 import type { AiReliableStatus } from '@/api/records'
-import type { Said } from '../../refusal'
+import type { Said, Say } from '../../refusal'
 import type { Secrets } from '../../secrets'
 import type { Access, Database, Space } from '../../types'
 import { createConfiguration } from '../configuration'
@@ -75,7 +75,7 @@ export function createVectorIndex(services: { db: Database; access: Access; secr
     return Promise.race([found, tooLate])
   }
 
-  async function status(user: { id: string }, space: Space, isChinese: boolean): Promise<AiReliableStatus> {
+  async function status(user: { id: string }, space: Space, say: Say): Promise<AiReliableStatus> {
     const settings = configuration.settingsOf(user.id)
     const active = configuration.activeProfile(user.id)
     const missing = whyNot(user.id)
@@ -95,7 +95,7 @@ export function createVectorIndex(services: { db: Database; access: Access; secr
       embedding: {
         source: configuration.sourceOf(settings),
         profileId: settings.embeddingProfileId,
-        error: told ? (isChinese ? told.zh : told.en) : '',
+        error: told ? say(told) : '',
       },
       index: {
         configured: isUsable,

@@ -4,32 +4,24 @@ import type { WechatImportConfig, WechatImportItem, WechatImportReport } from '@
 import type { ConvertedText } from '@/content/conversionJobs'
 import type { OnProgress } from '@/lib/transferProgress'
 import { createArrivals } from '../../arrivingFiles'
-import { type createAttachments, trueType } from '../../attachments'
+import { trueType } from '../../attachments'
 import { localDay } from '../../clientTime'
 import { convertText } from '../../contentWorker'
 import type { IncomingFile } from '../../fileStore'
 import { arrivedWith } from '../../fileUses'
 import { mediaEnding, mediaTypeOf } from '../../mediaType'
-import type { Library } from '../../notes/library'
 import { type StoredNote, saveText } from '../../notes/notes'
 import { serverTimestamp } from '../../notes/time'
 import { spaceFilter, spaceValue } from '../../notes/tree'
 import { beginVersion } from '../../notes/versions'
-import { invalid, Refusal, type Said } from '../../refusal'
-import type { Services } from '../../services'
+import { invalid, Refusal, type Say } from '../../refusal'
 import type { SignedInUser, Thing } from '../../types'
 import { type Archive, ArchiveError, openZip } from '../../zip'
 import { type BroughtFile, type BroughtFiles, bringFiles } from '../bringFiles'
-import { type ArrivingNote, fileNotes } from '../notes'
+import { type ArrivingNote, type Filing, fileNotes } from '../notes'
 import { stateOf } from '../package/read'
 import { type Favorite, readFavorites } from './read'
 import { favoriteToHtml } from './write'
-
-interface Filing {
-  services: Services
-  library: Library
-  attachments: ReturnType<typeof createAttachments>
-}
 
 interface FavoritesOrder {
   user: SignedInUser
@@ -38,7 +30,7 @@ interface FavoritesOrder {
   isDryRun: boolean
   /** Of the device: years begin there. */
   zone: string
-  say(said: Said): string
+  say: Say
 }
 
 interface Origin {
@@ -356,19 +348,14 @@ function bringMedia(
 }
 
 /** Files that the package names and holds, and that could not be taken out of it. */
-function tellDamaged(
-  { parts }: Favorite,
-  { failed }: BroughtFiles,
-  item: WechatImportItem,
-  say: FavoritesOrder['say'],
-): void {
+function tellDamaged({ parts }: Favorite, { failed }: BroughtFiles, item: WechatImportItem, say: Say): void {
   const count = parts.flatMap(({ media }) => media).filter(({ path }) => failed.includes(path)).length
   if (count === 0) return
   const text = say({ en: `Damaged files: ${count}`, zh: `${count} 个媒体文件已损坏` })
   Object.assign(item, { status: 'partial', warnings: [...(item.warnings ?? []), text] })
 }
 
-function fail(item: WechatImportItem, error: unknown, say: FavoritesOrder['say']): void {
+function fail(item: WechatImportItem, error: unknown, say: Say): void {
   if (!(error instanceof Refusal)) console.error('A favorite could not be imported:', error)
   const unknown = { en: 'Something went wrong on the server.', zh: '服务器内部错误' }
   Object.assign(item, { status: 'failed', error: say(error instanceof Refusal ? error.said : unknown) })

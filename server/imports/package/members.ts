@@ -4,7 +4,7 @@ import { holds } from '../../access'
 import type { Library } from '../../notes/library'
 import { serverTimestamp } from '../../notes/time'
 import type { PackageNotebook, PackagePermissions } from '../../packageFormat'
-import { isUuid, type Said } from '../../refusal'
+import { isUuid, type Say } from '../../refusal'
 import type { Asker, Right, SignedInUser, Thing } from '../../types'
 import type { ImportOrder, Step } from './plan'
 import type { OpenedPackage } from './read'
@@ -21,7 +21,7 @@ type Account = NonNullable<PackagePrincipal['suggestedTarget']>
 export function inspectMembers(
   { db, access }: Library,
   { permissions, nodes }: Pick<OpenedPackage, 'permissions' | 'nodes'>,
-  { user, space, say }: { user: SignedInUser; space: Thing; say(said: Said): string },
+  { user, space, say }: { user: SignedInUser; space: Thing; say: Say },
 ): PackagePermissionInspection {
   if (!permissions) return { included: false }
   const names = new Map(nodes.map(({ kind, record }) => [record.id, kind === 'notebook' ? record.name : '']))

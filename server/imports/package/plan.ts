@@ -9,7 +9,7 @@ import { findNotebook, type StoredNotebook } from '../../notes/folders'
 import { type Library, sameSpace } from '../../notes/library'
 import { notebookKey, noteKey } from '../../notes/tree'
 import type { PackageFile } from '../../packageFormat'
-import type { Said } from '../../refusal'
+import type { Say } from '../../refusal'
 import type { NodeKey, SignedInUser, Thing } from '../../types'
 import { type OpenedPackage, type PackageNode, stateOf } from './read'
 
@@ -21,7 +21,7 @@ export interface ImportOrder {
   mode: PackageImportMode
   /** Folders that are closed to the user. */
   locked: ReadonlySet<string>
-  say(said: Said): string
+  say: Say
 }
 
 /**

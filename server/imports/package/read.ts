@@ -25,7 +25,7 @@ import {
   type PackageTag,
   permissionsFile,
 } from '../../packageFormat'
-import { isUuid, Refusal, type Said } from '../../refusal'
+import { invalid, isUuid, Refusal, type Say } from '../../refusal'
 import type { NodeKey } from '../../types'
 import { type Archive, ArchiveError, openZip } from '../../zip'
 
@@ -71,7 +71,7 @@ const maxTree = 500
 export async function openPackage(
   path: string,
   folder: string,
-  say: (said: Said) => string,
+  say: Say,
   onProgress: OnProgress = () => {},
 ): Promise<OpenedPackage> {
   const archive = await openZip(path).catch((error: unknown) => {
@@ -149,11 +149,7 @@ export async function openPackage(
 }
 
 /** Reads every file once, as the import will. */
-export async function checkFiles(
-  opened: OpenedPackage,
-  say: (said: Said) => string,
-  onProgress: OnProgress,
-): Promise<void> {
+export async function checkFiles(opened: OpenedPackage, say: Say, onProgress: OnProgress): Promise<void> {
   let current = 0
   for (const { id, filename, sha256, isMissing } of opened.files.values()) {
     onProgress({ phase: 'check', current, total: opened.files.size, message: filename })
@@ -186,16 +182,14 @@ async function readManifest(archive: Archive): Promise<PackageManifest> {
   if (manifest?.format !== 'sorna-package' || manifest.app !== 'sorna-note') throw noPackage()
   const form = Number(manifest.formatVersion)
   if (form > newestForm) {
-    throw new Refusal(400, 'PACKAGE_TOO_NEW', {
-      en: 'This package comes from a newer version. Please update this server first.',
-      zh: '该数据包由更新的版本导出，请先升级本服务器',
-    })
+    throw invalid(
+      'This package comes from a newer version. Please update this server first.',
+      '该数据包由更新的版本导出，请先升级本服务器',
+      'PACKAGE_TOO_NEW',
+    )
   }
   if (!archive.entries.has(lists.notes) || !archive.entries.has(lists.notebooks)) {
-    throw new Refusal(400, 'PACKAGE_FORM_UNKNOWN', {
-      en: 'This kind of package can’t be read here.',
-      zh: '无法读取这种格式的数据包',
-    })
+    throw invalid('This kind of package can’t be read here.', '无法读取这种格式的数据包', 'PACKAGE_FORM_UNKNOWN')
   }
   const counts = inputOf(manifest.counts)
   const number = (name: string) => numberOf(counts, name) ?? 0
@@ -412,10 +406,7 @@ function inOrder(
 }
 
 function noPackage(): Refusal {
-  return new Refusal(400, 'NOT_A_PACKAGE', {
-    en: 'This file is no Sorna package.',
-    zh: '该文件不是 Sorna 数据包',
-  })
+  return invalid('This file is no Sorna package.', '该文件不是 Sorna 数据包', 'NOT_A_PACKAGE')
 }
 
 function tooMuch(): Refusal {
@@ -426,8 +417,5 @@ function tooMuch(): Refusal {
 }
 
 function damaged(): Refusal {
-  return new Refusal(400, 'PACKAGE_DAMAGED', {
-    en: 'The package is damaged. Please export it again.',
-    zh: '数据包已损坏，请重新导出',
-  })
+  return invalid('The package is damaged. Please export it again.', '数据包已损坏，请重新导出', 'PACKAGE_DAMAGED')
 }

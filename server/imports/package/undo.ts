@@ -8,14 +8,14 @@ import { deleteNote, findNote, type NoteFields, type StoredNote, saveText } from
 import { serverTimestamp } from '../../notes/time'
 import { notebookKey, noteKey, promoteChildren } from '../../notes/tree'
 import { beginVersion } from '../../notes/versions'
-import { forbidden, notFound, Refusal, type Said } from '../../refusal'
+import { forbidden, notFound, Refusal, type Said, type Say } from '../../refusal'
 import type { Services } from '../../services'
 import type { Asker, SignedInUser } from '../../types'
 import type { Change } from './write'
 
 const undoDays = 30
 
-interface BatchRow extends Omit<ImportBatch, 'counts' | 'result' | 'undo'> {
+interface StoredBatch extends Omit<ImportBatch, 'counts' | 'result' | 'undo'> {
   userId: string
   counts: string
   result: string
@@ -34,39 +34,23 @@ export function createHistory(services: Services, library: Library) {
   function list(user: Asker, limit: number): ImportBatch[] {
     const rows = db
       .prepare('SELECT * FROM import_batches WHERE userId = ? ORDER BY createdAt DESC, rowid DESC LIMIT ?')
-      .all(user.id, limit) as BatchRow[]
+      .all(user.id, limit) as StoredBatch[]
     return rows.map(({ userId: _, result: __, ...row }) => ({ ...row, counts: JSON.parse(row.counts) }))
   }
 
-  function rowOf(user: Asker, id: string): BatchRow {
-    const row = findBatch.get(id) as BatchRow | undefined
+  function rowOf(user: Asker, id: string): StoredBatch {
+    const row = findBatch.get(id) as StoredBatch | undefined
     if (row?.userId !== user.id) throw notFound()
     return row
   }
 
-  function get(user: Asker, id: string, say: (said: Said) => string): ImportBatch {
+  function get(user: Asker, id: string, say: Say): ImportBatch {
     const { userId: _, counts, result, ...row } = rowOf(user, id)
     return { ...row, counts: JSON.parse(counts), result: JSON.parse(result) as PackageReport, undo: undoOf(row, say) }
   }
 
-  function undoOf({ status, completedAt }: Pick<BatchRow, 'status' | 'completedAt'>, say: (said: Said) => string) {
-    const end = new Date(Date.parse(`${(completedAt ?? '').replace(' ', 'T')}Z`) + undoDays * 86_400_000)
-    if (status !== 'completed' || Number.isNaN(end.getTime())) {
-      const reasons: Record<string, Said> = {
-        undone: { en: 'This import has been undone.', zh: '本批次已撤销。' },
-        failed: { en: 'This import failed, so nothing of it is here.', zh: '本次导入失败，没有写入任何内容。' },
-      }
-      const running = { en: 'The import is still running.', zh: '导入仍在进行。' }
-      return { available: false, reason: say(reasons[status] ?? running) }
-    }
-    const expiresAt = serverTimestamp(end)
-    if (expiresAt > serverTimestamp()) return { available: true, expiresAt }
-    const reason = say({ en: 'An import can be undone for 30 days.', zh: '导入超过 30 天，不能再撤销。' })
-    return { available: false, expiresAt, reason }
-  }
-
   /** Everything goes back to what it was, or, when somebody has gone on from there, nothing does. */
-  async function undo(user: SignedInUser, id: string, say: (said: Said) => string): Promise<ImportBatch> {
+  async function undo(user: SignedInUser, id: string, say: Say): Promise<ImportBatch> {
     const row = rowOf(user, id)
     const { gone, restored } = transaction(() => {
       const state = undoOf(rowOf(user, id), say)
@@ -110,12 +94,7 @@ export function createHistory(services: Services, library: Library) {
     }))
   }
 
-  function findConflicts(
-    user: Asker,
-    batchId: string,
-    changes: readonly StoredChange[],
-    say: (said: Said) => string,
-  ): string[] {
+  function findConflicts(user: Asker, batchId: string, changes: readonly StoredChange[], say: Say): string[] {
     const conflicts: string[] = []
     const object = (en: string, zh: string) => conflicts.push(say({ en, zh }))
     const own = new Set(changes.map(({ thing }) => thing))
@@ -167,7 +146,7 @@ export function createHistory(services: Services, library: Library) {
   }
 
   /** In reverse: what hangs on something goes before it. */
-  function takeBack(user: SignedInUser, { workspaceId }: BatchRow, changes: readonly StoredChange[]) {
+  function takeBack(user: SignedInUser, { workspaceId }: StoredBatch, changes: readonly StoredChange[]) {
     const gone: string[] = []
     const restored: StoredNote[] = []
     const reversed = [...changes].reverse()
@@ -233,4 +212,20 @@ export function createHistory(services: Services, library: Library) {
   }
 
   return { list, get, undo, settleInterrupted }
+}
+
+function undoOf({ status, completedAt }: Pick<StoredBatch, 'status' | 'completedAt'>, say: Say) {
+  const end = new Date(Date.parse(`${(completedAt ?? '').replace(' ', 'T')}Z`) + undoDays * 86_400_000)
+  if (status !== 'completed' || Number.isNaN(end.getTime())) {
+    const reasons: Record<string, Said> = {
+      undone: { en: 'This import has been undone.', zh: '本批次已撤销。' },
+      failed: { en: 'This import failed, so nothing of it is here.', zh: '本次导入失败，没有写入任何内容。' },
+    }
+    const running = { en: 'The import is still running.', zh: '导入仍在进行。' }
+    return { available: false, reason: say(reasons[status] ?? running) }
+  }
+  const expiresAt = serverTimestamp(end)
+  if (expiresAt > serverTimestamp()) return { available: true, expiresAt }
+  const reason = say({ en: 'An import can be undone for 30 days.', zh: '导入超过 30 天，不能再撤销。' })
+  return { available: false, expiresAt, reason }
 }

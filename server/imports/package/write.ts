@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { deflateSync } from 'node:zlib'
 import { replaceIds } from '@/lib/replaceIds'
 import type { OnProgress } from '@/lib/transferProgress'
-import type { createArrivals } from '../../arrivingFiles'
+import type { Arrivals } from '../../arrivingFiles'
 import { arrivedWith } from '../../fileUses'
 import { findNotebook, insertNotebook } from '../../notes/folders'
 import type { Library } from '../../notes/library'
@@ -12,7 +12,7 @@ import { serverTimestamp } from '../../notes/time'
 import { noteKey, placeNode, splitNodeKey } from '../../notes/tree'
 import { beginVersion } from '../../notes/versions'
 import type { PackageFile, PackageNote } from '../../packageFormat'
-import { Refusal } from '../../refusal'
+import { invalid, Refusal } from '../../refusal'
 import type { Services } from '../../services'
 import type { NodeKey } from '../../types'
 import { ArchiveError } from '../../zip'
@@ -38,7 +38,7 @@ interface StoredImport {
 export async function writePackage(
   services: Services,
   library: Library,
-  arrivals: ReturnType<typeof createArrivals>,
+  arrivals: Arrivals,
   opened: OpenedPackage,
   order: PackageOrder,
   batchId: string,
@@ -83,10 +83,7 @@ async function bringFiles(
       })
     if (incoming?.hash !== sha256 || incoming.size !== size) {
       await incoming?.drop()
-      throw new Refusal(400, 'PACKAGE_DAMAGED', {
-        en: `The attachment “${filename}” is damaged.`,
-        zh: `附件「${filename}」已损坏`,
-      })
+      throw invalid(`The attachment “${filename}” is damaged.`, `附件「${filename}」已损坏`, 'PACKAGE_DAMAGED')
     }
     await incoming.keep(newId)
   }

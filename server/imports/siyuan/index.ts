@@ -6,29 +6,21 @@ import type { SiyuanImportAnswer } from '@/api/routes/transfer'
 import type { ConvertedText } from '@/content/conversionJobs'
 import { isDataImageIcon } from '@/lib/noteIcon'
 import type { OnProgress } from '@/lib/transferProgress'
-import { type createAttachments, trueType } from '../../attachments'
+import { trueType } from '../../attachments'
 import { instantOf } from '../../clientTime'
 import { convertText } from '../../contentWorker'
 import type { IncomingFile } from '../../fileStore'
-import type { Library } from '../../notes/library'
 import { serverTimestamp } from '../../notes/time'
-import { Refusal, type Said } from '../../refusal'
-import type { Services } from '../../services'
+import { invalid, type Refusal, type Said, type Say } from '../../refusal'
 import type { SignedInUser, Thing } from '../../types'
 import { type Archive, ArchiveError, openZip } from '../../zip'
 import { bringFiles } from '../bringFiles'
-import { type ArrivingNote, fileNotes } from '../notes'
+import { type ArrivingNote, type Filing, fileNotes } from '../notes'
 import { inOrder, readJson, readLayout, type SiyuanArchive, type SiyuanFile } from './archive'
 import { findBlocks } from './blocks'
 import { writeDatabase } from './database'
 import { type PlacedFile, paragraphs, readableText, type Surroundings, writeDocument } from './document'
 import { childrenOf, numberIn, propertyOf, type SiyuanNode, textIn, typeOf } from './nodes'
-
-interface Filing {
-  services: Services
-  library: Library
-  attachments: ReturnType<typeof createAttachments>
-}
 
 export interface SiyuanOrder {
   user: SignedInUser
@@ -37,7 +29,7 @@ export interface SiyuanOrder {
   contentFormat: Extract<ContentFormat, 'markdown' | 'tiptap-json'>
   /** Of the device that asks: archives write times without one. */
   zone: string
-  say(said: Said): string
+  say: Say
 }
 
 interface Document extends SiyuanFile {
@@ -313,7 +305,7 @@ function createIcons(archive: Archive, layout: SiyuanArchive) {
   }
 }
 
-function createReport(say: (said: Said) => string) {
+function createReport(say: Say) {
   const counts = new Map<string, number>()
   function list(names: ReadonlySet<string>): string {
     const first = [...names].slice(0, maxNames).join(say({ en: ', ', zh: '、' }))
@@ -369,22 +361,21 @@ function createReport(say: (said: Said) => string) {
 }
 
 function unreadable(): Refusal {
-  return new Refusal(400, 'ARCHIVE_DAMAGED', {
-    en: 'This archive is damaged or incomplete. Please export it again.',
-    zh: '压缩包已损坏或不完整，请重新导出',
-  })
+  return invalid(
+    'This archive is damaged or incomplete. Please export it again.',
+    '压缩包已损坏或不完整，请重新导出',
+    'ARCHIVE_DAMAGED',
+  )
 }
 
 function noDocuments(): Refusal {
-  return new Refusal(400, 'NO_SIYUAN_DOCUMENTS', {
-    en: 'This archive holds no SiYuan documents.',
-    zh: '压缩包中没有思源笔记文档',
-  })
+  return invalid('This archive holds no SiYuan documents.', '压缩包中没有思源笔记文档', 'NO_SIYUAN_DOCUMENTS')
 }
 
 function encrypted(): Refusal {
-  return new Refusal(400, 'SIYUAN_ENCRYPTED', {
-    en: 'All notebooks of this archive are encrypted. Please decrypt them in SiYuan and export them again.',
-    zh: '压缩包中的笔记本均已加密，请在思源笔记中解密后重新导出',
-  })
+  return invalid(
+    'All notebooks of this archive are encrypted. Please decrypt them in SiYuan and export them again.',
+    '压缩包中的笔记本均已加密，请在思源笔记中解密后重新导出',
+    'SIYUAN_ENCRYPTED',
+  )
 }

@@ -1,29 +1,20 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { MiCloudImportJob } from '@/api/miCloudImport'
-import type { createAttachments } from '../../attachments'
 import { convertText } from '../../contentWorker'
-import type { Library } from '../../notes/library'
 import { serverTimestamp } from '../../notes/time'
-import { invalid, notFound, Refusal, type Said } from '../../refusal'
-import type { Services } from '../../services'
+import { invalid, notFound, Refusal, type Say } from '../../refusal'
 import type { SignedInUser, Thing } from '../../types'
 import { bringFiles } from '../bringFiles'
-import { fileNotes } from '../notes'
+import { type Filing, fileNotes } from '../notes'
 import { listNotes, RefusedCookie, readFile, readNote, verifyCookie } from './service'
 import { cloudTextToHtml, plainStart } from './text'
-
-interface Filing {
-  services: Services
-  library: Library
-  attachments: ReturnType<typeof createAttachments>
-}
 
 export interface CloudOrder {
   user: SignedInUser
   space: Thing
   notebookId?: string
-  say(said: Said): string
+  say: Say
 }
 
 interface Held {
