@@ -4,9 +4,9 @@ import { join } from 'node:path'
 import type { FastifyRequest } from 'fastify'
 import { afterAll, beforeEach, expect, it } from 'vitest'
 import { createAccess } from './access'
-import { type Database, openDatabase } from './db'
+import { openDatabase } from './db'
 import { createSecrets } from './secrets'
-import type { Access, Asker, NodeKey, Right, Thing, TokenLimits } from './types'
+import type { Access, Asker, Database, NodeKey, Right, Thing, TokenLimits } from './types'
 
 const folder = mkdtempSync(join(tmpdir(), 'sorna-access-'))
 const roles = ['owner', 'admin', 'editor', 'commenter', 'viewer'] as const

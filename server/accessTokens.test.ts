@@ -1,11 +1,11 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook, Tag } from '@/api/records'
 import { createTokenText, hashToken } from './accessTokens'
-import { type Database, openDatabase } from './db'
-import { startTestServer, type Visitor } from './testServer'
-import { tokenScopes } from './types'
+import { openDatabase } from './db'
+import { startTestServer, type TestServer, type Visitor } from './testServer'
+import { type Database, tokenScopes } from './types'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let db: Database
 let user: Visitor
 

@@ -6,10 +6,10 @@ import { createAuth } from './auth'
 import { openDatabase } from './db'
 import { codeAt, currentStep, recoveryHash } from './secondFactor'
 import { createSecrets } from './secrets'
-import { startTestServer } from './testServer'
+import { startTestServer, type TestServer } from './testServer'
 import type { SignedInUser } from './types'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 beforeAll(async () => {
   server = await startTestServer()
 })

@@ -7,12 +7,12 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { Attachment, Note, Notebook } from '@/api/records'
-import { startTestServer, type Visitor } from './testServer'
+import { startTestServer, type TestServer, type Visitor } from './testServer'
 
 const clientFolder = mkdtempSync(join(tmpdir(), 'sorna-client-'))
 const script = (name: string) => `<script type="module" crossorigin src="./assets/${name}"></script>`
 const clientPage = `<title>page</title>${script('runtime-0.js')}${script('main-1a2b.js')}`
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let admin: Visitor
 
 beforeAll(async () => {

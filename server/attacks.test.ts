@@ -5,10 +5,10 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Notebook } from '@/api/records'
 import { openDatabase } from './db'
-import { startTestServer } from './testServer'
+import { startTestServer, type TestServer } from './testServer'
 import { isNetwork, networkOf } from './visitors'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 beforeAll(async () => {
   server = await startTestServer()
 })

@@ -4,7 +4,7 @@ import type { Attachment, LongJob, Note, Notebook, NoteListItem } from '@/api/re
 import type { NoteTransferPreview } from '@/api/routes/noteTransfers'
 import type { NoteShare, NoteVersionPage } from '@/api/routes/sharing'
 import type { Task, TaskTemplate } from '@/api/routes/tasks'
-import { startTestServer, type Visitor } from './testServer'
+import { startTestServer, type TestServer, type Visitor } from './testServer'
 import { openNote } from './testSharedNotes'
 
 /*
@@ -12,7 +12,7 @@ import { openNote } from './testSharedNotes'
  * in a text that both see; whatever Ann then does with it, the picture stays hers.
  */
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let ann: Visitor
 let mallory: Visitor
 let teamId: string

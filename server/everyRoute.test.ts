@@ -7,9 +7,9 @@ import type { NoteComment, NoteShare } from '@/api/routes/sharing'
 import type { Task, TaskProject } from '@/api/routes/tasks'
 import { holds } from './access'
 import { createTokenText, hashToken } from './accessTokens'
-import { type Database, openDatabase } from './db'
-import { startTestServer, type Visitor } from './testServer'
-import { type Right, tokenScopes } from './types'
+import { openDatabase } from './db'
+import { startTestServer, type TestServer, type Visitor } from './testServer'
+import { type Database, type Right, tokenScopes } from './types'
 
 /*
  * Walks through every route that is registered, so that new ones are covered by themselves. Whatever must stay hidden
@@ -30,7 +30,7 @@ interface Things {
   workspaceId: string
 }
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let db: Database
 let routes: Route[]
 let owner: Visitor

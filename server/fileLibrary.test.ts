@@ -3,11 +3,12 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { Attachment, Note, Notebook } from '@/api/records'
 import type { OrphanCleanup } from '@/api/routes/admin'
 import type { FileDetails, FileListPage, FileStats, LibraryFile } from '@/api/routes/files'
-import { type Database, openDatabase } from './db'
+import { openDatabase } from './db'
 import { fetchForeign } from './fetchForeign'
-import { startTestServer, type Visitor } from './testServer'
+import { startTestServer, type TestServer, type Visitor } from './testServer'
+import type { Database } from './types'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let db: Database
 let ann: Visitor
 let ben: Visitor

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Attachment, Note, Notebook } from '@/api/records'
 import type { createFileMover } from './fileMover'
 import { defaultAdminPassword, type Services } from './services'
-import { startTestServer, type Visitor } from './testServer'
+import { startTestServer, type TestServer, type Visitor } from './testServer'
 
 /** A bucket in memory. */
 const objects = new Map<string, Buffer>()
@@ -26,7 +26,7 @@ const bucket = createServer((request, response) => {
   })
 })
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let admin: Visitor
 let endpoint: string
 

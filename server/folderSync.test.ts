@@ -4,9 +4,9 @@ import type { NoteVersion } from '@/api/routes/sharing'
 import type { FolderSyncImportResult } from '@/api/routes/transfer'
 import { openDatabase } from './db'
 import { pdfWith } from './testDocuments'
-import { startTestServer, type Visitor } from './testServer'
+import { startTestServer, type TestServer, type Visitor } from './testServer'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let vera: Visitor
 let folder: Notebook
 

@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { MindMap, MindMapFolder } from '@/api/records'
 import { openDatabase } from './db'
-import { startTestServer, type Visitor } from './testServer'
+import { startTestServer, type TestServer, type Visitor } from './testServer'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let writer: Visitor
 beforeAll(async () => {
   server = await startTestServer()

@@ -9,9 +9,9 @@ import type {
   PublicNotebookTree,
 } from '@/api/routes/publication'
 import type { NotebookMember, NotebookShareInfo, NotebookShareLink } from '@/api/routes/sharing'
-import { startTestServer, type Visitor } from './testServer'
+import { startTestServer, type TestServer, type Visitor } from './testServer'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let ann: Visitor
 let ben: Visitor
 let cid: Visitor

@@ -8,11 +8,12 @@ import type {
   OfflineSyncSnapshotPage,
 } from '@/api/offlineSync'
 import type { Attachment, Note, Notebook, Tag, User } from '@/api/records'
-import { type Database, openDatabase, transactionOf } from './db'
+import { openDatabase, transactionOf } from './db'
 import { forgetOldDeletions } from './notes/spaceCopy'
-import { startTestServer, type Visitor } from './testServer'
+import { startTestServer, type TestServer, type Visitor } from './testServer'
+import type { Database } from './types'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let db: Database
 let ann: Visitor
 let ben: Visitor

@@ -2,9 +2,10 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import { type Database, openDatabase } from './db'
+import { openDatabase } from './db'
 import { thingsWithFile } from './fileUses'
 import { deleteAccount, deleteWorkspace, ownedTables } from './ownedTables'
+import type { Database } from './types'
 
 let folder: string
 let db: Database

@@ -8,10 +8,11 @@ import type {
   SharedNoteSaveResult,
   ShareManagementPage,
 } from '@/api/routes/sharing'
-import { type Database, openDatabase } from './db'
-import { startTestServer, type Visitor } from './testServer'
+import { openDatabase } from './db'
+import { startTestServer, type TestServer, type Visitor } from './testServer'
+import type { Database } from './types'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let db: Database
 let ann: Visitor
 let ben: Visitor

@@ -5,9 +5,9 @@ import type { Note, Notebook, NoteListItem } from '@/api/records'
 import { applyListing, listedNotebooks } from '@/api/spaceListing'
 import { ownNodes, sharedNodes } from '@/tree/listedNodes'
 import type { KnowledgeTreeNode } from '@/tree/model'
-import { startTestServer, type Visitor } from './testServer'
+import { startTestServer, type TestServer, type Visitor } from './testServer'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 beforeAll(async () => {
   server = await startTestServer()
 })

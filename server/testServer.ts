@@ -40,6 +40,8 @@ export interface Listener {
   close(): void
 }
 
+export type TestServer = Awaited<ReturnType<typeof startTestServer>>
+
 /** The server on a free port with an empty data folder, for tests. */
 export async function startTestServer(settings: Partial<Settings> = {}) {
   const dataFolder = await mkdtemp(join(tmpdir(), 'sorna-server-'))

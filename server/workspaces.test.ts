@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
 import type { Workspace, WorkspaceInvite, WorkspaceMember } from '@/api/routes/accounts'
-import { startTestServer, type Visitor } from './testServer'
+import { startTestServer, type TestServer, type Visitor } from './testServer'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let owner: Visitor
 beforeAll(async () => {
   server = await startTestServer()

@@ -2,11 +2,11 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import type { AiProfile, AiReference, Note, Notebook } from '@/api/records'
-import { startTestServer, type Visitor } from '../testServer'
-import { startTestProvider } from './testProvider'
+import { startTestServer, type TestServer, type Visitor } from '../testServer'
+import { startTestProvider, type TestProvider } from './testProvider'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
-let provider: Awaited<ReturnType<typeof startTestProvider>>
+let server: TestServer
+let provider: TestProvider
 let admin: Visitor
 
 const post = (body: object) => ({ method: 'POST', body })

@@ -36,6 +36,8 @@ const synonyms = [
   ['doctor', 'physician', '医生', '大夫'],
 ]
 
+export type TestProvider = Awaited<ReturnType<typeof startTestProvider>>
+
 /** An OpenAI-compatible server on a free port: for tests, journeys and measurements. */
 export async function startTestProvider({ port = 0, key = 'sk-test' }: { port?: number; key?: string } = {}) {
   const requests: TestRequest[] = []
@@ -147,8 +149,9 @@ function vectorOf(text: string): number[] {
     for (const word of words) {
       let hash = 7
       for (const character of word) hash = (hash * 31 + character.charCodeAt(0)) >>> 0
-      vector[hash % dimension]! += weight
-      vector[(hash >>> 8) % dimension]! -= weight / 2
+      const [up, down] = [hash % dimension, (hash >>> 8) % dimension]
+      vector[up] = (vector[up] ?? 0) + weight
+      vector[down] = (vector[down] ?? 0) - weight / 2
     }
   }
   const length = Math.hypot(...vector) || 1

@@ -3,11 +3,11 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { LongJob, Note, Notebook } from '@/api/records'
 import type { BatchCounts, NotebookSuggestion } from '@/api/routes/ai'
 import type { SuggestedSubtask, Task } from '@/api/routes/tasks'
-import { startTestServer, type Visitor } from '../testServer'
-import { startTestProvider } from './testProvider'
+import { startTestServer, type TestServer, type Visitor } from '../testServer'
+import { startTestProvider, type TestProvider } from './testProvider'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
-let provider: Awaited<ReturnType<typeof startTestProvider>>
+let server: TestServer
+let provider: TestProvider
 let admin: Visitor
 
 const post = (body: object) => ({ method: 'POST', body })

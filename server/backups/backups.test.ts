@@ -8,13 +8,11 @@ import * as Y from 'yjs'
 import type { Attachment, LongJob, Note, Notebook } from '@/api/records'
 import type { BackupEntry, BackupRestorePlan } from '@/api/routes/admin'
 import { defaultAdminPassword } from '../services'
-import { startTestServer, type Visitor } from '../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../testServer'
 import { encode, openNote } from '../testSharedNotes'
 import { openZip } from '../zip'
 
-type Server = Awaited<ReturnType<typeof startTestServer>>
-
-let server: Server
+let server: TestServer
 let admin: Visitor
 beforeEach(async () => {
   server = await startTestServer()
@@ -78,7 +76,7 @@ async function databaseIn(filename: string): Promise<Buffer> {
 
 const titles = async (who = admin) => (await who.ask<Note[]>('/notes')).body.map(({ title }) => title).sort()
 
-async function begunAgain(before: Server['app']): Promise<void> {
+async function begunAgain(before: TestServer['app']): Promise<void> {
   while (server.app === before) await new Promise((resolve) => setTimeout(resolve, 50))
   // The old connections are found dead one by one.
   const isThere = () =>

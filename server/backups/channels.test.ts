@@ -9,9 +9,9 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { LongJob } from '@/api/records'
 import type { BackupEntry, WebDavConfig } from '@/api/routes/admin'
 import { defaultAdminPassword } from '../services'
-import { startTestServer, type Visitor } from '../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../testServer'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let admin: Visitor
 const closing: (() => void)[] = []
 beforeEach(async () => {

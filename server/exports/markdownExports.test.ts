@@ -5,9 +5,9 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Attachment, Note, Notebook } from '@/api/records'
 import type { ExportedNote, MarkdownExportJob } from '@/api/routes/transfer'
 import { openDatabase } from '../db'
-import { startTestServer, type Visitor } from '../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../testServer'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let owner: Visitor
 let reader: Visitor
 

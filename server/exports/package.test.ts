@@ -3,10 +3,10 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Attachment, Note, Notebook, Tag } from '@/api/records'
 import { fileName, lists, type PackageFile, type PackageManifest, type PackageNote } from '../packageFormat'
-import { startTestServer, type Visitor } from '../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../testServer'
 import { type Archive, openZip } from '../zip'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let ann: Visitor
 const archives: Archive[] = []
 

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
 import type { UrlImportAnswer } from '@/api/routes/transfer'
-import { startTestServer, type Visitor } from '../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../testServer'
 import { readArticlePage } from './articlePage'
 
 const host = 'https://mp.weixin.qq.com'
@@ -33,7 +33,7 @@ vi.mock('../webPictures', () => ({
   },
 }))
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let admin: Visitor
 
 beforeAll(async () => {

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import type { createAttachments } from '../attachments'
+import type { Attachments } from '../attachments'
 import { openDatabase, transactionOf } from '../db'
 import { createFileStore } from '../fileStore'
 import type { Services } from '../services'
@@ -21,7 +21,7 @@ test('a full disk keeps nothing of what still arrives', async () => {
       await incoming.keep(id)
       return { id }
     },
-  } as unknown as ReturnType<typeof createAttachments>
+  } as unknown as Attachments
 
   const bringing = bringFiles({ services, attachments }, ['slow', 'full'], async (source) => {
     if (source === 'full') throw Object.assign(new Error('no space left'), { code: 'ENOSPC' })

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ImageLocalizationJob, ImageLocalizationScan } from '@/api/imageLocalization'
 import type { ContentFormat, Note } from '@/api/records'
 import { invalid } from '../refusal'
-import { startTestServer, type Visitor } from '../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../testServer'
 import { remotePictures, replacePictures } from './pictureAddresses'
 
 const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
@@ -18,7 +18,7 @@ vi.mock('../webPictures', () => ({
   },
 }))
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let admin: Visitor
 
 beforeAll(async () => {

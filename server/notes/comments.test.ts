@@ -2,11 +2,12 @@ import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
 import type { NewNoteComment, NoteComment } from '@/api/routes/sharing'
-import { type Database, openDatabase } from '../db'
+import { openDatabase } from '../db'
 import { deleteAccount } from '../ownedTables'
-import { startTestServer, type Visitor } from '../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../testServer'
+import type { Database } from '../types'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let db: Database
 let ann: Visitor
 let note: Note

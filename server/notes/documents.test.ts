@@ -9,7 +9,7 @@ import * as Y from 'yjs'
 import type { Attachment, Note } from '@/api/records'
 import type { YjsExchange } from '@/api/routes/notes'
 import { startServer } from '../restartable'
-import { startTestServer, type Visitor } from '../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../testServer'
 import { decode, encode, openNote } from '../testSharedNotes'
 
 vi.mock(import('@/content/markdownToPlainText'), async (load) => {
@@ -21,7 +21,7 @@ vi.mock(import('@/content/markdownToPlainText'), async (load) => {
   return { ...others, markdownToPlainText: read }
 })
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let ann: Visitor
 let ben: Visitor
 let benId: string

@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Attachment, Note, NoteListItem, NoteSplitRequest, NoteSplitResult } from '@/api/records'
-import { startTestServer, type Visitor } from '../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../testServer'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let ann: Visitor
 
 beforeAll(async () => {

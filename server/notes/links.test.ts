@@ -3,11 +3,12 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
 import type { KnowledgeGraph, NoteBlock } from '@/api/routes/blocks'
 import type { NoteBacklink, NoteHeading } from '@/api/routes/notes'
-import { type Database, openDatabase } from '../db'
-import { startTestServer, type Visitor } from '../testServer'
+import { openDatabase } from '../db'
+import { startTestServer, type TestServer, type Visitor } from '../testServer'
+import type { Database } from '../types'
 import { recordAllLinks } from './links'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let db: Database
 let ann: Visitor
 

@@ -1,12 +1,13 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import type { Attachment, Note } from '@/api/records'
 import type { NoteVersion } from '@/api/routes/sharing'
-import { type Database, openDatabase, transactionOf } from '../db'
-import { startTestServer, type Visitor } from '../testServer'
+import { openDatabase, transactionOf } from '../db'
+import { startTestServer, type TestServer, type Visitor } from '../testServer'
+import type { Database } from '../types'
 import { findNote } from './notes'
 import { beginVersion } from './versions'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let db: Database
 let ann: Visitor
 

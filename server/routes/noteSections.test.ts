@@ -2,9 +2,9 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import * as Y from 'yjs'
 import type { Note } from '@/api/records'
 import type { SubdocumentCommit, SubdocumentManifest } from '@/api/routes/notes'
-import { startTestServer, type Visitor } from '../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../testServer'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let user: Visitor
 
 beforeAll(async () => {

@@ -2,9 +2,9 @@ import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import type { Note, Notebook, NoteListItem, SearchHit, User } from '@/api/records'
 import type { NodeMember, NodeRole } from '@/tree/knowledgeTreeApi'
 import type { KnowledgeTreeNode } from '@/tree/model'
-import { startTestServer, type Visitor } from '../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../testServer'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let owner: Visitor
 let guest: Visitor
 let guestId: string

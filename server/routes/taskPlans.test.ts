@@ -7,9 +7,9 @@ import type { CalendarExportTarget, CalendarFeed } from '@/api/routes/habits'
 import type { Task, TaskUpdateResult } from '@/api/routes/tasks'
 import type { DayPlan } from '@/tasks/planning/myDay'
 import type { TimeBlock } from '@/tasks/planning/planner'
-import { startTestServer, type Visitor } from '../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../testServer'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let ann: Visitor
 let bob: Visitor
 

@@ -2,9 +2,9 @@ import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { Task, TaskDependency, TaskReminder, TaskUpdateResult } from '@/api/routes/tasks'
 import { addDaysToDateKey } from '@/lib/dateKeys'
 import { localDay, localTime } from '../clientTime'
-import { startTestServer, type Visitor } from '../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../testServer'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let ann: Visitor
 
 beforeAll(async () => {

@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
 import type { PersonalAccessToken, TokenNotebookOption, TokenUsageReport } from '@/api/routes/accounts'
-import { startTestServer, type Visitor } from '../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../testServer'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let user: Visitor
 beforeAll(async () => {
   server = await startTestServer()

@@ -3,11 +3,12 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Attachment, Note, User } from '@/api/records'
 import type { ManagedUser, UserDataSummary } from '@/api/routes/accounts'
-import { type Database, openDatabase } from '../db'
-import { startTestServer, type Visitor } from '../testServer'
+import { openDatabase } from '../db'
+import { startTestServer, type TestServer, type Visitor } from '../testServer'
 import { openNote } from '../testSharedNotes'
+import type { Database } from '../types'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let db: Database
 let admin: Visitor
 let sudoToken: string

@@ -4,12 +4,12 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import type { AiProfile, AiReference, AiReliableStatus, Note, Notebook } from '@/api/records'
 import { buildApp } from '../../app'
 import { openDatabase } from '../../db'
-import { startTestServer, type Visitor } from '../../testServer'
-import { startTestProvider } from '../testProvider'
+import { startTestServer, type TestServer, type Visitor } from '../../testServer'
+import { startTestProvider, type TestProvider } from '../testProvider'
 import { indexFile } from './store'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
-let provider: Awaited<ReturnType<typeof startTestProvider>>
+let server: TestServer
+let provider: TestProvider
 let admin: Visitor
 
 const post = (body: object) => ({ method: 'POST', body })

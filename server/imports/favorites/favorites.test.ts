@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { WechatImportReport } from '@/api/favoritesImport'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
-import { startTestServer, type Visitor } from '../../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../../testServer'
 import { writeZip, type ZipPart } from '../../zip'
 
 const dot = Buffer.from(
@@ -12,7 +12,7 @@ const dot = Buffer.from(
   'base64',
 )
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let admin: Visitor
 let folder: string
 

@@ -5,9 +5,9 @@ import type { Attachment, LongJob, Note, Notebook, NoteListItem, Tag } from '@/a
 import type { ImportBatch, PackageImportPreview } from '@/api/routes/packageImports'
 import { replaceIds } from '@/lib/replaceIds'
 import type { KnowledgeTreeNode } from '@/tree/model'
-import { startTestServer, type Visitor } from '../../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../../testServer'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let ann: Visitor
 let trip: Notebook
 let first: Note

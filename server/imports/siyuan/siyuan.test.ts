@@ -4,10 +4,10 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
 import type { SiyuanImportAnswer } from '@/api/routes/transfer'
-import { startTestServer, type Visitor } from '../../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../../testServer'
 import { writeZip, type ZipPart } from '../../zip'
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let admin: Visitor
 const folder = mkdtempSync(join(tmpdir(), 'sorna-siyuan-'))
 const dot = Buffer.from(

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { MiCloudImportJob } from '@/api/miCloudImport'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
 import { openDatabase } from '../../db'
-import { startTestServer, type Visitor } from '../../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../../testServer'
 import { dateIn } from '../memos'
 import { cloudTextToHtml } from './text'
 
@@ -53,7 +53,7 @@ vi.mock('../../contentWorker', async (load) => {
   return { ...real, convertText }
 })
 
-let server: Awaited<ReturnType<typeof startTestServer>>
+let server: TestServer
 let admin: Visitor
 
 beforeAll(async () => {
