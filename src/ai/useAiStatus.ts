@@ -29,13 +29,13 @@ export function useAiStatus(): AiStatusState {
 /** `silent`: nobody waits for it, so that neither a spinner nor a failure shows. */
 export async function refreshAiStatus({ silent = false } = {}): Promise<void> {
   const isLatest = ask()
-  if (!silent) change({ isLoading: true, failure: null })
+  if (!silent) state.change({ isLoading: true, failure: null })
   try {
     const status = await getAiReliableStatus()
     if (isLatest()) setAiStatus(status)
   } catch (error) {
     if (!isLatest()) return
-    change(silent ? {} : { failure: error, isLoading: false })
+    state.change(silent ? {} : { failure: error, isLoading: false })
     pollWhileIndexing()
   }
 }
@@ -43,7 +43,7 @@ export async function refreshAiStatus({ silent = false } = {}): Promise<void> {
 /** As a request that changed it has answered. */
 export function setAiStatus(status: AiReliableStatus): void {
   ask()
-  change({ status, isLoading: false, failure: null })
+  state.change({ status, isLoading: false, failure: null })
   pollWhileIndexing()
 }
 
@@ -79,8 +79,4 @@ function start(): () => void {
     ask()
     state.set(unknownStatus)
   }
-}
-
-function change(changes: Partial<AiStatusState>): void {
-  state.set({ ...state.get(), ...changes })
 }

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { LanServerRecord } from '@/platform/desktopBridge'
 import type { Zeroconf, ZeroconfEvent } from '@/platform/zeroconf'
-import { lanServerToParts, ZeroconfLanDiscovery } from './lanDiscovery'
+import { createZeroconfSource, lanServerToParts } from './lanDiscovery'
 import { formatServerInput } from './serverCheck'
 
 let tell: (event?: ZeroconfEvent | null) => void
@@ -27,7 +27,7 @@ beforeEach(() => {
 afterEach(() => vi.unstubAllGlobals())
 
 it('follows the servers of the network', async () => {
-  const source = new ZeroconfLanDiscovery(async () => plugin)
+  const source = createZeroconfSource(async () => plugin)
   source.onUpdate((servers) => {
     list = servers
   })
@@ -48,7 +48,7 @@ it('follows the servers of the network', async () => {
 })
 
 it('ends with the last word of a screen that comes and goes', async () => {
-  const source = new ZeroconfLanDiscovery(async () => plugin)
+  const source = createZeroconfSource(async () => plugin)
   const stopListening = source.onUpdate(() => {})
   void source.start()
   stopListening()
@@ -62,7 +62,7 @@ it('ends with the last word of a screen that comes and goes', async () => {
 it('says that a phone without the plug-in finds nothing', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   const lacking = { ...plugin, watch: () => Promise.reject(new Error('not implemented')) }
-  expect(await new ZeroconfLanDiscovery(async () => lacking).start()).toEqual({ ok: false, available: false })
+  expect(await createZeroconfSource(async () => lacking).start()).toEqual({ ok: false, available: false })
 })
 
 it.each([

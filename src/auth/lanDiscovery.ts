@@ -31,126 +31,120 @@ export function getLanDiscoverySource(): LanDiscoverySource {
 
 function createSource(): LanDiscoverySource {
   const discovery = getDesktopDiscovery()
-  if (discovery) return new DesktopLanDiscovery(discovery)
-  return isNativeApp() ? new ZeroconfLanDiscovery() : new NullLanDiscovery()
+  if (discovery) return createDesktopSource(discovery)
+  return isNativeApp() ? createZeroconfSource() : silentSource
+}
+
+const silentSource: LanDiscoverySource = {
+  isAvailable: () => false,
+  start: async () => notStarted,
+  stop: async () => {},
+  onUpdate(listener) {
+    listener([])
+    return () => {}
+  },
+}
+
+function createDesktopSource(discovery: DesktopDiscovery): LanDiscoverySource {
+  const takeTurn = createTurns()
+  return {
+    isAvailable: () => true,
+    start: () => takeTurn(() => discovery.start()).catch(() => notStarted),
+    async stop() {
+      // One that can't be ended ends with the page.
+      await takeTurn(() => discovery.stop()).catch(() => {})
+    },
+    onUpdate: (listener) => discovery.onUpdate(listener),
+  }
 }
 
 /** Starts and stops follow one another, however quickly a screen comes and goes. */
-class Turns {
-  private last: Promise<unknown> = Promise.resolve()
-
-  take<T>(work: () => Promise<T>): Promise<T> {
-    const done = this.last.then(work, work)
-    this.last = done
+function createTurns() {
+  let last: Promise<unknown> = Promise.resolve()
+  return function takeTurn<T>(work: () => Promise<T>): Promise<T> {
+    const done = last.then(work, work)
+    last = done
     return done
   }
 }
 
-class NullLanDiscovery implements LanDiscoverySource {
-  isAvailable = () => false
-  start = async () => notStarted
-  stop = async () => {}
-  onUpdate(listener: (servers: LanServerRecord[]) => void) {
-    listener([])
-    return () => {}
-  }
-}
+export function createZeroconfSource(open = openZeroconf): LanDiscoverySource {
+  let plugin: Zeroconf | undefined
+  let isStarted = false
+  const records = new Map<string, LanServerRecord>()
+  const listeners = createListeners<[servers: LanServerRecord[]]>()
+  const takeTurn = createTurns()
 
-class DesktopLanDiscovery implements LanDiscoverySource {
-  private readonly turns = new Turns()
-
-  constructor(private readonly discovery: DesktopDiscovery) {}
-
-  isAvailable = () => true
-
-  start = () => this.turns.take(() => this.discovery.start()).catch(() => notStarted)
-
-  async stop() {
-    // One that can't be ended ends with the page.
-    await this.turns.take(() => this.discovery.stop()).catch(() => {})
-  }
-
-  onUpdate = (listener: (servers: LanServerRecord[]) => void) => this.discovery.onUpdate(listener)
-}
-
-export class ZeroconfLanDiscovery implements LanDiscoverySource {
-  private plugin: Zeroconf | undefined
-  private readonly records = new Map<string, LanServerRecord>()
-  private readonly listeners = createListeners<[servers: LanServerRecord[]]>()
-  private readonly turns = new Turns()
-  private isStarted = false
-
-  constructor(private readonly open = openZeroconf) {}
-
-  isAvailable = isNativeApp
-
-  async start(): Promise<DiscoveryStart> {
-    if (!this.isAvailable()) return notStarted
-    return this.turns.take(async () => (this.isStarted ? started : this.watch()))
-  }
-
-  private async watch(): Promise<DiscoveryStart> {
+  async function watch(): Promise<DiscoveryStart> {
     try {
-      this.plugin ??= await this.open()
+      plugin ??= await open()
     } catch (error) {
       console.warn('[lanDiscovery] zeroconf plugin load failed:', error)
       return notStarted
     }
     try {
-      await this.plugin.watch(service, (event) => this.hear(event))
+      await plugin.watch(service, hear)
     } catch (error) {
       console.warn('[lanDiscovery] zeroconf watch failed:', error)
       return notStarted
     }
-    this.isStarted = true
-    this.tell()
+    isStarted = true
+    tell()
     return started
   }
 
-  stop = (): Promise<void> => this.turns.take(() => this.unwatch())
-
-  private async unwatch(): Promise<void> {
-    if (!this.isStarted) {
-      this.records.clear()
+  async function unwatch(): Promise<void> {
+    if (!isStarted) {
+      records.clear()
       return
     }
-    this.isStarted = false
+    isStarted = false
     try {
-      await this.plugin?.unwatch(service)
+      await plugin?.unwatch(service)
     } catch (error) {
       console.warn('[lanDiscovery] zeroconf stop failed:', error)
     }
-    this.records.clear()
-    this.tell()
+    records.clear()
+    tell()
   }
 
-  onUpdate(listener: (servers: LanServerRecord[]) => void): () => void {
-    const leave = this.listeners.add(listener)
-    listener(this.list())
-    return () => {
-      leave()
-      if (this.listeners.size === 0) void this.stop()
-    }
-  }
-
-  private hear(event: ZeroconfEvent | null | undefined): void {
+  function hear(event: ZeroconfEvent | null | undefined): void {
     const found = event?.service
     const name = found?.name || found?.fullName
     if (!found || !name) return
     if (event.action === 'removed') {
-      if (this.records.delete(name)) this.tell()
+      if (records.delete(name)) tell()
       return
     }
-    this.records.set(name, withKnownAddresses(recordOf(name, found), this.records.get(name)))
-    this.tell()
+    records.set(name, withKnownAddresses(recordOf(name, found), records.get(name)))
+    tell()
   }
 
-  private tell(): void {
-    this.listeners.tell(this.list())
+  function tell(): void {
+    listeners.tell(list())
   }
 
-  private list(): LanServerRecord[] {
-    return [...this.records.values()].sort((one, other) => other.lastSeen - one.lastSeen)
+  function list(): LanServerRecord[] {
+    return [...records.values()].sort((one, other) => other.lastSeen - one.lastSeen)
+  }
+
+  const stop = () => takeTurn(unwatch)
+
+  return {
+    isAvailable: isNativeApp,
+    async start() {
+      if (!isNativeApp()) return notStarted
+      return takeTurn(async () => (isStarted ? started : watch()))
+    },
+    stop,
+    onUpdate(listener) {
+      const leave = listeners.add(listener)
+      listener(list())
+      return () => {
+        leave()
+        if (listeners.size === 0) void stop()
+      }
+    },
   }
 }
 

@@ -2,7 +2,7 @@ import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { createRef, StrictMode } from 'react'
 import { describe, expect, it, vi } from 'vitest'
 import { AppProvider } from '@/shell/store'
-import { getEditableState } from './editableState'
+import { editableState } from './editableState'
 import { handleLinkClick } from './linkClicks'
 import { keepBlockNavigation, takePendingBlockNavigation } from './nodes/links/blockNavigation'
 import { RichTextNoteEditor } from './RichTextNoteEditor'
@@ -63,7 +63,7 @@ describe('the note editor', () => {
     await waitFor(() => expect(onHeadingsChange).toHaveBeenCalledWith([{ id: 'h-0', level: 2, text: 'Added', pos: 6 }]))
     redraw({ editable: false })
     expect(liveEditor().isEditable).toBe(false)
-    expect(getEditableState(liveEditor())).toBe(false)
+    expect(editableState(liveEditor()).get()).toBe(false)
   })
 
   it('shows the block that a link has named, code as well as text, and marks it', async () => {

@@ -8,13 +8,13 @@ import { t } from '@/i18n'
 import { useValue } from '@/lib/value'
 import { toast } from '@/shell/feedback'
 import { getActiveListKind } from './activeList'
-import { LiveAnalysis } from './analysis/liveAnalysis'
+import { createLiveAnalysis, type LiveAnalysis } from './analysis/liveAnalysis'
 import { clearOutlineScrollReserve } from './analysis/outlineScroll'
 import { BackToTop } from './BackToTop'
 import { createEditor } from './createEditor'
 import { EditorNoticePill } from './EditorNoticePill'
 import { AboveSheet, BelowTitle, OverEditor } from './EditorPlaces'
-import { syncEditableState } from './editableState'
+import { editableState } from './editableState'
 import { EditorContext } from './editorContext'
 import { createEditorSession } from './editorSession'
 import { closeOpenBox } from './nodes/useEditInPlace'
@@ -82,7 +82,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
         if (!session.isGuest()) followNoteLinkTrigger(editor, session)
       },
     })
-    const analysis = new LiveAnalysis(editor, ({ stats, headings }) => {
+    const analysis = createLiveAnalysis(editor, ({ stats, headings }) => {
       if (!latest.current.noteStats) session.stats.set(stats)
       latest.current.onHeadingsChange?.(headings)
     })
@@ -125,7 +125,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
   useEffect(() => {
     if (!editor || editor.isEditable === editable) return
     editor.setEditable(editable, false)
-    syncEditableState(editor)
+    editableState(editor).set(editor.isEditable)
   }, [editor, editable])
 
   const { handover } = inputs

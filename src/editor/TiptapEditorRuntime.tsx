@@ -6,7 +6,7 @@ import { onFirstUse } from '@/ui/onFirstUse'
 import { postBlockPatch } from './blockPatchRequest'
 import type { BlockFormat } from './blockSaver'
 import type { RichTextEditorInputs } from './editorInputs'
-import { Handover } from './handover'
+import { createHandover } from './handover'
 import type { EditorHandle, EditorUpdate } from './saveContract'
 import { TiptapEditor } from './TiptapEditor'
 import { useNoteSaver } from './useNoteSaver'
@@ -78,7 +78,7 @@ function SavingEditor({ ref, ...inputs }: RichTextEditorInputs) {
     [saver],
   )
   const [sections, joinSections] = useNoteSections(note)
-  const [handover] = useState(() => new Handover())
+  const [handover] = useState(createHandover)
   const saving = { onUpdate: saveUpdate, onKeep: keepUpdate, handover }
   if (!sections) return <TiptapEditor {...inputs} {...saving} ref={editor} />
   return (

@@ -1,6 +1,6 @@
 import { closeHistory } from '@tiptap/pm/history'
 import { expect, it } from 'vitest'
-import { Handover } from './handover'
+import { createHandover } from './handover'
 import { doc, openEditor, outline, p, select, type } from './testEditor'
 
 it('the next editor of a note goes on where the one for a part of it was left', () => {
@@ -11,7 +11,7 @@ it('the next editor of a note goes on where the one for a part of it was left', 
   document.body.append(part.view.dom)
   select(part, 'text')
   part.view.focus()
-  const handover = new Handover()
+  const handover = createHandover()
   handover.enter(part)
   for (const word of [' one', ' two']) {
     type(part, word)

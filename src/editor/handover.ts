@@ -19,35 +19,37 @@ interface Left {
   earlier: Node[]
 }
 
-const stepsTaken = 50
+const maxSteps = 50
+
+export type Handover = ReturnType<typeof createHandover>
 
 /** Carries caret, focus and what can be undone from the editors of a note to the one that takes their place. */
-export class Handover {
-  private readonly editors = new Set<Editor>()
-  private left: Left | null = null
-
-  /** For every editor, once it is on the page. The function returned takes it off again. */
-  enter(editor: Editor): () => void {
-    this.editors.add(editor)
-    if (this.left) take(editor, this.left)
-    this.left = null
-    return () => this.editors.delete(editor)
-  }
-
-  /** Before the editors go. A selection may reach from one of them into another. */
-  leave(): void {
-    const { anchorNode = null, anchorOffset = 0, focusNode = null, focusOffset = 0 } = document.getSelection() ?? {}
-    const owner = (node: globalThis.Node | null) => [...this.editors].find(({ view }) => view.dom.contains(node))
-    const [first, last] = [owner(anchorNode), owner(focusNode)]
-    const active = last ?? first
-    if (!active) return
-    this.left = {
-      anchor: first && anchorNode ? spotAt(first, anchorNode, anchorOffset) : null,
-      head: last && focusNode ? spotAt(last, focusNode, focusOffset) : null,
-      hasFocus: [...this.editors].some(({ view }) => view.hasFocus()),
-      text: active.state.doc,
-      earlier: findEarlier(active.state),
-    }
+export function createHandover() {
+  const editors = new Set<Editor>()
+  let left: Left | null = null
+  return {
+    /** For every editor, once it is on the page. The function returned takes it off again. */
+    enter(editor: Editor): () => void {
+      editors.add(editor)
+      if (left) take(editor, left)
+      left = null
+      return () => editors.delete(editor)
+    },
+    /** Before the editors go. A selection may reach from one of them into another. */
+    leave(): void {
+      const { anchorNode = null, anchorOffset = 0, focusNode = null, focusOffset = 0 } = document.getSelection() ?? {}
+      const owner = (node: globalThis.Node | null) => [...editors].find(({ view }) => view.dom.contains(node))
+      const [first, last] = [owner(anchorNode), owner(focusNode)]
+      const active = last ?? first
+      if (!active) return
+      left = {
+        anchor: first && anchorNode ? spotAt(first, anchorNode, anchorOffset) : null,
+        head: last && focusNode ? spotAt(last, focusNode, focusOffset) : null,
+        hasFocus: [...editors].some(({ view }) => view.hasFocus()),
+        text: active.state.doc,
+        earlier: findEarlier(active.state),
+      }
+    },
   }
 }
 
@@ -61,7 +63,7 @@ function findEarlier(start: EditorState): Node[] {
   const earlier: Node[] = []
   let state = start
   const step = () => undo(state, (transaction) => (state = state.apply(transaction)))
-  while (earlier.length < stepsTaken && step()) earlier.push(state.doc)
+  while (earlier.length < maxSteps && step()) earlier.push(state.doc)
   return earlier
 }
 

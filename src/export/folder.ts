@@ -18,7 +18,7 @@ import { type ArchiveFolder, ArchiveFolders, sanitizeFileName } from './archiveN
 import { collectMarkdownAttachments, inlineRemoteImages } from './assets'
 import { foldersFromTop } from './foldersFromTop'
 import { htmlToExportMarkdown, type NoteText, noteToExportMarkdown, richTextContentToHtml } from './noteText'
-import { maxArchive, PageArchive } from './pageArchive'
+import { createPageArchive, maxArchive, type PageArchive } from './pageArchive'
 import { tellFailure, toldImages, toldNotes } from './progress'
 import './texts'
 
@@ -67,7 +67,7 @@ export async function exportNotebook(
     const { notebookId, notebookName } = notebook
     const total = notes.length
     const folders = new ArchiveFolders()
-    const archive = new PageArchive()
+    const archive = createPageArchive()
     const images = noImagesYet()
     const formats = formatCounter()
     const places: ArchivedPlace[] = []

@@ -12,7 +12,7 @@ import { findAttachments, isBareAddress } from './attachmentAddresses'
 import { type MarkdownOptions, packNote, withPicturesInside } from './folder'
 import { waitForMarkdownExportJob } from './job'
 import { noteToExportMarkdown } from './noteText'
-import { PageArchive } from './pageArchive'
+import { createPageArchive } from './pageArchive'
 import { tellFailure, toldImages, toldNotes } from './progress'
 
 interface NoteExportOptions extends MarkdownOptions {
@@ -84,7 +84,7 @@ async function saveWithFiles(name: string, note: Note, text: Converted, onProgre
 }
 
 async function packHere(name: string, note: Note, onProgress: OnProgress): Promise<boolean> {
-  const archive = new PageArchive()
+  const archive = createPageArchive()
   const images = noImagesYet()
   await packNote(archive, '', new ArchiveFolder(''), note, images, {})
   if (images.failed > 0) {

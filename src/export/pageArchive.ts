@@ -8,59 +8,62 @@ export const maxArchive = 2 ** 32 - 2 ** 24
 
 const packed = /\.(?:png|jpe?g|gif|webp|avif|heic|mp4|mov|webm|m4[av]|mp3|ogg|zip|docx|xlsx|pptx|pdf|gz|7z|rar)$/i
 const slice = 2 ** 18
-const held = 2 ** 23
+const maxHeld = 2 ** 23
+
+export type PageArchive = ReturnType<typeof createPageArchive>
 
 /** An archive that grows file by file. What is packed leaves this page's memory soon. */
-export class PageArchive {
-  private readonly done: Blob[] = []
-  private fresh: Uint8Array<ArrayBuffer>[] = []
-  private freshSize = 0
-  private size = 0
-  private failure: Error | null = null
-  private readonly pause = createPauses()
-  private last: Promise<unknown> = Promise.resolve()
-  private readonly zip = new Zip((error, chunk) => {
-    this.failure ??= error
-    this.take(chunk as Uint8Array<ArrayBuffer>)
+export function createPageArchive() {
+  const done: Blob[] = []
+  let fresh: Uint8Array<ArrayBuffer>[] = []
+  let freshSize = 0
+  let size = 0
+  let failure: Error | null = null
+  let last: Promise<unknown> = Promise.resolve()
+  const pause = createPauses()
+  const zip = new Zip((error, chunk) => {
+    failure ??= error
+    take(chunk as Uint8Array<ArrayBuffer>)
   })
 
-  private take(chunk: Uint8Array<ArrayBuffer>): void {
-    this.fresh.push(chunk)
-    this.freshSize += chunk.length
-    this.size += chunk.length
-    if (this.freshSize > held) this.store()
+  function take(chunk: Uint8Array<ArrayBuffer>): void {
+    fresh.push(chunk)
+    freshSize += chunk.length
+    size += chunk.length
+    if (freshSize > maxHeld) store()
   }
 
-  private store(): void {
-    this.done.push(new Blob(this.fresh))
-    this.fresh = []
-    this.freshSize = 0
+  function store(): void {
+    done.push(new Blob(fresh))
+    fresh = []
+    freshSize = 0
   }
 
-  /** One after the other, whoever asks. */
-  add(path: string, content: string | Uint8Array): Promise<void> {
-    const added = this.last.then(() => this.pack(path, content))
-    this.last = added.catch(() => {})
-    return added
-  }
-
-  private async pack(path: string, content: string | Uint8Array): Promise<void> {
+  async function pack(path: string, content: string | Uint8Array): Promise<void> {
     const bytes = typeof content === 'string' ? new TextEncoder().encode(content) : content
-    if (this.size + bytes.length > maxArchive) throw new Error(t('export.tooLarge'))
+    if (size + bytes.length > maxArchive) throw new Error(t('export.tooLarge'))
     const file = packed.test(path) ? new ZipPassThrough(path) : new ZipDeflate(path, { level: 6 })
-    this.zip.add(file)
+    zip.add(file)
     for (let at = 0; at === 0 || at < bytes.length; at += slice) {
       file.push(bytes.slice(at, at + slice), at + slice >= bytes.length)
-      await this.pause()
+      await pause()
     }
-    if (this.failure) throw this.failure
+    if (failure) throw failure
   }
 
-  async finish(): Promise<Blob> {
-    await this.last
-    this.zip.end()
-    if (this.failure) throw this.failure
-    this.store()
-    return new Blob(this.done, { type: 'application/zip' })
+  return {
+    /** One after the other, whoever asks. */
+    add(path: string, content: string | Uint8Array): Promise<void> {
+      const added = last.then(() => pack(path, content))
+      last = added.catch(() => {})
+      return added
+    },
+    async finish(): Promise<Blob> {
+      await last
+      zip.end()
+      if (failure) throw failure
+      store()
+      return new Blob(done, { type: 'application/zip' })
+    },
   }
 }

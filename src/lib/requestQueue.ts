@@ -1,4 +1,4 @@
-import { createListeners } from './listeners'
+import { createValue } from './value'
 
 export interface QueuedRequest<Question, Answer> {
   /** Counted from 1. */
@@ -13,31 +13,22 @@ export interface QueuedRequest<Question, Answer> {
  */
 export function createRequestQueue<Question, Answer>() {
   let count = 0
-  let open: readonly QueuedRequest<Question, Answer>[] = []
-  const listeners = createListeners()
-
-  function change(next: typeof open): void {
-    open = next
-    listeners.tell()
-  }
-
+  const open = createValue<readonly QueuedRequest<Question, Answer>[]>([])
   return {
     ask(question: Question): Promise<Answer> {
       return new Promise((resolve) => {
         count += 1
         const id = count
         function answer(given: Answer): void {
-          change(open.filter((request) => request.id !== id))
+          open.set(open.get().filter((request) => request.id !== id))
           resolve(given)
         }
-        change([...open, { id, question, answer }])
+        open.set([...open.get(), { id, question, answer }])
       })
     },
     /** For `useSyncExternalStore`, together with the next one. */
-    subscribe(listener: () => void): () => void {
-      return listeners.add(listener)
-    },
+    subscribe: open.subscribe,
     /** The question whose turn it is. */
-    first: () => open[0],
+    first: () => open.get()[0],
   }
 }

@@ -6,22 +6,26 @@ export interface Value<T> {
   get(): T
   /** Tells the followers only when the value differs. */
   set(next: T): void
+  /** Of an object, what is named. */
+  change(fields: Partial<T>): void
   subscribe(listener: () => void): () => void
 }
 
 export function createValue<T>(initial: T): Value<T> {
   let current = initial
   const listeners = createListeners()
+  function set(next: T): void {
+    if (Object.is(next, current)) return
+    current = next
+    listeners.tell()
+  }
   return {
     get: () => current,
-    set(next) {
-      if (Object.is(next, current)) return
-      current = next
-      listeners.tell()
+    set,
+    change(fields) {
+      set({ ...current, ...fields })
     },
-    subscribe(listener) {
-      return listeners.add(listener)
-    },
+    subscribe: listeners.add,
   }
 }
 

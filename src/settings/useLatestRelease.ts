@@ -1,7 +1,7 @@
-import { useCallback, useEffect, useSyncExternalStore } from 'react'
+import { useCallback, useEffect } from 'react'
 import { api, getServerUrl } from '@/api'
 import type { LatestReleaseInfo } from '@/api/records'
-import { createListeners } from '@/lib/listeners'
+import { createValue, useValue } from '@/lib/value'
 
 /** So long, everybody who asks gets the same answer. */
 const fresh = 60_000
@@ -27,36 +27,30 @@ const nothing: Known = {
   askedAt: 0,
 }
 
-let known = nothing
-const listeners = createListeners()
+const known = createValue(nothing)
 
 /** The newest release that the server knows of: one answer for all who show it. */
 export function useLatestRelease() {
-  const { release, lastFound, hasReleases, isLoading } = useSyncExternalStore(subscribe, () => known)
+  const { release, lastFound, hasReleases, isLoading } = useValue(known)
   useEffect(() => void ask(), [])
   return { release, lastFound, hasReleases, isLoading, reload: useCallback(() => ask(true), []) }
 }
 
 async function ask(isForced = false): Promise<void> {
   const serverUrl = getServerUrl()
-  if (serverUrl !== known.serverUrl) known = { ...nothing, serverUrl }
-  else if (known.isLoading || (!isForced && Date.now() - known.askedAt < fresh)) return
-  show({ isLoading: true, askedAt: Date.now() })
+  const before = known.get()
+  const isOtherServer = serverUrl !== before.serverUrl
+  if (!isOtherServer && (before.isLoading || (!isForced && Date.now() - before.askedAt < fresh))) return
+  known.set({ ...(isOtherServer ? nothing : before), serverUrl, isLoading: true, askedAt: Date.now() })
   const release = withSafeLinks(await api.getLatestRelease())
-  if (known.serverUrl !== serverUrl) return
-  show({
+  const { serverUrl: serverNow, lastFound, hasReleases } = known.get()
+  if (serverNow !== serverUrl) return
+  known.change({
     isLoading: false,
     release,
-    lastFound: release.available ? release : known.lastFound,
-    hasReleases: saysWhetherThereAreReleases(release) ?? known.hasReleases,
+    lastFound: release.available ? release : lastFound,
+    hasReleases: saysWhetherThereAreReleases(release) ?? hasReleases,
   })
-}
-
-const subscribe = (listener: () => void): (() => void) => listeners.add(listener)
-
-function show(next: Partial<Known>): void {
-  known = { ...known, ...next }
-  listeners.tell()
 }
 
 /** A server that can't be asked says nothing about it; one that doesn't know the question has none. */

@@ -131,7 +131,7 @@ export function planListBatch(old: RichTextDocument, next: RichTextDocument): Bl
   if (!belongTo(missingFrom(after.ids, before.ids), newNodes)) return null
   if (!belongTo(missingFrom(before.ids, after.ids), goneNodes)) return null
 
-  const batch = new Batch(old)
+  const batch = createBatch(old)
   const isDone =
     [...before.items.values()].every((item) => editItem(batch, item, after.items.get(item.id))) &&
     removed.every(({ id: blockId }) => batch.add({ type: 'delete', scope: 'listItem', blockId })) &&
@@ -147,26 +147,25 @@ function mapLists(node: RichTextNode, change: (list: RichTextNode) => RichTextNo
   return { ...node, content }
 }
 
+type Batch = ReturnType<typeof createBatch>
+
 /** Operations that are carried out as they are found. */
-class Batch {
-  readonly operations: BlockPatchOperation[] = []
-  readonly document: RichTextDocument
-  private lists: Map<unknown, RichTextNode> | null = null
-
-  constructor(old: RichTextDocument) {
-    this.document = copyForOperations(old)
-  }
-
-  add(operation: BlockPatchOperation): boolean {
-    this.operations.push(operation)
-    this.lists = null
-    return this.operations.length <= 100 && applyBlockOperation(this.document, operation)
-  }
-
-  /** The list that holds an item by now. */
-  listOf(itemId: string): RichTextNode | undefined {
-    this.lists ??= listsByItem(this.document)
-    return this.lists.get(itemId)
+function createBatch(old: RichTextDocument) {
+  const operations: BlockPatchOperation[] = []
+  const document = copyForOperations(old)
+  let lists: Map<unknown, RichTextNode> | null = null
+  return {
+    operations,
+    add(operation: BlockPatchOperation): boolean {
+      operations.push(operation)
+      lists = null
+      return operations.length <= 100 && applyBlockOperation(document, operation)
+    },
+    /** The list that holds an item by now. */
+    listOf(itemId: string): RichTextNode | undefined {
+      lists ??= listsByItem(document)
+      return lists.get(itemId)
+    },
   }
 }
 

@@ -50,7 +50,7 @@ class MomentChange extends UnsentMoment {
         ),
       )
       const post = await api.updateDiary(this.id, bodyOf(words))
-      if (this.state.text === words.text) return post
+      if (this.get().text === words.text) return post
       // Somebody has typed on.
       this.show({ isSending: false })
       return this.save()
@@ -65,7 +65,7 @@ class MomentChange extends UnsentMoment {
 
   end(): void {
     this.shelf.drop(this.id)
-    for (const { previewUrl } of this.state.items) releasePreview(previewUrl)
+    for (const { previewUrl } of this.get().items) releasePreview(previewUrl)
   }
 }
 

@@ -24,7 +24,7 @@ export class NewMoment extends UnsentMoment {
   readonly dismissNotice = (): void => this.show({ isRestored: false })
 
   private get isEmpty(): boolean {
-    return !this.isWorthKeeping(this.words()) && this.state.items.length === 0
+    return !this.isWorthKeeping(this.words()) && this.get().items.length === 0
   }
 
   /** Others that aren't posted yet, or not on the server. */
@@ -43,7 +43,7 @@ export class NewMoment extends UnsentMoment {
   /** Whatever somebody writes for another day stays with that day, among the others. */
   beginOn(day: string): void {
     const today = dateKeyFromToday()
-    if ((this.state.time.slice(0, 10) || today) === day) return
+    if ((this.get().time.slice(0, 10) || today) === day) return
     if (!this.isEmpty) this.begin()
     this.change({ time: day === today ? '' : `${day}T${clockOf(new Date())}` })
   }
@@ -59,7 +59,7 @@ export class NewMoment extends UnsentMoment {
     const { id } = this
     const words = { ...this.words(), postedAt: Date.now() }
     const isKept = this.shelf.keep(id, words)
-    const { items } = this.state
+    const { items } = this.get()
     this.begin()
     this.show({ isSending: true })
     const outcome = await sendMoment(id, words)
@@ -76,12 +76,12 @@ export class NewMoment extends UnsentMoment {
     else if (isFree) {
       this.id = id
       this.load(words, false)
-    } else if (!record) this.change({ text: `${words.text}\n\n${this.state.text}` })
+    } else if (!record) this.change({ text: `${words.text}\n\n${this.get().text}` })
     if (isFree) this.show({ isRestored: false })
   }
 
   clear(): void {
-    for (const item of this.state.items) this.remove(item, true)
+    for (const item of this.get().items) this.remove(item, true)
     this.shelf.drop(this.id)
     this.begin()
   }

@@ -1,8 +1,8 @@
 import { api } from '@/api'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
-import { createListeners } from '@/lib/listeners'
 import { randomUuid } from '@/lib/randomUuid'
+import { createValue } from '@/lib/value'
 import type { Shelf } from '@/offline'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import type { KeptMedia, KeptMoment } from './kept'
@@ -48,8 +48,10 @@ export const emptyState: UnsentState = {
 
 /** What somebody is writing, outside any component: uploads and the draft go on while they look at something else. */
 export class UnsentMoment {
-  protected state: UnsentState = emptyState
-  private readonly listeners = createListeners()
+  private readonly state = createValue(emptyState)
+  readonly get = this.state.get
+  readonly subscribe = this.state.subscribe
+  protected readonly show = this.state.change
   /** On the shelf, or only in this page where the device is full. */
   private readonly files = new Map<string, { file: File; isKept?: boolean }>()
 
@@ -60,30 +62,19 @@ export class UnsentMoment {
     protected id: string,
   ) {}
 
-  readonly get = (): UnsentState => this.state
-
-  readonly subscribe = (listener: () => void): (() => void) => {
-    return this.listeners.add(listener)
-  }
-
-  protected show(patch: Partial<UnsentState>): void {
-    this.state = { ...this.state, ...patch }
-    this.listeners.tell()
-  }
-
-  change(patch: Partial<Pick<UnsentState, 'text' | 'mood' | 'time' | 'items'>>): void {
-    this.show(patch)
+  change(fields: Partial<Pick<UnsentState, 'text' | 'mood' | 'time' | 'items'>>): void {
+    this.show(fields)
     this.keep()
   }
 
   get isReady(): boolean {
-    const { text, items, isSending } = this.state
+    const { text, items, isSending } = this.get()
     const isUploading = items.some(({ status }) => status === 'uploading')
     return !isSending && !isUploading && (text.trim() !== '' || items.some(({ status }) => status !== 'error'))
   }
 
   add(files: readonly File[], place: 'composer' | 'editor'): void {
-    const held = this.state.items.map(({ type }) => type)
+    const held = this.get().items.map(({ type }) => type)
     const { accepted, refused } = sortOutFiles(files, held, place)
     for (const reason of refused) toast.error(reason)
     const items = accepted.map(({ file, type }): ComposerMediaItem => {
@@ -92,7 +83,7 @@ export class UnsentMoment {
       const previewUrl = URL.createObjectURL(file)
       return { localKey, id: null, type, status: 'uploading', previewUrl, mimeType: file.type }
     })
-    this.show({ items: [...this.state.items, ...items] })
+    this.show({ items: [...this.get().items, ...items] })
     for (const item of items) void this.upload(item, place === 'composer')
   }
 
@@ -104,7 +95,7 @@ export class UnsentMoment {
 
   protected changeItem(localKey: string, fields: Partial<ComposerMediaItem>): void {
     this.change({
-      items: this.state.items.map((item) => (item.localKey === localKey ? { ...item, ...fields } : item)),
+      items: this.get().items.map((item) => (item.localKey === localKey ? { ...item, ...fields } : item)),
     })
   }
 
@@ -135,7 +126,7 @@ export class UnsentMoment {
 
   /** `deletes`: nothing else shows the file. */
   remove({ localKey, id, status, previewUrl }: ComposerMediaItem, deletes: boolean): void {
-    this.change({ items: this.state.items.filter((item) => item.localKey !== localKey) })
+    this.change({ items: this.get().items.filter((item) => item.localKey !== localKey) })
     this.files.delete(localKey)
     releasePreview(previewUrl)
     if (deletes && status === 'ready' && id) api.diaryImages.remove(id).catch(() => {})
@@ -143,7 +134,7 @@ export class UnsentMoment {
 
   /** Asks before files stay behind. `false`: they shall not. */
   protected async leaveFailed(): Promise<boolean> {
-    const failed = this.state.items.filter(({ status }) => status === 'error')
+    const failed = this.get().items.filter(({ status }) => status === 'error')
     if (failed.length === 0) return true
     const question = {
       title: t('diary.leaveFiles', { count: failed.length }),
@@ -156,7 +147,7 @@ export class UnsentMoment {
   }
 
   protected words(): KeptMoment {
-    const { text, mood, time, items } = this.state
+    const { text, mood, time, items } = this.get()
     const media = items.flatMap(({ localKey, id, type, mimeType, errorMessage }): KeptMedia[] => {
       const isHere = id !== null || this.files.get(localKey)?.isKept !== false
       return isHere ? [{ localKey, id, type, mimeType, ...(errorMessage && { failure: errorMessage }) }] : []
@@ -173,7 +164,7 @@ export class UnsentMoment {
     const isWorth = this.isWorthKeeping(words)
     if (!isWorth) this.shelf.drop(this.id)
     const isUnkept = isWorth && !this.shelf.keep(this.id, words)
-    if (isUnkept !== this.state.isUnkept) this.show({ isUnkept })
+    if (isUnkept !== this.get().isUnkept) this.show({ isUnkept })
   }
 
   protected load({ text, mood, time, media }: KeptMoment, isRestored: boolean): void {
@@ -193,7 +184,7 @@ export class UnsentMoment {
       // The browser died before the device had it.
       else found.set(localKey, { status: 'error', errorMessage: t('diary.media.uploadFailed') })
     }
-    this.show({ items: this.state.items.map((item) => ({ ...item, ...found.get(item.localKey) })) })
+    this.show({ items: this.get().items.map((item) => ({ ...item, ...found.get(item.localKey) })) })
   }
 }
 

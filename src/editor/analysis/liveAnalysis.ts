@@ -1,9 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
-import type { RichTextDocument } from '@/content/formats'
 import { documentRecord } from '../documentText'
 import { getCachedPlainText } from '../plainText'
-import type { AnalysisClient } from './analysisClient'
 import type { DocumentAnalysis } from './documentAnalysis'
 import { createTiptapAnalysisClient } from './tiptapAnalysisClient'
 
@@ -17,50 +15,45 @@ export function getEditorPlainText(editor: Editor): string {
   }
 }
 
+export type LiveAnalysis = ReturnType<typeof createLiveAnalysis>
+
 /** Keeps outline, counts and text of an editor's document at hand, a moment after each pause in typing. */
-export class LiveAnalysis {
-  private readonly client: AnalysisClient<RichTextDocument>
-  private timer: ReturnType<typeof setTimeout> | undefined
-  private request: { id: number; doc: Node } | null = null
-  private cached: { doc: Node; result: DocumentAnalysis } | null = null
+export function createLiveAnalysis(editor: Editor, onResult: (analysis: DocumentAnalysis) => void) {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let request: { id: number; doc: Node } | null = null
+  let cached: { doc: Node; result: DocumentAnalysis } | null = null
+  const client = createTiptapAnalysisClient({
+    onResult({ requestId, result }) {
+      const doc = request?.id === requestId ? request.doc : null
+      if (!doc || editor.isDestroyed || doc !== editor.state.doc) return
+      cached = { doc, result }
+      onResult(result)
+    },
+    onError: (error) => console.warn('[tiptap-analysis] worker fallback', error),
+  })
 
-  constructor(
-    private readonly editor: Editor,
-    onResult: (analysis: DocumentAnalysis) => void,
-  ) {
-    this.client = createTiptapAnalysisClient({
-      onResult: ({ requestId, result }) => {
-        const doc = this.request?.id === requestId ? this.request.doc : null
-        if (!doc || editor.isDestroyed || doc !== editor.state.doc) return
-        this.cached = { doc, result }
-        onResult(result)
-      },
-      onError: (error) => console.warn('[tiptap-analysis] worker fallback', error),
-    })
-    // The text comes first: copying that of a long note takes a while.
-    requestAnimationFrame(() => {
-      this.timer ??= setTimeout(() => this.refresh())
-    })
+  function refresh(): void {
+    clearTimeout(timer)
+    if (editor.isDestroyed) return
+    const { doc } = editor.state
+    request = { id: client.analyze(documentRecord(doc)), doc }
   }
 
-  documentChanged(): void {
-    clearTimeout(this.timer)
-    this.timer = setTimeout(() => this.refresh(), analysisDelay)
-  }
+  // The text comes first: copying that of a long note takes a while.
+  requestAnimationFrame(() => {
+    timer ??= setTimeout(refresh)
+  })
 
-  refresh(): void {
-    clearTimeout(this.timer)
-    if (this.editor.isDestroyed) return
-    const { doc } = this.editor.state
-    this.request = { id: this.client.analyze(documentRecord(doc)), doc }
-  }
-
-  plainText(): string {
-    return this.cached?.doc === this.editor.state.doc ? this.cached.result.plainText : getEditorPlainText(this.editor)
-  }
-
-  destroy(): void {
-    clearTimeout(this.timer)
-    this.client.destroy()
+  return {
+    documentChanged(): void {
+      clearTimeout(timer)
+      timer = setTimeout(refresh, analysisDelay)
+    },
+    refresh,
+    plainText: (): string => (cached?.doc === editor.state.doc ? cached.result.plainText : getEditorPlainText(editor)),
+    destroy(): void {
+      clearTimeout(timer)
+      client.destroy()
+    },
   }
 }

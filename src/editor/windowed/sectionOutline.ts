@@ -8,37 +8,34 @@ interface Target {
   localPos: number
 }
 
+export type SectionOutline = ReturnType<typeof createSectionOutline>
+
 /** Headings and counts of all sections as those of one note. Each heading goes by its place in the list of all. */
-export class SectionOutline {
-  private readonly own = new Map<string, DocumentAnalysis>()
-  private targets: Target[] = []
-
-  constructor(private readonly sections: readonly { id: string }[]) {}
-
-  read(sectionId: string, content: string): DocumentHeading[] {
-    const analysis = analyze(content)
-    if (analysis) this.own.set(sectionId, analysis)
-    this.targets = []
-    return this.sections.flatMap(({ id }) =>
-      (this.own.get(id)?.headings ?? []).map((heading) => {
-        const pos = this.targets.push({ sectionId: id, localPos: heading.pos }) - 1
-        return { ...heading, id: `${id}:${heading.id}`, pos }
-      }),
-    )
-  }
-
-  count(): TextStats {
-    const total = { chars: 0, charsNoSpace: 0, words: 0 }
-    for (const { stats } of this.own.values()) {
-      total.chars += stats.chars
-      total.charsNoSpace += stats.charsNoSpace
-      total.words += stats.words
-    }
-    return total
-  }
-
-  find(place: number): Target | undefined {
-    return this.targets[place]
+export function createSectionOutline(sections: readonly { id: string }[]) {
+  const own = new Map<string, DocumentAnalysis>()
+  let targets: Target[] = []
+  return {
+    read(sectionId: string, content: string): DocumentHeading[] {
+      const analysis = analyze(content)
+      if (analysis) own.set(sectionId, analysis)
+      targets = []
+      return sections.flatMap(({ id }) =>
+        (own.get(id)?.headings ?? []).map((heading) => {
+          const pos = targets.push({ sectionId: id, localPos: heading.pos }) - 1
+          return { ...heading, id: `${id}:${heading.id}`, pos }
+        }),
+      )
+    },
+    count(): TextStats {
+      const total = { chars: 0, charsNoSpace: 0, words: 0 }
+      for (const { stats } of own.values()) {
+        total.chars += stats.chars
+        total.charsNoSpace += stats.charsNoSpace
+        total.words += stats.words
+      }
+      return total
+    },
+    find: (place: number): Target | undefined => targets[place],
   }
 }
 

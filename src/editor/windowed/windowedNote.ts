@@ -2,11 +2,11 @@ import type { Note } from '@/api/records'
 import { withDerivedIds } from '@/content/derivedIds'
 import type { RichTextDocument } from '@/content/formats'
 import { assembleWindowedDocument, buildSubdocumentSections } from '@/content/sections'
-import { createListeners } from '@/lib/listeners'
+import { createValue, type Value } from '@/lib/value'
 import { analyzeTiptapDoc, type TextStats } from '../analysis/documentAnalysis'
 import type { DocumentHeading, EditorHandle, EditorSnapshot, EditorUpdate, NoteEditorInputs } from '../saveContract'
 import { distributeBlocks } from './distributeBlocks'
-import { SectionOutline } from './sectionOutline'
+import { createSectionOutline, type SectionOutline } from './sectionOutline'
 
 /** Why a note is edited as one document after all. */
 type FallbackReason =
@@ -41,7 +41,7 @@ export interface Section {
 }
 
 const firstHeadingsAfter = 16
-const emissionsKnown = 8
+const maxEmitted = 8
 
 /** Where a long note is cut for as long as it is open; null: it is edited as a whole. */
 export function cutNote({ id, content }: Pick<Note, 'id' | 'content'>): Section[] | null {
@@ -70,8 +70,7 @@ const blocksOf = ({ content }: Section) => (JSON.parse(content) as RichTextDocum
  * edited as a whole. To everybody else it is one text: it is saved, kept and joined with others' changes like any other.
  */
 export class WindowedNote {
-  private state: WindowedState
-  private readonly listeners = createListeners()
+  private readonly state: Value<WindowedState>
   private readonly editors = new Map<string, EditorHandle>()
   private readonly scrollers = new Map<string, (position: number) => void>()
   private readonly composing = new Set<string>()
@@ -91,19 +90,13 @@ export class WindowedNote {
   ) {
     const { content, version } = host.getNote()
     this.shownContent = content
-    this.outline = new SectionOutline(sections)
+    this.outline = createSectionOutline(sections)
     const first = this.sections[0]?.id ?? ''
-    this.state = { shown: new Set([first]), active: first, stats: this.outline.count(), version }
+    this.state = createValue({ shown: new Set([first]), active: first, stats: this.outline.count(), version })
   }
 
-  readonly get = () => this.state
-  readonly subscribe = (listener: () => void) => {
-    return this.listeners.add(listener)
-  }
-  private change(state: Partial<WindowedState>): void {
-    this.state = { ...this.state, ...state }
-    this.listeners.tell()
-  }
+  readonly get = () => this.state.get()
+  readonly subscribe = (listener: () => void) => this.state.subscribe(listener)
 
   start(): void {
     this.isOver = false
@@ -142,7 +135,7 @@ export class WindowedNote {
     if (content === null) return null
     const note = this.host.getNote()
     const contentText = sections.map((section) => section.contentText ?? textOf(section.content)).join('\n')
-    const versions = sections.map(({ baseVersion }) => baseVersion ?? this.state.version)
+    const versions = sections.map(({ baseVersion }) => baseVersion ?? this.get().version)
     // Only the first section shows the title.
     const isTitled = id === sections[0]?.id && title
     const about = isTitled ? { title, _baseTitle: baseTitle } : { title: note.title, _baseTitle: note.title }
@@ -160,7 +153,7 @@ export class WindowedNote {
       return Promise.resolve(false)
     }
     this.readOutline(sectionId)
-    this.emitted = [...this.emitted, whole.content].slice(-emissionsKnown)
+    this.emitted = [...this.emitted, whole.content].slice(-maxEmitted)
     return this.host.save(whole)
   }
 
@@ -175,7 +168,7 @@ export class WindowedNote {
     const isOwn = content === this.shownContent || this.emitted.includes(content)
     this.shownContent = content
     if (isOwn) {
-      if (version !== this.state.version) this.change({ version })
+      if (version !== this.get().version) this.state.change({ version })
       return
     }
     const document = readDocument(id, content)
@@ -191,7 +184,7 @@ export class WindowedNote {
       section.contentText = undefined
       this.readOutline(section.id)
     })
-    this.change({ version })
+    this.state.change({ version })
   }
 
   /** With what the editors still hold. */
@@ -218,23 +211,23 @@ export class WindowedNote {
 
   show(sectionId: string): void {
     this.away.delete(sectionId)
-    if (!this.state.shown.has(sectionId)) this.change({ shown: new Set(this.state.shown).add(sectionId) })
+    if (!this.get().shown.has(sectionId)) this.state.change({ shown: new Set(this.get().shown).add(sectionId) })
   }
 
   /** An editor hands over its last words when it goes. One that is written in stays, and so does the first. */
   hide(sectionId: string): void {
     this.away.add(sectionId)
-    const { shown, active } = this.state
+    const { shown, active } = this.get()
     if (this.composing.has(sectionId) || active === sectionId || !shown.has(sectionId)) return
     const left = new Set(shown)
     left.delete(sectionId)
-    this.change({ shown: left })
+    this.state.change({ shown: left })
   }
 
   readonly activate = (sectionId: string): void => {
-    const { active } = this.state
+    const { active } = this.get()
     if (active === sectionId) return
-    this.change({ active: sectionId })
+    this.state.change({ active: sectionId })
     if (active && this.away.has(active)) this.hide(active)
   }
 
@@ -268,7 +261,7 @@ export class WindowedNote {
 
   private readOutline(sectionId: string): void {
     this.host.onHeadings(this.outline.read(sectionId, this.textOf(sectionId)))
-    this.change({ stats: this.outline.count() })
+    this.state.change({ stats: this.outline.count() })
   }
 
   setScroller(sectionId: string, scrollTo: (position: number) => void): void {

@@ -71,10 +71,10 @@ interface CountedItem extends WordListInfo {
   count: number
 }
 
+export type CountItem = (numId: number | undefined, wanted: number | undefined) => CountedItem | undefined
+
 /** Counts list items in the order of the document. */
-export function createListCounter(
-  numbering: DocxNumbering,
-): (numId: number | undefined, wanted: number | undefined) => CountedItem | undefined {
+export function createListCounter(numbering: DocxNumbering): CountItem {
   const counters = new Map<number, (number | undefined)[]>()
   const begun = new Set<number>()
   return (numId, wanted) => {

@@ -1,4 +1,3 @@
-import type { ZipEntry } from '@/lib/unzipWithin'
 import { openDocxArchive } from './docxArchive'
 
 export interface DocxRelationship {
@@ -8,31 +7,31 @@ export interface DocxRelationship {
   external: boolean
 }
 
-/** A `.docx` file: parts in an archive, tied together by relationships. */
-export class OpcPackage {
-  private constructor(private readonly entries: Map<string, ZipEntry>) {}
+export type OpcPackage = ReturnType<typeof openPackage>
 
-  /** Throws for what is no archive, and for what breaks a limit. */
-  static load(bytes: Uint8Array): OpcPackage {
-    return new OpcPackage(openDocxArchive(bytes).entries)
-  }
+/**
+ * A `.docx` file: parts in an archive, tied together by relationships. Throws for what is no archive, and for what
+ * breaks a limit.
+ */
+export function openPackage(bytes: Uint8Array) {
+  const { entries } = openDocxArchive(bytes)
 
-  getBinary(path: string): Uint8Array | undefined {
-    return this.entries.get(normalize(path))?.read()
+  function getBinary(path: string): Uint8Array | undefined {
+    return entries.get(normalize(path))?.read()
   }
 
   /** The root of a part. */
-  getXml(path: string): Element | undefined {
-    const bytes = this.getBinary(path)
-    if (!bytes) return undefined
-    const parsed = new DOMParser().parseFromString(new TextDecoder().decode(bytes), 'application/xml')
+  function getXml(path: string): Element | undefined {
+    const part = getBinary(path)
+    if (!part) return undefined
+    const parsed = new DOMParser().parseFromString(new TextDecoder().decode(part), 'application/xml')
     const failure = parsed.querySelector('parsererror')
     if (failure) throw new Error(`OPC: XML parse error in ${path}: ${failure.textContent ?? ''}`)
     return parsed.documentElement
   }
 
-  getRels(path: string): Map<string, DocxRelationship> {
-    const root = this.getXml(relsPathOf(path))
+  function getRels(path: string): Map<string, DocxRelationship> {
+    const root = getXml(relsPathOf(path))
     const rels = new Map<string, DocxRelationship>()
     for (const element of root?.getElementsByTagNameNS('*', 'Relationship') ?? []) {
       const id = element.getAttribute('Id')
@@ -42,6 +41,8 @@ export class OpcPackage {
     }
     return rels
   }
+
+  return { getBinary, getXml, getRels }
 }
 
 /** Where a relationship of a part leads, inside the package. */

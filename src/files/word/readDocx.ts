@@ -1,6 +1,6 @@
 import { getFileExtension } from '@/lib/fileKinds'
-import { createListCounter, readNumbering } from './numbering'
-import { type DocxRelationship, OpcPackage, targetPath } from './opcPackage'
+import { type CountItem, createListCounter, readNumbering } from './numbering'
+import { type DocxRelationship, type OpcPackage, openPackage, targetPath } from './opcPackage'
 import {
   usualMargins,
   usualPage,
@@ -31,7 +31,7 @@ interface DocxReadContext {
   pkg: OpcPackage
   rels: Map<string, DocxRelationship>
   headingLevelOf(styleId: string): number | undefined
-  countItem: ReturnType<typeof createListCounter>
+  countItem: CountItem
   /** Object addresses by the part that holds the picture. */
   pictures: Map<string, string>
   /** What text boxes of the paragraph at hand say. */
@@ -40,7 +40,7 @@ interface DocxReadContext {
 
 /** Reads what the preview shows of a Word document. */
 export async function readDocxToIr(bytes: Uint8Array): Promise<WordIr> {
-  const pkg = OpcPackage.load(bytes)
+  const pkg = openPackage(bytes)
   const meta = readMeta(pkg.getXml('docProps/core.xml'))
   const context: DocxReadContext = {
     pkg,

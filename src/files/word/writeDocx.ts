@@ -1,5 +1,6 @@
 import { type Zippable, zipSync } from 'fflate'
 import { t } from '@/i18n'
+import { clamp } from '@/lib/clamp'
 import { crc32 } from '@/lib/crc32'
 import { docxType } from './docxFile'
 import {
@@ -52,14 +53,14 @@ const usualAuthor = 'Sorna Note'
 
 /** Makes a `.docx` file of a document. */
 export async function irToDocx(document: WordIr, options: DocxOptions = {}): Promise<Blob> {
-  const state = new DocxPackageWriterState()
+  const references = createReferences()
   const { sections, meta } = document
   const { pageSize = usualPage, margins = usualMargins } = sections.at(-1) ?? {}
   const body = writeBlocks(
-    state,
+    references,
     sections.flatMap(({ body }) => body),
   )
-  const { media, hyperlinks, numbered } = state
+  const { media, hyperlinks, numbered } = references
   const title = options.title || meta.title || t('word.untitled')
   return zipDocx(
     {
@@ -91,57 +92,54 @@ function zipDocx(parts: Record<string, string>, media: readonly DocxMediaEntry[]
   return new Blob([bytes as Uint8Array<ArrayBuffer>], { type: docxType })
 }
 
+type References = ReturnType<typeof createReferences>
+
 /** What the text of a file refers to, in the order in which it does. */
-class DocxPackageWriterState {
-  private nextRid = 100
-  private nextPicId = 1
-  private readonly known = new Map<number, DocxMediaEntry[]>()
-  private readonly lists = new Map<number, ListInstance>()
-  readonly media: DocxMediaEntry[] = []
-  readonly hyperlinks: { rId: string; href: string }[] = []
+function createReferences() {
+  let [nextRid, nextPictureId] = [100, 1]
+  const known = new Map<number, DocxMediaEntry[]>()
+  const lists = new Map<number, ListInstance>()
+  const media: DocxMediaEntry[] = []
+  const hyperlinks: { rId: string; href: string }[] = []
   /** The first is there also without a list. */
-  readonly numbered: ListInstance[] = [{ numId: firstNumbered, starts: null }]
-
-  allocHyperlinkRid(href: string): string {
-    const rId = this.takeRid()
-    this.hyperlinks.push({ rId, href })
-    return rId
-  }
-
-  nextDocPrId(): number {
-    return this.nextPicId++
-  }
-
-  /** The same bytes are stored once. */
-  allocImageRid(bytes: Uint8Array): { rId: string; extension: string } {
-    const sum = crc32(bytes)
-    const alike = this.known.get(sum) ?? []
-    const stored = alike.find((entry) => isSame(entry.bytes, bytes))
-    if (stored) return stored
-    const { extension, contentType } = pictureFormat(bytes)
-    const relTarget = `media/image${this.media.length + 1}.${extension}`
-    const entry = { partPath: `word/${relTarget}`, relTarget, rId: this.takeRid(), bytes, extension, contentType }
-    this.media.push(entry)
-    this.known.set(sum, [...alike, entry])
-    return entry
-  }
-
-  /** Bullets share one instance; each list of numbers has its own and begins with its own number. */
-  listInstance({ numId, numFmt, marker, ilvl, start = 1 }: WordListInfo): number {
-    if (numFmt === 'bullet') return marker === noBullet ? boxInstance : bulletInstance
-    let instance = this.lists.get(numId)
-    if (!instance) {
-      const isFirst = this.lists.size === 0
-      const starts = Array.from({ length: maxLevel + 1 }, (_, level) => (level === ilvl ? start : 1))
-      instance = { numId: this.lists.size + firstNumbered, starts: isFirst && start === 1 ? null : starts }
-      this.lists.set(numId, instance)
-      this.numbered[instance.numId - firstNumbered] = instance
-    }
-    return instance.numId
-  }
-
-  private takeRid(): string {
-    return `rId${this.nextRid++}`
+  const numbered: ListInstance[] = [{ numId: firstNumbered, starts: null }]
+  const takeRid = () => `rId${nextRid++}`
+  return {
+    media,
+    hyperlinks,
+    numbered,
+    allocHyperlinkRid(href: string): string {
+      const rId = takeRid()
+      hyperlinks.push({ rId, href })
+      return rId
+    },
+    nextDocPrId: (): number => nextPictureId++,
+    /** The same bytes are stored once. */
+    allocImageRid(bytes: Uint8Array): { rId: string; extension: string } {
+      const sum = crc32(bytes)
+      const alike = known.get(sum) ?? []
+      const stored = alike.find((entry) => isSame(entry.bytes, bytes))
+      if (stored) return stored
+      const { extension, contentType } = pictureFormat(bytes)
+      const relTarget = `media/image${media.length + 1}.${extension}`
+      const entry = { partPath: `word/${relTarget}`, relTarget, rId: takeRid(), bytes, extension, contentType }
+      media.push(entry)
+      known.set(sum, [...alike, entry])
+      return entry
+    },
+    /** Bullets share one instance; each list of numbers has its own and begins with its own number. */
+    listInstance({ numId, numFmt, marker, ilvl, start = 1 }: WordListInfo): number {
+      if (numFmt === 'bullet') return marker === noBullet ? boxInstance : bulletInstance
+      let instance = lists.get(numId)
+      if (!instance) {
+        const isFirst = lists.size === 0
+        const starts = Array.from({ length: maxLevel + 1 }, (_, level) => (level === ilvl ? start : 1))
+        instance = { numId: lists.size + firstNumbered, starts: isFirst && start === 1 ? null : starts }
+        lists.set(numId, instance)
+        numbered[instance.numId - firstNumbered] = instance
+      }
+      return instance.numId
+    },
   }
 }
 
@@ -159,24 +157,24 @@ function pictureFormat(bytes: Uint8Array): { extension: string; contentType: str
 
 const emptyParagraph = '<w:p/>'
 
-function writeBlocks(state: DocxPackageWriterState, blocks: readonly WordBlock[]): string {
+function writeBlocks(references: References, blocks: readonly WordBlock[]): string {
   const isTable = (block: WordBlock | undefined) => block?.type === 'table' && block.rows.length > 0
   return blocks
     .map((block, index) => {
-      if (block.type === 'paragraph') return writeParagraph(state, block)
+      if (block.type === 'paragraph') return writeParagraph(references, block)
       // Two tables in a row would become one.
-      return (isTable(blocks[index - 1]) ? emptyParagraph : '') + writeTable(state, block)
+      return (isTable(blocks[index - 1]) ? emptyParagraph : '') + writeTable(references, block)
     })
     .join('')
 }
 
-function writeParagraph(state: DocxPackageWriterState, paragraph: WordParagraph): string {
+function writeParagraph(references: References, paragraph: WordParagraph): string {
   const { list, shading, spacing = {}, indent = {}, alignment, defaultRun, isRule } = paragraph
   const { before, after, line, lineRule = 'auto' } = spacing
   const settings = [
     element('pStyle', { val: styleOf(paragraph) }),
     list &&
-      `<w:numPr>${element('ilvl', { val: clampLevel(list.ilvl) })}${element('numId', { val: state.listInstance(list) })}</w:numPr>`,
+      `<w:numPr>${element('ilvl', { val: clampLevel(list.ilvl) })}${element('numId', { val: references.listInstance(list) })}</w:numPr>`,
     isRule && rule(),
     shade(shading),
     element('spacing', {
@@ -193,7 +191,7 @@ function writeParagraph(state: DocxPackageWriterState, paragraph: WordParagraph)
     element('jc', { val: alignment === 'justify' ? 'both' : alignment }),
     writeRunProps(defaultRun),
   ]
-  const content = wrap('pPr', settings.filter(Boolean).join('')) + writeInlines(state, paragraph.runs)
+  const content = wrap('pPr', settings.filter(Boolean).join('')) + writeInlines(references, paragraph.runs)
   return wrap('p', content) || emptyParagraph
 }
 
@@ -219,18 +217,18 @@ const inTwips = (points: number | undefined) => (points === undefined ? undefine
 
 const wrap = (name: string, content: string) => (content ? `<w:${name}>${content}</w:${name}>` : '')
 
-const clampLevel = (level: number) => Math.min(Math.max(Math.trunc(level) || 0, 0), maxLevel)
+const clampLevel = (level: number) => clamp(Math.trunc(level) || 0, 0, maxLevel)
 
 function styleOf({ headingLevel = 0, styleId }: WordParagraph): string | undefined {
   if (headingLevel >= 1 && headingLevel <= 6) return `Heading${headingLevel}`
   return styleId === gapStyle || /^(?:Heading[1-6]|Quote)$/.test(styleId ?? '') ? styleId : undefined
 }
 
-function writeInlines(state: DocxPackageWriterState, items: readonly WordInline[]): string {
+function writeInlines(references: References, items: readonly WordInline[]): string {
   return items
     .map((item) => {
       if (item.type === 'run') return writeRun(item)
-      return item.type === 'image' ? writePicture(state, item) : writeHyperlink(state, item)
+      return item.type === 'image' ? writePicture(references, item) : writeHyperlink(references, item)
     })
     .join('')
 }
@@ -262,19 +260,19 @@ function writeRun({ text, props }: WordRun): string {
 }
 
 /** Word refuses files with addresses that are none: such a link stays as text. */
-function writeHyperlink(state: DocxPackageWriterState, { href, runs }: WordHyperlink): string {
-  const text = writeInlines(state, runs)
+function writeHyperlink(references: References, { href, runs }: WordHyperlink): string {
+  const text = writeInlines(references, runs)
   if (!URL.canParse(href)) return text
   const address = new URL(href).href.replaceAll(' ', '%20')
-  return `<w:hyperlink r:id="${state.allocHyperlinkRid(address)}" w:history="1">${text}</w:hyperlink>`
+  return `<w:hyperlink r:id="${references.allocHyperlinkRid(address)}" w:history="1">${text}</w:hyperlink>`
 }
 
-function writePicture(state: DocxPackageWriterState, image: WordImage): string {
+function writePicture(references: References, image: WordImage): string {
   const { src, alt = '', widthPt = 200, heightPt = 150, depthPt = 0 } = image
   const bytes = resolveImageBytes(src)
   if (!bytes) return writeRun({ type: 'run', text: '[image]' })
-  const { rId } = state.allocImageRid(bytes)
-  const id = state.nextDocPrId()
+  const { rId } = references.allocImageRid(bytes)
+  const id = references.nextDocPrId()
   const size = `cx="${emu(widthPt)}" cy="${emu(heightPt)}"`
   const names = `id="${id}" name="Picture ${id}" descr="${escapeAttribute(alt)}"`
   const { wp, a, pic, r } = namespaces
@@ -311,7 +309,7 @@ function resolveImageBytes(src: string): Uint8Array | null {
 const line = (name: string, color: string) => element(name, { val: 'single', sz: 4, space: 0, color })
 const rule = () => wrap('pBdr', line('bottom', '999999'))
 
-function writeTable(state: DocxPackageWriterState, { rows, colWidths = [] }: WordTable): string {
+function writeTable(references: References, { rows, colWidths = [] }: WordTable): string {
   if (rows.length === 0) return ''
   const borders = ['top', 'left', 'bottom', 'right', 'insideH', 'insideV'].map((side) => line(side, '999999'))
   /** By the grid's column: how many more rows a cell from above covers, and how wide it is. */
@@ -331,7 +329,7 @@ function writeTable(state: DocxPackageWriterState, { rows, colWidths = [] }: Wor
     const begun: [column: number, cell: WordTableCell][] = []
     for (const cell of cells) {
       skipCovered()
-      parts.push(writeCell(state, cell))
+      parts.push(writeCell(references, cell))
       begun.push([column, cell])
       column += cell.gridSpan
     }
@@ -355,7 +353,7 @@ function writeTable(state: DocxPackageWriterState, { rows, colWidths = [] }: Wor
   ].join('')
 }
 
-function writeCell(state: DocxPackageWriterState, cell: WordTableCell): string {
+function writeCell(references: References, cell: WordTableCell): string {
   const { gridSpan, rowSpan, borders = {}, shading, body } = cell
   const sides = (['top', 'left', 'bottom', 'right'] as const).map((side) => {
     const color = colorOf(borders[side])
@@ -367,6 +365,6 @@ function writeCell(state: DocxPackageWriterState, cell: WordTableCell): string {
     wrap('tcBorders', sides.join('')),
     shade(shading),
   ]
-  const content = body.map((paragraph) => writeParagraph(state, paragraph)).join('')
+  const content = body.map((paragraph) => writeParagraph(references, paragraph)).join('')
   return `<w:tc>${wrap('tcPr', settings.filter(Boolean).join(''))}${content || emptyParagraph}</w:tc>`
 }

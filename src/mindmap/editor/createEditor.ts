@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react'
 import type { MindMap } from '@/api/records'
 import { t } from '@/i18n'
-import { createListeners } from '@/lib/listeners'
+import { createValue } from '@/lib/value'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { documentNamed, type MindMapDocument, parseMindMapData } from '../document'
 import { joinMindMaps } from '../joinMaps'
@@ -17,35 +17,28 @@ type Save = (document: MindMapDocument, title?: string) => void
 /** One open map: runs operations on its state, and hands what they change to be saved. */
 export function createMindMapEditor(map: MindMap, save: Save) {
   const stored = parseMindMapData(map.data)
-  let state = openState(stored ?? documentNamed(map.title))
+  const state = createValue(openState(stored ?? documentNamed(map.title)))
   /** Nothing may replace data that can't be read, unless the user says so. */
   let isUnreadable = stored === null && !!map.data
   let typed: { id: string; text: string; isSaved: boolean } | null = null
-  const listeners = createListeners()
   const canWrite = map.permission === undefined || !['read', 'comment'].includes(map.permission)
 
-  function set(next: EditorState): void {
-    if (next === state) return
-    state = next
-    listeners.tell()
-  }
-
   function run(operation: Operation): void {
-    const change = operation(state)
+    const change = operation(state.get())
     if (change) apply(change)
   }
 
   function apply(change: Change): void {
     const { notice, kind = 'step' } = change
-    const isContent = change.document !== undefined && change.document !== state.document && kind !== 'shown'
+    const isContent = change.document !== undefined && change.document !== state.get().document && kind !== 'shown'
     if (!canWrite && isContent) return
     if (isUnreadable && isContent) {
       if (kind === 'step') void askToReplace(change)
       return
     }
     if (notice) toast[notice.type](t(`mindMap.${notice.key}`))
-    const before = state.document
-    set(applyChange(state, change))
+    const before = state.get().document
+    state.set(applyChange(state.get(), change))
     if (isContent) saveAfter(before)
   }
 
@@ -58,15 +51,15 @@ export function createMindMapEditor(map: MindMap, save: Save) {
 
   /** The map is named as its root. */
   function saveAfter(before: MindMapDocument): void {
-    const { root } = state.document
-    save(state.document, root.text === before.root.text ? undefined : root.text)
+    const { root } = state.get().document
+    save(state.get().document, root.text === before.root.text ? undefined : root.text)
   }
 
   function travel(way: 'past' | 'future'): void {
     commit()
-    if (!canWrite || state[way].length === 0) return
-    const before = state.document
-    set(travelled(state, way))
+    if (!canWrite || state.get()[way].length === 0) return
+    const before = state.get().document
+    state.set(travelled(state.get(), way))
     saveAfter(before)
   }
 
@@ -75,18 +68,16 @@ export function createMindMapEditor(map: MindMap, save: Save) {
     if (!typed) return
     const { id, text, isSaved } = typed
     typed = null
-    const before = state.document
+    const before = state.get().document
     run(commitNodeEdit(id, text, t('mindMap.newNode')))
     // Typed, and taken back.
-    if (isSaved && state.document === before) save(before, id === before.root.id ? before.root.text : undefined)
+    if (isSaved && state.get().document === before) save(before, id === before.root.id ? before.root.text : undefined)
   }
 
   return {
     canWrite,
-    getState: () => state,
-    subscribe(listener: () => void) {
-      return listeners.add(listener)
-    },
+    getState: state.get,
+    subscribe: state.subscribe,
     run,
     undo: () => travel('past'),
     redo: () => travel('future'),
@@ -96,30 +87,30 @@ export function createMindMapEditor(map: MindMap, save: Save) {
       typed = { id, text, isSaved: !isOpening }
       if (isOpening || !canWrite || isUnreadable || !text.trim()) return
       // On its way already: a browser may die in the middle of a word.
-      const { document } = state
+      const { document } = state.get()
       const root = updateNodeById(document.root, id, (node) => ({ ...node, text: text.trim() }))
       save({ ...document, root }, id === root.id ? root.text : undefined)
     },
     commit,
     /** Folding is for everybody; who may only read keeps it to the screen. */
     look(operation: Operation) {
-      const change = operation(state)
+      const change = operation(state.get())
       if (change) apply(canWrite ? change : { ...change, kind: 'shown' })
     },
     /** After a long pull: one step from what was before it. */
     record(before: MindMapDocument) {
-      if (before === state.document) return
-      const { document } = state
+      if (before === state.get().document) return
+      const { document } = state.get()
       if (isUnreadable) {
-        set({ ...state, document: before })
+        state.set({ ...state.get(), document: before })
         return void askToReplace({ document })
       }
-      set({ ...applyChange({ ...state, document: before }, { document }) })
+      state.set({ ...applyChange({ ...state.get(), document: before }, { document }) })
       saveAfter(before)
     },
     /** Others have written, too. What can be undone leaves their work alone. */
     join(document: MindMapDocument) {
-      const now = state.document
+      const now = state.get().document
       function carry(steps: readonly MindMapDocument[]): MindMapDocument[] {
         const carried: MindMapDocument[] = []
         for (const step of steps.toReversed()) {
@@ -129,8 +120,8 @@ export function createMindMapEditor(map: MindMap, save: Save) {
         }
         return carried
       }
-      const [past, future] = [carry(state.past), carry(state.future)]
-      set({ ...applyChange(state, { document, kind: 'shown' }), past, future })
+      const [past, future] = [carry(state.get().past), carry(state.get().future)]
+      state.set({ ...applyChange(state.get(), { document, kind: 'shown' }), past, future })
     },
   }
 }

@@ -9,15 +9,14 @@ export interface DurabilitySnapshot {
 const atLeastOne = (count: number | undefined) => Math.max(1, Math.floor(count || 0))
 
 /** Counts the changes of one shared note that the server has not stored yet. */
-export class DurabilityTracker {
+export function createDurabilityTracker() {
   /** How many changes each operation carries. */
-  private readonly pending = new Map<string, number>()
-  private localOnlyChanges = 0
-  private lastPersistedAt: string | null = null
-  private errorCode: string | null = null
+  const pending = new Map<string, number>()
+  let localOnlyChanges = 0
+  let lastPersistedAt: string | null = null
+  let errorCode: string | null = null
 
-  getSnapshot(): DurabilitySnapshot {
-    const { pending, localOnlyChanges, lastPersistedAt, errorCode } = this
+  function getSnapshot(): DurabilitySnapshot {
     const isWaiting = pending.size > 0 ? 'saving' : localOnlyChanges > 0 ? 'local' : null
     return {
       status: errorCode ? 'error' : (isWaiting ?? (lastPersistedAt ? 'saved' : 'idle')),
@@ -27,58 +26,56 @@ export class DurabilityTracker {
     }
   }
 
-  markLocalChange(count = 1): DurabilitySnapshot {
-    this.localOnlyChanges += atLeastOne(count)
-    return this.getSnapshot()
+  function forgiveWhenSent(): void {
+    if (localOnlyChanges === 0) errorCode = null
   }
 
-  markSent(
-    operationId: string,
-    { coversAllLocalChanges = false, localChanges }: { coversAllLocalChanges?: boolean; localChanges?: number } = {},
-  ): DurabilitySnapshot {
-    const waiting = atLeastOne(this.localOnlyChanges)
-    const carried = coversAllLocalChanges ? waiting : Math.min(atLeastOne(localChanges), waiting)
-    this.pending.set(operationId, carried)
-    this.localOnlyChanges = Math.max(0, this.localOnlyChanges - carried)
-    this.forgiveWhenSent()
-    return this.getSnapshot()
-  }
-
-  acknowledge(operationId: string, persistedAt: string): DurabilitySnapshot {
-    if (this.pending.delete(operationId)) {
-      this.lastPersistedAt = persistedAt
-      this.forgiveWhenSent()
-    }
-    return this.getSnapshot()
-  }
-
-  fail(operationId: string | null, code: string): DurabilitySnapshot {
-    if (operationId === null) this.localOnlyChanges += 1
-    else {
-      this.localOnlyChanges += this.pending.get(operationId) ?? 0
-      this.pending.delete(operationId)
-    }
-    this.errorCode = code
-    return this.getSnapshot()
-  }
-
-  markDisconnected(): DurabilitySnapshot {
-    for (const carried of this.pending.values()) this.localOnlyChanges += carried
-    this.pending.clear()
-    this.errorCode = null
-    return this.getSnapshot()
-  }
-
-  /** The server holds everything that is here. */
-  markServerBaseline(persistedAt: string): DurabilitySnapshot {
-    this.pending.clear()
-    this.localOnlyChanges = 0
-    this.errorCode = null
-    this.lastPersistedAt = persistedAt
-    return this.getSnapshot()
-  }
-
-  private forgiveWhenSent(): void {
-    if (this.localOnlyChanges === 0) this.errorCode = null
+  return {
+    getSnapshot,
+    markLocalChange(count = 1): DurabilitySnapshot {
+      localOnlyChanges += atLeastOne(count)
+      return getSnapshot()
+    },
+    markSent(
+      operationId: string,
+      { coversAllLocalChanges = false, localChanges }: { coversAllLocalChanges?: boolean; localChanges?: number } = {},
+    ): DurabilitySnapshot {
+      const waiting = atLeastOne(localOnlyChanges)
+      const carried = coversAllLocalChanges ? waiting : Math.min(atLeastOne(localChanges), waiting)
+      pending.set(operationId, carried)
+      localOnlyChanges = Math.max(0, localOnlyChanges - carried)
+      forgiveWhenSent()
+      return getSnapshot()
+    },
+    acknowledge(operationId: string, persistedAt: string): DurabilitySnapshot {
+      if (pending.delete(operationId)) {
+        lastPersistedAt = persistedAt
+        forgiveWhenSent()
+      }
+      return getSnapshot()
+    },
+    fail(operationId: string | null, code: string): DurabilitySnapshot {
+      if (operationId === null) localOnlyChanges += 1
+      else {
+        localOnlyChanges += pending.get(operationId) ?? 0
+        pending.delete(operationId)
+      }
+      errorCode = code
+      return getSnapshot()
+    },
+    markDisconnected(): DurabilitySnapshot {
+      for (const carried of pending.values()) localOnlyChanges += carried
+      pending.clear()
+      errorCode = null
+      return getSnapshot()
+    },
+    /** The server holds everything that is here. */
+    markServerBaseline(persistedAt: string): DurabilitySnapshot {
+      pending.clear()
+      localOnlyChanges = 0
+      errorCode = null
+      lastPersistedAt = persistedAt
+      return getSnapshot()
+    },
   }
 }

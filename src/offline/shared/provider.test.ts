@@ -8,7 +8,7 @@ import { ApiError } from '@/api/request'
 import { pageId } from '../page'
 import { getOfflineScope } from '../scope'
 import { signIn } from '../testBench'
-import { DurabilityTracker } from './durability'
+import { createDurabilityTracker } from './durability'
 import { buildYjsDatabaseName, LocalCopy } from './localCopy'
 import { YjsNoteProvider } from './provider'
 import { countWaitingSharedNotes, sharedMarkPrefix } from './sharedNotes'
@@ -266,7 +266,7 @@ it.each([
 })
 
 it('counts what the server has not stored', () => {
-  const tracker = new DurabilityTracker()
+  const tracker = createDurabilityTracker()
   const states = [
     tracker.markLocalChange(2.7),
     tracker.markSent('a', { localChanges: 5 }),

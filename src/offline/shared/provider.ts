@@ -12,7 +12,7 @@ import {
 import type { Note } from '@/api/records'
 import { awarenessUserColor } from '@/lib/userColor'
 import { createClientUuid, pageId } from '../page'
-import { type DurabilitySnapshot, DurabilityTracker } from './durability'
+import { createDurabilityTracker, type DurabilitySnapshot } from './durability'
 import { buildYjsDatabaseName, haveCommonHistory, LocalCopy } from './localCopy'
 import { listLeftSharedNotes, markSharedNote, unmarkSharedNote } from './sharedNotes'
 import { textWithout } from './storedText'
@@ -72,7 +72,7 @@ export class YjsNoteProvider {
   private mark: 'none' | 'typed' | 'waiting' = 'none'
   /** Pages that were gone when the copy was read: their words are in it. */
   private earlierPages: readonly string[]
-  private readonly durability = new DurabilityTracker()
+  private readonly durability = createDurabilityTracker()
   private readonly listeners = new Map<string, Set<(detail: never) => void>>()
   private readonly unsubscribers: (() => void)[] = []
   private syncTimer: ReturnType<typeof setTimeout> | undefined

@@ -1,7 +1,7 @@
 import { readChoice, writeChoice } from '@/lib/choices'
 import { messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
-import { createListeners } from '@/lib/listeners'
+import { createValue } from '@/lib/value'
 import {
   checkDesktopUpdates,
   type DesktopUpdateStatus,
@@ -46,9 +46,8 @@ const firstCheckAfter = 5500
 export type DesktopUpdater = ReturnType<typeof createDesktopUpdater>
 
 export function createDesktopUpdater() {
-  const listeners = createListeners()
   const dismissed = new Set<string>()
-  let state: UpdaterState = {
+  const state = createValue<UpdaterState>({
     status: null,
     runningVersion: '',
     dialog: null,
@@ -58,43 +57,38 @@ export function createDesktopUpdater() {
     lastCheck: readChoice(keys.lastCheck) ?? '',
     checksByItself: (readChoice(keys.checksByItself) ?? 'true') === 'true',
     installsOnQuit: readChoice(keys.installsOnQuit) === 'true',
-  }
+  })
   let isAskedFor = false
   let hasFlushed = false
   let isArrangingQuit = false
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  function show(next: Partial<UpdaterState>): void {
-    state = { ...state, ...next }
-    listeners.tell()
-  }
-
   function apply(status: DesktopUpdateStatus): void {
     const phase = getDesktopUpdatePhase(status)
-    show({ status, ...noticeOf(status) })
+    state.change({ status, ...noticeOf(status) })
     if (['checking', 'up-to-date', 'update-available', 'error'].includes(phase)) {
       const lastCheck = status.checkedAt || new Date().toISOString()
       writeChoice(keys.lastCheck, lastCheck)
-      show({ lastCheck })
+      state.change({ lastCheck })
     }
     const version = status.version?.trim()
     if (phase === 'update-available' && version && !dismissed.has(version)) {
-      show({ isMinimised: false, dialog: 'available' })
-    } else if (phase === 'downloading' && state.dialog !== 'error') show({ dialog: null })
+      state.change({ isMinimised: false, dialog: 'available' })
+    } else if (phase === 'downloading' && state.get().dialog !== 'error') state.change({ dialog: null })
     else if (phase === 'downloaded') {
-      show({ isMinimised: false, dialog: 'downloaded' })
+      state.change({ isMinimised: false, dialog: 'downloaded' })
       arrangeInstallOnQuit()
     } else if (phase === 'installing') {
       if (!hasFlushed) announce('sorna:before-desktop-update', { reason: 'desktop-update-install' })
       hasFlushed = true
-      show({ dialog: 'installing' })
+      state.change({ dialog: 'installing' })
     } else if (phase === 'error') {
       const isTold = status.errorStage === 'download' || status.errorStage === 'install' || isAskedFor
-      if (isTold) show({ dialog: 'error' })
-    } else if (phase === 'up-to-date' && state.dialog === 'available') show({ dialog: null })
+      if (isTold) state.change({ dialog: 'error' })
+    } else if (phase === 'up-to-date' && state.get().dialog === 'available') state.change({ dialog: null })
     if (phase === 'checking') return
     isAskedFor = false
-    show({ isBusy: false })
+    state.change({ isBusy: false })
   }
 
   function noticeOf(status: DesktopUpdateStatus): Partial<UpdaterState> {
@@ -104,8 +98,9 @@ export function createDesktopUpdater() {
 
   /** The shell learns of the wish by being asked once more. */
   function arrangeInstallOnQuit(): void {
-    const isDownloaded = getDesktopUpdatePhase(state.status) === 'downloaded'
-    if (!state.installsOnQuit || !isDownloaded || state.status?.installOnQuit || isArrangingQuit) return
+    const { status, installsOnQuit } = state.get()
+    const isDownloaded = getDesktopUpdatePhase(status) === 'downloaded'
+    if (!installsOnQuit || !isDownloaded || status?.installOnQuit || isArrangingQuit) return
     isArrangingQuit = true
     checkDesktopUpdates()
       .catch(() => {}) // the dialog still offers it
@@ -116,7 +111,7 @@ export function createDesktopUpdater() {
 
   function planCheck(): void {
     clearTimeout(timer)
-    if (isDesktopPortable() || !state.checksByItself) return
+    if (isDesktopPortable() || !state.get().checksByItself) return
     timer = setTimeout(async () => {
       const answer = await checkDesktopUpdates().catch(() => null)
       if (answer?.state) apply(answer.state)
@@ -124,15 +119,13 @@ export function createDesktopUpdater() {
   }
 
   return {
-    get: () => state,
-    subscribe(listener: () => void) {
-      return listeners.add(listener)
-    },
+    get: state.get,
+    subscribe: state.subscribe,
     /** Gives the way to stop. */
     start() {
       void getDesktopAppInfo()
         .catch(() => null)
-        .then((info) => info?.version && show({ runningVersion: info.version }))
+        .then((info) => info?.version && state.change({ runningVersion: info.version }))
       const stopListening = onDesktopUpdaterStatus(apply)
       planCheck()
       return () => {
@@ -143,7 +136,7 @@ export function createDesktopUpdater() {
     /** Also "go on": with a new version known, the shell downloads it. */
     async checkNow() {
       isAskedFor = true
-      show({ isBusy: true })
+      state.change({ isBusy: true })
       const fail = (message?: string) => apply({ phase: 'error', status: 'error', message, errorStage: 'check' })
       try {
         const { ok, reason, state: status } = await checkDesktopUpdates()
@@ -154,47 +147,47 @@ export function createDesktopUpdater() {
       }
     },
     remindLater() {
-      const version = state.status?.version?.trim()
+      const version = state.get().status?.version?.trim()
       if (version) dismissed.add(version)
-      show({ dialog: null })
+      state.change({ dialog: null })
     },
     async installOnQuit() {
       isAskedFor = true
-      show({ isBusy: true })
+      state.change({ isBusy: true })
       try {
         const { ok, state: status } = await checkDesktopUpdates()
         if (status) apply(status)
-        if (ok || status) show({ dialog: null })
+        if (ok || status) state.change({ dialog: null })
       } catch {
         // The dialog stays, and can be answered again.
       }
-      show({ isBusy: false })
+      state.change({ isBusy: false })
     },
     async installNow() {
       hasFlushed = false
-      show({ isBusy: true })
+      state.change({ isBusy: true })
       if (!(await saveBeforeLeaving())) {
-        show({ isBusy: false })
+        state.change({ isBusy: false })
         return
       }
       try {
         await quitAndInstallDesktopUpdate()
       } catch (error) {
         const failure = { phase: 'error', status: 'error', errorStage: 'install', message: messageOf(error) } as const
-        apply({ ...state.status, ...failure })
+        apply({ ...state.get().status, ...failure })
       }
     },
-    closeDialog: () => show({ dialog: null }),
-    closeNotice: () => show({ missingAsset: null }),
-    minimise: (isMinimised: boolean) => show({ isMinimised }),
+    closeDialog: () => state.change({ dialog: null }),
+    closeNotice: () => state.change({ missingAsset: null }),
+    minimise: (isMinimised: boolean) => state.change({ isMinimised }),
     setChecksByItself(checksByItself: boolean) {
       writeChoice(keys.checksByItself, String(checksByItself))
-      show({ checksByItself })
+      state.change({ checksByItself })
       planCheck()
     },
     setInstallsOnQuit(installsOnQuit: boolean) {
       writeChoice(keys.installsOnQuit, String(installsOnQuit))
-      show({ installsOnQuit })
+      state.change({ installsOnQuit })
       arrangeInstallOnQuit()
     },
   }

@@ -1,6 +1,6 @@
 import { type SystemUpdateJob, type SystemUpdateStatus, systemUpdate } from '@/api/systemUpdate'
 import { messageOf, statusOf } from '@/lib/errors'
-import { createListeners } from '@/lib/listeners'
+import { createValue } from '@/lib/value'
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 
 /*
@@ -26,32 +26,33 @@ const farewell = 4000
 export const isInProgress = (job: SystemUpdateJob) => job.status === 'queued' || job.status === 'running'
 
 export function createServerUpgrade(reload = () => location.reload()) {
-  const listeners = createListeners()
-  let state: UpgradeState = { status: null, isForbidden: false, error: '', job: null, isConnectionLost: false }
+  const state = createValue<UpgradeState>({
+    status: null,
+    isForbidden: false,
+    error: '',
+    job: null,
+    isConnectionLost: false,
+  })
   /** Of the polls; an answer that belongs to an earlier one changes nothing. */
   let round = 0
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  function show(next: Partial<UpgradeState>): void {
-    state = { ...state, ...next }
-    listeners.tell()
-  }
-
   async function load(): Promise<void> {
     try {
       const status = await systemUpdate.status()
-      show({ status, isForbidden: false })
+      state.change({ status, isForbidden: false })
       const job = status.updater?.details?.activeJob
       if (job && isInProgress(job)) follow(job)
     } catch (error) {
-      if (statusOf(error) === 403) show({ isForbidden: true })
-      else show({ error: messageOf(error) })
+      if (statusOf(error) === 403) state.change({ isForbidden: true })
+      else state.change({ error: messageOf(error) })
     }
   }
 
   function follow(job: SystemUpdateJob): void {
-    const isSame = state.job?.id === job.id && state.job.status === job.status
-    show({ job })
+    const { job: before } = state.get()
+    const isSame = before?.id === job.id && before.status === job.status
+    state.change({ job })
     if (isSame) return
     round += 1
     clearTimeout(timer)
@@ -65,20 +66,24 @@ export function createServerUpgrade(reload = () => location.reload()) {
 
   async function poll(own: number): Promise<void> {
     try {
-      const job = await systemUpdate.job(state.job?.id ?? '')
+      const job = await systemUpdate.job(state.get().job?.id ?? '')
       if (own !== round) return
-      show({ isConnectionLost: false })
+      state.change({ isConnectionLost: false })
       follow(job)
-      if (!isInProgress(job)) return finish(job)
+      if (!isInProgress(job)) {
+        await finish(job)
+        return
+      }
     } catch (error) {
       if (own !== round) return
       // Whoever answers now knows nothing of the job, or no longer knows us: asking on would never end.
       if ([401, 403, 404].includes(statusOf(error) ?? 0)) {
         round += 1
-        show({ job: null, isConnectionLost: false })
-        return load()
+        state.change({ job: null, isConnectionLost: false })
+        await load()
+        return
       }
-      show({ isConnectionLost: true })
+      state.change({ isConnectionLost: true })
     }
     if (own === round) plan(nextPoll)
   }
@@ -92,13 +97,11 @@ export function createServerUpgrade(reload = () => location.reload()) {
   }
 
   return {
-    get: () => state,
-    subscribe(listener: () => void) {
-      return listeners.add(listener)
-    },
+    get: state.get,
+    subscribe: state.subscribe,
     load,
     follow,
-    showError: (error: string) => show({ error }),
+    showError: (error: string) => state.change({ error }),
   }
 }
 

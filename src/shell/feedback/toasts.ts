@@ -1,3 +1,5 @@
+import { createValue } from '@/lib/value'
+
 type ToastType = 'success' | 'error' | 'info' | 'warning'
 
 export interface Toast {
@@ -19,9 +21,8 @@ type ToastListener = (toasts: Toast[]) => void
 
 const defaultDuration = 2800
 
-let toasts: readonly Toast[] = []
+const toasts = createValue<readonly Toast[]>([])
 let lastId = 0
-const listeners = new Set<ToastListener>()
 
 /** Short messages at the top of the page, from anywhere in the code. Each call gives the new toast's id. */
 export const toast = {
@@ -30,27 +31,20 @@ export const toast = {
   info: (message: string, duration?: number, action?: ToastAction) => add('info', message, duration, action),
   warning: (message: string, duration?: number) => add('warning', message, duration),
   dismiss(id: number): void {
-    change(toasts.filter((entry) => entry.id !== id))
+    toasts.set(toasts.get().filter((entry) => entry.id !== id))
   },
 }
 
 /** Hands over the list, oldest first, now and after every change. */
 export function subscribeToasts(listener: ToastListener): () => void {
-  listeners.add(listener)
-  listener([...toasts])
-  return () => {
-    listeners.delete(listener)
-  }
+  const tell = () => listener([...toasts.get()])
+  tell()
+  return toasts.subscribe(tell)
 }
 
 function add(type: ToastType, message: string, duration = defaultDuration, action?: ToastAction): number {
   const id = ++lastId
-  change([...toasts, { id, type, message, duration, ...(action && { action }) }])
+  toasts.set([...toasts.get(), { id, type, message, duration, ...(action && { action }) }])
   if (duration > 0) setTimeout(() => toast.dismiss(id), duration)
   return id
-}
-
-function change(next: readonly Toast[]): void {
-  toasts = next
-  for (const listener of [...listeners]) listener([...toasts])
 }

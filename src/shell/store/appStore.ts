@@ -1,4 +1,4 @@
-import { createListeners } from '@/lib/listeners'
+import { createValue } from '@/lib/value'
 import { type AppAction, appReducer } from './reducer'
 import { type AppState, createInitialAppState, storeLayout } from './state'
 
@@ -9,19 +9,16 @@ export interface AppStore {
 }
 
 export function createAppStore(): AppStore {
-  let state = createInitialAppState()
-  const listeners = createListeners()
+  const state = createValue(createInitialAppState())
   return {
-    getState: () => state,
+    getState: state.get,
     dispatch(action) {
-      const next = appReducer(state, action)
-      if (next === state) return
-      storeLayout(state, next)
-      state = next
-      listeners.tell()
+      const before = state.get()
+      const next = appReducer(before, action)
+      if (next === before) return
+      storeLayout(before, next)
+      state.set(next)
     },
-    subscribe(listener) {
-      return listeners.add(listener)
-    },
+    subscribe: state.subscribe,
   }
 }

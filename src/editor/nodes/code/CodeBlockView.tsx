@@ -11,15 +11,16 @@ import {
   Palette,
   Pilcrow,
 } from 'lucide-react'
-import { type ComponentProps, type ReactNode, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
+import { type ComponentProps, type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isMermaidLanguage } from '@/content/diagrams'
 import { normalizeCodeLanguage } from '@/content/runtime/codeLanguageLabel'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { clampIndent } from '@/editor/keyboard/indent'
+import { useValue } from '@/lib/value'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { Popover } from '@/ui/Popover'
-import { getEditableState, subscribeEditableState } from '../../editableState'
+import { editableState } from '../../editableState'
 import type { NodeViewProps } from '../componentNodeView'
 import { ChoiceList } from './ChoiceList'
 import { listCodeLanguages } from './codeLanguages'
@@ -130,10 +131,7 @@ function CodeBlockTools({ view, language, takesFocus, toggle }: CodeBlockToolsPr
   const { t } = useTranslation()
   const { editor, node, getPos } = view
   const [isCopied, setCopied] = useState(false)
-  const isEditable = useSyncExternalStore(
-    (listener) => subscribeEditableState(editor, listener),
-    () => getEditableState(editor),
-  )
+  const isEditable = useValue(editableState(editor))
 
   useEffect(() => {
     if (!isCopied) return

@@ -7,10 +7,11 @@ import { getEditorRuntimeDecision } from '@/content/runtime'
 import { normalizeImageRotation, parseBooleanAttr } from '@/content/schema/image'
 import { layOutFrame } from '@/content/turnedPictures'
 import { t } from '@/i18n'
-import { subscribeEditableState } from '../../editableState'
+import { clamp } from '@/lib/clamp'
+import { editableState } from '../../editableState'
 import { isEditorWritable } from '../../isEditorWritable'
 import { fetchImageAsLocalUrl, isOwnAttachment } from './imageSource'
-import { createResizeHandles } from './resizeImage'
+import { createResizeHandles, type ResizeHandles } from './resizeImage'
 import { whenNear } from './whenNear'
 import './images.css'
 import '@/editor/texts'
@@ -79,8 +80,8 @@ class ImageNodeView implements NodeView {
 
   private wait(): void {
     this.dom.dataset.heavyNodeState = 'deferred'
-    const width = Math.max(120, Math.min(this.width || 320, 640))
-    const height = Math.max(96, Math.min(Math.round(width * 0.56), 360))
+    const width = clamp(this.width || 320, 120, 640)
+    const height = clamp(Math.round(width * 0.56), 96, 360)
     const text = t('image.near')
     const note = this.showNote('image-node-deferred', text)
     note.ariaLabel = text
@@ -190,7 +191,7 @@ class ImageNodeView implements NodeView {
     dom.classList.add('ProseMirror-selectednode')
     // Far pictures may be clipped to their box, and the handles stand outside of it.
     dom.style.contentVisibility = 'visible'
-    let handles: ReturnType<typeof createResizeHandles> | null = null
+    let handles: ResizeHandles | null = null
     const offerHandles = () => {
       handles?.dom.remove()
       handles?.destroy()
@@ -198,7 +199,7 @@ class ImageNodeView implements NodeView {
       if (handles) dom.append(handles.dom)
     }
     offerHandles()
-    const stop = subscribeEditableState(props.editor, offerHandles)
+    const stop = editableState(props.editor).subscribe(offerHandles)
     this.deselect = () => {
       stop()
       dom.classList.remove('ProseMirror-selectednode')

@@ -1,3 +1,5 @@
+import { clamp } from '@/lib/clamp'
+
 /* The four corners by which a selected picture is made wider or narrower. */
 
 type Corner = 'nw' | 'ne' | 'sw' | 'se'
@@ -14,7 +16,7 @@ export function computeDragWidth({ startX, startWidth, corner }: ResizeDrag, x: 
   return clampImageWidth(startWidth + direction * (x - startX) * (isSymmetric ? 2 : 1))
 }
 
-const clampImageWidth = (width: number) => Math.max(40, Math.min(4000, width))
+const clampImageWidth = (width: number) => clamp(width, 40, 4000)
 
 interface ResizeTarget {
   /** By what the picture measures now. */
@@ -24,7 +26,12 @@ interface ResizeTarget {
   finish(width: number | null): void
 }
 
-export function createResizeHandles(target: ResizeTarget): { dom: HTMLElement; destroy(): void } {
+export interface ResizeHandles {
+  dom: HTMLElement
+  destroy(): void
+}
+
+export function createResizeHandles(target: ResizeTarget): ResizeHandles {
   const dom = document.createElement('span')
   dom.className = 'image-resize-handles'
   const badge = document.createElement('span')
