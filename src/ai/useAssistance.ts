@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
+import { t } from '@/i18n'
 import { codeOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import { aiFailureText, nothingSaid, nothingToRead } from './failure'
@@ -7,7 +8,6 @@ import { removeReasoningBlocks } from './text/answers'
 import { type Material, materialFor, requestSizes, type Writing } from './text/material'
 import { type AssistAction, wholeTextActions } from './text/prompts'
 import './texts'
-import { t } from '@/i18n'
 
 /** One request at a time; closing ends it. */
 export function useAssistance(writing: Writing) {

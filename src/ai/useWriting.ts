@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 
-const patience = 60_000
+const silenceTimeout = 60_000
 
 export interface Writing {
   signal: AbortSignal
@@ -34,7 +34,7 @@ export function useWriting() {
       const onPiece = () => {
         clearTimeout(silence.current)
         setSilent(false)
-        silence.current = setTimeout(() => setSilent(true), patience)
+        silence.current = setTimeout(() => setSilent(true), silenceTimeout)
       }
       onPiece()
       setRunning(true)

@@ -15,7 +15,7 @@ import { getShareSessionId } from './shareSession'
 
 const installFlag = '__SORNA_NOTE_ATTACHMENT_ACCESS_BRIDGE_V1__'
 const forwardedHeaders = ['Authorization', 'X-Requested-With', 'X-Share-Session', 'X-Time-Zone']
-const warningPause = 2000
+const warningDelay = 2000
 
 let lastWarning = 0
 
@@ -105,7 +105,7 @@ async function refreshSignedAddresses(next: typeof fetch, address: URL, init: Re
 /** One message for a page full of refused pictures. */
 async function warnOfRefusal(response: Response): Promise<void> {
   const now = Date.now()
-  if (![401, 403, 410].includes(response.status) || now - lastWarning < warningPause) return
+  if (![401, 403, 410].includes(response.status) || now - lastWarning < warningDelay) return
   lastWarning = now
   const body: { error?: unknown } | null = await response
     .clone()

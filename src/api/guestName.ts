@@ -35,7 +35,7 @@ export function storeGuestName(name: string): void {
   listeners.tell()
 }
 
-export const followGuestName = (listener: () => void): (() => void) => listeners.add(listener)
+export const subscribeGuestName = listeners.add
 
 /** The page that guests write on lends its prompt; the answer takes it back. */
 export function lendGuestNamePrompt(ask: AskForName): () => void {

@@ -1,13 +1,14 @@
 import { t } from '@/i18n'
 import type { OnProgress } from '@/lib/transferProgress'
+import { wait } from '@/lib/wait'
 import type { LongJob } from './records'
 import { ApiError, apiErrorFrom } from './request'
 import { getJson, route } from './routeHelpers'
 
 type Look<T> = { job: LongJob } | { result: T } | { failed: { status: number; error: string; code: string } }
 
-const firstPause = 250
-const maxPause = 2000
+const firstDelay = 250
+const maxDelay = 2000
 
 /**
  * Waits for work that the server goes on with after its answer. An answer without a job is the result itself. While the
@@ -19,8 +20,8 @@ export async function finishLongWork<T>(
 ): Promise<T> {
   const job = jobOf(answer)
   if (!job) return answer as T
-  for (let pause = firstPause; ; pause = Math.min(maxPause, pause * 1.5)) {
-    await new Promise((resolve) => setTimeout(resolve, pause))
+  for (let pause = firstDelay; ; pause = Math.min(maxDelay, pause * 1.5)) {
+    await wait(pause)
     signal?.throwIfAborted()
     const look = await lookAt<T>(job.id)
     if (!look) continue

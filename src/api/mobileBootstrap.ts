@@ -1,4 +1,5 @@
 import { on } from '@/lib/events'
+import { wait } from '@/lib/wait'
 import { isAndroidApp } from '@/platform/nativeApp'
 import { parseAddress } from './attachmentAccess'
 import { type FetchLayer, installFetchLayer, readCall } from './layers'
@@ -58,9 +59,9 @@ interface AnsweredRead {
 const lifeOfLists = 20_000
 const pauseAfterFailure = 8000
 /** Without an answer until then, the lists come one by one. What has begun to arrive may take its time. */
-const patience = 10_000
+const answerTimeout = 10_000
 /** Nobody waits longer for the record than for a list. */
-const patienceOfLists = 1500
+const listTimeout = 1500
 
 const answeredReads: Partial<Record<string, AnsweredRead>> = {
   '/notebooks': { parameters: ['workspaceId'], answer: ({ notebooks }) => notebooks },
@@ -159,7 +160,7 @@ async function findEntry(base: string, workspaceId: string, wish: Wish): Promise
     entry = askForRecord(base, workspaceId, wish)
     entries.set(key, entry)
   }
-  await Promise.race([entry.settled, new Promise((resolve) => setTimeout(resolve, patienceOfLists))])
+  await Promise.race([entry.settled, wait(listTimeout)])
   return age < wish.life ? entry : null
 }
 
@@ -180,7 +181,7 @@ function askForRecord(base: string, workspaceId: string, { send, tag }: Wish): E
 async function requestRecord(send: typeof fetch, base: string, workspaceId: string): Promise<Response> {
   const address = `${base}/user-preferences/mobile-bootstrap?${new URLSearchParams({ workspaceId, notes: '0' })}`
   const waiting = new AbortController()
-  const timer = setTimeout(() => waiting.abort(), patience)
+  const timer = setTimeout(() => waiting.abort(), answerTimeout)
   const answering = send(address, { cache: 'no-store', signal: waiting.signal })
   const response = await answering.finally(() => clearTimeout(timer))
   if (!response.ok) throw new Error(`Mobile bootstrap failed: HTTP ${response.status}`)

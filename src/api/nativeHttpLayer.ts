@@ -4,7 +4,7 @@ import { type FetchLayer, installFetchLayer, readCall } from './layers'
 import { nativeHttpRequest } from './nativeHttp'
 
 const usualTimeout = 6000
-const shortestTimeout = 1000
+const minTimeout = 1000
 /** JSON under `/api`, whatever the headers say. */
 const knownPaths = /(^|\/)api\/(auth\/verify|settings|health|version)\/?$/
 
@@ -14,7 +14,7 @@ const knownPaths = /(^|\/)api\/(auth\/verify|settings|health|version)\/?$/
  */
 export function installAndroidNativeHttp({ nativeTimeoutMs = usualTimeout } = {}): void {
   if (!isAndroidApp()) return
-  const timeout = Math.max(nativeTimeoutMs, shortestTimeout)
+  const timeout = Math.max(nativeTimeoutMs, minTimeout)
   installFetchLayer('__sornaAndroidNativeHttpBridgeInstalled', nativeReads(timeout))
 }
 

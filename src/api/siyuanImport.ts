@@ -10,7 +10,7 @@ export type SiyuanImportStep =
 
 const listeners = createListeners<[step: SiyuanImportStep]>()
 
-export const onSiyuanImport = (listener: (step: SiyuanImportStep) => void): (() => void) => listeners.add(listener)
+export const onSiyuanImport = listeners.add
 
 export function reportSiyuanImport(step: SiyuanImportStep): void {
   listeners.tell(step)

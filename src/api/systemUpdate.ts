@@ -55,13 +55,13 @@ interface Options {
 }
 
 /** A poll that hangs would end the following. */
-const patience = 15_000
+const answerTimeout = 15_000
 
 async function systemUpdateRequest<T>(path: string, { body, sudoToken }: Options = {}): Promise<T> {
   const call = {
     method: body ? 'POST' : 'GET',
     // A preflight makes a whole backup first.
-    timeout: body ? undefined : patience,
+    timeout: body ? undefined : answerTimeout,
     body: body && JSON.stringify(body),
     headers: {
       Accept: 'application/json',

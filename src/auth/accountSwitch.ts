@@ -32,14 +32,14 @@ type AccountSwitchResult =
   | { status: 'stayed' }
 
 const pendingKey = 'sorna-account-history-pending-reauth'
-const patience = 8000
+const answerTimeout = 8000
 
 /** The session in use ends only once the other account is known to be there, and all that was typed is saved. */
 export async function switchToAccount(account: AccountToSwitchTo): Promise<AccountSwitchResult> {
   const stored = await loadAccountHistoryToken(account.id)
   if (!stored.ok) return stored.error === 'TOKEN_UNAVAILABLE' ? signInAgain(account) : { status: 'storage_error' }
   const { token } = stored
-  const answer = await ask(`${account.serverUrl}/api/me`, { token, timeout: patience, cache: 'no-store' })
+  const answer = await ask(`${account.serverUrl}/api/me`, { token, timeout: answerTimeout, cache: 'no-store' })
   if (answer instanceof Error) return unreachable(answer)
   const { status, body } = answer
   if (isSessionOver({ status, code: body.code })) return signInAgain(account, body.error)

@@ -1,6 +1,7 @@
 import type { UserPreferences } from '@/api/records'
 import { writeChoice } from '@/lib/choices'
 import { announce } from '@/lib/events'
+import { isRecord } from '@/lib/isRecord'
 
 /* The settings that follow an account, as pure rules: what is allowed, what a device stores, what an older version left. */
 
@@ -67,9 +68,7 @@ export function normalizeUserPreferences(
   return Object.fromEntries(entries) as unknown as UserPreferences
 }
 
-function recordOf(input: unknown): Record<string, unknown> {
-  return typeof input === 'object' && input !== null && !Array.isArray(input) ? (input as Record<string, unknown>) : {}
-}
+const recordOf = (input: unknown) => (isRecord(input) ? input : {})
 
 /** Only the known keys that the input holds; a value that is not allowed becomes the default. */
 export function sanitizePreferencePatch(input: unknown): Partial<UserPreferences> {

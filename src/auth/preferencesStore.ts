@@ -121,9 +121,7 @@ export function createPreferencesStore() {
 
   return {
     getPrefs: () => record.prefs,
-    subscribe(listener: () => void) {
-      return listeners.add(listener)
-    },
+    subscribe: listeners.add,
     refresh,
     setPref,
     adopt,

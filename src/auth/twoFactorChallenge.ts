@@ -1,4 +1,5 @@
 import { type FetchLayer, installFetchLayer } from '@/api/layers'
+import { clamp } from '@/lib/clamp'
 import { announce } from '@/lib/events'
 
 /*
@@ -24,7 +25,7 @@ interface ChallengeInput {
 
 const storageKey = 'sorna.twoFactorLoginChallenge'
 const maxLife = 300
-const shortestLife = 30
+const minLife = 30
 
 let pending: TwoFactorLoginChallenge | null = null
 
@@ -105,7 +106,7 @@ function isValid(value: unknown, now: number): value is TwoFactorLoginChallenge 
 export function clampChallengeLifetime(value: unknown): number {
   const seconds = Number(value)
   if (!Number.isFinite(seconds) || seconds <= 0) return maxLife
-  return Math.min(maxLife, Math.max(shortestLife, Math.floor(seconds)))
+  return clamp(Math.floor(seconds), minLife, maxLife)
 }
 
 export function isValidVerifyUrl(text: string): boolean {

@@ -20,7 +20,7 @@ export type UnlockStep = { name: 'authenticating'; username: string } | { name: 
 
 type UnlockResult = { session: SignedIn } | { failure: string } | 'login-page'
 
-const patience = 8000
+const answerTimeout = 8000
 
 /** Signs in with the session that the phone keeps. Once `screen` has gone, nothing changes any more. */
 export async function unlock(show: (step: UnlockStep) => void, screen: AbortSignal): Promise<UnlockResult> {
@@ -49,7 +49,7 @@ async function signInWith({ token, serverUrl }: QuickLogin, screen: AbortSignal)
   const server = serverUrl || getServerUrl()
   let answer: { status: number; user: User | null }
   try {
-    const call = { token, timeout: patience, cache: 'no-store', signal: screen } as const
+    const call = { token, timeout: answerTimeout, cache: 'no-store', signal: screen } as const
     answer = await callServer(`${server}/api/me`, call, async (response) => {
       const body = await response.json()
       return { status: response.status, user: response.ok ? body : null }

@@ -54,14 +54,14 @@ export function formatNoteLink(noteId: string, blockId: string | null, alias?: s
 
 export const titleModeFor = (alias: string): NoteLinkTitleMode => (alias.trim() ? 'alias' : 'auto')
 
-const shownBlockText = 80
+const maxBlockText = 80
 
 /** The text of a link in rich text that follows its target's title. */
 export function noteLinkTitle(
   note: { title: string },
   block?: { blockType: string; plainText?: string | null } | null,
 ): string {
-  return block ? `${note.title} > ${block.plainText?.slice(0, shownBlockText) || block.blockType}` : note.title
+  return block ? `${note.title} > ${block.plainText?.slice(0, maxBlockText) || block.blockType}` : note.title
 }
 
 /** The `rel` of a note link: the only place where rich text keeps the title mode. */

@@ -1,6 +1,7 @@
 import { api } from '@/api'
+import { wait } from '@/lib/wait'
 
-const pause = 1000
+const delay = 1000
 const maxTries = 60
 
 /** Waits while the server begins again on other data; whatever is asked before that fails. */
@@ -11,6 +12,6 @@ export async function serverBack(): Promise<void> {
       () => false,
     )
     if (isBack) return
-    await new Promise((next) => setTimeout(next, pause))
+    await wait(delay)
   }
 }

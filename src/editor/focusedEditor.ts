@@ -19,7 +19,7 @@ export type MountedEditor = {
 
 let last: object | null = null
 const mounted = new Map<object, MountedEditor>()
-const followers = createListeners()
+const listeners = createListeners()
 
 /** Call it when the editor is there; the function returned takes it away again. */
 export function joinEditors(editor: object, known: MountedEditor): () => void {
@@ -49,9 +49,9 @@ export const findMountedEditor = (editor: object) => mounted.get(editor)
 export const mountedEditors = () => [...mounted.values()]
 
 /** Hears of editors that come and go, and of each change of a text: at every key, so it must be quick. */
-export const followEditors = (listener: () => void): (() => void) => followers.add(listener)
+export const subscribeEditors = listeners.add
 
 /** Each editor calls it when its text is another one. */
 export function tellEditorChanged(): void {
-  followers.tell()
+  listeners.tell()
 }

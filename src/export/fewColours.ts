@@ -10,7 +10,7 @@ export interface IndexedPicture {
 const maxColors = 256
 /** Colours that fill areas stay exactly as they are; where letters end, the nearest of a few shades does. */
 const maxFlatColors = 64
-const smallestArea = 200
+const minArea = 200
 
 /** Text is smaller and sharper like that than as a photo. null: there are photos in it. */
 export async function packFewColors(pixels: Uint8ClampedArray): Promise<IndexedPicture | null> {
@@ -31,7 +31,7 @@ export function indexColors(pixels: Uint32Array): { numbers: Uint8Array; palette
     if (run === 8) areas.set(color, (areas.get(color) ?? 0) + run)
     else if (run > 8) areas.set(color, (areas.get(color) ?? 0) + 1)
   }
-  const flat = [...areas].filter(([, size]) => size >= smallestArea).sort((a, b) => b[1] - a[1])
+  const flat = [...areas].filter(([, size]) => size >= minArea).sort((a, b) => b[1] - a[1])
   const colors = flat.slice(0, maxFlatColors).map(([color]) => color)
   const known = new Map(colors.map((color, index) => [color, index]))
   const shades = new Map<number, number>()

@@ -1,3 +1,5 @@
+import { wait } from '@/lib/wait'
+
 /** Shows a page out of sight, in a frame where none of its scripts run. The caller removes it. */
 export async function openHiddenFrame(
   html: string,
@@ -13,19 +15,17 @@ export async function openHiddenFrame(
   frame.srcdoc = html
   document.body.append(frame)
   // A picture that never comes holds the frame's load up.
-  await Promise.race([loaded, pause(pictureTimeout)])
+  await Promise.race([loaded, wait(pictureTimeout)])
   return frame
 }
 
 const pictureTimeout = 5000
 
-export const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time))
-
 /** Until every picture has come or failed, and five seconds at most. */
 export async function waitForPictures(root: ParentNode): Promise<void> {
   const pictures = [...root.querySelectorAll('img')]
   if (pictures.length === 0) {
-    await pause(50)
+    await wait(50)
     return
   }
   const all = pictures.map(
@@ -36,5 +36,5 @@ export async function waitForPictures(root: ParentNode): Promise<void> {
         picture.addEventListener('error', resolve, { once: true })
       }),
   )
-  await Promise.race([Promise.all(all), pause(pictureTimeout)])
+  await Promise.race([Promise.all(all), wait(pictureTimeout)])
 }

@@ -2,9 +2,10 @@ import { api } from '@/api'
 import type { MarkdownExportJob } from '@/api/routes/transfer'
 import { type TextIn, t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
+import { wait } from '@/lib/wait'
 import './texts'
 
-const maxWait = 30 * 60_000
+const jobTimeout = 30 * 60_000
 /** A server that is away for a moment goes on packing. */
 const maxSilence = 20_000
 
@@ -25,8 +26,8 @@ export async function waitForMarkdownExportJob(
   let seen = job
   let heard = start
   while (seen.state === 'queued' || seen.state === 'building') {
-    if (Date.now() - start > maxWait) throw new Error(t(`export.${timeout}`))
-    await new Promise((resolve) => setTimeout(resolve, pause))
+    if (Date.now() - start > jobTimeout) throw new Error(t(`export.${timeout}`))
+    await wait(pause)
     try {
       seen = (await api.getMarkdownExportJob(job.id)).job
       heard = Date.now()

@@ -1,5 +1,6 @@
 import { messageOf } from '@/lib/errors'
-import { openHiddenFrame, pause, waitForPictures } from './frame'
+import { wait } from '@/lib/wait'
+import { openHiddenFrame, waitForPictures } from './frame'
 
 export interface PrintResult {
   ok: boolean
@@ -19,7 +20,7 @@ export async function requestNotePrint(html: string, title: string): Promise<Pri
     await waitForPictures(contentDocument)
     await contentDocument.fonts.ready
     contentWindow.addEventListener('afterprint', () => setTimeout(remove, 1000), { once: true })
-    void pause(maxDialog).then(remove)
+    void wait(maxDialog).then(remove)
     // Browsers name a saved file after the page around the frame.
     const ownTitle = document.title
     document.title = title

@@ -13,7 +13,7 @@ export interface FailedResource {
   reason: string
 }
 
-const patience = 10_000
+const pictureTimeout = 10_000
 
 /** Gives every picture its content as data, from wherever it is. Those that don't come are replaced by a sign. */
 export async function inlinePreviewPictures(root: ParentNode, failures: FailedResource[]): Promise<void> {
@@ -41,8 +41,8 @@ export async function inlinePreviewPictures(root: ParentNode, failures: FailedRe
 async function fetchPicture(address: string): Promise<string> {
   const url = new URL(address, location.href)
   const isOwn = url.origin === new URL(getBaseUrl(), location.href).origin
-  if (isOwn) return callServer(url.href, { credentials: 'include', timeout: patience }, readPicture)
-  return readPicture(await fetch(url, { credentials: 'omit', signal: AbortSignal.timeout(patience) }))
+  if (isOwn) return callServer(url.href, { credentials: 'include', timeout: pictureTimeout }, readPicture)
+  return readPicture(await fetch(url, { credentials: 'omit', signal: AbortSignal.timeout(pictureTimeout) }))
 }
 
 async function readPicture(response: Response): Promise<string> {

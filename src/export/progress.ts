@@ -4,12 +4,12 @@ import type { OnProgress } from '@/lib/transferProgress'
 import { type ExportImageStats, nameMissing } from './archiveForm'
 import './texts'
 
-const namedFiles = 3
+const maxNamed = 3
 
 /** How many files are missing, and the first of them by name. */
 export function toldImages({ failed, failures }: Pick<ExportImageStats, 'failed' | 'failures'>): string {
-  const named = failures.slice(0, namedFiles).map(nameMissing)
-  const more = failures.length > namedFiles ? ' …' : ''
+  const named = failures.slice(0, maxNamed).map(nameMissing)
+  const more = failures.length > maxNamed ? ' …' : ''
   return `${t('export.someImagesFailed', { count: failed })}\n${named.join('\n')}${more}`
 }
 

@@ -177,7 +177,7 @@ async function framePictures(body: HTMLElement): Promise<void> {
 }
 
 /** No diagram is taller than a page. */
-const tallestDiagram = 960
+const maxDiagramHeight = 960
 
 /** One after the other, as the library wants it. What can't be drawn leaves as its source. */
 async function drawDiagrams(body: HTMLElement, theme: DiagramTheme): Promise<void> {
@@ -188,7 +188,7 @@ async function drawDiagrams(body: HTMLElement, theme: DiagramTheme): Promise<voi
     const picture = body.ownerDocument.createElement('img')
     picture.src = drawn.address
     picture.alt = ''
-    picture.width = Math.round(drawn.width * Math.min(1, tallestDiagram / drawn.height))
+    picture.width = Math.round(drawn.width * Math.min(1, maxDiagramHeight / drawn.height))
     picture.style.cssText = 'display:block;margin:16px auto;border-radius:0'
     code.parentElement?.replaceWith(picture)
   }

@@ -19,7 +19,7 @@ interface SpaceExportOptions extends MarkdownOptions {
 }
 
 /** Small texts are gathered: thousands of blobs cost more than their bytes. */
-const gathered = 2 ** 20
+const maxGathered = 2 ** 20
 
 /** A whole space: this page turns the notes into Markdown, and the server packs them with their files. */
 export async function exportAllNotes(
@@ -70,7 +70,7 @@ export async function exportAllNotes(
       }
       texts.push(JSON.stringify(record), ',')
       size += markdown.length
-      if (size > gathered) {
+      if (size > maxGathered) {
         parts.push(new Blob(texts))
         texts = []
         size = 0

@@ -125,7 +125,10 @@ async function importFileRecords(
     const { files, missing } = filesShownIn(record, text)
     lost.push(...missing.map((name) => leftOut.missing(record.name, name)))
     const sent = { record, note, place }
-    if (files.length === 0) return sender.add(sent)
+    if (files.length === 0) {
+      await sender.add(sent)
+      return
+    }
     for (const { vaultPath } of files) shown.add(vaultPath)
     // A file can only be uploaded to a note, so the note is there first.
     await sender.begin(async () => {

@@ -3,7 +3,7 @@ import { type TextChange, wordChanges } from './textChanges'
 
 /** Beyond either, looking at each word would hold up everybody else. */
 const maxByWordLength = 60_000
-const patience = 50
+const wordsTimeout = 50
 
 /**
  * What two people have made of one text, as one text. What only one of them changed is taken from them. Where both
@@ -41,7 +41,7 @@ export function joinTexts(base: string, own: string, other: string): string {
 
 function changesOf(base: string, text: string): TextChange[] {
   if (base.length + text.length > maxByWordLength) return [replacedStretch(base, text)]
-  return wordChanges(base, text, patience).map((change) => {
+  return wordChanges(base, text, wordsTimeout).map((change) => {
     const { from, to, insert } = replacedStretch(base.slice(change.from, change.to), change.insert)
     // Letters put into a word leave the word's others alone.
     return from === to ? { from: change.from + from, to: change.from + to, insert } : change

@@ -1,3 +1,5 @@
+import { wait } from '@/lib/wait'
+
 /** Newer browsers go on right after the click; others make one wait a few milliseconds. */
 const { scheduler } = globalThis as { scheduler?: { yield?(): Promise<void> } }
 
@@ -6,7 +8,7 @@ export function createPauses(longestStretch = 25): () => Promise<void> {
   let since = performance.now()
   return async () => {
     if (performance.now() - since < longestStretch) return
-    await (scheduler?.yield?.() ?? new Promise((resolve) => setTimeout(resolve)))
+    await (scheduler?.yield?.() ?? wait())
     since = performance.now()
   }
 }

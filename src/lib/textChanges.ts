@@ -8,20 +8,20 @@ export interface TextChange {
 }
 
 /** Texts that have little in common are not worth more time. */
-const patience = 300
+const usualTimeout = 300
 
 /**
  * What leads from one text to another, line by line and the last change first: what others write into the lines between
  * stays where they wrote it.
  */
 export function textChanges(before: string, after: string): TextChange[] {
-  const parts = diffLines(before, after, { timeout: patience })
+  const parts = diffLines(before, after, { timeout: usualTimeout })
   if (!parts) return [replacedStretch(before, after)]
   return replacements(parts).flatMap(withinLines).reverse()
 }
 
 /** The same word by word and from the start, to compare what two writers have made of one text. */
-export function wordChanges(before: string, after: string, timeout = patience): TextChange[] {
+export function wordChanges(before: string, after: string, timeout = usualTimeout): TextChange[] {
   const lines = diffLines(before, after, { timeout })
   if (!lines) return [replacedStretch(before, after)]
   return replacements(lines).flatMap((line) => {

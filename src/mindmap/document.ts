@@ -1,3 +1,5 @@
+import { isRecord } from '@/lib/isRecord'
+
 /** What a mind map holds. Fields that nobody here knows are carried along. */
 export interface MindMapDocument {
   root: MindMapNode
@@ -116,10 +118,6 @@ function completed(node: Stored, seen: Set<string>, place: string): MindMapNode 
   if (complete.style !== undefined && !isRecord(complete.style)) delete complete.style
   for (const name of ['link', 'note']) if (typeof complete[name] !== 'string') delete complete[name]
   return complete as unknown as MindMapNode
-}
-
-function isRecord(value: unknown): value is Stored {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 const listOf = <T>(value: readonly T[] | undefined): readonly T[] => (Array.isArray(value) ? value : [])

@@ -3,7 +3,7 @@ import type { MindMap } from '@/api/records'
 import { personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { crc32 } from '@/lib/crc32'
-import { messageOf } from '@/lib/errors'
+import { codeOf, messageOf, statusOf } from '@/lib/errors'
 import { conflictCopyTitle, getOfflineScope } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { type MindMapDocument, parseMindMapData } from './document'
@@ -46,8 +46,8 @@ interface Entry {
   scope: string
 }
 
-const pause = 600
-const shortestKeepPause = 150
+const saveDelay = 600
+const minKeepDelay = 150
 const retries = [2000, 5000, 15_000, 30_000]
 
 function createMindMapSaving() {
@@ -57,7 +57,7 @@ function createMindMapSaving() {
   /** What the server is known to hold. */
   const confirmed = new Map<string, { version: number; base: string }>()
   /** Writing a very large map down takes a small part of the time, and holds up nobody who types. */
-  let keepPause = shortestKeepPause
+  let keepDelay = minKeepDelay
 
   const confirm = ({ id, version, data }: MindMap) => void confirmed.set(id, { version, base: data })
 
@@ -71,8 +71,8 @@ function createMindMapSaving() {
     const entry = known ?? entryOf({ map, document, ...(confirmed.get(map.id) ?? { version: 0, base: '' }) })
     Object.assign(entry, { map, document, title: title ?? entry.title })
     entries.set(map.id, entry)
-    entry.keepTimer ||= setTimeout(() => keep(entry), keepPause)
-    start(entry, pause)
+    entry.keepTimer ||= setTimeout(() => keep(entry), keepDelay)
+    start(entry, saveDelay)
     if (!known) listener.onState?.()
   }
 
@@ -91,7 +91,7 @@ function createMindMapSaving() {
     const { map, document, title = map.title, version, base, sent } = entry
     const words = { title, workspaceId: map.workspaceId, data: JSON.stringify(document), version, base, sent }
     entry.isKept = waitingMaps.keep(map.id, words)
-    keepPause = Math.max(shortestKeepPause, 20 * (performance.now() - begun))
+    keepDelay = Math.max(minKeepDelay, 20 * (performance.now() - begun))
   }
 
   async function send(entry: Entry): Promise<void> {
@@ -140,10 +140,16 @@ function createMindMapSaving() {
   }
 
   async function fail(entry: Entry, error: unknown): Promise<void> {
-    const { status = 0, code } = (error ?? {}) as { status?: number; code?: string }
+    const status = statusOf(error) ?? 0
     try {
-      if (status === 409) return await meet(entry)
-      if (status === 404 || (status === 403 && code === 'FORBIDDEN')) return await moveOut(entry, true, status === 403)
+      if (status === 409) {
+        await meet(entry)
+        return
+      }
+      if (status === 404 || (status === 403 && codeOf(error) === 'FORBIDDEN')) {
+        await moveOut(entry, true, status === 403)
+        return
+      }
     } catch {
       // Away in the middle of it: the next try begins anew.
     }
@@ -163,7 +169,10 @@ function createMindMapSaving() {
     const isOwn = entry.sent.includes(markOf(server.data)) || (theirs && contentMark(theirs) === entry.base)
     if (!isOwn) {
       const joined = base && theirs && joinMindMaps(base, entry.document, theirs)
-      if (!joined) return await moveOut(entry, false, false)
+      if (!joined) {
+        await moveOut(entry, false, false)
+        return
+      }
       entry.document = joined
       listener.onJoined?.(entry.map.id, joined)
     }
@@ -179,12 +188,10 @@ function createMindMapSaving() {
     const personal = { ...body, workspaceId: personalWorkspace }
     const copy = isForbidden
       ? await api.createMindMap(personal)
-      : await api
-          .createMindMap({ ...body, workspaceId: map.workspaceId ?? personalWorkspace })
-          .catch((error: { status?: number }) => {
-            if (error.status !== 403) throw error
-            return api.createMindMap(personal)
-          })
+      : await api.createMindMap({ ...body, workspaceId: map.workspaceId ?? personalWorkspace }).catch((error) => {
+          if (statusOf(error) !== 403) throw error
+          return api.createMindMap(personal)
+        })
     const isNewer = entry.document !== document
     end(entry)
     confirm(copy)

@@ -7,7 +7,7 @@ import { messageOf } from '@/lib/errors'
 import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
-import { createCanvasView } from './canvas/view'
+import { type CanvasView, createCanvasView } from './canvas/view'
 import { parseMindMapData } from './document'
 import { createMindMapEditor, type MindMapEditor } from './editor/createEditor'
 import { isValidViewport } from './layout/layout'
@@ -22,10 +22,10 @@ export interface OpenMap {
   /** Where the editor's changes go: it may be another map by now. */
   home: { map: MindMap }
   editor: MindMapEditor
-  view: ReturnType<typeof createCanvasView>
+  view: CanvasView
 }
 
-const viewPause = 700
+const viewDelay = 700
 
 /** The map on the screen, and the saving of all that were. */
 export function useOpenMap(list: MindMapList) {
@@ -51,7 +51,7 @@ export function useOpenMap(list: MindMapList) {
       clearTimeout(timer)
       timer = setTimeout(
         () => editor.run(({ document }) => ({ document: { ...document, viewport }, kind: 'quiet' })),
-        viewPause,
+        viewDelay,
       )
     })
     const { viewport } = editor.getState().document

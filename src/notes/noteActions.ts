@@ -24,7 +24,7 @@ export interface MoveNotesRequest {
 
 export type NoteListActions = ReturnType<typeof createNoteListActions>
 
-const smallestVacuumHint = 10 * 2 ** 20
+const minVacuumHint = 10 * 2 ** 20
 
 /** What the note list does to notes. `reload` loads its rows again. */
 export function createNoteListActions(actions: AppActions, getState: () => AppState, reload: () => Promise<void>) {
@@ -162,7 +162,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
         const { skipped, vacuumed, freedBytesEstimate = 0 } = emptied
         if (skipped > 0) toast.warning(t('sidebar.emptyTrashSkipped', { count: emptied.count, skipped }))
         else toast.success(t('sidebar.emptyTrashSuccess', { count: emptied.count }))
-        if (!vacuumed && freedBytesEstimate >= smallestVacuumHint) toast.info(t('notes.vacuumHint'))
+        if (!vacuumed && freedBytesEstimate >= minVacuumHint) toast.info(t('notes.vacuumHint'))
         announce('sorna:storage-changed', { reason: 'trash-emptied' })
         // Another view may have come up meanwhile.
         actions.setNotes(getState().notes.filter((note) => !note.isTrashed))

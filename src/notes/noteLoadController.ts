@@ -1,5 +1,6 @@
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
+import { wait } from '@/lib/wait'
 import type { NoteLoadStart, PendingNoteSummary } from '@/shell/store'
 
 /*
@@ -128,5 +129,5 @@ function toNoteLoadError(reason: unknown): Error {
 }
 
 async function pause(milliseconds: number): Promise<void> {
-  if (milliseconds > 0) await new Promise((resolve) => setTimeout(resolve, milliseconds))
+  if (milliseconds > 0) await wait(milliseconds)
 }

@@ -19,26 +19,24 @@ type RefreshReason = 'manual' | 'window-focus' | 'visibility' | 'online' | 'page
 export const refreshSource = 'workspace-refresh-bridge'
 
 /** Between two refreshes that nobody asked for. */
-const shortestGap = 4000
+const minGap = 4000
 /** Whoever only glanced elsewhere has missed nothing. */
-const shortestAbsence = 800
+const minAbsence = 800
 const pollEvery = 30_000
-const pause = 180
-const shortPause = 60
+const usualDelay = 180
+const shortDelay = 60
 /** The snapshot of a refresh tells of it already. */
 const announcedWithin = 500
 
 let underWay: { reason: RefreshReason; result: Promise<SyncNowResult> } | null = null
 let lastAutomaticAt = Number.NEGATIVE_INFINITY
 let lastSnapshotAt = Number.NEGATIVE_INFINITY
-const watchers = createListeners()
+const listeners = createListeners()
 
 /** Somebody has asked for a refresh, and it is under way. */
 export function useIsRefreshing(): boolean {
-  return useSyncExternalStore(watch, () => underWay?.reason === 'manual')
+  return useSyncExternalStore(listeners.add, () => underWay?.reason === 'manual')
 }
-
-const watch = (watcher: () => void): (() => void) => watchers.add(watcher)
 
 /** All views of the knowledge tree load again. */
 export function notifyKnowledgeTreeChanged(reason: string): void {
@@ -57,7 +55,7 @@ export async function refreshCurrentSpace(
   const isWished = reason === 'manual'
   if (underWay && (!isWished || underWay.reason === 'manual')) return underWay.result
   if (!isWished) {
-    if (!force && Date.now() - lastAutomaticAt < shortestGap) return null
+    if (!force && Date.now() - lastAutomaticAt < minGap) return null
     lastAutomaticAt = Date.now()
   }
   const sync = () => syncNow({ isWished })
@@ -78,7 +76,7 @@ export async function refreshCurrentSpace(
 
 function setUnderWay(next: typeof underWay): void {
   underWay = next
-  watchers.tell()
+  listeners.tell()
 }
 
 function announceRefresh(reason: RefreshReason | 'sync-snapshot'): void {
@@ -92,7 +90,7 @@ export function followReturns(): () => void {
   const { signal } = listening
   let leftAt = 0
   let timer: ReturnType<typeof setTimeout> | undefined
-  function schedule(reason: RefreshReason, delay = pause): void {
+  function schedule(reason: RefreshReason, delay = usualDelay): void {
     if (document.visibilityState === 'hidden') return
     clearTimeout(timer)
     timer = setTimeout(() => {
@@ -105,7 +103,7 @@ export function followReturns(): () => void {
   }
 
   function comeBack(reason: RefreshReason): void {
-    if (leftAt > 0 && Date.now() - leftAt >= shortestAbsence) schedule(reason)
+    if (leftAt > 0 && Date.now() - leftAt >= minAbsence) schedule(reason)
   }
 
   window.addEventListener('blur', leave, { signal })
@@ -115,8 +113,8 @@ export function followReturns(): () => void {
     () => (document.visibilityState === 'hidden' ? leave() : comeBack('visibility')),
     { signal },
   )
-  window.addEventListener('online', () => schedule('online', shortPause), { signal })
-  window.addEventListener('pageshow', ({ persisted }) => persisted && schedule('pageshow', shortPause), { signal })
+  window.addEventListener('online', () => schedule('online', shortDelay), { signal })
+  window.addEventListener('pageshow', ({ persisted }) => persisted && schedule('pageshow', shortDelay), { signal })
   function heard(): void {
     lastSnapshotAt = Date.now()
     announceRefresh(underWay?.reason ?? 'sync-snapshot')

@@ -1,8 +1,9 @@
 import { api } from '@/api'
 import type { SearchHit } from '@/api/records'
 import { getCurrentWorkspace } from '@/api/session'
+import { wait } from '@/lib/wait'
 
-const typingPause = 180
+const typingDelay = 180
 
 let pending: { key: string; hits: Promise<SearchHit[]> } | null = null
 
@@ -23,7 +24,7 @@ export function searchNotes(query: string): Promise<SearchHit[]> {
   return search.hits
 
   async function run(): Promise<SearchHit[]> {
-    await new Promise((resolve) => setTimeout(resolve, typingPause))
+    await wait(typingDelay)
     if (pending !== search) throw new DOMException('Search superseded', 'AbortError')
     return api.search(text)
   }

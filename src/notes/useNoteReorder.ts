@@ -7,7 +7,7 @@ import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { type ManualReorderPlan, planManualReorder } from './reorder'
 
 const noteDragType = 'application/x-sorna-note'
-const smallestDrag = 10
+const minDrag = 10
 
 interface NoteReorderOptions {
   rows: readonly NoteListItem[]
@@ -105,7 +105,7 @@ export function useNoteReorder(options: NoteReorderOptions) {
         const finger = event.touches[0]
         if (!touch || !finger) return
         const distance = Math.abs(finger.clientY - touch.startY)
-        touch.isDragging ||= distance > smallestDrag && distance > Math.abs(finger.clientX - touch.startX)
+        touch.isDragging ||= distance > minDrag && distance > Math.abs(finger.clientX - touch.startX)
         if (touch.isDragging) change(touch.noteId, cardAt(event.currentTarget, finger.clientY, touch.noteId))
       },
       endTouch: (): void => {

@@ -12,8 +12,8 @@ import { orderNoteListRows } from './noteSort'
 import { refreshSource } from './refreshSpace'
 
 /** Other people's saves arrive one by one; the list loads once for all of them. */
-const reloadPause = 300
-const changePause = 400
+const reloadDelay = 300
+const changeDelay = 400
 
 interface NoteRows {
   /** What the list shows, in its order. */
@@ -116,13 +116,13 @@ function useServerNews(shown: { readonly current: { view: NoteListView } }, acti
       timer ??= setTimeout(() => {
         timer = undefined
         actions.refreshNotes()
-      }, reloadPause)
+      }, reloadDelay)
     }
     // Ten people who write would have a long list sorted anew ten times a second.
     const waiting = new Map<string, Partial<NoteListItem>>()
     let changeTimer: ReturnType<typeof setTimeout> | undefined
     const showWaiting = () => {
-      changeTimer = waiting.size > 0 ? setTimeout(showWaiting, changePause) : undefined
+      changeTimer = waiting.size > 0 ? setTimeout(showWaiting, changeDelay) : undefined
       for (const [id, change] of waiting) {
         const row = getState().notes.find((one) => one.id === id)
         // The list may have come anew meanwhile.
@@ -182,7 +182,10 @@ function forgetDeletedNote(actions: AppActions, message: RealtimeMessages['note:
 }
 
 async function updateLocalCopy(noteId: string, isTrashed: boolean): Promise<void> {
-  if (!isTrashed) return deleteNote(noteId)
+  if (!isTrashed) {
+    await deleteNote(noteId)
+    return
+  }
   const note = await getNote(noteId)
   if (note) await putNote({ ...note, isTrashed: 1, trashedAt: new Date().toISOString() })
 }

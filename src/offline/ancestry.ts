@@ -38,14 +38,14 @@ function addMark(passed: TextMark[], mark: TextMark): TextMark[] {
 
 /** Titles that this page has read or sent, by their fingerprints. */
 const titleTexts = new Map<string, string>()
-const titlesKept = 200
+const maxTitles = 200
 
 function rememberTitle(title: unknown): void {
   const mark = contentFingerprint(title)
   if (!mark) return
   titleTexts.delete(mark)
   titleTexts.set(mark, String(title))
-  for (const old of [...titleTexts.keys()].slice(0, -titlesKept)) titleTexts.delete(old)
+  for (const old of [...titleTexts.keys()].slice(0, -maxTitles)) titleTexts.delete(old)
 }
 
 export function withPassed(
@@ -100,7 +100,7 @@ export function titleOver(
 // ---- what this page knows, by note and server version ----
 
 /** The last ones used: an editor may stay on an old version for long while others write on. */
-const versionsKept = 12
+const maxVersions = 12
 const known = new Map<string, Map<number, Ancestry>>()
 
 function versionsOf(noteId: string): Map<number, Ancestry> {
@@ -113,7 +113,7 @@ function setAncestry(noteId: string, version: number, ancestry: Ancestry): void 
   const versions = versionsOf(noteId)
   versions.delete(version)
   versions.set(version, ancestry)
-  for (const old of [...versions.keys()].slice(0, -versionsKept)) versions.delete(old)
+  for (const old of [...versions.keys()].slice(0, -maxVersions)) versions.delete(old)
 }
 
 /** The server's own text of a note. */

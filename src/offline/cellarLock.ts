@@ -1,3 +1,4 @@
+import { wait } from '@/lib/wait'
 import { areOthersOpen, createClientUuid, isOtherPageOpen, pageId } from './page'
 
 /** A window that has crashed without a word gives way after this long. */
@@ -45,5 +46,3 @@ async function withLease<T>(key: string, work: () => Promise<T>): Promise<T> {
     if (holder() === claim) localStorage.removeItem(key)
   }
 }
-
-const wait = (milliseconds: number) => new Promise<void>((resolve) => setTimeout(resolve, milliseconds))

@@ -1,14 +1,15 @@
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
+import { wait } from '@/lib/wait'
 import { openNotes } from '@/shell/openNotes'
 import { isVersionConflict } from './saveChain/safety'
 import { readNoteFromServer } from './serverNote'
 import { sendWaitingNotes } from './syncEngine'
 import { isTextQueued } from './unsent'
 
-const writes = 4
-const typingPause = 700
+const maxAttempts = 4
+const typingDelay = 700
 
 type Change = Partial<Pick<Note, 'title' | 'content' | 'contentText' | 'contentFormat'>>
 
@@ -20,10 +21,10 @@ export async function changeNoteText(noteId: string, change: (note: Note) => Cha
   for (let attempt = 1; ; attempt += 1) {
     const shown = await openNotes.settle(noteId)
     if ((shown && !shown.isSaved) || isTextQueued(noteId)) {
-      if (attempt < writes) {
+      if (attempt < maxAttempts) {
         // It would wait for its own turn, which may be far.
         if (isTextQueued(noteId)) await sendWaitingNotes()
-        await new Promise((resolve) => setTimeout(resolve, typingPause))
+        await wait(typingDelay)
         continue
       }
       throw new Error(t('changedNote.wordsWaiting'))
@@ -36,7 +37,7 @@ export async function changeNoteText(noteId: string, change: (note: Note) => Cha
       openNotes.takeAddition(await api.updateNoteConfirmed(noteId, { ...text, version: note.version }), askedAt)
       return
     } catch (error) {
-      if (!isVersionConflict(error) || attempt === writes) throw error
+      if (!isVersionConflict(error) || attempt === maxAttempts) throw error
     }
   }
 }

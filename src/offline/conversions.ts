@@ -10,7 +10,7 @@ type TakeAlong = (server: Note) => boolean
 
 const followers = new Map<string, TakeAlong>()
 
-export function followConversions(noteId: string, takeAlong: TakeAlong): () => void {
+export function onConversion(noteId: string, takeAlong: TakeAlong): () => void {
   followers.set(noteId, takeAlong)
   return () => {
     if (followers.get(noteId) === takeAlong) followers.delete(noteId)

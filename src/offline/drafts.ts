@@ -137,7 +137,7 @@ function writeWhole(slot: string, draft: NoteDraft): void {
   lastRead = { raw, whole, change: null, draft: whole }
 }
 
-const pause = 4000
+const delay = 4000
 const pauses = new Map<string, ReturnType<typeof setTimeout>>()
 
 /**
@@ -166,7 +166,7 @@ function writeChange(slot: string, draft: NoteDraft): boolean {
   lastRead = { raw, whole, change: text, draft }
   pauses.set(
     slot,
-    setTimeout(() => writeWholeAgain(slot), pause),
+    setTimeout(() => writeWholeAgain(slot), delay),
   )
   return true
 }

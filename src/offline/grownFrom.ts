@@ -21,8 +21,8 @@ interface TextsSchema extends DBSchema {
   texts: { key: string; value: Kept; indexes: { 'by-note': string } }
 }
 
-const textsHeld = 12
-const notesHeld = 10
+const maxTexts = 12
+const maxNotes = 10
 /** Of one note by one page, of each kind. */
 const textsKept = 4
 /** Somebody else who signs in here may have words that wait, too. */
@@ -38,8 +38,8 @@ export function holdText(noteId: string, content: unknown): void {
   if (typeof content !== 'string') return
   const texts = held.get(noteId) ?? new Map<string, string>()
   const fingerprint = contentFingerprint(content)
-  moveToEnd(texts, fingerprint, content, textsHeld)
-  moveToEnd(held, noteId, texts, notesHeld)
+  moveToEnd(texts, fingerprint, content, maxTexts)
+  moveToEnd(held, noteId, texts, maxNotes)
 }
 
 /**

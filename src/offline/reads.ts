@@ -79,9 +79,9 @@ export async function getAllNotesAsWritten(): Promise<LocalNote[]> {
 
 export async function getNoteOfflineFirst(noteId: string, network: () => Promise<Note>): Promise<Note> {
   function ask(): Promise<Note> {
-    return network().catch((error: { status?: number }) => {
+    return network().catch((error) => {
       // The server can't know a note whose creation still waits here.
-      if (error.status === 404 && isCreationWaiting(noteId)) throw new TypeError('offline')
+      if (statusOf(error) === 404 && isCreationWaiting(noteId)) throw new TypeError('offline')
       throw error
     })
   }

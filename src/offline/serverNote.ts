@@ -1,7 +1,7 @@
 import type { Note } from '@/api/records'
 import { apiRequest } from '@/api/request'
 import { route } from '@/api/routeHelpers'
-import { statusOf } from '@/lib/errors'
+import { codeOf, statusOf } from '@/lib/errors'
 import { learnServerText } from './ancestry'
 
 /** The server's own copy, or an error: never a copy from this device. */
@@ -13,8 +13,7 @@ export async function readNoteFromServer(noteId: string): Promise<Note> {
 
 /** The note takes no more text of this writer: their right to it is gone, or the note itself. */
 export function isOutOfReach(refusal: unknown): boolean {
-  const { status, code } = (refusal ?? {}) as { status?: number; code?: unknown }
-  return status === 404 || (status === 403 && code === 'FORBIDDEN')
+  return statusOf(refusal) === 404 || (statusOf(refusal) === 403 && codeOf(refusal) === 'FORBIDDEN')
 }
 
 /** The server gave no verdict: it is away, busy or broken. */

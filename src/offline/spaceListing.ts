@@ -32,7 +32,7 @@ interface Load {
 /** The newest load of each space. */
 const loads = new Map<string, Load>()
 /** A server that has stopped answering must not keep later loads waiting. */
-const patience = 15_000
+const loadTimeout = 15_000
 
 /** As the server has it now. null: the server is of a time before such answers. */
 export function readSpaceListing(workspaceId: string): Promise<SpaceListing | null> {
@@ -89,7 +89,7 @@ async function giveWay(before: Promise<unknown>, space: string): Promise<void> {
   )
   let hasEnded = false
   do {
-    const tired = new Promise<boolean>((resolve) => setTimeout(resolve, patience, false))
+    const tired = new Promise<boolean>((resolve) => setTimeout(resolve, loadTimeout, false))
     hasEnded = await Promise.race([ended, tired])
   } while (!hasEnded && known?.space !== space)
 }

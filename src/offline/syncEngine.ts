@@ -8,6 +8,7 @@ import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
 import { createListeners } from '@/lib/listeners'
+import { wait } from '@/lib/wait'
 import { openNotes } from '@/shell/openNotes'
 import { bearerRequest } from './bearerRequest'
 import { autoResolveVersionConflicts } from './conflicts/resolve'
@@ -395,7 +396,7 @@ export async function sendWaitingNotes(): Promise<ReadonlySet<string>> {
   return new Set([...queued, ...listWaitingSharedNotes()])
 }
 
-const leftAgainPause = 10_000
+const leftAgainDelay = 10_000
 let leftTimer: ReturnType<typeof setTimeout> | undefined
 
 /** What windows that are gone had only in the copies of shared notes, and in drafts. */
@@ -412,10 +413,10 @@ export async function sendLeftWords(): Promise<void> {
     console.warn('[syncEngine] drafts of closed windows still wait:', error)
   }
   clearTimeout(leftTimer)
-  leftTimer = setTimeout(() => void sendLeftWords(), leftAgainPause)
+  leftTimer = setTimeout(() => void sendLeftWords(), leftAgainDelay)
 }
 
-const forgettingPatience = 3000
+const forgettingTimeout = 3000
 const forgettingDelay = 60_000
 
 /**
@@ -428,7 +429,7 @@ export async function leaveDevice(signOut: () => Promise<unknown>): Promise<void
   if (userId) markLeftAccount({ server: getServerScope(), userId, unsent })
   await signOut()
   teardown()
-  await Promise.race([forgetLeft(), new Promise((resolve) => setTimeout(resolve, forgettingPatience))])
+  await Promise.race([forgetLeft(), wait(forgettingTimeout)])
 }
 
 export async function forgetLeft(): Promise<void> {

@@ -1,5 +1,5 @@
 /** A server that has stopped answering must not keep later loads waiting. */
-const patience = 15_000
+const loadTimeout = 15_000
 
 /**
  * Loads that would overlap become one: whoever asks during a load shares the one that follows it. After `restart` the
@@ -24,7 +24,7 @@ export function joinLoads(load: (isCurrent: () => boolean) => Promise<void>) {
 
   return {
     load(): Promise<void> {
-      if (!running || Date.now() - startedAt > patience) return restart()
+      if (!running || Date.now() - startedAt > loadTimeout) return restart()
       const own = turn
       next ??= running.then(() => (own === turn ? restart() : (next ?? running)))
       return next

@@ -8,7 +8,7 @@ import type { TreeVariant } from './useTreeNodes'
 
 /* What the toolbars of both trees have in common. */
 
-const narrowest = 280
+const minWidth = 280
 
 /** Browsers and phones have the compact toolbar; the desktop application only while its tree is narrow. */
 export function useCompactToolbar(variant: TreeVariant, root: RefObject<HTMLElement | null>): boolean {
@@ -19,7 +19,7 @@ export function useCompactToolbar(variant: TreeVariant, root: RefObject<HTMLElem
     if (!isMeasured || !root.current) return
     const sizes = new ResizeObserver(([entry]) => {
       const width = entry?.contentRect.width ?? 0
-      setNarrow(width > 0 && width < narrowest)
+      setNarrow(width > 0 && width < minWidth)
     })
     sizes.observe(root.current)
     return () => sizes.disconnect()

@@ -58,22 +58,22 @@ export function setMobileTreeCompact(compact: boolean): void {
   announce('sorna:mobile-knowledge-tree-compact-changed', { compact })
 }
 
-export const useTreeSortMode = () => useSyncExternalStore(followChoices, getTreeSortMode)
-export const useDesktopTreeViewMode = () => useSyncExternalStore(followChoices, getDesktopTreeViewMode)
+export const useTreeSortMode = () => useSyncExternalStore(subscribe, getTreeSortMode)
+export const useDesktopTreeViewMode = () => useSyncExternalStore(subscribe, getDesktopTreeViewMode)
 
 const getDesktopTreeViewMode = () => oneOf<DesktopTreeViewMode>(['quick', 'tree'], read(keys.desktopViewMode), 'tree')
-export const useMobileTreeViewMode = () => useSyncExternalStore(followChoices, getMobileTreeViewMode)
+export const useMobileTreeViewMode = () => useSyncExternalStore(subscribe, getMobileTreeViewMode)
 
 function getMobileTreeViewMode(): MobileTreeViewMode {
   return oneOf<MobileTreeViewMode>(['navigator', 'tree'], read(keys.mobileViewMode), 'navigator')
 }
 
-export const useMobileTreeCompact = () => useSyncExternalStore(followChoices, isMobileTreeCompact)
+export const useMobileTreeCompact = () => useSyncExternalStore(subscribe, isMobileTreeCompact)
 
 const isMobileTreeCompact = () => read(keys.mobileCompact) === 'true'
 
 /** Chosen here, or in another window. */
-function followChoices(listener: () => void): () => void {
+function subscribe(listener: () => void): () => void {
   const stops = [
     on('sorna:knowledge-tree-sort-changed', listener),
     on('sorna:desktop-knowledge-tree-view-mode-changed', listener),
@@ -93,12 +93,12 @@ export interface RecentNodeEntry {
   openedAt: number
 }
 
-const recentCap = 100
+const maxRecent = 100
 
 export function readRecentNodes(): RecentNodeEntry[] {
   try {
     const stored: unknown = JSON.parse(read(keys.recent) ?? '[]')
-    return Array.isArray(stored) ? newestFirst(stored.filter(isRecentEntry), recentCap) : []
+    return Array.isArray(stored) ? newestFirst(stored.filter(isRecentEntry), maxRecent) : []
   } catch {
     return [] // unreadable counts as empty
   }
@@ -114,7 +114,7 @@ function isRecentEntry(value: unknown): value is RecentNodeEntry {
 }
 
 export function writeRecentNodes(entries: readonly RecentNodeEntry[]): void {
-  write(keys.recent, JSON.stringify(entries.slice(0, recentCap)))
+  write(keys.recent, JSON.stringify(entries.slice(0, maxRecent)))
 }
 
 /** Other windows write the same list, so it is read again each time. */
@@ -127,7 +127,7 @@ function recordRecentNode(
   entries: readonly RecentNodeEntry[],
   id: string,
   now: number,
-  cap = recentCap,
+  cap = maxRecent,
 ): readonly RecentNodeEntry[] {
   const nodeId = id.trim()
   if (!nodeId) return entries

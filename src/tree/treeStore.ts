@@ -1,7 +1,7 @@
 import { getServerUrl } from '@/api'
 import { getCurrentWorkspace, getTokenUserId } from '@/api/session'
 import { type TextKey, t } from '@/i18n'
-import { messageOf } from '@/lib/errors'
+import { messageOf, statusOf } from '@/lib/errors'
 import { createListeners } from '@/lib/listeners'
 import { joinLoads } from './joinLoads'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
@@ -61,7 +61,7 @@ export function createTreeStore() {
     if (!isCurrent()) return
     if (own.status === 'rejected') {
       // Without an answer at the start, the device shows what it has. Later, the last list is better.
-      const { status = 0 } = own.reason as { status?: number }
+      const status = statusOf(own.reason) ?? 0
       const nodes = state.isKnown || (status >= 400 && status < 500) ? [] : await readTreeOfDevice()
       if (!isCurrent()) return
       if (nodes.length === 0) {
@@ -99,9 +99,7 @@ export function createTreeStore() {
 
   return {
     get: (): TreeState => state,
-    subscribe(listener: () => void) {
-      return listeners.add(listener)
-    },
+    subscribe: listeners.add,
     /** For a view that appears: shows nothing that belongs elsewhere, before anything has loaded. */
     enterSpace,
     /** Settles when a list that was asked for after this moment has arrived. */

@@ -1,13 +1,13 @@
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
 import type { User } from '@/api/records'
+import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { knowledgeTreeApi, type NodeMember, type NodeRole } from './knowledgeTreeApi'
 import { memberName } from './nodeRoles'
 import './texts'
-import { t } from '@/i18n'
 
 export type PermissionChange =
   'permission-updated' | 'permission-role-updated' | 'permission-inheritance-restored' | 'permission-member-removed'

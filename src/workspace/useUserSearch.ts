@@ -3,7 +3,7 @@ import { api } from '@/api'
 import { messageOf } from '@/lib/errors'
 import type { Person } from './userDisplayName'
 
-const typingPause = 250
+const typingDelay = 250
 
 interface Search {
   results: readonly Person[]
@@ -40,7 +40,7 @@ export function useUserSearch(query: string, isOn: boolean, disabled: ReadonlyMa
         if (isCurrent) setSearch({ ...idle, error: messageOf(error, '') })
       }
     }
-    const timer = setTimeout(ask, sought ? typingPause : 0)
+    const timer = setTimeout(ask, sought ? typingDelay : 0)
     return () => {
       isCurrent = false
       clearTimeout(timer)

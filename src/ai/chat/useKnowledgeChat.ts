@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { api } from '@/api'
 import { t } from '@/i18n'
+import { statusOf } from '@/lib/errors'
 import { sliceText } from '@/lib/sliceText'
 import { showConfirmDialog } from '@/shell/feedback'
 import { mayGo } from './mayGo'
@@ -109,5 +110,5 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
 
 /** What is gone already need not be deleted. */
 function ignoreMissing(failure: unknown): void {
-  if ((failure as { status?: number } | undefined)?.status !== 404) throw failure
+  if (statusOf(failure) !== 404) throw failure
 }

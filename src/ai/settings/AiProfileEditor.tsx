@@ -11,10 +11,8 @@ import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { KeyInput, MessageLine } from './Parts'
 import { AI_PROVIDER_PRESETS } from './providerPresets'
-import { useProfileEditor } from './useProfileEditor'
+import { type ProfileEditor, useProfileEditor } from './useProfileEditor'
 import '../texts'
-
-type Editor = ReturnType<typeof useProfileEditor>
 
 /** The providers that the user has entered, one of them answering. */
 export function AiProfileEditor() {
@@ -41,7 +39,7 @@ export function AiProfileEditor() {
   )
 }
 
-function ProfileList({ editor }: { editor: Editor }) {
+function ProfileList({ editor }: { editor: ProfileEditor }) {
   const { t } = useTranslation()
   const { profiles, activeProfileId, selectedId, select, startNew } = editor
   return (
@@ -81,7 +79,7 @@ function ProfileList({ editor }: { editor: Editor }) {
   )
 }
 
-function ProfileForm({ editor }: { editor: Editor }) {
+function ProfileForm({ editor }: { editor: ProfileEditor }) {
   const { t } = useTranslation()
   const { form, change, preset, selected, activeProfileId, busy, message } = editor
   const isWriting = busy === 'saving' || busy === 'testing'
@@ -166,7 +164,7 @@ function ProfileForm({ editor }: { editor: Editor }) {
   )
 }
 
-function ModelField({ editor }: { editor: Editor }) {
+function ModelField({ editor }: { editor: ProfileEditor }) {
   const { t } = useTranslation()
   const { form, change, preset, discovery } = editor
   const { models, hint, isFetching } = discovery

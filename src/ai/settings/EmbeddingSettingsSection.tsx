@@ -15,10 +15,8 @@ import {
 } from './embedding'
 import { Figure, KeyInput, MessageLine } from './Parts'
 import { openaiUrl } from './providerPresets'
-import { useEmbeddingSettings } from './useEmbeddingSettings'
+import { type EmbeddingSettings, useEmbeddingSettings } from './useEmbeddingSettings'
 import '../texts'
-
-type Settings = ReturnType<typeof useEmbeddingSettings>
 
 /** The model that reads the notes for the search by meaning, and how far it has got. */
 export function EmbeddingSettingsSection() {
@@ -96,7 +94,7 @@ const sources: readonly (readonly [EmbeddingSource, ReactNode])[] = [
   ['custom', <KeyRound key="custom" />],
 ]
 
-function SourceChoice({ settings }: { settings: Settings }) {
+function SourceChoice({ settings }: { settings: EmbeddingSettings }) {
   const { t } = useTranslation()
   const { form, chooseSource } = settings
   return (
@@ -123,7 +121,7 @@ function SourceChoice({ settings }: { settings: Settings }) {
   )
 }
 
-function ProfileChoice({ settings }: { settings: Settings }) {
+function ProfileChoice({ settings }: { settings: EmbeddingSettings }) {
   const { t } = useTranslation()
   const { form, profiles, selectedProfile, isProfileMissing, chooseProfile } = settings
   return (
@@ -155,7 +153,7 @@ function ProfileChoice({ settings }: { settings: Settings }) {
   )
 }
 
-function OwnCredentials({ settings }: { settings: Settings }) {
+function OwnCredentials({ settings }: { settings: EmbeddingSettings }) {
   const { t } = useTranslation()
   const { form, change } = settings
   return (
@@ -184,7 +182,7 @@ function OwnCredentials({ settings }: { settings: Settings }) {
 
 const suggestionsId = 'sorna-embedding-model-suggestions'
 
-function ModelChoice({ settings }: { settings: Settings }) {
+function ModelChoice({ settings }: { settings: EmbeddingSettings }) {
   const { t } = useTranslation()
   const { form, change, models, testResult, isBusy, isProfileMissing } = settings
   const isTrying = settings.is('discovering') || settings.is('testing')
@@ -264,7 +262,7 @@ function ModelChoice({ settings }: { settings: Settings }) {
 
 const hintId = 'embedding-index-task-help'
 
-function IndexFigures({ settings }: { settings: Settings }) {
+function IndexFigures({ settings }: { settings: EmbeddingSettings }) {
   const { t } = useTranslation()
   const { status } = settings
   const index = status?.index

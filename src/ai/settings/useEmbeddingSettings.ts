@@ -21,6 +21,8 @@ import '../texts'
 type Work = 'saving' | 'rebuilding' | 'discovering' | 'testing' | 'refreshing'
 type FailureKey = 'loadFailed' | 'saveFailed' | 'rebuildFailed' | 'discoverFailed' | 'testFailed'
 
+export type EmbeddingSettings = ReturnType<typeof useEmbeddingSettings>
+
 export function useEmbeddingSettings() {
   const { status } = useAiStatus()
   const [form, setForm] = useState(EMBEDDING_FORM_DEFAULTS)

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
 import { aiProfilesApi } from '@/api/aiProviders'
 import type { AiModel, AiProfile, AiProfileForm } from '@/api/records'
+import { t } from '@/i18n'
 import { latest } from '@/lib/latest'
 import { showConfirmDialog } from '@/shell/feedback'
 import { aiFailureText } from '../failure'
@@ -9,9 +10,10 @@ import type { Message } from './Parts'
 import { notifyAiProfilesChanged } from './profileEvents'
 import { DEFAULT_AI_PROFILE, findPreset, hasSameOrigin } from './providerPresets'
 import '../texts'
-import { t } from '@/i18n'
 
 const discoveryDelay = 700
+
+export type ProfileEditor = ReturnType<typeof useProfileEditor>
 
 /** The saved providers, and the form of the chosen one. */
 export function useProfileEditor() {

@@ -2,6 +2,7 @@ import { useEffect } from 'react'
 import { countPostedMoments } from '@/diary/moments/kept'
 import { t } from '@/i18n'
 import { announce, on } from '@/lib/events'
+import { wait } from '@/lib/wait'
 import { countWaitingMindMaps } from '@/mindmap/waiting'
 import { countQueuedWrites, sendWaitingNotes } from '@/offline'
 import { showConfirmDialog } from '@/shell/feedback'
@@ -9,7 +10,7 @@ import { provideSaveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 import { type AppState, useAppSnapshot } from '@/shell/store'
 import { hasWaited, taskOffline } from '@/tasks/offline/install'
 
-const maxWait = 4000
+const saveTimeout = 4000
 const step = 50
 
 export function useSaveBeforeLeaving(): void {
@@ -21,11 +22,11 @@ export function useSaveBeforeLeaving(): void {
 /** The open note is saved first. What can't reach the server waits on this device, and the user knows of it. */
 async function saveAll(getState: () => AppState): Promise<boolean> {
   announce('sorna:before-note-switch')
-  const deadline = Date.now() + maxWait
-  do await pause(step)
+  const deadline = Date.now() + saveTimeout
+  do await wait(step)
   while (getState().syncStatus === 'saving' && Date.now() < deadline)
   // The line may be back, and the queue not have noticed yet.
-  if (countQueuedWrites() > 0) await Promise.race([sendWaitingNotes(), pause(deadline - Date.now())])
+  if (countQueuedWrites() > 0) await Promise.race([sendWaitingNotes(), wait(deadline - Date.now())])
 
   const tasks = hasWaited() ? ((await taskOffline())?.pending() ?? 0) : 0
   const waiting = countQueuedWrites() + tasks + countWaitingMindMaps() + countPostedMoments()
@@ -36,5 +37,3 @@ async function saveAll(getState: () => AppState): Promise<boolean> {
     confirmText: t('app.leaving.leave'),
   })
 }
-
-const pause = (duration: number) => new Promise((resolve) => setTimeout(resolve, duration))

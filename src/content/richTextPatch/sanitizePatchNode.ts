@@ -1,3 +1,4 @@
+import { isRecord } from '@/lib/isRecord'
 import type { RichTextMark, RichTextNode } from '../formats'
 
 /*
@@ -17,10 +18,6 @@ const maxCells = 10_000
 
 export function isBlockId(value: unknown): value is string {
   return typeof value === 'string' && /^blk_[A-Za-z0-9_-]{6,}$/.test(value)
-}
-
-function isRecord(value: unknown): value is Attributes {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 // ---- rules for single values ----

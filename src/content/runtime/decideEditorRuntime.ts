@@ -1,3 +1,4 @@
+import { formatBytes } from '@/lib/formatBytes'
 import { type ContentProfile, profileContent } from './contentProfile'
 
 /** How much an editor does for a note, from everything to showing it only. */
@@ -154,8 +155,4 @@ export function buildEditorRuntimeDecision(
 }
 
 /** A size for readers: "1023 B", "1.5 KB", "1.0 MB". */
-export function formatDocumentSize(bytes: number): string {
-  if (bytes < 1024) return `${bytes} B`
-  if (bytes < 2 ** 20) return `${(bytes / 1024).toFixed(1)} KB`
-  return `${(bytes / 2 ** 20).toFixed(1)} MB`
-}
+export const formatDocumentSize = (bytes: number) => formatBytes(bytes, { largestUnit: 'MB' })

@@ -1,4 +1,5 @@
 import { Extension } from '@tiptap/core'
+import { clamp } from '@/lib/clamp'
 import { namesOfKinds } from '../nodeKinds'
 
 type Attributes = Readonly<Record<string, unknown>>
@@ -8,7 +9,7 @@ const maxIndents = 8
 
 /** How a block stands on the page, as its writer has set it: for pages that only show it. */
 export function blockLayoutStyle({ textAlign, indent, lineHeight }: Attributes = {}): string {
-  const level = Math.min(maxIndents, Math.max(0, Math.trunc(Number(indent)) || 0))
+  const level = clamp(Math.trunc(Number(indent)) || 0, 0, maxIndents)
   const height = Number(lineHeight)
   return [
     ['left', 'center', 'right', 'justify'].includes(String(textAlign)) && `text-align: ${textAlign}`,

@@ -1,14 +1,14 @@
 import { useState } from 'react'
 import { api } from '@/api'
-import { ApiError } from '@/api/request'
 import { t } from '@/i18n'
+import { statusOf } from '@/lib/errors'
 import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { failureMessage } from '@/tree/treeStore'
 import './texts'
 
 const cleanupKey = 'sorna.journalArchive.lastCleanupId'
-const shownCandidates = 6
+const maxShown = 6
 
 /** Keeps the personal journals' folders in order. `onChange`: the folders are others now. */
 export function useJournalArchive(onChange: () => void) {
@@ -60,8 +60,8 @@ export function useJournalArchive(onChange: () => void) {
       if (candidateCount === 0) {
         toast.info(blocked > 0 ? t('journalArchive.allBlocked', { count: blocked }) : t('journalArchive.noneEmpty'))
       } else {
-        const lines = candidates.slice(0, shownCandidates).map(({ name }) => `• ${name}`)
-        const more = candidateCount - shownCandidates
+        const lines = candidates.slice(0, maxShown).map(({ name }) => `• ${name}`)
+        const more = candidateCount - maxShown
         if (more > 0) lines.push(t('journalArchive.more', { count: more }))
         if (blocked > 0) lines.push('', t('journalArchive.blocked', { count: blocked }))
         lines.push('', t('journalArchive.promise'))
@@ -83,7 +83,7 @@ export function useJournalArchive(onChange: () => void) {
         }
       }
     } catch (error) {
-      if (error instanceof ApiError && error.status === 409) toast.info(t('journalArchive.stale'))
+      if (statusOf(error) === 409) toast.info(t('journalArchive.stale'))
       else toast.error(failureMessage(error, 'journalArchive.cleanFailed'))
     }
     setBusy(null)
@@ -101,7 +101,7 @@ export function useJournalArchive(onChange: () => void) {
       )
     } catch (error) {
       // The folders are gone for good, so there is nothing left to undo.
-      if (error instanceof ApiError && [404, 410].includes(error.status)) remember(null)
+      if ([404, 410].includes(statusOf(error) ?? 0)) remember(null)
       toast.error(failureMessage(error, 'journalArchive.undoFailed'))
     }
     setBusy(null)

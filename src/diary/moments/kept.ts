@@ -36,7 +36,7 @@ export function shelfOfWriter(name: 'moments' | 'moment-changes'): Shelf<KeptMom
   return openShelf(name, () => scope)
 }
 
-const draftLifetime = 30 * 24 * 60 * 60_000
+const draftLifetime = 30 * 86_400_000
 
 /** Those of this window and of windows that are gone, the oldest first. */
 export function listKept(workspaceId: string): KeptWords<KeptMoment>[] {

@@ -2,7 +2,7 @@ import { api } from '@/api'
 import { ApiError } from '@/api/request'
 import type { DiaryPost, DiaryPostBody } from '@/api/routes/diary'
 import { t } from '@/i18n'
-import { messageOf } from '@/lib/errors'
+import { messageOf, statusOf } from '@/lib/errors'
 import { createListeners } from '@/lib/listeners'
 import { inOneWindow, isServerAway, onPageGone, type Shelf } from '@/offline'
 import { toast } from '@/shell/feedback'
@@ -96,8 +96,7 @@ function sendLater(): void {
 
 /** An answer that trying again may change. Of a broken or full server, people hear at once. */
 export function isForLater(error: unknown): boolean {
-  const { status = 0 } = (error ?? {}) as { status?: number }
-  return isServerAway(error) && status !== 500 && status !== 507
+  return isServerAway(error) && ![500, 507].includes(statusOf(error) ?? 0)
 }
 
 /** `note` hears of each file as soon as the server has it, or refuses it, which ends the attempt. */

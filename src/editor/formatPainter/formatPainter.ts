@@ -5,7 +5,7 @@ import { toast } from '@/shell/feedback'
 import { applyTextFormat, type CapturedTextFormat, captureTextFormat } from './textFormat'
 import '../texts'
 
-const selectionPause = 140
+const selectionDelay = 140
 
 /** Takes the format of one text along to the next that is selected, once. */
 export interface FormatPainter {
@@ -67,7 +67,7 @@ export function createFormatPainter(getEditor: () => Editor | null): FormatPaint
       }
 
       function selected(): void {
-        if (!isPressed) paintSoon(selectionPause)
+        if (!isPressed) paintSoon(selectionDelay)
       }
 
       function changed({ transaction }: EditorEvents['transaction']): void {

@@ -2,6 +2,7 @@ import { Extension } from '@tiptap/core'
 import { Fragment, type Node } from '@tiptap/pm/model'
 import { type EditorState, NodeSelection, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { liftTarget } from '@tiptap/pm/transform'
+import { clamp } from '@/lib/clamp'
 import { isEditorWritable } from '../isEditorWritable'
 
 declare module '@tiptap/core' {
@@ -18,7 +19,7 @@ const indentable = ['paragraph', 'heading', 'blockquote', 'codeBlock', 'bulletLi
 
 export function clampIndent(value: unknown): number {
   const level = Math.trunc(Number(value))
-  return Number.isFinite(level) ? Math.min(maxIndent, Math.max(0, level)) : 0
+  return Number.isFinite(level) ? clamp(level, 0, maxIndent) : 0
 }
 
 const isIndentable = (node: Node | null | undefined) => !!(node && indentable.includes(node.type.name))

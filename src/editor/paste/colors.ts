@@ -1,4 +1,5 @@
 import { parseInertHtml } from '@/content/richTextHtml'
+import { clamp } from '@/lib/clamp'
 
 /* Text colours in pasted HTML. One that is fixed to nearly black or nearly white vanishes in the other theme. */
 
@@ -10,7 +11,7 @@ interface CssColor {
   alpha: number
 }
 
-interface ColorRiskSummary {
+export interface ColorRiskSummary {
   total: number
   dark: number
   light: number
@@ -73,17 +74,15 @@ function parseColorCall(isHsl: boolean, content: string): CssColor | null {
   if (isHsl && !parts.slice(1).every((part) => part.endsWith('%'))) return null
   function channel(index: number): number {
     const isShare = parts[index]?.endsWith('%')
-    return clamp(Math.round((numbers[index] ?? 0) * (isShare ? 2.55 : 1)), 255)
+    return clamp(Math.round((numbers[index] ?? 0) * (isShare ? 2.55 : 1)), 0, 255)
   }
   const [red, green, blue] = isHsl ? hslToRgb(first, second, third) : ([channel(0), channel(1), channel(2)] as const)
-  return { red, green, blue, alpha: clamp(alpha, 1) }
+  return { red, green, blue, alpha: clamp(alpha, 0, 1) }
 }
 
-const clamp = (value: number, most: number) => Math.min(most, Math.max(0, value))
-
 function hslToRgb(hue: number, saturationShare: number, lightnessShare: number): [number, number, number] {
-  const saturation = clamp(saturationShare / 100, 1)
-  const lightness = clamp(lightnessShare / 100, 1)
+  const saturation = clamp(saturationShare / 100, 0, 1)
+  const lightness = clamp(lightnessShare / 100, 0, 1)
   function channel(offset: number): number {
     const step = (offset + (((hue % 360) + 360) % 360) / 30) % 12
     const distance = saturation * Math.min(lightness, 1 - lightness)

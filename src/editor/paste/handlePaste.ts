@@ -12,7 +12,7 @@ import { closedNoteLinkPicker, type EditorSession } from '../editorSession'
 import type { InsertAnchor } from '../insertAnchor'
 import { insertFiles } from '../media/insertFiles'
 import { type FinishPaste, insertPlainText, parseOpenSlice } from '../plainText'
-import { analyzePasteColorRisk, fontColorToSpan, stripTextColors } from './colors'
+import { analyzePasteColorRisk, type ColorRiskSummary, fontColorToSpan, stripTextColors } from './colors'
 import { type NormalizedPaste, normalizePastedHtmlForBlocks } from './normalizeHtml'
 import { linkSelectedText, markPastedText } from './pastedMarks'
 import { joinTextAndPictures, placePictures } from './rtf/placePictures'
@@ -240,7 +240,7 @@ async function askAboutColors(
   session: EditorSession,
   anchor: InsertAnchor | null,
   html: string,
-  { total: count, dark, light }: ReturnType<typeof analyzePasteColorRisk>,
+  { total: count, dark, light }: ColorRiskSummary,
 ): Promise<boolean> {
   const answer = await showChoiceDialog({
     title: t('tiptap.pasteColorRiskTitle'),

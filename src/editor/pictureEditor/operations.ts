@@ -1,3 +1,4 @@
+import { clamp } from '@/lib/clamp'
 import { distance, type Point } from '@/ui/pictureGestures'
 
 /*
@@ -89,19 +90,17 @@ interface Size {
 
 /** null: too small to mean a part of the picture. */
 export function normalizeCropRect(a: Point, b: Point, { width, height }: Size, minimum = 2): Rect | null {
-  const x = clampNumber(Math.min(a.x, b.x), 0, width)
-  const y = clampNumber(Math.min(a.y, b.y), 0, height)
-  const right = clampNumber(Math.max(a.x, b.x), 0, width)
-  const bottom = clampNumber(Math.max(a.y, b.y), 0, height)
+  const x = clamp(Math.min(a.x, b.x), 0, width)
+  const y = clamp(Math.min(a.y, b.y), 0, height)
+  const right = clamp(Math.max(a.x, b.x), 0, width)
+  const bottom = clamp(Math.max(a.y, b.y), 0, height)
   return right - x < minimum || bottom - y < minimum ? null : { x, y, width: right - x, height: bottom - y }
 }
 
-const clampNumber = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
-
 /** The part of the rectangle that the picture has. */
 export function cropWithin({ x, y, width, height }: Rect, picture: Size): Rect {
-  const left = clampNumber(x, 0, picture.width)
-  const top = clampNumber(y, 0, picture.height)
+  const left = clamp(x, 0, picture.width)
+  const top = clamp(y, 0, picture.height)
   return {
     x: left,
     y: top,
@@ -119,8 +118,8 @@ export function pointerToCanvasPoint(
   { width, height }: Size,
 ): Point {
   return {
-    x: clampNumber((clientX - shown.left) * (shown.width ? width / shown.width : 1), 0, width),
-    y: clampNumber((clientY - shown.top) * (shown.height ? height / shown.height : 1), 0, height),
+    x: clamp((clientX - shown.left) * (shown.width ? width / shown.width : 1), 0, width),
+    y: clamp((clientY - shown.top) * (shown.height ? height / shown.height : 1), 0, height),
   }
 }
 

@@ -11,7 +11,7 @@ import {
 import { showBlock } from './blockHighlight'
 import '../texts'
 
-const attempts = 20
+const maxAttempts = 20
 
 /** Brings the block that a link named into view, as soon as it is there. */
 export function useBlockNavigation(session: EditorSession, noteId: string): void {
@@ -33,7 +33,7 @@ export function useBlockNavigation(session: EditorSession, noteId: string): void
     const look = (attempt: number) => {
       if (!session.editor) return
       if (showBlock(session.editor, target.blockId)) session.blockTarget.set(null)
-      else if (attempt >= attempts) {
+      else if (attempt >= maxAttempts) {
         toast.info(t('noteLink.blockNotFound'))
         session.blockTarget.set(null)
       } else frame = requestAnimationFrame(() => look(attempt + 1))

@@ -18,7 +18,7 @@ export interface PreparedReadingPreview extends PaintedPage {
   cleanup(): void
 }
 
-const maxWait = 8000
+const partTimeout = 8000
 const systemFonts = '-apple-system, BlinkMacSystemFont, "Segoe UI", "PingFang SC", "Microsoft YaHei", sans-serif'
 
 export async function prepareReadingPreview(
@@ -131,5 +131,5 @@ async function waitForPreviewReady(host: HTMLElement, failures: FailedResource[]
 }
 
 function within<T>(work: Promise<T>, otherwise: T): Promise<T> {
-  return Promise.race([work, new Promise<T>((resolve) => setTimeout(() => resolve(otherwise), maxWait))])
+  return Promise.race([work, new Promise<T>((resolve) => setTimeout(() => resolve(otherwise), partTimeout))])
 }

@@ -1,6 +1,7 @@
 import { zip } from 'fflate'
 import { saveBlob } from '@/files/download'
 import { t } from '@/i18n'
+import { clamp } from '@/lib/clamp'
 import { messageOf, nameOf } from '@/lib/errors'
 import type { OnProgress } from '@/lib/transferProgress'
 import {
@@ -53,8 +54,8 @@ interface ImageExportPlan {
 /** Browsers draw nothing on a larger canvas. */
 const maxSide = 16_384
 const maxAreaSize = 64 * 2 ** 20
-const smallestScale = 0.85
-const tallestLongImage = 9000
+const minScale = 0.85
+const maxLongImageHeight = 9000
 
 interface Layout {
   width: number
@@ -71,8 +72,8 @@ export function planImageExportLayout(page: Layout): ImageExportPlan {
   const requested = clamp(requestedScale || 1, 1, 3)
   const bySide = Math.min(requested, maxSide / Math.max(1, width), maxSide / Math.max(1, height))
   const safe = Math.min(bySide, Math.sqrt(maxAreaSize / Math.max(1, width * height)))
-  const fits = safe >= smallestScale && height * safe <= maxSide + 0.001
-  if (layout === 'pages' || !fits || (layout === 'auto' && height > tallestLongImage)) {
+  const fits = safe >= minScale && height * safe <= maxSide + 0.001
+  if (layout === 'pages' || !fits || (layout === 'auto' && height > maxLongImageHeight)) {
     const slices = cutPageSlices(height, undefined, blockBottoms, lines)
     const warning = t('noteImage.splitIntoPages')
     return { mode: 'pages', scale: Math.min(requested, 2), slices, ...(layout !== 'pages' && { warning }) }
@@ -81,8 +82,6 @@ export function planImageExportLayout(page: Layout): ImageExportPlan {
   const warning = t('noteImage.picturesScaleWasLowered', { times })
   return { mode: 'long', scale: safe, slices: [{ offset: 0, height }], ...(safe < requested && { warning }) }
 }
-
-const clamp = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most)
 
 /** Makes the picture files of a note and hands them over. Never fails: the result says what went wrong. */
 export async function renderNoteImageFiles(

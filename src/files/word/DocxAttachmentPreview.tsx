@@ -11,7 +11,7 @@ import { docxAccept } from './docxFile'
 import { failureOfDocx } from './failureOfDocx'
 import { readDocxToIr } from './readDocx'
 import type { WordIr } from './wordIr'
-import { loadZoom, maxZoom, saveZoom, smallestZoom, stepZoom } from './zoom'
+import { loadZoom, maxZoom, minZoom, saveZoom, stepZoom } from './zoom'
 import './texts'
 
 interface DocxAttachmentPreviewProps {
@@ -113,7 +113,7 @@ function DocumentView({ document }: { document: WordIr }) {
         <IconButton
           label={t('word.zoomOut')}
           title={t('word.zoomOutHint')}
-          disabled={zoom <= smallestZoom}
+          disabled={zoom <= minZoom}
           onClick={() => change(stepZoom(zoom, 'out'))}
         >
           <ZoomOut />

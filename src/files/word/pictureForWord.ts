@@ -14,14 +14,14 @@ export interface PictureTurns {
 }
 
 /** One that never answers may not hold up the rest. */
-const patience = 30_000
+const pictureTimeout = 30_000
 
 /** null when the picture can't be had. */
 export async function fetchPictureForWord(address: string, turns: PictureTurns): Promise<WordPicture | null> {
   try {
     const response = await fetch(resolveAttachmentUrl(address), {
       credentials: 'same-origin',
-      signal: AbortSignal.timeout(patience),
+      signal: AbortSignal.timeout(pictureTimeout),
     })
     return response.ok ? await prepare(await response.blob(), turns) : null
   } catch {

@@ -9,6 +9,7 @@ import { computeFootnoteOrder, type FootnoteOrder, identifierOf } from '@/conten
 import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/formats'
 import type { NodeKindName } from '@/content/nodeKinds'
 import { t } from '@/i18n'
+import { clamp } from '@/lib/clamp'
 import { formulaMarks } from './formulaMarks'
 import { fetchPictureForWord, type PictureTurns, type WordPicture } from './pictureForWord'
 import {
@@ -149,7 +150,7 @@ const itsContent: ConvertBlock = async (context, { content }) => {
 const blocks: Record<NodeKindName, ConvertBlock> = {
   paragraph: async (context, node) => [await convertParagraph(context, node)],
   heading: async (context, node) => [
-    { ...(await convertParagraph(context, node)), headingLevel: clamp(node.attrs?.level, 1, 6) },
+    { ...(await convertParagraph(context, node)), headingLevel: numberWithin(node.attrs?.level, 1, 6) },
   ],
   bulletList: (context, node) => convertList(context, node, 'bullet'),
   orderedList: (context, node) => convertList(context, node, 'ordered'),
@@ -260,7 +261,7 @@ async function convertList(context: Context, list: RichTextNode, kind: ListKind)
   const ilvl = Math.min(context.depth, maxLevel)
   if (kind === 'ordered') context.numbered += 1
   const numId = kind === 'ordered' ? 1 + context.numbered : 1
-  const start = clamp(list.attrs?.start, 1, 2 ** 31 - 1)
+  const start = numberWithin(list.attrs?.start, 1, 2 ** 31 - 1)
   const item = {
     numId,
     ilvl,
@@ -534,9 +535,9 @@ function columnWidths(rows: readonly RichTextNode[]): number[] {
   for (const row of rows) {
     let column = 0
     for (const cell of row.content ?? []) {
-      const span = clamp(cell.attrs?.colspan, 1, maxSpan)
+      const span = numberWithin(cell.attrs?.colspan, 1, maxSpan)
       const letters = span > 1 ? 0 : textOf(cell).replace(/[\u3000-\uffff]/g, '$&$&').length
-      for (let at = column; at < column + span; at += 1) weights[at] = clamp(letters, weights[at] ?? 10, 40)
+      for (let at = column; at < column + span; at += 1) weights[at] = numberWithin(letters, weights[at] ?? 10, 40)
       column += span
     }
   }
@@ -559,8 +560,8 @@ async function convertCell(
   context.depth = outer
   return {
     type: 'cell',
-    gridSpan: clamp(attrs.colspan, 1, maxSpan),
-    rowSpan: clamp(attrs.rowspan, 1, maxSpan),
+    gridSpan: numberWithin(attrs.colspan, 1, maxSpan),
+    rowSpan: numberWithin(attrs.rowspan, 1, maxSpan),
     ...(type === 'tableHeader' && { shading: headerShade }),
     body: body.length > 0 ? body : [paragraph([])],
   }
@@ -578,7 +579,7 @@ function paragraphsOf(blocks: readonly WordBlock[]): WordParagraph[] {
   )
 }
 
-function clamp(value: unknown, least: number, most: number): number {
+function numberWithin(value: unknown, least: number, most: number): number {
   const number = Math.trunc(Number(value ?? least))
-  return Number.isFinite(number) ? Math.min(Math.max(number, least), most) : least
+  return Number.isFinite(number) ? clamp(number, least, most) : least
 }

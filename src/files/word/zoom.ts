@@ -1,18 +1,17 @@
 import { readChoice, writeChoice } from '@/lib/choices'
+import { clamp } from '@/lib/clamp'
 
 const storageKey = 'docx-preview-zoom'
 
 const zoomSteps = [0.5, 0.75, 1, 1.25, 1.5, 2, 2.5, 3] as const
-export const smallestZoom = 0.5
+export const minZoom = 0.5
 export const maxZoom = 3
 
 /** One for every Word document on this device. */
 export function loadZoom(): number {
   const stored = Number.parseFloat(readChoice(storageKey) ?? '')
-  return Number.isFinite(stored) ? clamp(stored) : 1
+  return Number.isFinite(stored) ? clamp(stored, minZoom, maxZoom) : 1
 }
-
-const clamp = (zoom: number) => Math.min(Math.max(zoom, smallestZoom), maxZoom)
 
 export function saveZoom(zoom: number): void {
   writeChoice(storageKey, String(zoom))
@@ -20,6 +19,6 @@ export function saveZoom(zoom: number): void {
 
 /** The next step up or down. */
 export function stepZoom(zoom: number, direction: 'in' | 'out'): number {
-  if (direction === 'in') return clamp(zoomSteps.find((step) => step > zoom) ?? maxZoom)
-  return clamp(zoomSteps.findLast((step) => step < zoom) ?? smallestZoom)
+  if (direction === 'in') return zoomSteps.find((step) => step > zoom) ?? maxZoom
+  return zoomSteps.findLast((step) => step < zoom) ?? minZoom
 }

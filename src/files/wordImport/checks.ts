@@ -16,7 +16,7 @@ export function checkWordImportFile(file: Pick<File, 'name' | 'size'>): DocxImpo
   })
 }
 
-const shortestContent = 10
+const minContent = 10
 
 type Saved = Pick<Note, 'id' | 'content' | 'contentText' | 'contentFormat' | 'version'>
 
@@ -29,7 +29,7 @@ export function verifySavedWordImport(
   if (saved.id !== sent.id) return t('wordImport.checks.id')
   if (saved.contentFormat !== sent.contentFormat) return t('wordImport.checks.format')
   if (!isAtLeast(saved.version, sent.version)) return t('wordImport.checks.version')
-  if ((saved.content ?? '').length < shortestContent) return t('wordImport.checks.short')
+  if ((saved.content ?? '').length < minContent) return t('wordImport.checks.short')
   if (withoutBlanks(saved.contentText) !== withoutBlanks(sent.contentText)) return t('wordImport.checks.text')
   // One pass for all: a long text with hundreds of pictures would be read hundreds of times.
   const named = new Set(saved.content.match(/\/api\/attachments\/[0-9a-f-]{36}/gi))

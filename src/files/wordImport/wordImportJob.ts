@@ -1,4 +1,5 @@
 import { t } from '@/i18n'
+import { clamp } from '@/lib/clamp'
 import { createValue } from '@/lib/value'
 import { showWordImport } from '../fileDialogs'
 import type { DocxArchiveStats } from '../word/docxArchive'
@@ -134,7 +135,7 @@ export function reportWordImportProgress({ metrics, ...progress }: WordImportPro
   state.set({
     ...current,
     ...progress,
-    percent: Math.min(Math.max(progress.percent, 0), 100),
+    percent: clamp(progress.percent, 0, 100),
     metrics: { ...current.metrics, ...metrics },
   })
 }

@@ -146,7 +146,10 @@ async function run(
         ambiguous.add(`${leftOut.missing(vaultPath, rawTarget)}（${candidates.join('、')}）`)
       } else if (leadsNowhere(reference)) missing.add(leftOut.missing(vaultPath, rawTarget))
     }
-    if (shown.size === 0) return sender.add({ entry, note, place })
+    if (shown.size === 0) {
+      await sender.add({ entry, note, place })
+      return
+    }
 
     await sender.begin(async () => {
       try {

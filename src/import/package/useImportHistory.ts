@@ -7,7 +7,7 @@ import { latest } from '@/lib/latest'
 import { showConfirmDialog } from '@/shell/feedback'
 import '../texts'
 
-const shownBatches = 50
+const maxBatches = 50
 
 /** The imports of this user, the report of one of them, and the way back. It outlives the dialog's closing. */
 export function useImportHistory(isOpen: boolean, initialBatchId: string) {
@@ -29,7 +29,7 @@ export function useImportHistory(isOpen: boolean, initialBatchId: string) {
     setError('')
     let chosen = preferredId || selectedId
     try {
-      const loaded = await api.packageImports.list(shownBatches)
+      const loaded = await api.packageImports.list(maxBatches)
       if (!isLatest()) return ''
       setItems(loaded)
       chosen ||= loaded[0]?.id ?? ''

@@ -1,7 +1,6 @@
-import { ApiError } from '@/api/request'
 import { onSiyuanImport, type SiyuanImportStep } from '@/api/siyuanImport'
 import { t } from '@/i18n'
-import { messageOf } from '@/lib/errors'
+import { messageOf, statusOf } from '@/lib/errors'
 import { createListeners } from '@/lib/listeners'
 import { normalizeSiyuanPackageName, scanSiyuanZip } from './siyuanWorkspace'
 import '../texts'
@@ -116,7 +115,7 @@ function showStep(step: SiyuanImportStep): void {
     }
     case 'failed': {
       const { error } = step
-      const status = error instanceof ApiError ? error.status : undefined
+      const status = statusOf(error)
       const detail = status ? t('siyuanProgress.serverRefused', { status }) : messageOf(error)
       show({ tone: 'error', title: failed, detail, percent: 100 }, 5000)
     }

@@ -1,10 +1,12 @@
 import { callServer } from '@/api/callServer'
 import { readEvents } from '@/api/eventStream'
 import type { MiCloudImportJob } from '@/api/miCloudImport'
-import { ApiError, apiErrorFrom } from '@/api/request'
+import { apiErrorFrom } from '@/api/request'
 import { route, withQuery, workspaceQuery } from '@/api/routeHelpers'
 import { getBaseUrl } from '@/api/serverAddress'
 import { type TextIn, t } from '@/i18n'
+import { statusOf } from '@/lib/errors'
+import { wait } from '@/lib/wait'
 import '../texts'
 
 const MI_CLOUD_MAX_RECONNECTS = 5
@@ -64,7 +66,7 @@ export async function followMiCloudImportJob(
   let problem: unknown
   for (let attempt = 0; attempt <= MI_CLOUD_MAX_RECONNECTS; attempt += 1) {
     if (isMiCloudJobFinished(job)) return job
-    if (attempt > 0) await new Promise((resolve) => setTimeout(resolve, Math.min(1000 * attempt, 5000)))
+    if (attempt > 0) await wait(Math.min(1000 * attempt, 5000))
     signal.throwIfAborted()
     try {
       await followJob(job.id, take, signal)
@@ -72,7 +74,7 @@ export async function followMiCloudImportJob(
       take(await askForJob(route`/micloud/import-jobs/${job.id}`, 'read'))
     } catch (error) {
       // A server that was stopped meanwhile doesn't know the job any more.
-      if (signal.aborted || (error instanceof ApiError && error.status === 404)) throw error
+      if (signal.aborted || statusOf(error) === 404) throw error
       problem = error
     }
   }

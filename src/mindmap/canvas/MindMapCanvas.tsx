@@ -14,15 +14,21 @@ import { useLongPress } from '@/ui/useLongPress'
 import { layoutOf, type MindMapViewport, nodeStyleOf } from '../document'
 import { type MindMapEditor, useEditor } from '../editor/createEditor'
 import * as act from '../editor/operations'
-import { primaryOf } from '../editor/state'
+import { type EditorState, primaryOf } from '../editor/state'
 import type { Box, Size } from '../layout/bounds'
-import { clampMindMapNodeWidth, computeMindMapLayout, fitViewportToNodes, isValidViewport } from '../layout/layout'
+import {
+  clampMindMapNodeWidth,
+  computeMindMapLayout,
+  fitViewportToNodes,
+  isValidViewport,
+  type MindMapLayoutResult,
+} from '../layout/layout'
 import { MindMapNodeToolbar, SeveralNodesBar } from '../nodes/MindMapNodeToolbar'
 import { MindMapNodeView, type NodeActions } from '../nodes/MindMapNodeView'
 import { MindMapLines } from './MindMapLines'
 import { Minimap } from './Minimap'
 import { useCanvasGestures } from './useCanvasGestures'
-import { type CanvasView, smallestZoom, useCanvasView } from './view'
+import { type CanvasView, minZoom, useCanvasView } from './view'
 
 interface MindMapCanvasProps {
   editor: MindMapEditor
@@ -147,7 +153,7 @@ function useTransform(world: RefObject<HTMLElement | null>, view: CanvasView): v
 function useFitting(
   canvas: RefObject<HTMLElement | null>,
   view: CanvasView,
-  { nodes }: ReturnType<typeof computeMindMapLayout>,
+  { nodes }: MindMapLayoutResult,
   isStored: boolean,
   fit: RefObject<(persist: boolean) => void>,
 ): void {
@@ -159,7 +165,7 @@ function useFitting(
       const options = { padding: Math.min(120, size.width / 8), minZoom: readableZoom, maxZoom: 1 }
       const readable = fitViewportToNodes(nodes, size, options)
       const isWhole = readable.zoom > readableZoom
-      const whole = { padding: 24, minZoom: smallestZoom, maxZoom: readableZoom }
+      const whole = { padding: 24, minZoom, maxZoom: readableZoom }
       if (persist)
         view.set({ ...(isWhole ? readable : fitViewportToNodes(nodes, size, whole)), userSet: true }, { persist })
       else view.set(isWhole ? readable : withRootInSight(readable, root, size))
@@ -215,11 +221,7 @@ function isRootInSight(view: CanvasView, [root]: readonly Box[]): boolean {
 }
 
 /** Follows whoever steps through the matches, and nobody who edits meanwhile. */
-function useMatchInSight(
-  view: CanvasView,
-  layout: ReturnType<typeof computeMindMapLayout>,
-  search: ReturnType<MindMapEditor['getState']>['search'],
-): void {
+function useMatchInSight(view: CanvasView, layout: MindMapLayoutResult, search: EditorState['search']): void {
   const steps = search?.steps
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a step moves the view
   useEffect(() => {
@@ -229,11 +231,7 @@ function useMatchInSight(
 }
 
 /** A new node may lie beyond the canvas, and a phone's keyboard takes a part of that. */
-function useEditedInSight(
-  view: CanvasView,
-  layout: ReturnType<typeof computeMindMapLayout>,
-  editingId: string | null,
-): void {
+function useEditedInSight(view: CanvasView, layout: MindMapLayoutResult, editingId: string | null): void {
   const height = useCanvasView(view, ({ size }) => size().height)
   // biome-ignore lint/correctness/useExhaustiveDependencies: a key typed moves nothing
   useLayoutEffect(() => {

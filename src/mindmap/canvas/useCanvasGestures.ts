@@ -1,6 +1,7 @@
 import { type PointerEvent, type RefObject, useEffect, useRef, useState } from 'react'
+import { clamp } from '@/lib/clamp'
 import type { Box } from '../layout/bounds'
-import { type CanvasView, largestZoom, smallestZoom } from './view'
+import { type CanvasView, maxZoom, minZoom } from './view'
 
 interface Gesture {
   mode: 'pan' | 'select'
@@ -19,7 +20,7 @@ interface CanvasGestures {
 }
 
 /** Frames smaller than this are clicks. */
-const smallest = 3
+const minFrame = 3
 
 /** Panning, zooming and drawing a frame; what happens on nodes and toolbar never gets here. */
 export function useCanvasGestures({ canvas, view, isSpaceHeld, onFrame }: CanvasGestures) {
@@ -88,7 +89,7 @@ export function useCanvasGestures({ canvas, view, isSpaceHeld, onFrame }: Canvas
           return
         }
         const drawn = frameTo(now, event)
-        if (drawn.width <= smallest && drawn.height <= smallest) {
+        if (drawn.width <= minFrame && drawn.height <= minFrame) {
           onFrame(null)
           return
         }
@@ -145,7 +146,7 @@ function useWheelAndTouch(canvas: RefObject<HTMLElement | null>, view: CanvasVie
       if (!now || !start) return
       event.preventDefault()
       const ratio = start.distance > 0 && now.distance > 0 ? now.distance / start.distance : 1
-      const zoomed = Math.min(largestZoom, Math.max(smallestZoom, start.zoom * ratio))
+      const zoomed = clamp(start.zoom * ratio, minZoom, maxZoom)
       const scale = zoomed / start.zoom
       // What lay between the fingers stays there.
       view.set({

@@ -1,11 +1,12 @@
 import { useSyncExternalStore } from 'react'
+import { clamp } from '@/lib/clamp'
 import { createListeners } from '@/lib/listeners'
 import type { MindMapViewport } from '../document'
 import type { Box, Size } from '../layout/bounds'
 
 export type CanvasView = ReturnType<typeof createCanvasView>
 
-export const [smallestZoom, largestZoom] = [0.05, 2.5]
+export const [minZoom, maxZoom] = [0.05, 2.5]
 
 /** Where the map lies on the canvas. Moving it changes one transform; only what needs the numbers is drawn again. */
 export function createCanvasView(onUserMove: (view: MindMapViewport) => void) {
@@ -24,7 +25,7 @@ export function createCanvasView(onUserMove: (view: MindMapViewport) => void) {
 
   /** The point under the pointer stays there. */
   function zoomTo(zoom: number, at = { x: size.width / 2, y: size.height / 2 }, { persist = true } = {}): void {
-    const next = Math.min(largestZoom, Math.max(smallestZoom, zoom))
+    const next = clamp(zoom, minZoom, maxZoom)
     const ratio = next / view.zoom
     const [x, y] = [at.x - (at.x - view.x) * ratio, at.y - (at.y - view.y) * ratio]
     set({ x, y, zoom: next, userSet: true }, { persist })
@@ -33,9 +34,7 @@ export function createCanvasView(onUserMove: (view: MindMapViewport) => void) {
   return {
     get: () => view,
     size: () => size,
-    subscribe(listener: () => void) {
-      return listeners.add(listener)
-    },
+    subscribe: listeners.add,
     set,
     zoomTo,
     /** Below half size, a step is a part of what is seen. */

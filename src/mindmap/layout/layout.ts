@@ -1,3 +1,4 @@
+import { clamp } from '@/lib/clamp'
 import type { MindMapDocument, MindMapLayout, MindMapNode, MindMapViewport } from '../document'
 import { findNodeById } from '../editor/tree'
 import { type Bounds, type FitOptions, fitViewportToBounds, getLayoutBounds, type Size } from './bounds'
@@ -34,7 +35,7 @@ const siblingGap = 12
 /** The toolbar stands below the node that it belongs to. */
 const toolbarRoom = 36
 
-export const clampMindMapNodeWidth = (width: number) => Math.min(widest, Math.max(narrowest, Math.round(width)))
+export const clampMindMapNodeWidth = (width: number) => clamp(Math.round(width), narrowest, widest)
 
 export function mindMapEdgeGeometry(
   from: MindMapLayoutNode,
@@ -119,7 +120,7 @@ function mindMapNodeSize({ text, width }: Pick<MindMapNode, 'text' | 'width'>): 
     return { width: clampMindMapNodeWidth(width), height: nodeHeight }
   }
   const byText = text.length * perCharacter + aroundText
-  return { width: Math.max(narrowest, Math.min(byText, widestByText)), height: nodeHeight }
+  return { width: clamp(byText, narrowest, widestByText), height: nodeHeight }
 }
 
 /** On two sides, the odd children stand to the right and the even ones to the left. */

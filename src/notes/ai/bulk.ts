@@ -18,7 +18,7 @@ import '../texts'
 const BULK_AI_MAX_NOTES = 20
 const BULK_AI_CONCURRENCY = 3
 const AI_CLASSIFY_MIN_CONFIDENCE = 0.6
-const taggedLength = 2000
+const maxTaggedLength = 2000
 
 type OnProgress = (done: number) => void
 
@@ -36,7 +36,7 @@ export async function generateTags(
     async (note) => {
       // The list holds the beginning only.
       const { contentText } = await api.getNoteSlim(note.id)
-      const names = parseTagList(await api.aiChat('tags', sliceText(contentText, 0, taggedLength)))
+      const names = parseTagList(await api.aiChat('tags', sliceText(contentText, 0, maxTaggedLength)))
       if (names.length === 0) throw new Error(t('notesByAi.aiNamedNoTags'))
       noteChanged(context, { id: note.id, tags: await tagNote(note, names) })
       return true

@@ -11,7 +11,7 @@ import { on } from '@/lib/events'
  */
 
 /** Of some frames: an answer in each would have the list drawn twice while it scrolls. Cards ask before they are in sight. */
-const batchPause = 50
+const batchDelay = 50
 const maxAtOnce = 200
 const firstRetry = 2000
 const maxRetry = 5 * 60_000
@@ -23,7 +23,7 @@ const knownSince = new Map<string, number>()
 const pending = new Set<string>()
 /** Notes that will soon come into sight. */
 let expected: readonly string[] = []
-const watchers = new Map<string, Set<() => void>>()
+const listenersByNote = new Map<string, Set<() => void>>()
 let moment = 0
 let timer: ReturnType<typeof setTimeout> | undefined
 let isLoading = false
@@ -34,18 +34,18 @@ export const getCachedNoteIcon = (noteId: string) => icons.get(noteId) ?? null
 
 /** The icon of a note on the screen; null while it is unknown, and when there is none. */
 export function useNoteIcon(noteId: string): string | null {
-  const subscribe = useCallback((listener: () => void) => watch(noteId, listener), [noteId])
+  const subscribe = useCallback((listener: () => void) => subscribeNoteIcon(noteId, listener), [noteId])
   return useSyncExternalStore(subscribe, () => getCachedNoteIcon(noteId))
 }
 
-function watch(noteId: string, listener: () => void): () => void {
+function subscribeNoteIcon(noteId: string, listener: () => void): () => void {
   followChanges()
-  const listeners = watchers.get(noteId) ?? new Set()
-  watchers.set(noteId, listeners.add(listener))
+  const listeners = listenersByNote.get(noteId) ?? new Set()
+  listenersByNote.set(noteId, listeners.add(listener))
   queueNoteIconLoad([noteId])
   return () => {
     listeners.delete(listener)
-    if (listeners.size === 0 && watchers.get(noteId) === listeners) watchers.delete(noteId)
+    if (listeners.size === 0 && listenersByNote.get(noteId) === listeners) listenersByNote.delete(noteId)
   }
 }
 
@@ -62,21 +62,21 @@ export function expectNoteIcons(noteIds: readonly string[]): void {
 
 function loadPendingSoon(): void {
   if (pending.size + expected.length === 0 || isLoading || timer !== undefined) return
-  const pause = failures === 0 ? batchPause : Math.min(maxRetry, firstRetry * 2 ** (failures - 1))
+  const pause = failures === 0 ? batchDelay : Math.min(maxRetry, firstRetry * 2 ** (failures - 1))
   timer = setTimeout(loadPending, pause)
 }
 
 async function loadPending(): Promise<void> {
   timer = undefined
   // What has been scrolled past is asked for when it comes back.
-  const inSight = [...pending].filter((id) => watchers.has(id))
+  const inSight = [...pending].filter((id) => listenersByNote.has(id))
   const wanted = [...inSight, ...expected].filter((id) => !icons.has(id)).slice(0, maxAtOnce)
   pending.clear()
   expected = []
   isLoading = true
   await loadNoteIcons(wanted)
   isLoading = false
-  queueNoteIconLoad(watchers.keys())
+  queueNoteIconLoad(listenersByNote.keys())
 }
 
 /** Asks again, whatever is known. */
@@ -114,7 +114,7 @@ function take(noteId: string, icon: unknown, since: number): void {
   const value = (typeof icon === 'string' && icon.trim()) || null
   const isNews = value !== getCachedNoteIcon(noteId)
   icons.set(noteId, value)
-  if (isNews) for (const listener of watchers.get(noteId) ?? []) listener()
+  if (isNews) for (const listener of listenersByNote.get(noteId) ?? []) listener()
 }
 
 /** Whose icons these are. Another account finds none of them. */
@@ -125,7 +125,7 @@ function enterAccount(): string {
   failures = 0
   icons.clear()
   knownSince.clear()
-  for (const listeners of watchers.values()) for (const listener of listeners) listener()
+  for (const listeners of listenersByNote.values()) for (const listener of listeners) listener()
   return current
 }
 
@@ -137,11 +137,11 @@ function followChanges(): void {
   isFollowing = true
   on('sorna:token-changed', () => {
     enterAccount()
-    queueNoteIconLoad(watchers.keys())
+    queueNoteIconLoad(listenersByNote.keys())
   })
   realtimeClient.on('note:list-updated', ({ note }) => {
     if (note?.id && note.icon !== undefined) setCachedNoteIcon(note.id, note.icon)
   })
   // Another device may have changed them while this page slept.
-  window.addEventListener('focus', () => void loadNoteIcons(watchers.keys()))
+  window.addEventListener('focus', () => void loadNoteIcons(listenersByNote.keys()))
 }

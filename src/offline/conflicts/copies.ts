@@ -36,7 +36,7 @@ interface Kept {
 }
 
 /** After a longer one, nobody looks for new words in the copy. */
-const maxPause = 3_600_000
+const maxDelay = 3_600_000
 /** Of one note and day. Each is begun when the one before takes no more words. */
 const maxSharedCopies = 5
 const maxAttempts = 5
@@ -113,7 +113,7 @@ async function readCopy(id: string): Promise<Note | null> {
 function isShared({ notebookId, workspaceId, updatedAt }: Note, place: Place): boolean {
   const isInPlace = !place.notebookId || notebookId === place.notebookId
   const isInSpace = (workspaceId ?? null) === (place.workspaceId ?? null)
-  return isInPlace && isInSpace && Date.now() - parseServerTimestamp(updatedAt) <= maxPause
+  return isInPlace && isInSpace && Date.now() - parseServerTimestamp(updatedAt) <= maxDelay
 }
 
 /** null: there is a note with this id. */

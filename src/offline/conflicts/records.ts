@@ -40,8 +40,8 @@ const maxRecords = 20
 
 // ---- the stored list: one record for each note and page, newest first ----
 
-export function findConflictRecord(noteId: string, page: string | undefined = pageId): NoteConflictRecord | null {
-  return readRecords().find(isOf(noteId, page, getOfflineScope())) ?? null
+export function findConflictRecord(noteId: string, page: string | undefined = pageId): NoteConflictRecord | undefined {
+  return readRecords().find(isOf(noteId, page, getOfflineScope()))
 }
 
 function cutText(text: unknown): string | undefined {

@@ -74,7 +74,7 @@ export function autoResolveVersionConflicts(): Promise<ConflictResolutionResult>
 
 async function resolveConflictItem(item: OfflineQueueItem): Promise<ConflictResolvedDetail & { conflictCopy?: Note }> {
   if (!isVersionConflictItem(item)) throw new Error(t('offline.conflict.notAConflict'))
-  const note = await readNoteFromServer(item.noteId).catch((error: { status?: number }) => {
+  const note = await readNoteFromServer(item.noteId).catch((error) => {
     if (!isOutOfReach(error)) throw error
     if (typeof item.body?.content === 'string') return null
     const message = t('offline.queue.noteGone')

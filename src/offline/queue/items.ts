@@ -5,7 +5,7 @@ import { hasContentFields } from '../ancestry'
 import type { Ancestry, NotePayload, TextMark } from '../ancestryRecords'
 import { readJson, removeKey, storeText } from '../localSpace'
 import { getOfflineScope, isAnonymousScope } from '../scope'
-import { countWaitingSharedNotes, followSharedNotes, sharedMarkPrefix } from '../shared/sharedNotes'
+import { countWaitingSharedNotes, onSharedNotesChange, sharedMarkPrefix } from '../shared/sharedNotes'
 
 export interface QueueFailure {
   /** The server refused the text because its own moved on. Never sent again; it becomes a conflict copy. */
@@ -159,10 +159,10 @@ export function notifyQueueListeners(): void {
 }
 
 /** Called after every change, also when another window made it. */
-export const subscribeOfflineQueue = (listener: (length: number) => void): (() => void) => listeners.add(listener)
+export const subscribeOfflineQueue = listeners.add
 
 export function notifyOnForeignChanges(): void {
-  followSharedNotes(notifyQueueListeners)
+  onSharedNotesChange(notifyQueueListeners)
   window.addEventListener('storage', ({ key }) => {
     if (key === null || key === queueKey() || key.startsWith(sharedMarkPrefix)) notifyQueueListeners()
   })

@@ -69,7 +69,7 @@ interface AnswerFields {
   id?: unknown
 }
 
-const rounds = 6
+const maxRounds = 6
 const NOTE_LOCKED = 'NOTE_LOCKED'
 
 /** Earlier clients stopped text that had waited a week. */
@@ -139,7 +139,7 @@ class Delivery {
   ) {}
 
   async run(): Promise<Outcome> {
-    for (let round = 0; round < rounds; round += 1) {
+    for (let round = 0; round < maxRounds; round += 1) {
       const item = this.stored()
       if (!item || isStopped(item) || isVersionConflictItem(item)) return 'passed'
       if (this.waitsForCreate(item)) return 'passed'

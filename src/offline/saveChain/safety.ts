@@ -36,7 +36,7 @@ import { isConfirmedSave } from './serialQueue'
 import { settleSave } from './settle'
 import type { UpdateNote } from './updateNote'
 
-const sends = 3
+const maxAttempts = 3
 
 export function isVersionConflict(error: unknown): boolean {
   const { status, code } = (error ?? {}) as CodedError
@@ -102,7 +102,7 @@ class Save {
         return await this.send()
       } catch (error) {
         if (isOutOfReach(error) && this.payload.content !== undefined) throw this.keepForCopy()
-        if (!isVersionConflict(error) || attempt > sends) throw error
+        if (!isVersionConflict(error) || attempt > maxAttempts) throw error
         const settled = await this.meetNewerVersion(error as CodedError)
         if (settled) return settled
       }

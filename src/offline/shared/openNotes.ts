@@ -14,7 +14,7 @@ interface OpenNote {
 
 /** What was typed last still leaves after its pane has closed. */
 const lastWordsTimeout = 10_000
-const lookAgainPause = 5000
+const lookAgainDelay = 5000
 const nameKey = 'sorna-self-username'
 
 const open = new Map<string, OpenNote>()
@@ -72,7 +72,7 @@ async function holdUntilSafe(note: OpenNote): Promise<void> {
   provider.showPresence(false)
   setUnkept(provider.noteId, true)
   while (isAlone()) {
-    await provider.whenStored(lookAgainPause)
+    await provider.whenStored(lookAgainDelay)
     if (!provider.isKept) await provider.copy.tryAgain()
   }
   setUnkept(provider.noteId, false)

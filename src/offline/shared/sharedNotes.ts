@@ -17,7 +17,7 @@ interface SharedNoteMark {
 
 export const sharedMarkPrefix = 'sorna-shared-text:v1:'
 
-export function followSharedNotes(listener: () => void): void {
+export function onSharedNotesChange(listener: () => void): void {
   tellChange = listener
 }
 

@@ -72,10 +72,16 @@ export async function listFilesOfNote(stores: FileStores, noteId: string, files:
   const meta = stores.objectStore('meta')
   const jobs = stores.objectStore('offlineAttachmentJobs')
   const key = listKey(noteId)
-  if (files.length === 0) return meta.delete(key)
+  if (files.length === 0) {
+    await meta.delete(key)
+    return
+  }
   await meta.put({ key, value: files.map(({ id }) => id), updatedAt: Date.now() })
   async function wish(file: WantedFile): Promise<void> {
-    if (isSameFile(await stores.objectStore('offlineAttachments').get(file.id), file)) return jobs.delete(file.id)
+    if (isSameFile(await stores.objectStore('offlineAttachments').get(file.id), file)) {
+      await jobs.delete(file.id)
+      return
+    }
     const known = await jobs.get(file.id)
     await jobs.put({ queuedAt: Date.now(), retryCount: 0, ...known, ...file })
   }

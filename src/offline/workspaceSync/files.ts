@@ -3,6 +3,7 @@ import { getBaseUrl } from '@/api/serverAddress'
 import { t } from '@/i18n'
 import { messageOf, nameOf } from '@/lib/errors'
 import { forEachFew } from '@/lib/forEachFew'
+import { wait } from '@/lib/wait'
 import { evictOfflineAttachmentsToFit, isSameFile, measureOfflineAttachments } from '../store/attachments'
 import type { LocalDb, OfflineAttachmentJob } from '../store/db'
 import { getOfflineSyncState, noAttachments, setOfflineSyncState } from './progress'
@@ -14,9 +15,9 @@ const atOnce = 3
 /** Before the second and the third attempt. */
 const pauses = [400, 800]
 /** After so many files in a row without any answer, the server is away. */
-const hopeless = 9
+const maxLostInRow = 9
 /** So long may a download stand still. */
-const standstill = 90_000
+const standstillTimeout = 90_000
 
 let current: { signal: AbortSignal; done: Promise<void> } | null = null
 
@@ -78,7 +79,7 @@ async function downloadWaiting(db: LocalDb, signal: AbortSignal): Promise<string
       isBeyondLimit ||= error instanceof NoPlaceError
       lostInRow = isLineBroken(error) ? lostInRow + 1 : 0
       if (isStorageFull(error)) obstacle = 'isFull'
-      else if (lostInRow >= hopeless) obstacle = 'waitsForRetry'
+      else if (lostInRow >= maxLostInRow) obstacle = 'waitsForRetry'
       await rememberFailure(db, job, error)
       count({ completedAttachments: 1, failedAttachments: 1 })
     }
@@ -185,7 +186,7 @@ async function download(id: string, signal: AbortSignal): Promise<Blob> {
     } catch (error) {
       signal.throwIfAborted()
       console.warn('[offline-sync] file not downloaded, trying again:', id, error)
-      await new Promise((resolve) => setTimeout(resolve, pause))
+      await wait(pause)
     }
     signal.throwIfAborted()
   }
@@ -194,7 +195,12 @@ async function download(id: string, signal: AbortSignal): Promise<Blob> {
 
 function downloadOnce(id: string, signal: AbortSignal): Promise<Blob> {
   const address = `${getBaseUrl()}/attachments/${encodeURIComponent(id)}`
-  const call = { headers: { Accept: 'application/json' }, cache: 'no-store', signal, timeout: standstill } as const
+  const call = {
+    headers: { Accept: 'application/json' },
+    cache: 'no-store',
+    signal,
+    timeout: standstillTimeout,
+  } as const
   return callServer(address, call, async (response, goesOn) => {
     if (!response.ok) throw new Error(t('workspaceSync.fileFailed', { status: response.status }))
     if (!response.body) return response.blob()

@@ -52,7 +52,7 @@ const initial: OfflineSyncState = { state: 'idle', ...noProgress, lastSyncAt: nu
 
 let owner: string | null = null
 let current = initial
-const listeners = createListeners<[state: OfflineSyncState]>()
+const listeners = createListeners()
 
 /** The same object until something changes. */
 export function getOfflineSyncState(): OfflineSyncState {
@@ -65,16 +65,11 @@ export function getOfflineSyncState(): OfflineSyncState {
 
 export function setOfflineSyncState(changes: Partial<OfflineSyncState>): OfflineSyncState {
   current = { ...getOfflineSyncState(), ...changes }
-  listeners.tell(current)
+  listeners.tell()
   return current
 }
 
-/** Calls the listener at once, and after every change. */
-export function subscribeOfflineSyncState(listener: (state: OfflineSyncState) => void): () => void {
-  const leave = listeners.add(listener)
-  listener(getOfflineSyncState())
-  return leave
-}
+export const subscribeOfflineSyncState = listeners.add
 
 /** Nobody looks: figures that take long to count may wait. */
 export const isProgressWatched = () => listeners.size > 0

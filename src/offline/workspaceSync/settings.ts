@@ -1,5 +1,6 @@
 import type { OfflineAttachmentDescriptor } from '@/api/offlineSync'
 import { getServerUrl } from '@/api/serverAddress'
+import { clamp } from '@/lib/clamp'
 import { randomUuid } from '@/lib/randomUuid'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import { getNativePlatform, isNativeApp } from '@/platform/nativeApp'
@@ -53,7 +54,7 @@ export function normalizeOfflineWorkspaceSettings(given?: object | null): Offlin
     attachmentMode: attachmentModes.find((mode) => mode === value.attachmentMode) ?? (isOn ? 'all' : 'images'),
     wifiOnly: flag('wifiOnly', isNativeApp()),
     maxAttachmentBytes: Number.isFinite(bytes) && bytes >= 0 ? Math.floor(bytes) : 5 * 2 ** 30,
-    intervalMinutes: Number.isFinite(minutes) ? Math.min(Math.max(Math.floor(minutes), 1), 1440) : 5,
+    intervalMinutes: Number.isFinite(minutes) ? clamp(Math.floor(minutes), 1, 1440) : 5,
     paused: flag('paused', false),
   }
 }

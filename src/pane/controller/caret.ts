@@ -1,5 +1,5 @@
 import type { EditorView as RichTextView } from '@tiptap/pm/view'
-import { followEditors, type MountedEditor, mountedEditors } from '@/editor/focusedEditor'
+import { type MountedEditor, mountedEditors, subscribeEditors } from '@/editor/focusedEditor'
 import { hearTyping, takeTyping } from '@/notes/writingStart'
 
 /*
@@ -8,7 +8,7 @@ import { hearTyping, takeTyping } from '@/notes/writingStart'
  */
 
 /** How long a new editor may take to load. */
-const patience = 10_000
+const editorTimeout = 10_000
 const lettersCompared = 40
 
 interface Reading {
@@ -42,8 +42,8 @@ export function carryCaret(noteId: string): void {
     // Once it has its text and takes keys.
     requestAnimationFrame(() => void writeOn(next, caret))
   }
-  const end = followEditors(arrive)
-  const timer = setTimeout(() => stop(), patience)
+  const end = subscribeEditors(arrive)
+  const timer = setTimeout(() => stop(), editorTimeout)
   function stop(): void {
     clearTimeout(timer)
     end()

@@ -11,7 +11,7 @@ import { endStatus, type NoteSession } from './state'
 export type TargetFormat = SornaEvents['sorna:request-note-format-conversion']['targetFormat']
 
 /** Whoever types quickly while a note is converted comes between more than once. */
-const attempts = 20
+const maxAttempts = 20
 
 /**
  * Rewrites the note on screen in the other format. Everything typed is saved first; then the server's own text is what
@@ -43,7 +43,7 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
         return
       } catch (error) {
         // Somebody else writes in it.
-        if (!isVersionConflict(error) || attempt === attempts) throw error
+        if (!isVersionConflict(error) || attempt === maxAttempts) throw error
       }
     }
   } catch (error) {

@@ -18,7 +18,7 @@ import { t } from '@/i18n'
 import { on, type SornaEvent, type SornaEvents } from '@/lib/events'
 import { useOpenNote } from '@/notes/commands/openNote'
 import type { ConflictResolvedDetail } from '@/offline'
-import { followConversions } from '@/offline/conversions'
+import { onConversion } from '@/offline/conversions'
 import { showConfirmDialog } from '@/shell/feedback'
 import {
   dispatchEditorSplitMirrorUpdate,
@@ -137,7 +137,7 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
     if (!session) return
     watchPageLeave()
     const detach = session.attach(() => editorRef.current)
-    const leave = followConversions(session.noteId, (server) => takeAlong(session, server))
+    const leave = onConversion(session.noteId, (server) => takeAlong(session, server))
     showWaitingText(session)
     return () => {
       leave()
@@ -259,7 +259,7 @@ function mirror(session: NoteSession): void {
 }
 
 /** Nobody loses the keyboard in the middle of a word. */
-const sentencePause = 1000
+const sentenceDelay = 1000
 
 /** What happens on the server, and to the line between it and this page. */
 function followServer(store: StoreAccess, session: NoteSession | null): () => void {
@@ -281,7 +281,7 @@ function followServer(store: StoreAccess, session: NoteSession | null): () => vo
     realtimeClient.on('notes:imported', ({ reason }) => {
       if (reason !== 'rights-changed' || !session) return
       clearTimeout(rightsTimer)
-      rightsTimer = setTimeout(() => checkVersion(session, 'rights'), sentencePause)
+      rightsTimer = setTimeout(() => checkVersion(session, 'rights'), sentenceDelay)
     }),
     ...(session ? [followQueue(session)] : []),
   ]

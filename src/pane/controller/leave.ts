@@ -1,5 +1,6 @@
 import type { Note } from '@/api/records'
 import { isNewerNoteVersion } from '@/editor/saveContract'
+import { wait } from '@/lib/wait'
 import { confirmNoteSave, isTextQueued, listUnkeptNotes, saveDraft, saveTypedTitle } from '@/offline'
 import { provideOpenNotes, type SettledNote } from '@/shell/openNotes'
 import { flushEditor, showServerNote } from './remote'
@@ -34,7 +35,7 @@ export async function settle(session: NoteSession): Promise<void> {
   function isBusy(): boolean {
     return session.isSaving || session.shared?.isOnItsWay || session.store.getState().syncStatus === 'saving'
   }
-  while (isBusy() && Date.now() < deadline) await new Promise((resolve) => setTimeout(resolve, 25))
+  while (isBusy() && Date.now() < deadline) await wait(25)
 }
 
 /** The same for every note on screen, before they change places. */

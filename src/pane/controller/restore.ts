@@ -31,7 +31,7 @@ import type { NoteSession, NoteText, UnsavedText } from './state'
 
 const serverTimeout = 4000
 /** The end of a draft is what the last visit was about. */
-const excerptLength = 120
+const maxExcerptLength = 120
 
 /**
  * Before the note is painted for the first time. `evenShown`: nobody else sends it soon, so it leaves from here, though the
@@ -184,7 +184,7 @@ function askToDiscard(draft: NoteDraft, note: Note): Promise<boolean> {
     })
   }
   const text = contentText.trim()
-  const excerpt = text.length > excerptLength ? `…${text.slice(-excerptLength)}` : text
+  const excerpt = text.length > maxExcerptLength ? `…${text.slice(-maxExcerptLength)}` : text
   const written = t('pane.draftWritten', { time })
   return showConfirmDialog({
     title: t('editor.draftFound'),

@@ -37,10 +37,10 @@ import {
  * the offline room queues what does not arrive and files what conflicts.
  */
 
-const toastPause = 30_000
-const retryPause = 10_000
+const toastDelay = 30_000
+const retryDelay = 10_000
 /** How long a save may take before the pane says that nothing else holds its text. */
-const patience = 2000
+const saveTimeout = 2000
 
 interface Sent {
   turn: number
@@ -85,7 +85,7 @@ export async function saveUpdate(owner: NoteSession, update: EditorUpdate): Prom
   if (note !== before) session.put(note)
   // Of a shared text, a draft would keep an old state.
   if (session.shared) saveTypedTitle(draftOf(note, text), true)
-  else if (!saveDraft(draftOf(note, text))) setTimeout(() => checkKept(session), patience)
+  else if (!saveDraft(draftOf(note, text))) setTimeout(() => checkKept(session), saveTimeout)
   return sendUnsaved(session, text, update._saveGeneration)
 }
 
@@ -231,7 +231,7 @@ export function queueText(session: NoteSession, text: NoteText & { isTitleAlone?
 /** One hiccup is not worth a word, and a long break not one after the other. */
 function reportFailure(session: NoteSession): void {
   session.failures += 1
-  const isSilent = session.lastFailureToast !== undefined && Date.now() - session.lastFailureToast <= toastPause
+  const isSilent = session.lastFailureToast !== undefined && Date.now() - session.lastFailureToast <= toastDelay
   if (session.failures < 2 || isSilent || session.flags.isTextUnkept) return
   session.lastFailureToast = Date.now()
   toast.error(t('editor.saveFailedDraftKept'))
@@ -245,7 +245,7 @@ function checkKept(session: NoteSession): void {
 
 function retryLater(session: NoteSession): void {
   clearTimeout(session.retryTimer)
-  session.retryTimer = setTimeout(() => void saveAgain(session), retryPause)
+  session.retryTimer = setTimeout(() => void saveAgain(session), retryDelay)
 }
 
 /** Sends what is unsaved once more, unless that is under way or the queue's task. */

@@ -2,6 +2,7 @@ import { realtimeClient } from '@/api/realtime'
 import type { Note } from '@/api/records'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { t } from '@/i18n'
+import { wait } from '@/lib/wait'
 import {
   cacheNoteContent,
   dropDraftText,
@@ -31,9 +32,9 @@ import { endStatus, isUnkept, type NoteSession, type SharedNote, takeSnapshot, t
  * words on two roads would stand in the note twice.
  */
 
-const minRetryPause = 100
-const maxRetryPause = 2000
-const beginAnewPause = 1000
+const minRetryDelay = 100
+const maxRetryDelay = 2000
+const beginAnewDelay = 1000
 const safeTimeout = 3000
 /** How long typing rests before the note on screen takes over the text, and how long it waits for that. */
 const takeOverAfter = 600
@@ -46,7 +47,7 @@ const unseenTimeout = 3000
 const unkeptAfter = 2000
 const keepBaseAfter = 1000
 /** What the server has sent on by then belongs to the text. */
-const relayPause = 500
+const relayDelay = 500
 
 /** Why words have to go on without the document: 'replaced' by the server's text, which is shown at once. */
 type Reason = Refusal | 'line' | 'replaced'
@@ -55,7 +56,7 @@ type Reason = Refusal | 'line' | 'replaced'
 export function shareText(session: NoteSession): () => void {
   let current: Participation | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
-  let pause = beginAnewPause
+  let pause = beginAnewDelay
   function begin(): void {
     const provider = openSharedNote(session.noteId)
     if (!provider) return
@@ -88,7 +89,7 @@ class Participation implements SharedNote {
   private keptTimer: ReturnType<typeof setTimeout> | undefined
   private baseTimer: ReturnType<typeof setTimeout> | undefined
   private hasKeptBase: boolean
-  private retryPause = minRetryPause
+  private retryPause = minRetryDelay
   /** The copy holds words of an earlier visit, which the provider counts only once it has met the server. */
   private hasWaitingWords: boolean
   private readonly stops: (() => void)[]
@@ -140,7 +141,7 @@ class Participation implements SharedNote {
       return
     }
     this.joinTimer = setTimeout(() => this.tryJoin(), this.retryPause)
-    this.retryPause = Math.min(maxRetryPause, this.retryPause * 1.2)
+    this.retryPause = Math.min(maxRetryDelay, this.retryPause * 1.2)
   }
 
   /** Without the server, this browser's copy is the document: if it has words of its own, or the stored note has no more. */
@@ -162,7 +163,7 @@ class Participation implements SharedNote {
   private joined(): void {
     const { session } = this
     this.isJoined = true
-    this.retryPause = minRetryPause
+    this.retryPause = minRetryDelay
     session.shared = this
     setSharedHere(session.noteId, true)
     session.setFlags({ isShared: true, isReadingCopy: false })
@@ -401,7 +402,7 @@ class Participation implements SharedNote {
     if (reason === 'too_large' && this.isDirty) {
       // Everything before the words in question has been stored, and raised the version.
       const server = await readNoteFromServer(noteId).catch(() => null)
-      await new Promise((resolve) => setTimeout(resolve, relayPause))
+      await wait(relayDelay)
       if (server) this.takeVersion(server)
     }
     if (!this.isJoined) return

@@ -1,4 +1,5 @@
 import { readChoice, writeChoice } from '@/lib/choices'
+import { clamp } from '@/lib/clamp'
 
 const storageKey = 'sorna-outline-width'
 const minWidth = 200
@@ -18,4 +19,4 @@ export function writeOutlineWidth(asked: number): number {
   return width
 }
 
-const clampOutlineWidth = (width: number) => Math.min(Math.max(width, minWidth), maxWidth)
+const clampOutlineWidth = (width: number) => clamp(width, minWidth, maxWidth)

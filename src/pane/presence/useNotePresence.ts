@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from '
 import { type PresenceUser, realtimeClient } from '@/api/realtime'
 
 /** Whoever rests for so long is no longer writing. */
-const editingPause = 1500
+const editingDelay = 1500
 
 export interface NotePresence {
   /** The others who have the note open, those who write in it first. */
@@ -44,7 +44,7 @@ export function useNotePresence(noteId: string): NotePresence {
     editingTimer.current = setTimeout(() => {
       editingTimer.current = undefined
       realtimeClient.setEditing(noteId, false)
-    }, editingPause)
+    }, editingDelay)
   }, [noteId])
   return { users, isConnected, showEditing }
 }

@@ -2,7 +2,7 @@ import clsx from 'clsx'
 import { type KeyboardEvent, type PointerEvent, type RefObject, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { EditorSplitState } from '@/shell/store'
-import { clampSplitRatio, maxRatio, smallestRatio } from './splitRatio'
+import { clampSplitRatio, maxRatio, minRatio } from './splitRatio'
 import '@/pane/texts'
 
 export interface SplitSeparatorProps {
@@ -73,7 +73,7 @@ export function SplitSeparator({ direction, area, ratio, onPreview, onChange }: 
     <div
       role="separator"
       aria-orientation={isDown ? 'horizontal' : 'vertical'}
-      aria-valuemin={smallestRatio * 100}
+      aria-valuemin={minRatio * 100}
       aria-valuemax={maxRatio * 100}
       aria-valuenow={Math.round(ratio * 100)}
       aria-label={name}

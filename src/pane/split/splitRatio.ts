@@ -1,15 +1,16 @@
 import { readChoice, writeChoice } from '@/lib/choices'
+import { clamp } from '@/lib/clamp'
 import type { EditorSplitState } from '@/shell/store'
 
 /* The main editor's share of the room, stored for each direction. */
 
 type Direction = EditorSplitState['direction']
 
-export const smallestRatio = 0.2
+export const minRatio = 0.2
 export const maxRatio = 0.8
 
 export function clampSplitRatio(ratio: number): number {
-  return Number.isFinite(ratio) ? Math.min(maxRatio, Math.max(smallestRatio, ratio)) : 0.5
+  return Number.isFinite(ratio) ? clamp(ratio, minRatio, maxRatio) : 0.5
 }
 
 export function readSplitRatio(direction: Direction): number {

@@ -2,11 +2,11 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
 import type { User } from '@/api/records'
 import type { ManagedUser } from '@/api/routes/accounts'
+import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
 import './texts'
-import { t } from '@/i18n'
 
 export interface UserFilters {
   q: string
@@ -14,7 +14,7 @@ export interface UserFilters {
   status: 'active' | 'disabled' | 'all'
 }
 
-const typingPause = 200
+const typingDelay = 200
 
 /** The accounts that pass the filters, undefined until the server has told any. A failure leaves the last ones. */
 export function useUsers({ q, role, status }: UserFilters) {
@@ -39,7 +39,7 @@ export function useUsers({ q, role, status }: UserFilters) {
   }, [ask, q, role, status])
 
   useEffect(() => {
-    const timer = setTimeout(load, typingPause)
+    const timer = setTimeout(load, typingDelay)
     return () => clearTimeout(timer)
   }, [load])
   useEffect(() => () => void ask(), [ask])

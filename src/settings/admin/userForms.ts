@@ -26,10 +26,10 @@ export interface EditUserForm
   displayName: string
 }
 
-const shortestPassword = 6
+const minPasswordLength = 6
 
 export function passwordFault({ password, confirm }: Pick<CreateUserForm, 'password' | 'confirm'>) {
-  if (password.length < shortestPassword) return 'userManagement.passwordTooShort'
+  if (password.length < minPasswordLength) return 'userManagement.passwordTooShort'
   return password === confirm ? undefined : 'userManagement.passwordMismatch'
 }
 

@@ -1,5 +1,6 @@
 import { hasText, t } from '@/i18n'
 import { addTexts } from '@/i18n/texts'
+import { formatBytes } from '@/lib/formatBytes'
 
 export const folderSyncScheduleOptions = [null, 10, 30, 60, 360, 1440] as const
 
@@ -16,10 +17,8 @@ export function folderSyncStatusLabel(status: string): string {
   return hasText(key) ? t(key) : status
 }
 
-export function formatFolderSyncSize(size: number | undefined): string {
-  if (!size || !Number.isFinite(size) || size < 0) return '0 B'
-  if (size < 1024) return `${size} B`
-  return size < 2 ** 20 ? `${(size / 1024).toFixed(0)} KB` : `${(size / 2 ** 20).toFixed(1)} MB`
+export function formatFolderSyncSize(size = 0): string {
+  return formatBytes(size, { decimals: size < 2 ** 20 ? 0 : 1, largestUnit: 'MB' })
 }
 
 const zhCN = {

@@ -14,7 +14,7 @@ export interface AccountForm {
 export type StoredProfile = Pick<AccountForm, 'email' | 'displayName'>
 
 const emailShape = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
-const shortestPassword = 6
+const minPasswordLength = 6
 
 /** What to send, or what is wrong with the form. Passwords are never trimmed. */
 export function readAccountChange(
@@ -35,7 +35,7 @@ export function readAccountChange(
   if (!currentPassword) return { fault: 'currentPasswordRequired' }
   if (Object.keys(change).length === 1) return { fault: 'noChanges' }
   if (email && !emailShape.test(email)) return { fault: 'emailInvalid' }
-  if (newPassword && newPassword.length < shortestPassword) return { fault: 'passwordTooShort' }
+  if (newPassword && newPassword.length < minPasswordLength) return { fault: 'passwordTooShort' }
   if (newPassword && newPassword !== form.confirmPassword) return { fault: 'passwordNotMatch' }
   return { change }
 }

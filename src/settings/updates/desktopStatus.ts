@@ -1,4 +1,5 @@
 import { hasText, t } from '@/i18n'
+import { clamp } from '@/lib/clamp'
 import { formatBytes } from '@/lib/formatBytes'
 import { formatNumericTime } from '@/lib/formatDate'
 import type { DesktopUpdatePhase, DesktopUpdateStatus } from '@/platform/desktopBridge'
@@ -58,7 +59,7 @@ export function formatDownloadSize(bytes: number | undefined): string {
 
 export function clampPercent(value: unknown): number {
   const percent = Number(value)
-  return Number.isFinite(percent) ? Math.min(100, Math.max(0, percent)) : 0
+  return Number.isFinite(percent) ? clamp(percent, 0, 100) : 0
 }
 
 export const formatLastUpdateCheck = (time: string) => formatNumericTime(time) || t('desktopUpdates.never')

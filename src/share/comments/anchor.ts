@@ -1,5 +1,6 @@
 import type { Note } from '@/api/records'
 import { stripBlockMarkerTokens } from '@/content/blockMarkers'
+import { clamp } from '@/lib/clamp'
 
 /** Where in a note's text an annotation belongs. Offsets count the editor's flattened text: see `surface.ts`. */
 export interface CommentAnchor {
@@ -26,8 +27,8 @@ interface Passage {
 }
 
 export function buildCommentAnchor({ editor, documentText, start, end }: Passage): CommentAnchor | null {
-  const from = clamp(start, 0, documentText.length)
-  const passage = documentText.slice(from, clamp(end, from, documentText.length))
+  const from = clamp(Math.trunc(start), 0, documentText.length)
+  const passage = documentText.slice(from, clamp(Math.trunc(end), from, documentText.length))
   const trimmed = passage.trim()
   if (!trimmed) return null
   const first = from + passage.length - passage.trimStart().length
@@ -92,8 +93,6 @@ export function canCommentOnNote(note: Shared): boolean {
 export function canManageNoteComments(note: Shared): boolean {
   return !!note && (!note.permission || note.permission === 'manage')
 }
-
-const clamp = (value: number, least: number, most: number) => Math.min(Math.max(Math.trunc(value), least), most)
 
 const isFiniteNumber = (value: unknown): value is number => Number.isFinite(value)
 

@@ -1,10 +1,10 @@
 import { useEffect, useEffectEvent, useState } from 'react'
+import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { useValue } from '@/lib/value'
 import { toast } from '@/shell/feedback'
 import { createConversations, emptyConversation } from './conversations'
 import './texts'
-import { t } from '@/i18n'
 
 const pollInterval = 10_000
 /** Nobody waits for highlights, and whoever looks through notes passes many. */

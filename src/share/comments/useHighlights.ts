@@ -1,10 +1,10 @@
 import { useEffect } from 'react'
 import type { NoteComment } from '@/api/routes/sharing'
-import { followEditors } from '@/editor/focusedEditor'
+import { subscribeEditors } from '@/editor/focusedEditor'
 import { clearCommentHighlights, paintCommentHighlights } from './highlights'
 
 /** Letters keep their highlight while somebody writes; what the editor drew anew gets it back after this pause. */
-const pause = 300
+const delay = 300
 
 /** Shows the open threads of a note in every editor that shows the note. */
 export function useHighlights(
@@ -23,9 +23,9 @@ export function useHighlights(
 
     const paintLater = () => {
       clearTimeout(timer)
-      timer = setTimeout(paint, pause)
+      timer = setTimeout(paint, delay)
     }
-    const stop = followEditors(paintLater)
+    const stop = subscribeEditors(paintLater)
     document.addEventListener('scroll', paint, { capture: true, passive: true })
     window.addEventListener('resize', paint)
     paint()

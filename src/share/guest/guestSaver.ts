@@ -16,8 +16,8 @@ export interface GuestSaverHost {
   onFailed(error: unknown, isAway: boolean): void
 }
 
-const firstPause = 2000
-const maxPause = 15_000
+const firstDelay = 2000
+const maxDelay = 15_000
 
 /**
  * Sends a guest's text, one save at a time and always the newest. A server that is away is tried again; after a refusal
@@ -30,7 +30,7 @@ export class GuestSaver {
   private isSending = false
   private isConflicting = false
   private isOver = false
-  private pause = firstPause
+  private pause = firstDelay
   private timer: ReturnType<typeof setTimeout> | undefined
 
   constructor(
@@ -92,7 +92,7 @@ export class GuestSaver {
       const answer = await this.host.send({ ...text, contentFormat, ...(version !== undefined && { version }) })
       this.isSending = false
       this.doubtful = null
-      this.pause = firstPause
+      this.pause = firstDelay
       this.version = answer.version
       if (this.waiting === text) this.waiting = null
       this.keep()
@@ -108,7 +108,7 @@ export class GuestSaver {
       if (isAway) {
         clearTimeout(this.timer)
         this.timer = setTimeout(() => void this.run(), this.pause)
-        this.pause = Math.min(this.pause * 2, maxPause)
+        this.pause = Math.min(this.pause * 2, maxDelay)
       }
       this.host.onFailed(error, isAway)
     }

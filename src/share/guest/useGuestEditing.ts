@@ -1,10 +1,11 @@
 import { type RefObject, useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react'
 import { api } from '@/api'
-import { followGuestName, GUEST_NAME_REQUIRED, getStoredGuestName } from '@/api/guestName'
+import { GUEST_NAME_REQUIRED, getStoredGuestName, subscribeGuestName } from '@/api/guestName'
 import type { Note } from '@/api/records'
 import type { SharedNoteContent } from '@/api/routes/sharing'
 import { detectFormat } from '@/content/formats'
 import type { EditorHandle, EditorUpdate } from '@/editor/saveContract'
+import { t } from '@/i18n'
 import { codeOf, messageOf } from '@/lib/errors'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { type GuestDraft, keepGuestDrafts, takeOverGuestDrafts } from './guestDrafts'
@@ -12,7 +13,6 @@ import { GuestSaver } from './guestSaver'
 import type { SharedNote } from './useSharedNote'
 import { askForViewer, goToSignIn, type Viewer } from './useViewer'
 import './texts'
-import { t } from '@/i18n'
 
 /** What the editor was given. Its own saves don't change it; another text makes another editor. */
 interface Sheet {
@@ -40,7 +40,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
   const [message, setMessage] = useState('')
   const [aside, setAside] = useState(() => takeOverGuestDrafts(shareToken, { isOpen: false }))
   const [ownName, setOwnName] = useState('')
-  const storedName = useSyncExternalStore(followGuestName, getStoredGuestName)
+  const storedName = useSyncExternalStore(subscribeGuestName, getStoredGuestName)
   const nickname = ownName || storedName
   const saver = useRef<GuestSaver | null>(null)
   const editor: RefObject<EditorHandle | null> = useRef(null)

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { api } from '@/api'
-import { ApiError } from '@/api/request'
+import { statusOf } from '@/lib/errors'
 import { hasStoredToken, navigateToAppPath } from '@/shell/paths'
 
 export interface Viewer {
@@ -18,7 +18,7 @@ export async function askForViewer(): Promise<Viewer | null> {
     const { id, displayName, username } = await api.getMe()
     return { id, name: displayName || username || '' }
   } catch (error) {
-    if (error instanceof ApiError && [401, 403].includes(error.status)) return null
+    if ([401, 403].includes(statusOf(error) ?? 0)) return null
     throw error
   }
 }

@@ -7,10 +7,10 @@ import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { Select } from '@/ui/Select'
 import { shareLinkPermissionLabel, sharePermissions } from './records'
-import type { useNoteShares } from './useNoteShares'
+import type { NoteShares } from './useNoteShares'
 import './texts'
 
-type Shares = Pick<ReturnType<typeof useNoteShares>, 'form' | 'change' | 'save' | 'isSaving' | 'cancelEditing'>
+type Shares = Pick<NoteShares, 'form' | 'change' | 'save' | 'isSaving' | 'cancelEditing'>
 
 export function ShareForm({ form, change, save, isSaving, cancelEditing }: Shares) {
   const { t } = useTranslation()

@@ -21,7 +21,7 @@ import { PublicOriginPanel } from './PublicOriginPanel'
 import { noShares, shareLinkPermissionLabel, sharePermissions, shareStatusBadge, shareStatuses } from './records'
 import { ShareManagementCard, ShareManagementTableRow, type ShareRowProps } from './ShareRows'
 import { openInNewTab, usePublicOrigin } from './usePublicOrigin'
-import { useShareManagement } from './useShareManagement'
+import { type ShareManagement, useShareManagement } from './useShareManagement'
 import './texts'
 
 const columns = ['noteAndLink', 'status', 'permission', 'security', 'access', 'expiry', 'actions'] as const
@@ -190,9 +190,7 @@ function Counts({ stats }: { stats: typeof noShares }) {
   )
 }
 
-type Management = ReturnType<typeof useShareManagement>
-
-function Filters({ management }: { management: Management }) {
+function Filters({ management }: { management: ShareManagement }) {
   const { t } = useTranslation()
   const { filters, filter, search, setSearch } = management
   const field = 'h-[30px]! w-auto! shrink-0 max-md:h-10!'
@@ -257,7 +255,7 @@ function Filters({ management }: { management: Management }) {
   )
 }
 
-function Pages({ management }: { management: Management }) {
+function Pages({ management }: { management: ShareManagement }) {
   const { t } = useTranslation()
   const { filters, filter, list, pages } = management
   const { page } = filters

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
 import type { NoteShare, SharePermission } from '@/api/routes/sharing'
+import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
 import { latest } from '@/lib/latest'
@@ -10,7 +11,6 @@ import { changeLink, type ShareAction } from './changeLink'
 import { fromShareLinkExpiryInput, toShareLinkExpiryInput } from './records'
 import { usePublicOrigin } from './usePublicOrigin'
 import './texts'
-import { t } from '@/i18n'
 
 interface ShareForm {
   /** null: a new link. */
@@ -24,6 +24,8 @@ interface ShareForm {
 
 const emptyForm: ShareForm = { editingId: null, permission: 'view', password: '', expiry: '', cap: '' }
 const copiedFor = 1600
+
+export type NoteShares = ReturnType<typeof useNoteShares>
 
 /** The links of one note, the form that makes and changes them, and what one does with each. */
 export function useNoteShares(noteId: string, initialShareId: string | undefined) {

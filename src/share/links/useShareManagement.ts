@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
 import type { ManagedNoteShare, ShareManagementQuery, SharePermission, ShareStatus } from '@/api/routes/sharing'
+import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { announce, on } from '@/lib/events'
 import { latest } from '@/lib/latest'
@@ -8,7 +9,6 @@ import { showConfirmDialog, toast } from '@/shell/feedback'
 import { changeLink, type ShareAction } from './changeLink'
 import { normalizeShareManagementList, SHARE_MANAGEMENT_PAGE_SIZE, type ShareManagementList } from './records'
 import './texts'
-import { t } from '@/i18n'
 
 interface ShareFilters {
   /** As it was typed, once typing has paused. */
@@ -31,7 +31,9 @@ const allShares: ShareFilters = {
   page: 1,
 }
 
-const typingPause = 250
+const typingDelay = 250
+
+export type ShareManagement = ReturnType<typeof useShareManagement>
 
 /** All links that the account can manage, a page at a time. The server searches, filters and sorts. */
 export function useShareManagement() {
@@ -87,7 +89,7 @@ export function useShareManagement() {
     const timer = setTimeout(() => {
       const q = search.trim()
       setFilters((before) => (before.q === q && before.page === 1 ? before : { ...before, q, page: 1 }))
-    }, typingPause)
+    }, typingDelay)
     return () => clearTimeout(timer)
   }, [search])
 

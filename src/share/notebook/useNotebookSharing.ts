@@ -9,6 +9,7 @@ import {
   publicationApi,
 } from '@/api/routes/publication'
 import type { NotebookMember, NotebookShareLink } from '@/api/routes/sharing'
+import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
 import { copyTextToClipboard } from '@/platform/clipboard'
@@ -16,7 +17,6 @@ import { type DialogOptions, showConfirmDialog, toast } from '@/shell/feedback'
 import { buildPublicLink } from '@/shell/site/publicOrigin'
 import { isFlagSet, memberDisplayName, type SharedFolder, scopeOf } from './records'
 import './texts'
-import { t } from '@/i18n'
 
 interface Loaded {
   me: User | null

@@ -8,13 +8,13 @@ import {
   publicationApi,
 } from '@/api/routes/publication'
 import type { NotebookShareLink, NotebookShareLinkChange } from '@/api/routes/sharing'
+import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import { fromShareLinkExpiryInput, toShareLinkExpiryInput } from '../links/records'
 import { isFlagSet } from './records'
 import type { NotebookRole, NotebookSharing } from './useNotebookSharing'
 import './texts'
-import { t } from '@/i18n'
 
 interface InviteForm {
   role: NotebookRole

@@ -1,5 +1,4 @@
 import { useCallback, useEffect, useState } from 'react'
-import { ApiError } from '@/api/request'
 import {
   type PublicationComment,
   type PublicNote,
@@ -7,12 +6,12 @@ import {
   type PublicNotebookTree,
   publicationApi,
 } from '@/api/routes/publication'
-import { messageOf } from '@/lib/errors'
+import { t } from '@/i18n'
+import { messageOf, statusOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
 import { hasStoredToken, navigateToAppPath, publicNotebookAccessKey } from '@/shell/paths'
 import './texts'
-import { t } from '@/i18n'
 
 const emptyTree: PublicNotebookTree = { notebooks: [], notes: [] }
 
@@ -149,7 +148,7 @@ export function usePublicNotebook(token: string) {
   }
 }
 
-const isStatus = (error: unknown, status: number) => error instanceof ApiError && error.status === status
+const isStatus = (error: unknown, status: number) => statusOf(error) === status
 
 // Storage may be switched off: then a reload asks for the secret again.
 

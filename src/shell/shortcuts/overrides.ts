@@ -1,6 +1,7 @@
 import { type TextIn, t } from '@/i18n'
 import { readChoice } from '@/lib/choices'
 import { announce } from '@/lib/events'
+import { isRecord } from '@/lib/isRecord'
 import { type Chord, mainKey, normalizeShortcutChord, type ShortcutPlatform, shortcutPlatforms } from './keyboard'
 
 /** The user's own keys, kept by this browser. An empty list: the command has no keys. */
@@ -162,8 +163,4 @@ function parse(text: string): unknown {
 
 function refusal(reason: TextIn<'shortcuts.import'>, values?: Record<string, string>): Error {
   return new Error(t(`shortcuts.import.${reason}`, values))
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

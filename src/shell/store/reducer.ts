@@ -1,4 +1,5 @@
 import type { Note, Notebook, NoteListItem, Tag } from '@/api/records'
+import { clamp } from '@/lib/clamp'
 import { mergeTemporaryNotebooks, replaceNotebookInList } from './notebookList'
 import { type NoteTab, sortTabsPinnedFirst, trimNoteTabs } from './noteTabs'
 import {
@@ -263,5 +264,3 @@ const without = <T extends { id: string }>(list: T[], id: string) => list.filter
 function patched<T extends { id: string }>(list: T[], patch: Patch<T>): T[] {
   return list.map((entry) => (entry.id === patch.id ? { ...entry, ...patch } : entry))
 }
-
-const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))

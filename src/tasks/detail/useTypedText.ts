@@ -16,8 +16,8 @@ interface TypedTextOptions {
 }
 
 /** A description leaves at each pause, and every few seconds without one. */
-const pause = 1000
-const maxWait = 4000
+const delay = 1000
+const maxDelay = 4000
 
 /**
  * A text that is kept with every key, and saved whenever somebody leaves it: for another field, another task, another
@@ -83,7 +83,7 @@ export function useTypedText({ taskId, field, stored, save }: TypedTextOptions) 
         if (field === 'title') return
         clearTimeout(timer)
         typedSince ||= Date.now()
-        const wait = Math.min(pause, typedSince + maxWait - Date.now())
+        const wait = Math.min(delay, typedSince + maxDelay - Date.now())
         timer = setTimeout(() => !isComposing && void commit(), Math.max(0, wait))
       },
       onCompositionStart: () => {

@@ -4,6 +4,7 @@ import { inWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { dateKeyFromToday, localMoment } from '@/lib/dateKeys'
 import { randomUuid } from '@/lib/randomUuid'
+import { wait } from '@/lib/wait'
 import { getOfflineScope, inOneWindow, isServerAway, lendRoom } from '@/offline'
 import { computeTaskStats, matchesTaskFilter } from '../model/filter'
 import { upsertById, upsertTask } from '../model/lists'
@@ -44,7 +45,7 @@ export interface TaskOfflineOptions {
 }
 
 /** A read doesn't wait longer for what is on its way. */
-const maxWait = 3000
+const flushTimeout = 3000
 const retryDelay = 20_000
 const maxReadAhead = 1000
 /** An address holds no more keys. */
@@ -58,7 +59,7 @@ export interface RefusedChange {
   message: string
 }
 
-export type TaskOfflineMembers = ReturnType<typeof createTaskOfflineMembers>['members']
+export type TaskOffline = ReturnType<typeof createTaskOfflineMembers>
 
 /** Fourteen members of `api` that also work without the server, made from those that only ask it. */
 export function createTaskOfflineMembers(server: ServerMembers, options: TaskOfflineOptions) {
@@ -212,7 +213,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     const scope = scopeNow()
     // What is sent while the question is on its way may be missing in the answer.
     const asked = loadTaskOfflineState(scope)
-    if (asked.queue.length > 0) await Promise.race([flush(), wait(maxWait)])
+    if (asked.queue.length > 0) await Promise.race([flush(), wait(flushTimeout)])
     try {
       const making = loadTaskOfflineState(scope)
         .queue.filter(({ kind }) => kind.endsWith('.create'))
@@ -591,8 +592,6 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
 }
 
 const isOnline = () => typeof navigator === 'undefined' || navigator.onLine !== false
-
-const wait = (milliseconds: number) => new Promise<void>((resolve) => setTimeout(resolve, milliseconds))
 
 /** A list may overtake the answers to creations: by their keys it tells the server's ids of what it holds already. */
 function idsOfMade(making: readonly TaskOfflineOp[], answer: unknown): Record<string, string> {

@@ -3,10 +3,10 @@ import { getCurrentWorkspace, inWorkspace } from '@/api/session'
 import { on } from '@/lib/events'
 import { onceLoaded } from '@/lib/onceLoaded'
 import { onPageGone, openShelf, recovered } from '@/offline'
-import type { createTaskOfflineMembers, TaskOfflineMembers, TaskOfflineOptions } from './api'
+import type { TaskOffline, TaskOfflineOptions } from './api'
 
 /** The members that also work without the server. */
-const replaced: readonly (keyof TaskOfflineMembers)[] = [
+const replaced: readonly (keyof TaskOffline['members'])[] = [
   'getTasks',
   'getTaskStats',
   'createTask',
@@ -25,8 +25,6 @@ const replaced: readonly (keyof TaskOfflineMembers)[] = [
 
 /** Tells other copies of this module that the members are in place. */
 const installed = Symbol.for('sorna.taskOfflineApi.v2.installed')
-
-type TaskOffline = ReturnType<typeof createTaskOfflineMembers>
 
 let load: (() => Promise<TaskOffline>) | undefined
 

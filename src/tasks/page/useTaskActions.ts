@@ -1,10 +1,10 @@
 import type { Task, TaskStatus } from '@/api/routes/tasks'
+import { t } from '@/i18n'
 import { taskDueDay, taskTimePart } from '../model/fields'
 import type { ShownTasks } from './useShownTasks'
 import type { TaskList } from './useTaskList'
 import type { TaskView } from './useTaskView'
 import '../texts'
-import { t } from '@/i18n'
 
 export type TaskActions = ReturnType<typeof useTaskActions>
 

@@ -4,7 +4,7 @@ import { realtimeClient } from '@/api/realtime'
 import type { NewTask, Task, TaskChange, TaskDependency, TaskUpdateResult } from '@/api/routes/tasks'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
-import { messageOf } from '@/lib/errors'
+import { messageOf, statusOf } from '@/lib/errors'
 import { on } from '@/lib/events'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
@@ -342,7 +342,7 @@ const maxAskedFor = 20
 
 /** null: the task is gone, or no longer this reader's. Undefined: nobody knows, and it stays as it is. */
 function unlessGone(error: unknown): null | undefined {
-  const { status } = (error ?? {}) as { status?: number }
+  const status = statusOf(error)
   return status === 404 || status === 403 ? null : undefined
 }
 

@@ -1,4 +1,5 @@
 import type { CheckinStatus } from '@/api/routes/habits'
+import { clamp } from '@/lib/clamp'
 import { isDateKey, parseLocalDateKey } from '@/lib/dateKeys'
 import { parseServerDate } from '@/lib/serverTime'
 
@@ -14,7 +15,7 @@ export const percentOf = (part: number, total: number) => (total === 0 ? 0 : Mat
 /** Ever stronger, from nothing on that day to four and more. */
 export function heatmapColorClass(count: number): string {
   const levels = ['bg-hover', 'bg-success/25', 'bg-success/45', 'bg-success/70', 'bg-success']
-  return levels[Math.min(4, Math.max(0, count))] as string
+  return levels[clamp(count, 0, 4)] as string
 }
 
 export function checkinStatusClass(status: CheckinStatus | null | undefined): string {

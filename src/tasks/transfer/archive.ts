@@ -6,6 +6,7 @@ import { crc32 } from '@/lib/crc32'
 import { formatBytes } from '@/lib/formatBytes'
 import type { OnProgress } from '@/lib/transferProgress'
 import { unzipWithin, type ZipEntry } from '@/lib/unzipWithin'
+import { wait } from '@/lib/wait'
 import { collectTaskBackupV2 } from './collect'
 import {
   summarizeTaskBackup,
@@ -129,7 +130,7 @@ function createZipWriter() {
       for (let at = 0; at === 0 || at < bytes.length; at += chunk) {
         entry.push(bytes.subarray(at, at + chunk), at + chunk >= bytes.length)
         onPercent?.(Math.round((Math.min(bytes.length, at + chunk) / Math.max(1, bytes.length)) * 100))
-        await new Promise((resolve) => setTimeout(resolve))
+        await wait()
       }
       if (failure) throw failure
     },

@@ -1,6 +1,7 @@
 import type { TaskPriority, TaskRepeatKind, TaskStatus } from '@/api/routes/tasks'
 import { t } from '@/i18n'
 import { isDateKey } from '@/lib/dateKeys'
+import { isRecord } from '@/lib/isRecord'
 import { type PlainFields, readPlainFields } from '../model/record'
 import { parseRepeatRule, serializeRepeatRule } from '../model/repeat'
 import './texts'
@@ -156,7 +157,7 @@ export function readTaskDate(text: string | null): string | null | undefined {
 
 /** Checks a file's content and brings it into its exact form. Versions 1 and 2 are read; version 2 comes out. */
 export function validateTaskBackupV2(value: unknown): TaskBackup {
-  if (!isObject(value)) throw new Error(t('taskTransferFiles.noBackup'))
+  if (!isRecord(value)) throw new Error(t('taskTransferFiles.noBackup'))
   const file = value as Fields
   const version = Number(file.version ?? Number.NaN)
   if (!Number.isFinite(version) || version < 1 || version > 2) {
@@ -191,8 +192,6 @@ export function validateTaskBackupV2(value: unknown): TaskBackup {
     },
   }
 }
-
-const isObject = (value: unknown) => value !== null && typeof value === 'object' && !Array.isArray(value)
 
 const asFields = (value: unknown) => (value && typeof value === 'object' ? (value as Fields) : {})
 

@@ -1,7 +1,7 @@
 import { Download, RefreshCw, X } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import type { OfflineQueueItem } from '@/offline'
-import { useAppSnapshot } from '@/shell/store'
+import { type AppState, useAppSnapshot } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { ScrollArea } from '@/ui/ScrollArea'
@@ -138,9 +138,6 @@ function UnsyncedItem({ item, isBusy, isOnline, onRetry }: UnsyncedItemProps) {
 }
 
 /** A change of a flag or a folder waits without the note's title. */
-function findTitle(
-  { activeNote, notes, openNoteTabs }: ReturnType<ReturnType<typeof useAppSnapshot>>,
-  noteId: string,
-): string | undefined {
+function findTitle({ activeNote, notes, openNoteTabs }: AppState, noteId: string): string | undefined {
   return [activeNote, ...notes, ...openNoteTabs].find((note) => note?.id === noteId)?.title
 }

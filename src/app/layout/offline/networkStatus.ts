@@ -21,7 +21,7 @@ const probeEvery = 30_000
 const probeTimeout = 3000
 const recoveryShownFor = 5000
 /** Whoever types on while two people write in one note brings up one conflict after the other. */
-const conflictPause = 3000
+const conflictDelay = 3000
 
 /** Watches the line to the server, and sends what waits as soon as it stands. */
 export class NetworkTracker {
@@ -73,7 +73,7 @@ export class NetworkTracker {
   private settleConflicts(): void {
     const hasConflicts = () => this.believedOnline && getSyncSummary().versionConflicts > 0
     if (this.conflictTimer !== undefined || !hasConflicts()) return
-    const pause = Math.max(0, this.conflictsSettledAt + conflictPause - Date.now())
+    const pause = Math.max(0, this.conflictsSettledAt + conflictDelay - Date.now())
     this.conflictTimer = setTimeout(() => {
       this.conflictTimer = undefined
       if (!hasConflicts()) return

@@ -35,8 +35,8 @@ type Message = { refresh: true } | { guessed: PendingBlock; segments: HighlightS
 
 const key = new PluginKey<HighlightState>('sornaCodeBlockHighlight')
 const typeName = 'codeBlock'
-const autoSyncMaxCharacters = 2000
-const cacheEntries = 200
+const maxSyncCharacters = 2000
+const maxCached = 200
 const viewportMargin = 12_000
 const nothing: HighlightState = { decorations: DecorationSet.empty, pending: [] }
 
@@ -55,7 +55,7 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
     cache.delete(cacheKey)
     cache.set(cacheKey, segments)
     const oldest = cache.keys().next().value
-    if (cache.size > cacheEntries && oldest !== undefined) cache.delete(oldest)
+    if (cache.size > maxCached && oldest !== undefined) cache.delete(oldest)
     return segments
   }
 
@@ -74,7 +74,7 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
         attempt(() => highlight.highlight(language, code)),
       )
     }
-    if (view?.composing || code.length > autoSyncMaxCharacters) return null
+    if (view?.composing || code.length > maxSyncCharacters) return null
     return remember(
       cacheKey,
       attempt(() => highlight.highlightAuto(code)),

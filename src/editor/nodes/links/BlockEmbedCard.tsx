@@ -8,8 +8,8 @@ import '@/editor/texts'
 /** One block of another note, as it reads now. */
 export function BlockEmbedCard({ href }: { href: string }) {
   const { t } = useTranslation()
-  const { loading, data } = useNoteLinkResolution(href)
-  if (loading) {
+  const { isLoading, data } = useNoteLinkResolution(href)
+  if (isLoading) {
     return (
       <div className="block-embed-card text-tertiary">
         <span>

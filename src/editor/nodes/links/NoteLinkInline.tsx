@@ -32,7 +32,7 @@ export function NoteLinkInline({ href, titleMode, children }: NoteLinkInlineProp
     <>
       <a
         href={href}
-        title={state.error ? t('links.missing') : undefined}
+        title={state.hasFailed ? t('links.missing') : undefined}
         onClick={(event) => {
           event.preventDefault()
           openNoteLink(href)
@@ -42,10 +42,10 @@ export function NoteLinkInline({ href, titleMode, children }: NoteLinkInlineProp
           setCard(placeCard(event.currentTarget))
         }}
         onMouseLeave={hideSoon}
-        className={clsx(state.error && 'is-missing-note')}
+        className={clsx(state.hasFailed && 'is-missing-note')}
       >
         {titleMode === 'auto'
-          ? (titleOf(state, t('links.untitled')) ?? (state.loading ? t('links.loading') : children))
+          ? (titleOf(state, t('links.untitled')) ?? (state.isLoading ? t('links.loading') : children))
           : children}
       </a>
       {card &&

@@ -3,26 +3,26 @@ import { api } from '@/api'
 import type { NoteLinkResolution } from '@/api/routes/blocks'
 
 export interface NoteLinkResolutionState {
-  loading: boolean
+  isLoading: boolean
   data: NoteLinkResolution | null
-  error: boolean
+  hasFailed: boolean
 }
 
-const nothing: NoteLinkResolutionState = { loading: false, data: null, error: false }
+const nothing: NoteLinkResolutionState = { isLoading: false, data: null, hasFailed: false }
 
 /** What stands behind a note link now. Every view asks for itself, so that a card never shows an old title. */
 export function useNoteLinkResolution(href: string): NoteLinkResolutionState {
-  const [state, setState] = useState<NoteLinkResolutionState>({ ...nothing, loading: href !== '' })
+  const [state, setState] = useState<NoteLinkResolutionState>({ ...nothing, isLoading: href !== '' })
   useEffect(() => {
     if (!href) {
       setState(nothing)
       return
     }
     let isCurrent = true
-    setState({ ...nothing, loading: true })
+    setState({ ...nothing, isLoading: true })
     api.resolveNoteLink(href).then(
       (data) => isCurrent && setState({ ...nothing, data }),
-      () => isCurrent && setState({ ...nothing, error: true }),
+      () => isCurrent && setState({ ...nothing, hasFailed: true }),
     )
     return () => {
       isCurrent = false

@@ -11,6 +11,7 @@ import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { blockLayoutStyle } from '@/content/schema/blockLayout'
 import { imageTransformCss, normalizeImageRotation, parseBooleanAttr } from '@/content/schema/image'
 import { t } from '@/i18n'
+import { clamp } from '@/lib/clamp'
 import { playerAddress } from './videos'
 import '../texts'
 
@@ -150,7 +151,7 @@ const cell =
 const nodes: Record<NodeKindName | 'text', Render> = {
   paragraph: ({ attrs }, children) => `<p${layoutOf(attrs)}>${children() || '<br>'}</p>`,
   heading: ({ attrs }, children) => {
-    const level = Math.min(Math.max(Math.trunc(Number(attrs?.level ?? 1)) || 1, 1), 6)
+    const level = clamp(Math.trunc(Number(attrs?.level ?? 1)) || 1, 1, 6)
     return `<h${level}${layoutOf(attrs)}>${children()}</h${level}>`
   },
   bulletList: element('ul'),

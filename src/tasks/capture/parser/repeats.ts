@@ -1,4 +1,5 @@
 import type { Task } from '@/api/routes/tasks'
+import { clamp } from '@/lib/clamp'
 import {
   addDays,
   addMonths,
@@ -58,7 +59,7 @@ function onMonthEnd(context: Context): Repeat {
 
 /** "每3天": from today, or one interval later when today's time has passed. */
 function everyN(rule: FixedRule, count: string | undefined, context: Context): Repeat | undefined {
-  const interval = Math.min(999, Math.max(1, Number(count ?? 1)))
+  const interval = clamp(Number(count ?? 1), 1, 999)
   const today = startOfDay(context.now)
   if (isAhead(today, context)) return every(rule, interval, today)
   if (rule === 'monthly') return every(rule, interval, addMonths(today, interval))
