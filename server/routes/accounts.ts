@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
+import type { RegisterConfig } from '@/api/registration'
+import type { AuthSession } from '@/api/routes/accounts'
 import { publicUser, type UserRow } from '../auth'
 import { flagOf, inputOf, shortName, textOf, typedText } from '../input'
 import { insertFirstNotebook } from '../notes/folders'
@@ -112,7 +114,7 @@ export const accountRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  function registration() {
+  function registration(): RegisterConfig {
     const userCount = db.prepare('SELECT COUNT(*) FROM users WHERE isClaimed = 1').pluck().get() as number
     return { allowRegistration: readSetting(db, 'allow_registration') !== 'false', hasUsers: userCount > 0, userCount }
   }
@@ -202,13 +204,13 @@ export const accountRoutes: RouteFamily = (app, services) => {
     return answer
   })
 
-  app.get('/auth/sessions', (request) => {
+  app.get('/auth/sessions', (request): { sessions: AuthSession[] } => {
     const { id, sessionId } = auth.requireUser(request)
     const sessions = db
       .prepare(
         'SELECT id, userAgent, ip, createdAt, lastSeenAt FROM sessions WHERE userId = ? ORDER BY lastSeenAt DESC, id',
       )
-      .all(id) as { id: string }[]
+      .all(id) as Omit<AuthSession, 'current'>[]
     return { sessions: sessions.map((session) => ({ ...session, current: session.id === sessionId })) }
   })
 

@@ -191,7 +191,7 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
     return prompt
   })
 
-  app.put<One>('/ai/prompts/:id', (request) => {
+  app.put<One>('/ai/prompts/:id', (request): AiPrompt => {
     const known = findPrompt(auth.requireSession(request).id, request.params.id)
     const prompt = { ...known, ...readPrompt(request.body) }
     db.prepare('UPDATE ai_prompts SET name = @name, prompt = @prompt, usedAt = @usedAt WHERE id = @id').run({

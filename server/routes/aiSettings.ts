@@ -260,4 +260,4 @@ function readForm(input: Input) {
   }
 }
 
-const named = (models: readonly AiModel[]) => models.map(({ id, name }) => ({ id, name }))
+const named = (models: readonly AiModel[]): AiModel[] => models.map(({ id, name }) => ({ id, name }))

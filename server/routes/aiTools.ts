@@ -50,7 +50,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
   }
 
   /** Which folder a note belongs in, of those where the user may write. */
-  app.post('/ai/classify', async (request, reply): Promise<{ suggestions: NotebookSuggestion[] }> => {
+  app.post('/ai/classify', async (request, reply) => {
     const user = auth.requireSession(request)
     const input = inputOf(request.body)
     const locked = access.lockedFor(request, user)

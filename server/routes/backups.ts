@@ -3,6 +3,7 @@ import { rm } from 'node:fs/promises'
 import type { FastifyRequest } from 'fastify'
 import type {
   AutoBackupSettings,
+  BackupDirCheck,
   BackupEntry,
   BackupStatus,
   BackupType,
@@ -149,7 +150,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
     return { backupDir: store.folder() }
   })
 
-  app.post<{ Querystring: { dryRun?: string } }>('/backups/dir', async (request) => {
+  app.post<{ Querystring: { dryRun?: string } }>('/backups/dir', async (request): Promise<BackupDirCheck> => {
     const isDry = request.query.dryRun !== '0'
     if (isDry) auth.requireAdmin(request)
     else requireSudo(request)

@@ -1,5 +1,3 @@
-import type { Done } from '@/api/records'
-import type { NoteComment } from '@/api/routes/sharing'
 import { inputOf } from '../input'
 import { addComment, commentOf, deleteComment, findComment, listComments, resolveComment } from '../notes/comments'
 import { createLibrary } from '../notes/library'
@@ -19,18 +17,18 @@ export const commentRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction } = services
   const library = createLibrary(services)
 
-  app.get<OneNote>('/shares/note/:noteId/comments', (request): NoteComment[] =>
+  app.get<OneNote>('/shares/note/:noteId/comments', (request) =>
     listComments(db, library.note(auth.requireUser(request), request.params.noteId, 'read').id),
   )
 
-  app.post<OneNote>('/shares/note/:noteId/comments', (request): NoteComment => {
+  app.post<OneNote>('/shares/note/:noteId/comments', (request) => {
     const user = auth.requireUser(request)
     const note = library.note(user, request.params.noteId, 'comment')
     const comment = commentOf(inputOf(request.body))
     return transaction(() => addComment(db, note, { userId: user.id }, comment))
   })
 
-  app.delete<OneComment>('/shares/note/:noteId/comments/:commentId', (request): Done => {
+  app.delete<OneComment>('/shares/note/:noteId/comments/:commentId', (request) => {
     const user = auth.requireUser(request)
     const note = library.note(user, request.params.noteId, 'read')
     const comment = findComment(db, note.id, request.params.commentId)
@@ -39,7 +37,7 @@ export const commentRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.patch<OneComment>('/shares/note/:noteId/comments/:commentId/resolve', (request): NoteComment => {
+  app.patch<OneComment>('/shares/note/:noteId/comments/:commentId/resolve', (request) => {
     const note = library.note(auth.requireUser(request), request.params.noteId, 'manage')
     const comment = findComment(db, note.id, request.params.commentId)
     resolveComment(db, comment.id, comment.isResolved ? 0 : 1)

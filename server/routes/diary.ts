@@ -104,7 +104,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     },
   )
 
-  app.get<{ Querystring: Filters }>('/diary/stats', (request): DiaryStats => {
+  app.get<{ Querystring: Filters }>('/diary/stats', (request) => {
     const user = auth.requireUser(request)
     const zone = timeZoneOf(request)
     const space = access.openSpace(user, request.query.workspaceId)

@@ -204,7 +204,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     )
   })
 
-  app.post('/folder-sync/import-attachment', async (request) => {
+  app.post('/folder-sync/import-attachment', async (request): Promise<FolderSyncImportResult> => {
     const user = auth.requireUser(request)
     const fields: Input = {}
     const id = randomUUID()

@@ -131,14 +131,14 @@ export const guestRoutes: RouteFamily = (app, services) => {
     return { version, updatedAt, contentFormat }
   })
 
-  app.get<OneToken>('/shared/:token/comments', forVisitors, (request): NoteComment[] => {
+  app.get<OneToken>('/shared/:token/comments', forVisitors, (request) => {
     const guest = links.unlock(request, request.params.token)
     links.requireEntered(request, guest)
     library.access.require(guest.asker, 'comment', guest.note)
     return listComments(db, guest.note.id).map(forGuests)
   })
 
-  app.post<OneToken>('/shared/:token/comments', forVisitors, (request): NoteComment => {
+  app.post<OneToken>('/shared/:token/comments', forVisitors, (request) => {
     const input = inputOf(request.body)
     const { content, parentId } = commentOf(input)
     const comment = transaction(() => {

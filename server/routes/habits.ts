@@ -40,7 +40,7 @@ export const habitRoutes: RouteFamily = (app, services) => {
     return row as Habit & Space
   }
 
-  app.get<{ Querystring: Query }>('/habits', (request) => {
+  app.get<{ Querystring: Query }>('/habits', (request): Habit[] => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId)
     const day = dayOf(request.query.checkinDate) ?? localDay(timeZoneOf(request))

@@ -59,7 +59,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     return file
   }
 
-  app.get<One>('/files/:id', async (request): Promise<FileDetails> => {
+  app.get<One>('/files/:id', async (request) => {
     const user = auth.requireUser(request)
     const file = readable(user, request.params.id)
     const [details] = await library.describe(user, [file], everywhere.lockedFor(request, user))

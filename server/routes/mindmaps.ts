@@ -144,7 +144,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     return { success: true }
   })
 
-  app.get<InSpace>('/mindmap-folders', (request): MindMapFolder[] => {
+  app.get<InSpace>('/mindmap-folders', (request) => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId)
     return db

@@ -45,7 +45,7 @@ export const noteSectionRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.post<OneSection>('/notes/:id/yjs/subdocuments/:sectionId', forWriting, (request) => {
+  app.post<OneSection>('/notes/:id/yjs/subdocuments/:sectionId', forWriting, (request): SubdocumentCommit => {
     const user = auth.requireUser(request)
     const { id, sectionId } = request.params
     const input = inputOf(request.body)
@@ -72,7 +72,7 @@ export const noteSectionRoutes: RouteFamily = (app, services) => {
     }
     const { version, content, contentText } = note
     const { generation, structureVersion } = manifest
-    return { version, content, contentText, generation, structureVersion } satisfies SubdocumentCommit
+    return { version, content, contentText, generation, structureVersion }
   })
 }
 

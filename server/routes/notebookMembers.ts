@@ -1,4 +1,3 @@
-import type { Done } from '@/api/records'
 import type {
   NotebookPermissionOverride,
   NotebookPermissionOverrides,
@@ -69,7 +68,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     return { members: members.list(user, managed(user, request.params.id)) }
   })
 
-  app.post<OneNotebook>('/notebooks/:id/members', (request): Done => {
+  app.post<OneNotebook>('/notebooks/:id/members', (request) => {
     const user = auth.requireUser(request)
     const notebook = managed(user, request.params.id)
     const input = inputOf(request.body)
@@ -83,7 +82,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
   })
 
   /** Editors may hold more than the right to write, and keep it. */
-  app.patch<OneUser>('/notebooks/:id/members/:userId', (request): Done => {
+  app.patch<OneUser>('/notebooks/:id/members/:userId', (request) => {
     const user = auth.requireUser(request)
     const { id, userId } = request.params
     const notebook = managed(user, id)
@@ -106,7 +105,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.delete<OneUser>('/notebooks/:id/members/:userId', (request): Done => {
+  app.delete<OneUser>('/notebooks/:id/members/:userId', (request) => {
     const user = auth.requireUser(request)
     const { id, userId } = request.params
     if (userId === user.id) {
@@ -156,12 +155,12 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     return isLiving ? found : null
   }
 
-  app.get<OneNotebook>('/notebooks/:id/share-link', (request): NotebookShareLink | null => {
+  app.get<OneNotebook>('/notebooks/:id/share-link', (request) => {
     const user = auth.requireUser(request)
     return shownInvitation(invitationOf(managed(user, request.params.id)))
   })
 
-  app.post<OneNotebook>('/notebooks/:id/share-link', (request): NotebookShareLink | null => {
+  app.post<OneNotebook>('/notebooks/:id/share-link', (request) => {
     const user = auth.requireUser(request)
     const notebook = managed(user, request.params.id)
     const settings = { role: 'viewer', maxUses: null, expiresAt: null, ...invitationSettings(inputOf(request.body)) }
@@ -178,7 +177,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.patch<OneNotebook>('/notebooks/:id/share-link', (request): NotebookShareLink | null => {
+  app.patch<OneNotebook>('/notebooks/:id/share-link', (request) => {
     const user = auth.requireUser(request)
     const notebook = managed(user, request.params.id)
     const input = inputOf(request.body)
@@ -196,7 +195,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.delete<OneNotebook>('/notebooks/:id/share-link', (request): Done => {
+  app.delete<OneNotebook>('/notebooks/:id/share-link', (request) => {
     const user = auth.requireUser(request)
     const notebook = managed(user, request.params.id)
     const gone = transaction(() => {
@@ -278,7 +277,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     return { direct, inheritsFromParent: above.some((node) => hasRules.get(node) !== undefined) }
   })
 
-  app.put<OneUser>('/notebooks/:id/permission-overrides/:userId', (request): Done => {
+  app.put<OneUser>('/notebooks/:id/permission-overrides/:userId', (request) => {
     const user = auth.requireUser(request)
     const notebook = managed(user, request.params.id)
     const input = inputOf(request.body)
@@ -302,7 +301,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.delete<OneUser>('/notebooks/:id/permission-overrides/:userId', (request): Done => {
+  app.delete<OneUser>('/notebooks/:id/permission-overrides/:userId', (request) => {
     const user = auth.requireUser(request)
     const { id, userId } = request.params
     const notebook = managed(user, id)

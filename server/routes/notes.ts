@@ -1,5 +1,5 @@
 import type { NoteSplitResult } from '@/api/records'
-import type { YjsExchange } from '@/api/routes/notes'
+import type { EmptiedTrash, YjsExchange } from '@/api/routes/notes'
 import { listHeadings } from '@/content/headingSections'
 import { startOfDay, timeZoneOf } from '../clientTime'
 import { originOf } from '../fileUses'
@@ -84,7 +84,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  app.delete<InSpace>('/notes/trash/empty', forWriting, (request) => {
+  app.delete<InSpace>('/notes/trash/empty', forWriting, (request): EmptiedTrash => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId, 'maintain')
     const emptied = emptyTrash(services, user, space)

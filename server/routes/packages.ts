@@ -1,5 +1,5 @@
 import type { FastifyReply, FastifyRequest } from 'fastify'
-import type { PackageImportMode, PackageImportPreview } from '@/api/routes/packageImports'
+import type { PackageImportMode } from '@/api/routes/packageImports'
 import { contentDisposition } from '../attachments'
 import { createPackages } from '../exports/package'
 import { importSpace } from '../imports/notes'
@@ -102,14 +102,10 @@ export const packageRoutes: RouteFamily = (app, services) => {
   })
 
   /** For clients of before, which wait for the answer itself. */
-  app.post<{ Querystring: ImportQuery }>(
-    '/export/import/sorna-package',
-    forPrograms,
-    async (request): Promise<PackageImportPreview> => {
-      const { path, order } = await takePackage(request)
-      return imports.take(path, order, () => {})
-    },
-  )
+  app.post<{ Querystring: ImportQuery }>('/export/import/sorna-package', forPrograms, async (request) => {
+    const { path, order } = await takePackage(request)
+    return imports.take(path, order, () => {})
+  })
 
   app.get<{ Querystring: { limit?: string } }>('/settings/import-batches', (request) => {
     const limit = countOf(request.query.limit, 50, 200)

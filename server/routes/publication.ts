@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import type { Done } from '@/api/records'
 import type {
   ManagedPublicationComment,
   NotebookPublication,
@@ -151,7 +150,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.delete<OneNotebook>('/notebooks/:id/publication', (request): Done => {
+  app.delete<OneNotebook>('/notebooks/:id/publication', (request) => {
     const notebook = managed(auth.requireUser(request), request.params.id)
     const gone = transaction(() => {
       db.prepare('UPDATE notebook_publications SET isActive = 0, seal = ? WHERE notebookId = ?').run(
@@ -164,7 +163,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.get<OneNotebook>('/notebooks/:id/publication/comments', (request): ManagedPublicationComment[] => {
+  app.get<OneNotebook>('/notebooks/:id/publication/comments', (request) => {
     const user = auth.requireUser(request)
     const notebook = managed(user, request.params.id)
     const { where, values } = library.access.listed(user, notebook, 'read')
@@ -177,7 +176,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
       .all(notebook.id, ...values) as ManagedPublicationComment[]
   })
 
-  app.patch<OneComment>('/notebooks/:id/publication/comments/:commentId', (request): Done => {
+  app.patch<OneComment>('/notebooks/:id/publication/comments/:commentId', (request) => {
     const notebook = managed(auth.requireUser(request), request.params.id)
     const input = inputOf(request.body)
     const { changes } = db
@@ -195,7 +194,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.delete<OneComment>('/notebooks/:id/publication/comments/:commentId', (request): Done => {
+  app.delete<OneComment>('/notebooks/:id/publication/comments/:commentId', (request) => {
     const notebook = managed(auth.requireUser(request), request.params.id)
     const { changes } = db
       .prepare('DELETE FROM publication_comments WHERE id = ? AND notebookId = ?')
@@ -315,7 +314,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     return comment
   })
 
-  app.post<OneToken>('/shared/notebook-public/:token/join', (request): Done => {
+  app.post<OneToken>('/shared/notebook-public/:token/join', (request) => {
     const user = auth.requireUser(request)
     transaction(() => {
       const guest = publications.open(request.params.token)

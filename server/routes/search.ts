@@ -62,7 +62,7 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
     }
   }
 
-  app.get<InSpace & { Querystring: { q?: string } }>('/search', forReading, (request): SearchHit[] => {
+  app.get<InSpace & { Querystring: { q?: string } }>('/search', forReading, (request) => {
     const user = auth.requireUser(request)
     const space = access.of('notes').openSpace(user, request.query.workspaceId)
     const { where, values } = access.withShared(user, space, access.lockedFor(request, user))

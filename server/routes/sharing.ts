@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import type { Done } from '@/api/records'
 import type { ManagedNoteShare, SharePermission, ShareStats } from '@/api/routes/sharing'
 import { countOf, flagOf, type Input, idOf, inputOf, textOf } from '../input'
 import { createLibrary } from '../notes/library'
@@ -125,7 +124,7 @@ export const sharingRoutes: RouteFamily = (app, services) => {
     return shownShare(share(user, request.params.id))
   })
 
-  app.delete<OneShare>('/shares/:id', (request): Done => {
+  app.delete<OneShare>('/shares/:id', (request) => {
     const { id } = share(auth.requireUser(request), request.params.id)
     db.prepare('DELETE FROM note_shares WHERE id = ?').run(id)
     return { success: true }

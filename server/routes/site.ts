@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { extname } from 'node:path'
 import type { ServerVersionInfo, SiteSettings } from '@/api/records'
+import type { EditorFont } from '@/api/routes/site'
 import { normalizePublicOrigin } from '@/lib/webOrigin'
 import packageInfo from '../../package.json' with { type: 'json' }
 import { readBuildId } from '../clientPages'
@@ -97,7 +98,9 @@ export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, 
   const findFont = db.prepare('SELECT id, userId, name, format FROM fonts WHERE id = ?')
 
   // A style sheet can't send a token, so fonts are there for everybody.
-  app.get('/fonts', forVisitors, () => db.prepare('SELECT id, name, format FROM fonts ORDER BY name, id').all())
+  app.get('/fonts', forVisitors, () => {
+    return db.prepare('SELECT id, name, format FROM fonts ORDER BY name, id').all() as EditorFont[]
+  })
   app.get<{ Params: { id: string } }>('/fonts/file/:id', forVisitors, (request, reply) => {
     const font = findFont.get(request.params.id) as StoredFont | undefined
     if (!font) throw notFound()
@@ -110,7 +113,7 @@ export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, 
 
   app.post('/fonts/upload', async (request) => {
     const user = auth.requireUser(request)
-    const uploaded: Omit<StoredFont, 'userId'>[] = []
+    const uploaded: EditorFont[] = []
     const errors: string[] = []
     for await (const part of request.files({ limits: { fileSize: maxFontSize, files: 50 } })) {
       const incoming = await files.receive(part.file)

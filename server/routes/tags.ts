@@ -62,7 +62,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.put<OneTag>('/tags/:id', forWriting, (request) => {
+  app.put<OneTag>('/tags/:id', forWriting, (request): Tag => {
     const { node: _, ...tag } = ownTag(auth.requireUser(request), request.params.id, 'write')
     const input = inputOf(request.body)
     const name = input.name === undefined ? tag.name : requiredText(input, 'name', 100)

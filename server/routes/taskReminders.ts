@@ -97,7 +97,9 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
 
   app.get<{ Params: { taskId: string } }>('/task-reminders/:taskId', (request) => {
     const task = store.task(auth.requireUser(request), request.params.taskId, 'read')
-    return db.prepare('SELECT * FROM task_reminders WHERE taskId = ? ORDER BY offsetMinutes').all(task.id)
+    return db
+      .prepare('SELECT * FROM task_reminders WHERE taskId = ? ORDER BY offsetMinutes')
+      .all(task.id) as TaskReminder[]
   })
 
   app.post<{ Params: { taskId: string } }>('/task-reminders/:taskId', (request) => {
@@ -107,7 +109,7 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
       const offsetMinutes = offsetOf(inputOf(request.body))
       const known = db
         .prepare('SELECT * FROM task_reminders WHERE taskId = ? AND offsetMinutes = ?')
-        .get(task.id, offsetMinutes)
+        .get(task.id, offsetMinutes) as TaskReminder | undefined
       if (known) return known
       const id = randomUUID()
       db.prepare('INSERT INTO task_reminders (id, taskId, offsetMinutes) VALUES (?, ?, ?)').run(
@@ -115,7 +117,7 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
         task.id,
         offsetMinutes,
       )
-      return findReminder.get(id)
+      return findReminder.get(id) as TaskReminder
     })
   })
 
@@ -138,7 +140,7 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
         input.offsetMinutes === undefined ? stored.offsetMinutes : offsetOf(input),
         stored.id,
       )
-      return findReminder.get(stored.id)
+      return findReminder.get(stored.id) as TaskReminder
     })
   })
 

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { TaskActivityEvent } from '@/api/additions'
 import type { TaskDependency, TaskFilter, TaskProject, TaskTemplate, TaskTemplateItem } from '@/api/routes/tasks'
 import { addDaysToDateKey, isDateKey } from '@/lib/dateKeys'
 import { isoServerTime } from '@/lib/serverTime'
@@ -19,6 +20,8 @@ import type { Asker, Right, Space } from '../types'
 interface One {
   Params: { id: string }
 }
+
+type StoredEvent = Omit<TaskActivityEvent, 'id' | 'createdAt'> & { id: number }
 
 /** Of a list of thousands, so many are read before others get their turn. */
 const portion = 500
@@ -89,7 +92,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
   /** What was made and done, newest first. Ticking a task twice on one day counts once. */
   app.get<InSpace & { Querystring: { from?: string; to?: string; limit?: string } }>(
     '/tasks/stats/activity-events',
-    (request) => {
+    (request): TaskActivityEvent[] => {
       const user = auth.requireUser(request)
       const { workspaceId, from, to, limit } = request.query
       const space = access.openSpace(user, workspaceId)
@@ -101,12 +104,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
              projectId, occurredAt FROM task_events JOIN tasks ON tasks.id = taskId
            WHERE ${where} AND occurredAt >= ? AND occurredAt < ? ORDER BY occurredAt DESC, task_events.rowid DESC`,
         )
-        .all(...values, from ? startOfDay(from, zone) : '', to ? startOfDay(to, zone, 1) : '9') as {
-        id: number
-        taskId: string
-        eventType: string
-        occurredAt: string
-      }[]
+        .all(...values, from ? startOfDay(from, zone) : '', to ? startOfDay(to, zone, 1) : '9') as StoredEvent[]
       const known = new Set<string>()
       const counted = events.filter(({ taskId, eventType, occurredAt }) => {
         const key = `${taskId} ${eventType} ${localDay(zone, new Date(isoServerTime(occurredAt)))}`

@@ -58,9 +58,9 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
 
   app.get('/workspaces', (request) => {
     const user = auth.requireSession(request)
-    return db.prepare(`${listing} WHERE own.userId IS NOT NULL ORDER BY own.joinedAt, workspaces.name`).all({
-      user: user.id,
-    })
+    return db
+      .prepare(`${listing} WHERE own.userId IS NOT NULL ORDER BY own.joinedAt, workspaces.name`)
+      .all({ user: user.id }) as Workspace[]
   })
 
   app.get('/workspaces/all', (request) => {
@@ -74,7 +74,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
          LEFT JOIN users AS owners ON owners.id = owner.userId
          ORDER BY listed.createdAt, listed.name`,
       )
-      .all({ user: user.id })
+      .all({ user: user.id }) as Workspace[]
   })
 
   app.post('/workspaces', (request) => {
@@ -90,7 +90,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
       addMember(id, user.id, 'owner')
     })
     realtime.publishWorkspaceUpdated(id)
-    return findWorkspace.get({ id, user: user.id })
+    return findWorkspace.get({ id, user: user.id }) as Workspace
   })
 
   app.get<OneWorkspace>('/workspaces/:id', (request) => {
@@ -108,7 +108,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
       changed,
     )
     realtime.publishWorkspaceUpdated(id)
-    return findWorkspace.get({ id, user: user.id })
+    return findWorkspace.get({ id, user: user.id }) as Workspace
   })
 
   app.delete<OneWorkspace>('/workspaces/:id', (request) => {
@@ -122,7 +122,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     return { success: true }
   })
 
-  app.get<OneWorkspace>('/workspaces/:id/members', (request): WorkspaceMember[] => {
+  app.get<OneWorkspace>('/workspaces/:id/members', (request) => {
     const user = auth.requireSession(request)
     const { id } = request.params
     const { role } = requireMember(user, id, 'read')
@@ -169,7 +169,9 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
   app.get<OneWorkspace>('/workspaces/:id/invites', (request) => {
     const user = auth.requireSession(request)
     requireMember(user, request.params.id, 'manage')
-    return db.prepare(`${invites} WHERE workspaceId = ? ORDER BY createdAt DESC, id`).all(request.params.id)
+    return db
+      .prepare(`${invites} WHERE workspaceId = ? ORDER BY createdAt DESC, id`)
+      .all(request.params.id) as WorkspaceInvite[]
   })
 
   app.post<OneWorkspace>('/workspaces/:id/invites', (request) => {
@@ -190,7 +192,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
       `INSERT INTO workspace_invites (id, workspaceId, code, role, maxUses, expiresAt, createdAt)
        VALUES (@id, @workspaceId, @code, @role, @maxUses, @expiresAt, @createdAt)`,
     ).run(invite)
-    return db.prepare(`${invites} WHERE id = ?`).get(invite.id)
+    return db.prepare(`${invites} WHERE id = ?`).get(invite.id) as WorkspaceInvite
   })
 
   app.delete<OneInvite>('/workspaces/:id/invites/:inviteId', (request) => {
@@ -219,7 +221,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     joining.succeeded(user.id)
     if ('alreadyMember' in joined) return joined
     realtime.publishWorkspaceUpdated(joined.workspaceId)
-    return { ...joined, workspace: findWorkspace.get({ id: joined.workspaceId, user: user.id }) }
+    return { ...joined, workspace: findWorkspace.get({ id: joined.workspaceId, user: user.id }) as Workspace }
   })
 
   app.get<OneWorkspace>('/workspaces/:id/features', (request) => {
