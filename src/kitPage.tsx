@@ -30,6 +30,7 @@ import { ContextMenu, type ContextMenuItem } from '@/ui/ContextMenu'
 import { Dialog } from '@/ui/Dialog'
 import { EmojiPicker } from '@/ui/EmojiPicker'
 import { EmptyState } from '@/ui/EmptyState'
+import { ErrorLine, WarningLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import {
@@ -46,7 +47,7 @@ import { Popover } from '@/ui/Popover'
 import { ScrollArea } from '@/ui/ScrollArea'
 import { Select } from '@/ui/Select'
 import { Skeleton } from '@/ui/Skeleton'
-import { Spinner } from '@/ui/Spinner'
+import { Spinner, WaitingLine } from '@/ui/Spinner'
 import { Switch } from '@/ui/Switch'
 import { TabPanel, Tabs } from '@/ui/Tabs'
 import { Textarea } from '@/ui/Textarea'
@@ -430,7 +431,7 @@ function Rows() {
 
 function States() {
   return (
-    <Section title="EmptyState, Skeleton, Spinner">
+    <Section title="EmptyState, Skeleton, Spinner, ErrorLine">
       <div className="grid grid-cols-2 gap-3">
         <div className="rounded-card border border-line">
           <EmptyState
@@ -459,6 +460,9 @@ function States() {
             <Skeleton className="h-4 w-2/3" />
             <Skeleton />
             <Spinner label="加载中" className="size-5 text-accent" />
+            <WaitingLine className="py-2">正在加载…</WaitingLine>
+            <WarningLine>重命名后，旧链接会失效。</WarningLine>
+            <ErrorLine text="密码不正确" />
           </div>
         </div>
       </div>
