@@ -38,6 +38,7 @@ export function CreateWorkspaceDialog({ onClose, onCreated }: CreateWorkspaceDia
       size="sm"
       initialFocus={firstField}
       onOpenChange={onClose}
+      dismissible={!isBusy}
       title={t('createWorkspace.title')}
       footer={
         <>

@@ -35,6 +35,7 @@ export function JoinWorkspaceDialog({ onClose, onJoined }: { onClose(): void; on
       size="sm"
       initialFocus={field}
       onOpenChange={onClose}
+      dismissible={!isBusy}
       title={t('joinWorkspace.title')}
       footer={
         <>

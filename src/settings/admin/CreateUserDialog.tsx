@@ -60,10 +60,11 @@ export function CreateUserDialog({ form, onChange, withTabSudo, onClose, onCreat
       open
       initialFocus={firstField}
       onOpenChange={onClose}
+      dismissible={!isBusy}
       title={t('userManagement.createUser')}
       footer={
         <>
-          <Button variant="ghost" onClick={onClose}>
+          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
             {t('common.cancel')}
           </Button>
           <Button type="submit" form={formId} busy={isBusy}>

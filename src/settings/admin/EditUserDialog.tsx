@@ -60,10 +60,11 @@ export function EditUserDialog({ user, withTabSudo, onClose, onSaved }: EditUser
       open
       initialFocus={firstField}
       onOpenChange={onClose}
+      dismissible={!isBusy}
       title={t('userManagement.editUser', { name: user.username })}
       footer={
         <>
-          <Button variant="ghost" onClick={onClose}>
+          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
             {t('common.cancel')}
           </Button>
           <Button type="submit" form={`${id}-form`} busy={isBusy}>

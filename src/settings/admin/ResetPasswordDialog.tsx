@@ -44,11 +44,12 @@ export function ResetPasswordDialog({ user, withTabSudo, onClose }: ResetPasswor
       open
       initialFocus={firstField}
       onOpenChange={onClose}
+      dismissible={!isBusy}
       size="sm"
       title={t('userManagement.resetPasswordFor', { name: user.username })}
       footer={
         <>
-          <Button variant="ghost" onClick={onClose}>
+          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
             {t('common.cancel')}
           </Button>
           <Button type="submit" form={formId} busy={isBusy}>

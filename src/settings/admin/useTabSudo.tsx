@@ -71,12 +71,13 @@ function SudoPrompt({ onSettle }: { onSettle: Settle }) {
       open
       initialFocus={firstField}
       onOpenChange={() => onSettle(null)}
+      dismissible={!isBusy}
       size="sm"
       title={t('userManagement.sudoTitle')}
       description={t('userManagement.sudoDesc')}
       footer={
         <>
-          <Button variant="ghost" onClick={() => onSettle(null)}>
+          <Button variant="ghost" disabled={isBusy} onClick={() => onSettle(null)}>
             {t('common.cancel')}
           </Button>
           <Button type="submit" form={formId} busy={isBusy} disabled={!password}>

@@ -53,6 +53,7 @@ export function AccessTokenDialog(props: AccessTokenDialogProps) {
       open
       size="lg"
       onOpenChange={onClose}
+      dismissible={!isBusy}
       title={title}
       initialFocus={resourceOnly ? undefined : nameField}
       style={{ maxWidth: '42rem' }}

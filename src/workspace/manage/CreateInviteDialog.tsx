@@ -45,6 +45,7 @@ export function CreateInviteDialog({ workspaceId, onClose, onCreated }: CreateIn
       open
       size="sm"
       onOpenChange={onClose}
+      dismissible={!isBusy}
       title={t('workspaceManage.createInvite')}
       footer={
         <>
