@@ -91,7 +91,7 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
 
   const frame = {
     open: true,
-    onOpenChange: (open: boolean) => !open && close(),
+    onOpenChange: close,
     dismissible: !isBusy,
     icon: <ImageIcon />,
     closeLabel: t('common.close'),

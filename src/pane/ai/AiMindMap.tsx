@@ -11,6 +11,7 @@ import { makeMindMap } from '@/shell/mindMaps'
 import { useAppActions } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { EmptyState } from '@/ui/EmptyState'
 import { WaitingLine } from '@/ui/Spinner'
 import type { NotePanelProps } from '../notePanelProps'
 import { cleanMermaid } from './mermaidText'
@@ -117,9 +118,7 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
       }
     >
       {isSilent ? (
-        <p role="alert" className="py-16 text-center text-secondary">
-          {t('aiMindMap.nothing')}
-        </p>
+        <EmptyState failed title={t('aiMindMap.nothing')} />
       ) : isRunning || !source ? (
         <WaitingLine className="py-16">{t('aiMindMap.generating')}</WaitingLine>
       ) : (

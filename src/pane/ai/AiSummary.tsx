@@ -8,6 +8,7 @@ import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { EmptyState } from '@/ui/EmptyState'
 import { WaitingLine } from '@/ui/Spinner'
 import type { NotePanelProps } from '../notePanelProps'
 import { noteText } from './noteText'
@@ -86,9 +87,7 @@ export function AiSummary({ note, controller, onClose }: NotePanelProps) {
       }
     >
       {isSilent ? (
-        <p role="alert" className="py-10 text-center text-secondary">
-          {nothingSaid()}
-        </p>
+        <EmptyState failed title={nothingSaid()} />
       ) : isRunning || !summary ? (
         <WaitingLine className="py-10">{t('editor.aiSummaryGenerating')}</WaitingLine>
       ) : (
