@@ -63,7 +63,7 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
           <div className="flex w-24 shrink-0 flex-col items-center gap-1.5 text-center text-tertiary text-xs">
             <label
               title={t('settings.siteIcon')}
-              className="grid size-16 place-items-center overflow-hidden rounded-card border border-line-strong border-dashed focus-within:border-accent has-enabled:cursor-pointer has-enabled:hover:bg-hover has-disabled:opacity-60"
+              className="grid size-16 place-items-center overflow-hidden rounded-card border border-line-strong border-dashed focus-within:border-accent has-enabled:cursor-pointer has-enabled:hover:bg-hover has-disabled:opacity-50"
             >
               <input
                 type="file"

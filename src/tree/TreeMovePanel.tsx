@@ -101,4 +101,4 @@ export function TreeMovePanel({ node, accessible, grouping, rowHeight, onMove, o
   )
 }
 
-const entry = 'ui-row disabled:cursor-not-allowed disabled:opacity-45'
+const entry = 'ui-row disabled:cursor-not-allowed disabled:opacity-50'

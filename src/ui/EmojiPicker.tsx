@@ -203,7 +203,7 @@ function TabButton({ label, isActive, disabled, onClick, children }: TabButtonPr
         disabled={disabled}
         onClick={onClick}
         className={clsx(
-          'grid h-8 min-w-8 flex-1 place-items-center rounded-button text-lg disabled:opacity-40',
+          'grid h-8 min-w-8 flex-1 place-items-center rounded-button text-lg disabled:opacity-50',
           isActive ? 'bg-active text-accent-strong' : 'text-tertiary hover:bg-hover',
         )}
       >

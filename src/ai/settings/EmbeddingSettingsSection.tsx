@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
-import { Field, TextField } from '@/ui/Field'
+import { Field, TextField, WarningLine } from '@/ui/Field'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { waitingJobs } from '../useAiStatus'
@@ -63,11 +63,7 @@ export function EmbeddingSettingsSection() {
           {settings.form.source === 'custom' && <OwnCredentials settings={settings} />}
           <ModelChoice settings={settings} />
           <IndexFigures settings={settings} />
-          {warning && (
-            <p role="status" className="rounded-button bg-warning-muted px-3 py-2 text-sm text-warning">
-              {warning}
-            </p>
-          )}
+          {warning && <WarningLine role="status">{warning}</WarningLine>}
           <div className="flex flex-wrap items-center gap-2">
             <Button busy={settings.is('saving')} disabled={isBusy || lacksProfile} onClick={settings.save}>
               {t(settings.is('saving') ? 'aiEmbedding.saving' : 'aiEmbedding.save')}

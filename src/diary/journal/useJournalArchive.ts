@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { api } from '@/api'
 import { t } from '@/i18n'
+import { forgetChoice, readChoice, writeChoice } from '@/lib/choices'
 import { statusOf } from '@/lib/errors'
 import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { showConfirmDialog, toast } from '@/shell/feedback'
@@ -13,16 +14,12 @@ const maxShown = 6
 /** Keeps the personal journals' folders in order. `onChange`: the folders are others now. */
 export function useJournalArchive(onChange: () => void) {
   const [busy, setBusy] = useState<'organize' | 'clean' | 'undo' | null>(null)
-  const [cleanupId, setCleanupId] = useState(readCleanupId)
+  const [cleanupId, setCleanupId] = useState(() => readChoice(cleanupKey))
 
   const remember = (id: string | null) => {
     setCleanupId(id)
-    try {
-      if (id) localStorage.setItem(cleanupKey, id)
-      else localStorage.removeItem(cleanupKey)
-    } catch {
-      // Undoing then works as long as the page stands.
-    }
+    if (id) writeChoice(cleanupKey, id)
+    else forgetChoice(cleanupKey)
   }
 
   const changed = (reason: string) => {
@@ -108,12 +105,4 @@ export function useJournalArchive(onChange: () => void) {
   }
 
   return { busy, canUndo: cleanupId !== null, organize, clean, undo }
-}
-
-function readCleanupId(): string | null {
-  try {
-    return localStorage.getItem(cleanupKey)
-  } catch {
-    return null
-  }
 }

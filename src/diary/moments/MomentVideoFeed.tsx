@@ -76,7 +76,7 @@ interface MomentVideoFeedProps {
   onRetry(): void
 }
 
-const round = 'grid size-10 place-items-center rounded-full bg-white/15 hover:bg-white/25 disabled:opacity-30'
+const round = 'grid size-10 place-items-center rounded-full bg-white/15 hover:bg-white/25 disabled:opacity-50'
 
 function MomentVideoFeed(props: MomentVideoFeedProps) {
   const { items, index, hasMore, loading, loadingMore, hasFailed, onClose, onIndexChange, onRetry } = props

@@ -335,7 +335,7 @@ function ImageEditorToolButton({ icon: Icon, label, active, ...rest }: ToolButto
       title={label}
       aria-label={label}
       aria-pressed={active}
-      className="flex h-12 min-w-14 flex-none flex-col items-center justify-center gap-1 rounded-button px-1.5 text-secondary text-xs hover:bg-hover disabled:opacity-40 aria-pressed:bg-active aria-pressed:text-accent-strong"
+      className="flex h-12 min-w-14 flex-none flex-col items-center justify-center gap-1 rounded-button px-1.5 text-secondary text-xs hover:bg-hover disabled:opacity-50 aria-pressed:bg-active aria-pressed:text-accent-strong"
     >
       <Icon className="size-[18px]" />
       <span className="whitespace-nowrap">{label}</span>

@@ -258,7 +258,7 @@ function Cards<T extends string>({ label, value, onChange, cards }: CardsProps<T
           <label
             key={card.value}
             className={clsx(
-              'relative flex cursor-pointer flex-col rounded-card border px-3 py-2 has-disabled:cursor-default has-disabled:opacity-60',
+              'relative flex cursor-pointer flex-col rounded-card border px-3 py-2 has-disabled:cursor-default has-disabled:opacity-50',
               'has-focus-visible:outline-2 has-focus-visible:outline-accent',
               card.value === value ? 'border-accent bg-active' : 'border-line hover:bg-hover',
             )}

@@ -379,7 +379,7 @@ function Ways({ value, onChange, hasFiles }: WaysProps) {
           <label
             key={kind}
             className={clsx(
-              'relative flex cursor-pointer flex-col rounded-card border px-2.5 py-2 has-disabled:cursor-default has-disabled:opacity-60',
+              'relative flex cursor-pointer flex-col rounded-card border px-2.5 py-2 has-disabled:cursor-default has-disabled:opacity-50',
               'has-focus-visible:outline-2 has-focus-visible:outline-accent',
               kind === value ? 'border-accent bg-active' : 'border-line hover:bg-hover',
             )}

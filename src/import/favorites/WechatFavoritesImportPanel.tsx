@@ -247,7 +247,7 @@ function Options({ found: { counts, stats, warnings }, config, onChange, isDisab
                   aria-pressed={isChosen}
                   onClick={() => change({ selectedTypes: next })}
                   className={clsx(
-                    'h-7 rounded-full border px-3 text-sm disabled:opacity-60',
+                    'h-7 rounded-full border px-3 text-sm disabled:opacity-50',
                     isChosen
                       ? 'border-accent bg-active text-accent-strong'
                       : 'border-line text-tertiary hover:bg-hover',

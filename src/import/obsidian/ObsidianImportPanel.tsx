@@ -95,7 +95,7 @@ function FormatChoice({ value, disabled, onChange }: FormatChoiceProps) {
             disabled={disabled}
             onClick={() => onChange(one)}
             className={clsx(
-              'h-7 whitespace-nowrap rounded-button px-3 text-tertiary enabled:hover:text-primary disabled:opacity-60',
+              'h-7 whitespace-nowrap rounded-button px-3 text-tertiary enabled:hover:text-primary disabled:opacity-50',
               'aria-pressed:bg-active aria-pressed:font-medium aria-pressed:text-accent-strong',
             )}
           >

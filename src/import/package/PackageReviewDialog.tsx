@@ -264,7 +264,7 @@ function Ways({ first, strategy, isLoading, onChoose }: WaysProps) {
                 'flex flex-col gap-1.5 rounded-card border p-3 text-left text-sm text-tertiary disabled:cursor-not-allowed',
                 isChosen
                   ? 'border-(--way) bg-[color-mix(in_srgb,var(--way)_6%,transparent)] ring-(--way) ring-1 ring-inset'
-                  : 'border-line enabled:hover:bg-hover disabled:opacity-60',
+                  : 'border-line enabled:hover:bg-hover disabled:opacity-50',
               )}
             >
               <span className="flex items-center gap-2 text-base text-primary">

@@ -121,7 +121,7 @@ function Drawing({ graph: { nodes, edges }, noteId, onOpen }: DrawingProps) {
         style={{ width: isWide ? width : 'min(100%, 420px)', aspectRatio: `${width} / ${height}` }}
         className="relative m-auto shrink-0"
       >
-        <svg aria-hidden="true" viewBox={`0 0 ${width} ${height}`} className="absolute inset-0 size-full">
+        <svg aria-hidden viewBox={`0 0 ${width} ${height}`} className="absolute inset-0 size-full">
           {edges.map(({ sourceNoteId, targetNoteId, linkType }) => {
             const [from, to] = [places.get(sourceNoteId), places.get(targetNoteId)]
             const isBlock = linkType === 'block'

@@ -64,7 +64,7 @@ export function OfflineSyncSettingsPanel() {
         </SettingsRow>
         <StoragePlace />
       </SettingsSection>
-      <fieldset disabled={!settings.enabled} className="mb-8 transition-opacity disabled:opacity-60">
+      <fieldset disabled={!settings.enabled} className="mb-8 transition-opacity disabled:opacity-50">
         <Spaces settings={settings} change={change} />
         <Files settings={settings} change={change} />
       </fieldset>

@@ -14,7 +14,6 @@ type Shares = Pick<NoteShares, 'form' | 'change' | 'save' | 'isSaving' | 'cancel
 
 export function ShareForm({ form, change, save, isSaving, cancelEditing }: Shares) {
   const { t } = useTranslation()
-
   const [isPasswordShown, setPasswordShown] = useState(false)
   const isEditing = form.editingId !== null
   const options = sharePermissions.map((value) => ({
@@ -88,7 +87,7 @@ export function ShareForm({ form, change, save, isSaving, cancelEditing }: Share
       </Field>
       <div className="mt-1.5 flex gap-2">
         {isEditing && (
-          <Button variant="outline" onClick={cancelEditing}>
+          <Button variant="ghost" onClick={cancelEditing}>
             {t('common.cancel')}
           </Button>
         )}

@@ -14,7 +14,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { Pager } from '@/ui/Pager'
 import { SearchField } from '@/ui/SearchField'
 import { Select } from '@/ui/Select'
-import { Spinner } from '@/ui/Spinner'
+import { WaitingLine } from '@/ui/Spinner'
 import { useIsNarrow } from '@/ui/useIsNarrow'
 import { NoteShareDialog } from './NoteShareDialog'
 import { PublicOriginPanel } from './PublicOriginPanel'
@@ -93,10 +93,7 @@ export function ShareManagementPage() {
         className="@container min-h-0 flex-1 overflow-auto border-line border-t"
       >
         {busy === 'loading' ? (
-          <p role="status" className="flex items-center justify-center gap-2 py-16 text-tertiary">
-            <Spinner />
-            {t('shareManagement.loading')}
-          </p>
+          <WaitingLine className="py-16">{t('shareManagement.loading')}</WaitingLine>
         ) : error ? (
           <EmptyState
             failed

@@ -18,7 +18,7 @@ export function DateField({ type, label, value, disabled, onChange }: DateFieldP
       disabled={disabled}
       max={type === 'date' ? '9999-12-31' : undefined}
       className={clsx(
-        '-mx-1.5 h-7 w-full min-w-0 rounded-input bg-transparent px-1.5 tabular-nums hover:bg-hover focus:bg-input disabled:opacity-40',
+        '-mx-1.5 h-7 w-full min-w-0 rounded-input bg-transparent px-1.5 tabular-nums hover:bg-hover focus:bg-input disabled:opacity-50',
         !field.value && 'text-quaternary',
       )}
     />

@@ -279,7 +279,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
                     disabled={!selected}
                     aria-pressed={selected?.estimatedMinutes === minutes}
                     onClick={() => void estimate(minutes)}
-                    className="h-7 min-w-14 rounded-button bg-hover px-2 text-secondary text-sm tabular-nums hover:text-primary disabled:opacity-40 aria-pressed:bg-active aria-pressed:text-accent-strong"
+                    className="h-7 min-w-14 rounded-button bg-hover px-2 text-secondary text-sm tabular-nums hover:text-primary disabled:opacity-50 aria-pressed:bg-active aria-pressed:text-accent-strong"
                   >
                     {format(minutes)}
                   </button>

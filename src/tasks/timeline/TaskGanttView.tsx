@@ -330,7 +330,7 @@ function Arrows({ scheduled, dependencies, days }: ArrowsProps) {
         />
       ))}
       <svg
-        aria-hidden="true"
+        aria-hidden
         height={height}
         viewBox={`0 0 100 ${height}`}
         preserveAspectRatio="none"
