@@ -45,14 +45,14 @@ export interface ApiServices {
   createClientUuid(): string
   /** false: storage refused the write, and nobody else holds it. */
   enqueueOfflineWrite(write: OfflineWrite): boolean
-  removeQueuedWritesForNotes(noteIds: string[]): number
+  removeQueuedWritesForNotes(noteIds: readonly string[]): number
   cacheNoteContent(note: Note): Promise<unknown>
   /** Of the local store, as the next one. */
   deleteNote(noteId: string): Promise<unknown>
   getNote(noteId: string): Promise<LocalNote | null | undefined>
   getOfflineAttachment(id: string): Promise<KeptFile | undefined>
   getOfflineAttachmentsByNote(noteId: string): Promise<{ id: string; blob: Blob }[]>
-  markOfflineAttachmentsAccessed(ids: string[]): Promise<unknown>
+  markOfflineAttachmentsAccessed(ids: readonly string[]): Promise<unknown>
   readWithOfflineFallback<T>(
     network: () => Promise<T>,
     local: () => Promise<T>,

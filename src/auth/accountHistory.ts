@@ -160,7 +160,7 @@ let lastChange: Promise<unknown> = Promise.resolve()
 
 /** One change after the other, or two sign-ins close together would leave only one account. Null: not found. */
 function changeOnPhone(
-  change: (accounts: AccountHistoryRecord[]) => AccountHistoryRecord[] | null,
+  change: (accounts: readonly AccountHistoryRecord[]) => AccountHistoryRecord[] | null,
 ): Promise<{ ok: true } | Failure> {
   async function run(): Promise<{ ok: true } | Failure> {
     const accounts = await readPhone().catch(() => null)

@@ -142,7 +142,7 @@ export function readBlocks(document: RichTextDocument, base?: Reading): Reading 
     function findLines(
       lines: readonly (RichTextNode | undefined)[][],
       kind: 'row' | 'column',
-      before: string[],
+      before: readonly string[],
     ): (string | undefined)[] {
       const free = new Set(before)
       const names = lines.map((line) => {

@@ -85,7 +85,7 @@ export interface NoteEditorInputs {
   onKeep?(update: EditorUpdate): void
   /** A pause in typing the title, which is sent when the writer leaves its field. */
   onTitlePause?(): void
-  onTagsChange?(tags: NoteTag[]): void
+  onTagsChange?(tags: readonly NoteTag[]): void
   onHeadingsChange?(headings: DocumentHeading[]): void
   /** Hands over the function that brings the heading at a position into view. */
   onEditorReady?(scrollTo: (pos: number) => void): void

@@ -173,7 +173,7 @@ async function readNewer(): Promise<Recovery> {
   return { newer: read, isBehind: copies.reduce((latest, [, time]) => Math.max(latest, time), 0) < known }
 }
 
-function takeOver(newer: Copy[]): void {
+function takeOver(newer: readonly Copy[]): void {
   if (newer.length === 0) return
   // What was removed makes room for the rest.
   for (const [key, text] of newer) if (text === undefined) localStorage.removeItem(key)

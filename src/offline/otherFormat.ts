@@ -124,12 +124,12 @@ function changeRichText(stored: string, before: string, after: string): string {
 }
 
 function changeNodes(
-  stored: RichTextNode[] = [],
-  before: RichTextNode[] = [],
+  stored: readonly RichTextNode[] = [],
+  before: readonly RichTextNode[] = [],
   after: RichTextNode[] = [],
 ): RichTextNode[] {
   if (stored.length !== before.length) return after
-  const textsOf = (nodes: RichTextNode[]) => nodes.map((node) => JSON.stringify(node))
+  const textsOf = (nodes: readonly RichTextNode[]) => nodes.map((node) => JSON.stringify(node))
   const nodes: RichTextNode[] = []
   let at = 0
   let replaced: number[] = []

@@ -159,7 +159,7 @@ export function numberingPart(numbered: readonly ListInstance[]): string {
     return `<w:abstractNum w:abstractNumId="${id}"><w:multiLevelType w:val="hybridMultilevel"/>${entries.join('')}</w:abstractNum>`
   }
 
-  function instance(numId: number, definitionId: number, starts: number[] | null = null): string {
+  function instance(numId: number, definitionId: number, starts: readonly number[] | null = null): string {
     const overrides = (starts ?? []).map(
       (start, level) => `<w:lvlOverride w:ilvl="${level}"><w:startOverride w:val="${start}"/></w:lvlOverride>`,
     )

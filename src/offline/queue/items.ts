@@ -170,7 +170,7 @@ export function notifyOnForeignChanges(): void {
 
 /** Reads, changes and stores the queue in one step. Gives the change's result, or nothing when storage refused it. */
 export function changeQueue(
-  change: (items: OfflineQueueItem[]) => OfflineQueueItem[] | null,
+  change: (items: readonly OfflineQueueItem[]) => OfflineQueueItem[] | null,
   scope = getOfflineScope(),
 ): boolean {
   const changed = change(loadOfflineQueue(scope))

@@ -41,7 +41,7 @@ const listKey = (noteId: string) => listsPrefix + noteId
 /** To the day is exact enough: the browser writes the whole file again for each new time. */
 const day = 86_400_000
 
-export async function markOfflineAttachmentsAccessed(ids: string[]): Promise<void> {
+export async function markOfflineAttachmentsAccessed(ids: readonly string[]): Promise<void> {
   if (ids.length === 0) return
   await softly('markOfflineAttachmentsAccessed', undefined, async (db) => {
     const { store, done } = db.transaction('offlineAttachments', 'readwrite')

@@ -54,11 +54,11 @@ export async function putDownloadedNotes(
 export async function putListsOfSpace(
   db: LocalDb,
   space: WorkspaceId,
-  notebooks: Notebook[],
-  tags: Tag[],
+  notebooks: readonly Notebook[],
+  tags: readonly Tag[],
 ): Promise<void> {
   const stores = db.transaction(['notebooks', 'tags'], 'readwrite')
-  async function replace(name: 'notebooks' | 'tags', records: (Notebook | Tag)[]): Promise<void> {
+  async function replace(name: 'notebooks' | 'tags', records: readonly (Notebook | Tag)[]): Promise<void> {
     const store = stores.objectStore(name)
     const listed = new Set(records.map(({ id }) => id))
     const gone = ((await store.getAll()) as Placed[]).filter((one) => liesIn(one, space) && !listed.has(one.id))

@@ -88,7 +88,7 @@ export interface NoteController {
   /** Calls the listener with each change made in this pane. The function returned ends it. */
   onEdit(listener: () => void): (() => void) | undefined
   onTitlePause(): void
-  onTagsChange(tags: NoteTag[]): void
+  onTagsChange(tags: readonly NoteTag[]): void
   openNote(noteId: string): void
   /** For Markdown, which reaches the store only once it is saved: the editor's `onLocalUpdate`. */
   mirrorUpdate(update: MirrorUpdate): void

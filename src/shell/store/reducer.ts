@@ -248,19 +248,19 @@ function idle(state: AppState): AppState {
 }
 
 /** A tab that is opened again keeps its pin, unless the caller says otherwise. */
-function openTab(tabs: NoteTab[], opened: NoteTab): NoteTab[] {
+function openTab(tabs: readonly NoteTab[], opened: NoteTab): NoteTab[] {
   if (!has(tabs, opened.id)) return [...tabs, opened]
   return tabs.map((tab) => (tab.id === opened.id ? { ...tab, ...opened, pinned: opened.pinned ?? tab.pinned } : tab))
 }
 
-function arrangeTabs(state: AppState, tabs: NoteTab[]): AppState {
+function arrangeTabs(state: AppState, tabs: readonly NoteTab[]): AppState {
   return { ...state, openNoteTabs: trimNoteTabs(sortTabsPinnedFirst(tabs), state.activeNote?.id) }
 }
 
 const has = (list: readonly { id: string }[], id: string | undefined) => list.some((entry) => entry.id === id)
 
-const without = <T extends { id: string }>(list: T[], id: string) => list.filter((entry) => entry.id !== id)
+const without = <T extends { id: string }>(list: readonly T[], id: string) => list.filter((entry) => entry.id !== id)
 
-function patched<T extends { id: string }>(list: T[], patch: Patch<T>): T[] {
+function patched<T extends { id: string }>(list: readonly T[], patch: Patch<T>): T[] {
   return list.map((entry) => (entry.id === patch.id ? { ...entry, ...patch } : entry))
 }

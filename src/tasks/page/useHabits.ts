@@ -43,7 +43,7 @@ export function useHabits() {
 
   const actions = useMemo(() => {
     /** An answer that was asked for before the change no longer counts. */
-    const settle = (change: (habits: Habit[]) => Habit[]) => {
+    const settle = (change: (habits: readonly Habit[]) => Habit[]) => {
       asked.current += 1
       setHabits(change)
       void reloadStats()

@@ -149,7 +149,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
 
     /** Shows a change, sends it, and takes the answer in. After a failure the server's state comes back. */
     const change = async (
-      show: (tasks: Task[]) => Task[],
+      show: (tasks: readonly Task[]) => Task[],
       send: () => Promise<TaskUpdateResult | undefined>,
       onFailure?: (error: unknown) => void,
     ): Promise<boolean> => {
