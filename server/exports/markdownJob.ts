@@ -16,7 +16,7 @@ import {
   noImagesYet,
   warningsFile,
 } from '@/export/archiveForm'
-import { ArchiveFolder, ArchiveFolders, addressOfAsset, sanitizeFileName } from '@/export/archiveNames'
+import { addressOfAsset, createArchiveFolder, createArchiveFolders, sanitizeFileName } from '@/export/archiveNames'
 import { findAttachments, isBareAddress, rewriteAttachments } from '@/export/attachmentAddresses'
 import { findNote } from '../notes/notes'
 import { errorAnswer, forbidden, invalid, notFound, Refusal, sayTo } from '../refusal'
@@ -136,8 +136,8 @@ export function createMarkdownJobs(services: Services) {
   async function pack(job: Job, target: string): Promise<Pick<MarkdownExportJob, 'warnings' | 'message'>> {
     const { user, request, source, isFlat, inlineImages, shown } = job
     const say = sayTo(request)
-    const folders = new ArchiveFolders()
-    const top = new ArchiveFolder('')
+    const folders = createArchiveFolders()
+    const top = createArchiveFolder('')
     const images = noImagesYet()
     const formats = formatCounter()
 

@@ -35,71 +35,72 @@ function partName(name: string): [stem: string, ending: string] {
   return [name.slice(0, name.length - ending.length), ending]
 }
 
-/** The names of one folder. Some systems don't tell capitals apart, nor two ways to write the same letter. */
-class FolderNames {
-  private readonly taken = new Set<string>()
-
-  /** The name, or the first free one with a number, which begins with `number`. */
-  take(wanted: string, number = 2): string {
-    const name = unpackableName(wanted)
-    const [stem, ending] = partName(name)
-    let free = name
-    for (let next = number; this.taken.has(keyOf(free)); next += 1) free = `${stem}_${next}${ending}`
-    this.taken.add(keyOf(free))
-    return free
+/**
+ * The names of one folder. Some systems don't tell capitals apart, nor two ways to write the same letter. `take` gives the
+ * name, or the first free one with a number, which begins with `number`.
+ */
+function createFolderNames() {
+  const taken = new Set<string>()
+  return {
+    take(wanted: string, number = 2): string {
+      const name = unpackableName(wanted)
+      const [stem, ending] = partName(name)
+      let free = name
+      for (let next = number; taken.has(keyOf(free)); next += 1) free = `${stem}_${next}${ending}`
+      taken.add(keyOf(free))
+      return free
+    },
   }
 }
 
 const keyOf = (name: string) => name.normalize('NFC').toLowerCase()
 
+export type ArchiveFolder = ReturnType<typeof createArchiveFolder>
+
 /** One folder of an archive: its notes, and their files in `assets/`. */
-export class ArchiveFolder {
-  count = 0
-  private readonly notes = new FolderNames()
-  private readonly assets = new FolderNames()
-  private readonly paths = new Map<string, string>()
-
-  constructor(readonly name: string) {
-    this.notes.take('assets')
-  }
-
-  /** The file of the next note. One whose title is taken gets its place among the notes as its number. */
-  nextNote(title: string): string {
-    this.count += 1
-    return this.notes.take(`${title}.md`, this.count)
-  }
-
-  /** The path of a file that the folder holds already. */
-  pathOf(key: string): string | undefined {
-    return this.paths.get(key)
-  }
-
-  /** Keeps one copy of each file, however many notes show it. */
-  placeAsset(key: string, wanted: string): string {
-    const path = `assets/${this.assets.take(wanted)}`
-    this.paths.set(key, path)
-    return path
+export function createArchiveFolder(name: string) {
+  let count = 0
+  const notes = createFolderNames()
+  const assets = createFolderNames()
+  const paths = new Map<string, string>()
+  notes.take('assets')
+  return {
+    name,
+    noteCount: () => count,
+    /** The file of the next note. One whose title is taken gets its place among the notes as its number. */
+    nextNote(title: string): string {
+      count += 1
+      return notes.take(`${title}.md`, count)
+    },
+    /** The path of a file that the folder holds already. */
+    pathOf: (key: string): string | undefined => paths.get(key),
+    /** Keeps one copy of each file, however many notes show it. */
+    placeAsset(key: string, wanted: string): string {
+      const path = `assets/${assets.take(wanted)}`
+      paths.set(key, path)
+      return path
+    },
   }
 }
 
 /** Folders of one name share one folder. */
-export class ArchiveFolders {
-  private readonly folders = new Map<string, ArchiveFolder>()
-  private readonly byName = new Map<string, ArchiveFolder>()
-
-  open(name: string): ArchiveFolder {
-    const known = this.byName.get(name)
-    if (known) return known
-    const unpackable = unpackableName(sanitizeFileName(name, '_'))
-    const folder = this.folders.get(keyOf(unpackable)) ?? new ArchiveFolder(unpackable)
-    this.folders.set(keyOf(unpackable), folder)
-    this.byName.set(name, folder)
-    return folder
-  }
-
-  /** In the order in which they were first needed. */
-  counts(): { name: string; count: number }[] {
-    return [...this.folders.values()].map(({ name, count }) => ({ name, count }))
+export function createArchiveFolders() {
+  const folders = new Map<string, ArchiveFolder>()
+  const byName = new Map<string, ArchiveFolder>()
+  return {
+    open(name: string): ArchiveFolder {
+      const known = byName.get(name)
+      if (known) return known
+      const unpackable = unpackableName(sanitizeFileName(name, '_'))
+      const folder = folders.get(keyOf(unpackable)) ?? createArchiveFolder(unpackable)
+      folders.set(keyOf(unpackable), folder)
+      byName.set(name, folder)
+      return folder
+    },
+    /** In the order in which they were first needed. */
+    counts(): { name: string; count: number }[] {
+      return [...folders.values()].map(({ name, noteCount }) => ({ name, count: noteCount() }))
+    },
   }
 }
 

@@ -14,7 +14,7 @@ import {
   noImagesYet,
   warningsFile,
 } from './archiveForm'
-import { type ArchiveFolder, ArchiveFolders, sanitizeFileName } from './archiveNames'
+import { type ArchiveFolder, createArchiveFolders, sanitizeFileName } from './archiveNames'
 import { collectMarkdownAttachments, inlineRemoteImages } from './assets'
 import { foldersFromTop } from './foldersFromTop'
 import { htmlToExportMarkdown, type NoteText, noteToExportMarkdown, richTextContentToHtml } from './noteText'
@@ -66,7 +66,7 @@ export async function exportNotebook(
 
     const { notebookId, notebookName } = notebook
     const total = notes.length
-    const folders = new ArchiveFolders()
+    const folders = createArchiveFolders()
     const archive = createPageArchive()
     const images = noImagesYet()
     const formats = formatCounter()

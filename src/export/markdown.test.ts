@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { ArchiveFolder, ArchiveFolders, addressOfAsset, sanitizeFileName } from './archiveNames'
+import { addressOfAsset, createArchiveFolder, createArchiveFolders, sanitizeFileName } from './archiveNames'
 import { findAttachments, rewriteAttachments } from './attachmentAddresses'
 import { htmlToExportMarkdown, noteToExportMarkdown, richTextContentToHtml } from './noteText'
 
@@ -32,7 +32,7 @@ it('takes each pasted picture out once, and keeps those apart that only begin al
   const long = 'A'.repeat(3000)
   const pictures = [`${long}B`, `${long}C`, `${long}B`]
   const content = pictures.map((data) => `<img src="data:image/png;base64,${data}">`).join('')
-  const { markdown, images } = noteToExportMarkdown({ content }, new ArchiveFolder(''))
+  const { markdown, images } = noteToExportMarkdown({ content }, createArchiveFolder(''))
   expect(images.map(({ base64 }) => base64.at(-1))).toEqual(['B', 'C'])
   const [first, second] = images.map(({ relPath }) => relPath)
   expect(second).toBe(first?.replace('.png', '_2.png'))
@@ -54,7 +54,7 @@ it('finds files however they are written, outside code and on our own server', (
 it('names files so that every system can unpack them', () => {
   expect(sanitizeFileName(' a/b:c\u0007 \n d ', 'none')).toBe('a_b_c_ d')
   expect(sanitizeFileName('  ', 'none')).toBe('none')
-  const folder = new ArchiveFolder('')
+  const folder = createArchiveFolder('')
   expect(['A', 'a', 'b', 'A', 'CON', '..', 'assets'].map((title) => folder.nextNote(title))).toEqual([
     'A.md',
     'a_2.md',
@@ -65,7 +65,7 @@ it('names files so that every system can unpack them', () => {
     'assets.md',
   ])
   expect(addressOfAsset('assets/100% #1 (ü).pdf')).toBe('./assets/100%25%20%231%20%28ü%29.pdf')
-  const folders = new ArchiveFolders()
+  const folders = createArchiveFolders()
   expect(folders.open('Work')).toBe(folders.open('work'))
   expect(folders.open('..').name).toBe('__')
 })

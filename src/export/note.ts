@@ -6,7 +6,7 @@ import { t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
 import type { OnProgress } from '@/lib/transferProgress'
 import { buildFrontMatter, noImagesYet, warningsFile } from './archiveForm'
-import { ArchiveFolder, sanitizeFileName } from './archiveNames'
+import { createArchiveFolder, sanitizeFileName } from './archiveNames'
 import { withBareAddresses } from './assets'
 import { findAttachments, isBareAddress } from './attachmentAddresses'
 import { type MarkdownOptions, packNote, withPicturesInside } from './folder'
@@ -39,7 +39,7 @@ export async function exportSingleNote(
         console.warn('[exportSingleNote]', images.failed, 'image(s) failed to inline; src normalized to relative path.')
       }
     } else {
-      const { markdown, images: pasted } = noteToExportMarkdown(note, new ArchiveFolder(name))
+      const { markdown, images: pasted } = noteToExportMarkdown(note, createArchiveFolder(name))
       const text = withBareAddresses(markdown)
       if (pasted.length === 0 && !findAttachments(text).some(isBareAddress))
         isSaved = await saveText(name, note, markdown)
@@ -86,7 +86,7 @@ async function saveWithFiles(name: string, note: Note, text: Converted, onProgre
 async function packHere(name: string, note: Note, onProgress: OnProgress): Promise<boolean> {
   const archive = createPageArchive()
   const images = noImagesYet()
-  await packNote(archive, '', new ArchiveFolder(''), note, images, {})
+  await packNote(archive, '', createArchiveFolder(''), note, images, {})
   if (images.failed > 0) {
     const scope = { scope: 'notebook', rootNotebookId: null, rootNotebookName: null } as const
     await archive.add('export-warnings.json', warningsFile(scope, images))

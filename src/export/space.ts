@@ -5,7 +5,7 @@ import { t } from '@/i18n'
 import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
 import { sendWaitingNotes } from '@/offline'
-import { ArchiveFolders } from './archiveNames'
+import { createArchiveFolders } from './archiveNames'
 import { withBareAddresses } from './assets'
 import type { MarkdownOptions } from './folder'
 import { waitForMarkdownExportJob } from './job'
@@ -39,7 +39,7 @@ export async function exportAllNotes(
     }
     const missing = notes.filter(({ id }) => waiting.has(id)).length
 
-    const folders = new ArchiveFolders()
+    const folders = createArchiveFolders()
     const pause = createPauses()
     const blank = { title: '\0' }
     const converted = blank as (typeof notes)[number]
