@@ -8,7 +8,7 @@ import { Spinner } from '@/ui/Spinner'
 import { getLanDiscoverySource, lanServerHost, lanServerToParts } from './lanDiscovery'
 import './texts'
 
-const patience = 5000
+const searchTimeout = 5000
 
 interface LanServerListProps {
   /** Then the first server found is taken by itself. */
@@ -126,7 +126,7 @@ function useLanServers(pick: (server: LanServerRecord) => boolean) {
       if (!isPicked) isPicked = latestPick.current(first)
     })
     void source.start().then(({ available }) => isCurrent && setAvailable(available))
-    const timer = setTimeout(() => setWaited(true), patience)
+    const timer = setTimeout(() => setWaited(true), searchTimeout)
     return () => {
       isCurrent = false
       clearTimeout(timer)

@@ -32,6 +32,7 @@ import { type ListedMap, useMindMapList } from './list/useMindMapList'
 import { MindMapHeader } from './MindMapHeader'
 import { MindMapOutline } from './MindMapOutline'
 import { NodeSearchBar } from './NodeSearchBar'
+import type { SaveState } from './saving'
 import { TemplateChooser } from './TemplateChooser'
 import { documentOf, type MindMapTemplate, titleOf } from './templates'
 import { type OpenMap, useOpenMap } from './useOpenMap'
@@ -229,7 +230,7 @@ function useRequestedMap(openMindMap: (id: string) => Promise<void>, load: () =>
 
 interface OpenMindMapProps {
   open: OpenMap
-  saveState: ReturnType<typeof useOpenMap>['saveState']
+  saveState: SaveState
   isPhone: boolean
   isFullscreen: boolean
   onFullscreen(): void

@@ -25,14 +25,14 @@ export function RelativeTime(props: RelativeTimeProps) {
 
 /** For lists, whose rows get their words from above. */
 export function RelativeTimeIn({ value, format = formatRelativeTime, t }: RelativeTimeProps & { t: TFunction }) {
-  return <>{useSyncExternalStore(followMinutes, () => format(value, t))}</>
+  return <>{useSyncExternalStore(subscribe, () => format(value, t))}</>
 }
 
 const listeners = createListeners()
 let timer: ReturnType<typeof setTimeout> | undefined
 
 /** One clock for all of them. */
-function followMinutes(listener: () => void): () => void {
+function subscribe(listener: () => void): () => void {
   const leave = listeners.add(listener)
   timer ??= setInterval(() => {
     listeners.tell()

@@ -12,7 +12,7 @@ const overscan = 8
 /** After a jump, rows out of sight come step by step: all at once, they would hold up the scrolling. */
 const step = 2
 /** Milliseconds. */
-const pause = 30
+const delay = 30
 /** Rows whose icons are asked for together. */
 const iconRows = 50
 const heights = { plain: 90, labelled: 104 }
@@ -155,7 +155,7 @@ function useRowsInSight(
   useEffect(() => {
     if (sight.beside === overscan) return
     const grow = () => setSight((before) => ({ ...before, beside: Math.min(overscan, before.beside + step) }))
-    const growing = setTimeout(grow, pause)
+    const growing = setTimeout(grow, delay)
     return () => clearTimeout(growing)
   }, [sight])
   return sight

@@ -6,7 +6,7 @@ import type { Note } from '@/api/records'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
 import { IconText } from '@/ui/IconText'
-import { useShownSpace } from '@/workspace/workspaces'
+import { type ShownSpace, useShownSpace } from '@/workspace/workspaces'
 import { NotebookPath } from './NotebookPicker'
 import { PhoneMenu } from './PaneMenu'
 import type { PaneView } from './paneView'
@@ -92,7 +92,7 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
 }
 
 /** Stands before the note's folder, and leaves no room for those above it. */
-function SpaceOfNote({ icon, name }: Pick<ReturnType<typeof useShownSpace>, 'icon' | 'name'>) {
+function SpaceOfNote({ icon, name }: Pick<ShownSpace, 'icon' | 'name'>) {
   return (
     <span className="mr-1 flex min-w-0 items-center gap-1">
       <span aria-hidden className="shrink-0">

@@ -12,7 +12,7 @@ import { knowledgeTreeApi } from './knowledgeTreeApi'
 import type { KnowledgeTreeNode } from './model'
 import { failureMessage } from './treeStore'
 
-const shortest = 4
+const minPasswordLength = 4
 const maxPasswordLength = 64
 
 interface FolderPasswordDialogProps {
@@ -63,7 +63,7 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
       setError(t('tree.password.mismatch'))
       return
     }
-    if (next.length < shortest || next.length > maxPasswordLength || !next.trim()) {
+    if (next.length < minPasswordLength || next.length > maxPasswordLength || !next.trim()) {
       setError(t('tree.password.badLength'))
       return
     }

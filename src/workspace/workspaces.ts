@@ -36,6 +36,8 @@ export function useWorkspaces(): readonly Workspace[] {
   return useValue(list)
 }
 
+export type ShownSpace = ReturnType<typeof useShownSpace>
+
 /** The space of this window as people see it. */
 export function useShownSpace() {
   const current = useCurrentWorkspace()

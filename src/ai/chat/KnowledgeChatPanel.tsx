@@ -40,7 +40,7 @@ import { KnowledgeToolsSection } from './KnowledgeToolsSection'
 import { openAttachment } from './openAttachment'
 import type { AskKnowledge, KnowledgeScope } from './receiveAnswer'
 import type { TypedQuestions } from './typedQuestion'
-import { useKnowledgeChat } from './useKnowledgeChat'
+import { type KnowledgeChat, useKnowledgeChat } from './useKnowledgeChat'
 import '../texts'
 
 export interface KnowledgeChatProps {
@@ -234,7 +234,7 @@ function ScopeBar({ choice }: { choice: ReturnType<typeof useScope> }) {
 }
 
 interface MessagesProps {
-  chat: ReturnType<typeof useKnowledgeChat>
+  chat: KnowledgeChat
   onNavigateToNote?(noteId: string): void
   start: ReactNode
 }

@@ -11,7 +11,7 @@ import type { AskKnowledge } from './receiveAnswer'
 
 const statusTime = 30_000
 /** Other windows write to local storage with every few letters. */
-const storagePause = 5000
+const storageDelay = 5000
 
 /** The chat, and above it where its answers come from: all notes, the open one, or some words. */
 export function ReliableContextChat(props: KnowledgeChatProps) {
@@ -80,7 +80,7 @@ function useFreshStatus(): void {
     const timer = setInterval(refresh, statusTime)
     on('sorna:ai-manual-enabled-changed', refresh, stop.signal)
     const hearStorage = () => {
-      if (Date.now() - lastTime.current < storagePause) return
+      if (Date.now() - lastTime.current < storageDelay) return
       lastTime.current = Date.now()
       refresh()
     }

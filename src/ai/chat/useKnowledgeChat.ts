@@ -13,6 +13,8 @@ import { useConversations } from './useConversations'
 import { useStoreInOrder } from './useStoreInOrder'
 import '../texts'
 
+export type KnowledgeChat = ReturnType<typeof useKnowledgeChat>
+
 /** Conversations with the notes. What is shown changes at once; when the server refuses, it changes back and says so. */
 export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null) {
   const store = useStoreInOrder()

@@ -16,7 +16,7 @@ import { momentMoodEmoji } from './moods'
 import '../texts'
 
 const pageSize = 20
-const wheelPause = 400
+const wheelDelay = 400
 const maxSwipe = 1000
 
 /** The video moments of the chosen time, one after another. */
@@ -114,7 +114,7 @@ function MomentVideoFeed(props: MomentVideoFeedProps) {
           }}
           onWheel={({ deltaY, timeStamp }) => {
             if (timeStamp < wheelUntil.current || Math.abs(deltaY) < 30) return
-            wheelUntil.current = timeStamp + wheelPause
+            wheelUntil.current = timeStamp + wheelDelay
             move(deltaY > 0 ? 1 : -1)
           }}
           onTouchStart={(event) => {

@@ -19,7 +19,7 @@ import {
 } from './wordImportJob'
 import './texts'
 
-const smallestBar = 2
+const minBar = 2
 
 /** Shows itself whenever a Word document is being imported, and can't be closed while it is. */
 export function WordImportProgressDialog() {
@@ -71,7 +71,7 @@ function JobDialog({ job }: { job: WordImportJobState }) {
         className="my-2 h-1.5 overflow-hidden rounded-full bg-line"
       >
         <div
-          style={{ width: `${Math.max(percent, smallestBar)}%` }}
+          style={{ width: `${Math.max(percent, minBar)}%` }}
           className={clsx(
             'h-full rounded-full transition-[width]',
             { running: 'bg-accent', error: 'bg-warning', success: 'bg-success' }[status],

@@ -33,7 +33,7 @@ import {
 } from './importShare'
 import { cleanShareText, defaultShareTitle, hasShareText } from './shareText'
 import { useShareQueue } from './useShareQueue'
-import { useShareTargets } from './useShareTargets'
+import { type ShareTargets, useShareTargets } from './useShareTargets'
 import '../texts'
 
 const maxTitles = 50
@@ -401,7 +401,7 @@ function Ways({ value, onChange, hasFiles }: WaysProps) {
   )
 }
 
-interface NoteChoiceProps extends Pick<ReturnType<typeof useShareTargets>, 'notes' | 'noteId' | 'setNoteId'> {
+interface NoteChoiceProps extends Pick<ShareTargets, 'notes' | 'noteId' | 'setNoteId'> {
   search: string
   disabled: boolean
 }

@@ -13,6 +13,8 @@ import '../texts'
 
 const writers = ['owner', 'admin', 'editor']
 
+export type ShareTargets = ReturnType<typeof useShareTargets>
+
 /** Where the user may put something: nothing that is locked, and nothing that they may only read. */
 export function useShareTargets(payloadId: string, kind: ShareTarget['kind']) {
   const [workspaceId, setWorkspaceId] = useState(getCurrentWorkspace)

@@ -19,7 +19,7 @@ import { firstClick } from '@/ui/firstClick'
 import { IconButton } from '@/ui/IconButton'
 import { ScrollArea } from '@/ui/ScrollArea'
 import { Spinner } from '@/ui/Spinner'
-import { useVersions } from './useVersions'
+import { type NoteVersions, useVersions } from './useVersions'
 import { formatVersionTime, getContentFormatLabel, getVersionPreviewText } from './versionText'
 import '../texts'
 import '@/pane/texts'
@@ -178,7 +178,7 @@ function ClearButtons({ noteId, onCleared }: { noteId: string; onCleared(): void
 
 interface VersionListProps {
   ref: Ref<HTMLDivElement>
-  list: ReturnType<typeof useVersions>
+  list: NoteVersions
   selectedId: string | undefined
   onSelect(version: NoteVersion): void
 }

@@ -15,6 +15,8 @@ interface Versions {
 
 const none: Versions = { versions: [], total: 0, mayClear: false, state: 'loading' }
 
+export type NoteVersions = ReturnType<typeof useVersions>
+
 /** The versions of a note, newest first, one page after the other. */
 export function useVersions(noteId: string) {
   const [list, setList] = useState(none)

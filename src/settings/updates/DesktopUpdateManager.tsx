@@ -41,7 +41,7 @@ export function DesktopUpdateManager() {
   )
 }
 
-const pause = 1500
+const delay = 1500
 
 /** News come at any time, and a dialog would take the letters of whoever is writing. */
 function useAfterTyping(news: UpdaterState['dialog']) {
@@ -57,7 +57,7 @@ function useAfterTyping(news: UpdaterState['dialog']) {
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined
     const show = () => {
-      const rest = lastKey.current + pause - performance.now()
+      const rest = lastKey.current + delay - performance.now()
       const mayWait = news === 'available' || news === 'downloaded'
       if (mayWait && rest > 0) timer = setTimeout(show, rest)
       else setShown(news)

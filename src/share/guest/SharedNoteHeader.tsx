@@ -8,7 +8,7 @@ import { Badge } from '@/ui/Badge'
 import { Button, type ButtonProps } from '@/ui/Button'
 import { ErrorLine } from '@/ui/Field'
 import { Spinner } from '@/ui/Spinner'
-import type { useGuestEditing } from './useGuestEditing'
+import type { GuestEditing, GuestSaveState } from './useGuestEditing'
 import type { SharedNote } from './useSharedNote'
 import './texts'
 import '../texts'
@@ -16,7 +16,7 @@ import '../texts'
 interface HeaderProps {
   ownerName: string
   shared: SharedNote
-  editing: ReturnType<typeof useGuestEditing>
+  editing: GuestEditing
   viewerName: string
   isTitleShown: boolean
   canComment: boolean
@@ -161,7 +161,7 @@ function Action({ label, count = 0, isIcon = false, variant = 'ghost', className
   )
 }
 
-function SaveBadge({ state }: { state: ReturnType<typeof useGuestEditing>['saveState'] }) {
+function SaveBadge({ state }: { state: GuestSaveState }) {
   const { t } = useTranslation()
   const Icon = { saving: Spinner, saved: Check, idle: Check, error: CircleAlert }[state]
   return (

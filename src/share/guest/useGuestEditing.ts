@@ -20,7 +20,7 @@ interface Sheet {
   note: Note
 }
 
-type GuestSaveState = 'idle' | 'saving' | 'saved' | 'error'
+export type GuestSaveState = 'idle' | 'saving' | 'saved' | 'error'
 export type AskForName = (purpose: 'comment' | 'edit', initial?: string) => Promise<string | null>
 
 const savedFor = 2000
@@ -31,6 +31,8 @@ export function canGuestEdit(copy: SharedNoteContent): boolean {
   const isHtml = copy.contentFormat !== 'markdown' && detectFormat(copy.content) === 'html'
   return ['edit', 'edit_auth'].includes(copy.permission) && !copy.isLocked && !isHtml
 }
+
+export type GuestEditing = ReturnType<typeof useGuestEditing>
 
 /** Somebody without an account writes in the note. No word of theirs is dropped before the server has it. */
 export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: Viewer | null, askName: AskForName) {
