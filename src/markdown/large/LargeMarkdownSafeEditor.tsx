@@ -67,7 +67,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
     look: largeLook(mode),
     label: t('markdown.largeDocument.editorLabel'),
     pace: {
-      saveDelay: saveDelay,
+      saveDelay,
       openReader: (view, listener) => openBackgroundReader(view, listener, setReading),
     },
   }))

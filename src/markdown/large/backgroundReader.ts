@@ -41,13 +41,10 @@ export function openBackgroundReader(
     }, delay)
   }
 
-  const plainText = (text: string) =>
-    known?.doc === view.state.doc ? known.analysis.plainText : fallbackPlainText(text)
   return {
-    plainText,
-    read(text) {
+    plainText: (text) => (known?.doc === view.state.doc ? known.analysis.plainText : fallbackPlainText(text)),
+    read() {
       if (known?.doc !== view.state.doc && asked?.doc !== view.state.doc) readAfter(drawingTime)
-      return plainText(text)
     },
     textChanged: () => readAfter(analysisDelay),
     close() {

@@ -38,7 +38,7 @@ const none: Markers = { tails: RangeSet.empty, decorations: Decoration.none }
 
 /** A key in the middle of a note moves the markers behind it; only a change near a marker or a fence makes us look again. */
 const markersField = StateField.define<Markers>({
-  create: (state) => readMarkers(state.doc),
+  create: ({ doc }) => readMarkers(doc),
   update(markers, { docChanged, changes, startState, newDoc }) {
     if (!docChanged) return markers
     let isStale = false
@@ -77,8 +77,8 @@ export function isShown(state: EditorState, from: number, to: number): boolean {
   return !isHidden
 }
 
-function readMarkers(doc: Text): Markers {
-  const found = hasMarkers(doc) ? findBlockMarkers(doc.toString()) : []
+function readMarkers(doc: Text, text = hasMarkers(doc) ? doc.toString() : ''): Markers {
+  const found = findBlockMarkers(text)
   if (found.length === 0) return none
   function tailOf({ from, kind, to }: BlockMarker) {
     if (kind === 'inline') return hiddenText.range(from, to)
@@ -203,6 +203,9 @@ const guardMarkers = EditorState.transactionFilter.of((transaction) => {
   const repairs = repairMarkers(transaction)
   return repairs.length > 0 ? [transaction, { changes: repairs, sequential: true }] : transaction
 })
+
+/** For whoever has the text in one piece: a long one is looked through at once, not line by line. */
+export const markersIn = (text: string): Extension => markersField.init(({ doc }) => readMarkers(doc, text))
 
 export const blockMarkerSet: Extension = [
   markersField,

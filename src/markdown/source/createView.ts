@@ -11,16 +11,17 @@ import {
 } from '@codemirror/commands'
 import { markdown, markdownLanguage } from '@codemirror/lang-markdown'
 import { languages } from '@codemirror/language-data'
-import { Compartment, EditorState, type Extension } from '@codemirror/state'
+import { Compartment, EditorState, type Extension, Text } from '@codemirror/state'
 import { type Command, drawSelection, dropCursor, EditorView, keymap, placeholder, ViewPlugin } from '@codemirror/view'
 import { followTabKey } from '@/lib/followTabKey'
 import { appearance, listMarkTags, themeFor } from './appearance'
-import { blockMarkerSet } from './blockMarkerSet'
+import { blockMarkerSet, markersIn } from './blockMarkerSet'
 import { findInText } from './findInText'
 import { frontMatter } from './frontMatter'
 
 /** Where an editor's text comes from, with the undo history and the commands of the undo buttons that go with it. */
 export interface TextSource {
+  /** Its lines end in line feeds. */
   text: string
   extensions: Extension
   undo: Command
@@ -73,12 +74,14 @@ export function createMarkdownView(options: MarkdownViewOptions): EditorView {
   const { parent, source, editable, dark, extensions, look = sheetLook, label = options.placeholder } = options
   const view = new EditorView({
     parent,
-    doc: source.text,
+    // The component would look for other line ends, which takes three times as long.
+    doc: Text.of(source.text.split('\n')),
     extensions: [
       sourceSlot.of(source.extensions),
       EditorState.allowMultipleSelections.of(true),
       drawSelection(),
       dropCursor(),
+      markersIn(source.text),
       blockMarkerSet,
       findInText,
       EditorView.contentAttributes.of({ spellcheck: 'false', 'aria-label': label }),

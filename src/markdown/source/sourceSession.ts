@@ -26,9 +26,10 @@ async function loadSharedText(): Promise<void> {
 /** Marks text that came from the stored note: it is not to be saved again. */
 const fromNote = Annotation.define<boolean>()
 
-const withLineFeeds = (text: string | undefined) => (text ?? '').replace(/\r\n?/g, '\n')
-
-export const noteText = (note: Note) => withLineFeeds(note.content)
+export function noteText(note: Note): string {
+  const text = note.content ?? ''
+  return text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text
+}
 
 /** What the component lends to the session: always its latest inputs. */
 export interface SourceSessionHost {
@@ -56,7 +57,7 @@ export interface SessionPace {
   openReader(view: EditorView, host: SourceSessionHost): TextReader
 }
 
-const ordinaryPace: SessionPace = { saveDelay: saveDelay, openReader: openTextReader }
+const ordinaryPace: SessionPace = { saveDelay, openReader: openTextReader }
 
 /** The text of one note between its editor and its stored form. It lives as long as the editor. */
 export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSave' | 'holdsText'>> {
@@ -146,7 +147,8 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
   private emitText(): ReturnType<SourceSessionHost['onUpdate']> {
     const note = this.host.getNote()
     const text = this.text
-    const contentText = this.reader.read(text)
+    this.reader.read(text)
+    const contentText = this.reader.plainText(text)
     this.emitted.add(this.view.state.doc, note.version)
     return this.host.onUpdate({ content: text, contentText, ...this.title.take(), _noteId: note.id })
   }

@@ -8,8 +8,8 @@ import { countText, type TextCounts } from './countText'
 /** Makes out of an editor's text what a note shows and stores besides it. */
 export interface TextReader {
   plainText(text: string): string
-  /** Reports outline and counts, at once or when they are there. Gives the plain text. */
-  read(text: string): string
+  /** Reports outline and counts, at once or when they are there. */
+  read(text: string): void
   textChanged?(): void
   close?(): void
 }
@@ -22,17 +22,19 @@ export interface TextListener {
 /** Reads the whole text whenever it is saved. */
 export function openTextReader(view: EditorView, listener: TextListener): TextReader {
   let shown = ''
-  const plainText = (text: string) => markdownToPlainText(text, t('links.defaultLabel'))
+  let known = { text: '', plain: '' }
+  function plainText(text: string): string {
+    if (text !== known.text) known = { text, plain: markdownToPlainText(text, t('links.defaultLabel')) }
+    return known.plain
+  }
   return {
     plainText,
     read(text) {
-      const plain = plainText(text)
-      listener.onCounts(countText(plain))
+      listener.onCounts(countText(plainText(text)))
       const headings = mergeMarkdownHeadings(collectMarkdownOutline(view), text)
       const fingerprint = JSON.stringify(headings)
       if (fingerprint !== shown) listener.onHeadingsChange(headings)
       shown = fingerprint
-      return plain
     },
   }
 }
