@@ -61,7 +61,7 @@ const Block = memo(function Block({ view, element, markdown, definitions, editab
     element.style.minHeight = ''
   }, [element])
 
-  const tick = (index: number, checked: boolean): void => {
+  const tick = (index: number, checked: boolean) => {
     const task = findMarkdownTasks(markdown)[index]
     if (!task || view.state.readOnly) return
     const from = view.posAtDOM(element) + task.mark

@@ -33,9 +33,7 @@ export class BlockPlaces {
 
   readonly get = () => this.current
 
-  readonly subscribe = (listener: () => void) => {
-    return this.listeners.add(listener)
-  }
+  readonly subscribe = (listener: () => void) => this.listeners.add(listener)
 
   add(element: HTMLElement, widget: PlacedWidget, view: EditorView): void {
     const known = this.widgets.get(element)

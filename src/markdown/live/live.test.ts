@@ -18,9 +18,7 @@ const read = (state: EditorState) => {
 const open = (doc: string, anchor = 0) =>
   read(EditorState.create({ doc, selection: { anchor }, extensions: [language, livePreview(new BlockPlaces())] }))
 
-const blocksOf = (state: EditorState) => {
-  return [...liveBlocksFrom(read(state), 0)].map(({ markdown }) => markdown)
-}
+const blocksOf = (state: EditorState) => [...liveBlocksFrom(read(state), 0)].map(({ markdown }) => markdown)
 
 /** Drawn blocks, as the editor is told of them. */
 function drawn(state: EditorState): string[] {

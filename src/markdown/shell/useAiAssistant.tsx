@@ -23,9 +23,9 @@ export function useAiAssistant(view: EditorView | null, places: InsertPlaces): {
 
   const open = () => {
     if (!view) return
-    const { doc } = view.state
-    const { main } = view.state.selection
-    const fullText = stripBlockMarkerTokens(view.state.doc.toString())
+    const { doc, selection } = view.state
+    const { main } = selection
+    const fullText = stripBlockMarkerTokens(doc.toString())
     const selectedText = stripBlockMarkerTokens(view.state.sliceDoc(main.from, main.to))
     const start = view.coordsAtPos(main.from)
     if (assistance) places.release(assistance.place)
