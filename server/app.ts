@@ -175,7 +175,7 @@ const families: readonly RouteFamily[] = [
 ]
 
 /** A page that lost its network in the middle of an upload never says so. */
-const silentSocket = 5 * 60_000
+const socketTimeout = 5 * 60_000
 
 /** The largest JSON body. An import of many notes counts characters on its way here, and Chinese ones take three bytes. */
 const maxBody = 32 * 2 ** 20
@@ -199,7 +199,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   const app = Fastify({
     bodyLimit: maxBody,
     trustProxy: ['loopback', ...(settings.trustedProxies ?? [])],
-    connectionTimeout: silentSocket,
+    connectionTimeout: socketTimeout,
     forceCloseConnections: true,
     // A name that comes twice would be a list, and no route asks for lists.
     routerOptions: { querystringParser: (text) => Object.fromEntries(new URLSearchParams(text)) },

@@ -234,6 +234,13 @@ export function createAuth(db: Database, secrets: Secrets) {
     if (user.sessionId === null || granted?.sessionId !== user.sessionId) throw new Refusal(403, 'SUDO_INVALID', said)
   }
 
+  /** For what only an administrator may do who has just given their password. */
+  function requireSudoAdmin(request: FastifyRequest): Session {
+    const user = requireAdmin(request)
+    requireSudo(request, user)
+    return user
+  }
+
   return {
     accessTokens,
     userRow,
@@ -250,6 +257,7 @@ export function createAuth(db: Database, secrets: Secrets) {
     confirmPassword,
     grantSudo,
     requireSudo,
+    requireSudoAdmin,
     whileSudo,
   }
 }

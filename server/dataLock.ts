@@ -5,7 +5,7 @@ import SqliteDatabase from 'better-sqlite3'
 import { codeOf } from '@/lib/errors'
 
 /** A server that is just ending, as at a restart by whoever keeps it running, gets time to do so. */
-const patience = 5000
+const lockTimeout = 5000
 
 /**
  * Two servers on one data folder would each undo what the other confirms. The second one ends here, before it has touched
@@ -16,7 +16,7 @@ export async function lockDataFolder(folder: string): Promise<() => void> {
   const path = join(folder, 'server.lock')
   closeSync(openSync(path, 'a', 0o600))
   const lock = new SqliteDatabase(path, { timeout: 0 })
-  for (const giveUpAt = Date.now() + patience; ; await wait(100)) {
+  for (const giveUpAt = Date.now() + lockTimeout; ; await wait(100)) {
     try {
       // Nothing is ever written there, which a full disk would refuse.
       lock.pragma('journal_mode = MEMORY')

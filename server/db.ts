@@ -7,7 +7,7 @@ import type { Transaction } from './types'
 export type { Database }
 
 /** Milliseconds that everybody waits for another connection. */
-const patience = 5000
+const busyTimeout = 5000
 
 export function openDatabase(folder: string): Database {
   const path = join(folder, 'sorna-note.db')
@@ -21,7 +21,7 @@ export function openDatabase(folder: string): Database {
   // An answered write also outlives a power cut.
   db.pragma('synchronous = FULL')
   db.pragma('foreign_keys = ON')
-  db.pragma(`busy_timeout = ${patience}`)
+  db.pragma(`busy_timeout = ${busyTimeout}`)
   migrate(db, migrations)
   return db
 }
@@ -32,7 +32,7 @@ export function clearLog(db: Database): void {
   try {
     db.pragma('wal_checkpoint(TRUNCATE)')
   } finally {
-    db.pragma(`busy_timeout = ${patience}`)
+    db.pragma(`busy_timeout = ${busyTimeout}`)
   }
 }
 

@@ -4,7 +4,7 @@ import { stat } from 'node:fs/promises'
 import type { AttachmentStorageChange, AttachmentStorageConfig, RemoteStorageCheck } from '@/api/routes/admin'
 import { messageOf } from '@/lib/errors'
 import { type ObjectStorage, openObjectStorage } from './objectStorage'
-import { invalid, Refusal, type Say } from './refusal'
+import { invalid, type Say, saidBy } from './refusal'
 import type { Services } from './services'
 import { readSetting, writeSetting } from './siteSettings'
 import type { StorageEnvironment } from './types'
@@ -20,7 +20,7 @@ const secretSetting = 'storage.secret.sealed'
 /** A file that was just used, or has just arrived, stays where it is quick to reach. */
 const restBeforeMove = 60_000
 const restAfterUse = 60 * 60_000
-const round = 60_000
+const lookEvery = 60_000
 const portion = 200
 
 /**
@@ -192,7 +192,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     }
   }
 
-  const timer = setInterval(step, round)
+  const timer = setInterval(step, lookEvery)
   timer.unref()
 
   /** A sample, since a bucket may hold a hundred thousand files. */
@@ -208,7 +208,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
       try {
         if ((await (await open(storageId)).sizeOf(path)) === undefined) missing.push({ path })
       } catch (error) {
-        errors.push({ path, error: error instanceof Refusal ? say(error.said) : messageOf(error) })
+        errors.push({ path, error: say(saidBy(error)) })
       }
     }
     const total = db.prepare('SELECT COUNT(*) FROM file_places').pluck().get() as number

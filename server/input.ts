@@ -69,3 +69,9 @@ export function flagOf(input: Input, name: string): Flag | undefined {
   if (value === undefined || value === null) return undefined
   return value === 1 || value === true || value === '1' ? 1 : 0
 }
+
+export function colorOf(input: Input): string | undefined {
+  const color = textOf(input, 'color')
+  if (color !== undefined && !/^#[0-9a-f]{3,8}$/i.test(color)) throw invalid('This is not a colour.', '颜色格式不正确')
+  return color
+}

@@ -13,7 +13,7 @@ export function timeLog(): void {
   }
 }
 
-const interval = 250
+const lookEvery = 250
 const tooLong = 1000
 
 /** Everything shares one thread. What goes on while it is held for longer than a second is named, without ids or words. */
@@ -23,16 +23,16 @@ export function logStandstills(app: FastifyInstance): void {
   let last = performance.now()
   const timer = setInterval(() => {
     const now = performance.now()
-    if (now - last > interval + tooLong) {
+    if (now - last > lookEvery + tooLong) {
       const names = new Set([...underWay.keys()].map(({ method, routeOptions: { url = '' } }) => `${method} ${url}`))
-      const seconds = ((now - last - interval) / 1000).toFixed(1)
+      const seconds = ((now - last - lookEvery) / 1000).toFixed(1)
       if (names.size > 0) {
         console.warn(`Everybody waited for ${seconds} s, while this was under way: ${[...names].join(', ')}`)
       }
     }
     last = now
     for (const [request, end] of underWay) if (end < now) underWay.delete(request)
-  }, interval)
+  }, lookEvery)
   timer.unref()
   app.addHook('onRequest', async (request, reply) => {
     underWay.set(request, Number.POSITIVE_INFINITY)

@@ -22,7 +22,7 @@ export type ObjectStorage = Awaited<ReturnType<typeof openObjectStorage>>
 /** Ends before a page gives up waiting. */
 const requestTimeout = 18_000
 /** Large files take as long as they need, but a line that has gone silent would hold up everything behind them. */
-const maxSilence = 120_000
+const socketTimeout = 120_000
 
 /** One bucket of an S3-compatible storage. Every step throws what the storage says. */
 export async function openObjectStorage(settings: StorageSettings) {
@@ -50,7 +50,7 @@ export async function openObjectStorage(settings: StorageSettings) {
       httpAgent: new HttpAgent(network),
       httpsAgent: new HttpsAgent(network),
       connectionTimeout: requestTimeout,
-      socketTimeout: maxSilence,
+      socketTimeout,
     },
   })
   const { bucket: Bucket } = settings

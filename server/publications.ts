@@ -78,9 +78,14 @@ export function createPublications({ db, access: everywhere, secrets }: Services
   /** The notebook behind an address, as long as it leads anywhere. */
   function open(token: string): PublicationGuest {
     const guest = guestOf(findByToken.get(token) as StoredPublication | undefined)
-    if (!guest) throw closed('NOT_FOUND', 404, 'It does not exist, or is no longer public.', '发布不存在或已被撤销')
+    if (!guest) {
+      throw new Refusal(404, 'NOT_FOUND', {
+        en: 'It does not exist, or is no longer public.',
+        zh: '发布不存在或已被撤销',
+      })
+    }
     if (isOver(guest.publication)) {
-      throw closed('PUBLICATION_EXPIRED', 410, 'This public link has expired.', '此公开链接已过期')
+      throw new Refusal(410, 'PUBLICATION_EXPIRED', { en: 'This public link has expired.', zh: '此公开链接已过期' })
     }
     return guest
   }
@@ -108,7 +113,10 @@ export function createPublications({ db, access: everywhere, secrets }: Services
 
   function requireKey({ publication }: PublicationGuest, key: string, status: 401 | 403 = 403): void {
     if (!needsSecret(publication) || isKey(publication, key)) return
-    throw closed('PUBLICATION_SECRET_REQUIRED', status, 'Please enter the access code first.', '请先输入访问凭证')
+    throw new Refusal(status, 'PUBLICATION_SECRET_REQUIRED', {
+      en: 'Please enter the access code first.',
+      zh: '请先输入访问凭证',
+    })
   }
 
   function createKey({ notebookId, userId, seal, expiresAt }: StoredPublication): string {
@@ -137,5 +145,3 @@ export function createPublications({ db, access: everywhere, secrets }: Services
 const isOver = ({ expiresAt }: StoredPublication) => expiresAt !== null && Date.parse(expiresAt) <= Date.now()
 
 const scopeOf = ({ notebookId, seal }: StoredPublication): PublicationScope => `publication.${notebookId}.${seal}`
-
-const closed = (code: string, status: number, en: string, zh: string) => new Refusal(status, code, { en, zh })

@@ -1,4 +1,5 @@
 import type { FastifyError, FastifyInstance, FastifyRequest } from 'fastify'
+import { messageOf } from '@/lib/errors'
 
 /** A sentence for the user, in both languages of the interface. */
 export interface Said {
@@ -22,6 +23,15 @@ export class Refusal extends Error {
   ) {
     super(said.en)
   }
+}
+
+/** What people read of a fault of ours. */
+export const serverError: Said = { en: 'Something went wrong on the server.', zh: '服务器内部错误' }
+
+/** What happened, in its own words: for those who look after the server, or whose own storage it was. */
+export function saidBy(error: unknown): Said {
+  const message = messageOf(error)
+  return error instanceof Refusal ? error.said : { en: message, zh: message }
 }
 
 export const notFound = () =>
@@ -92,5 +102,5 @@ function refusalFor(error: FastifyError): Refusal {
   if (status >= 400 && status < 500) {
     return new Refusal(status, 'INVALID_REQUEST', { en: error.message, zh: `请求无效：${error.message}` })
   }
-  return new Refusal(500, 'SERVER_ERROR', { en: 'Something went wrong on the server.', zh: '服务器内部错误' })
+  return new Refusal(500, 'SERVER_ERROR', serverError)
 }

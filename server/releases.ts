@@ -1,6 +1,6 @@
 import type { LatestReleaseInfo, ReleaseAsset } from '@/api/records'
 
-const patience = 5000
+const requestTimeout = 5000
 const maxDocumentSize = 2 ** 20
 const keepsAnswer = 15 * 60_000
 const keepsFailure = 60_000
@@ -25,7 +25,7 @@ export function createReleases(address: string | undefined): () => Promise<Lates
 
 /** Never fails. What it says of a failure is for every visitor, so it names no address. */
 async function readRelease(address: string): Promise<LatestReleaseInfo> {
-  const signal = AbortSignal.timeout(patience)
+  const signal = AbortSignal.timeout(requestTimeout)
   try {
     const response = await fetch(address, {
       signal,

@@ -78,15 +78,17 @@ export function createShareLinks({ db, access: everywhere, secrets, transaction,
   /** The link behind an address, as long as it leads anywhere. */
   function open(shareToken: string): ShareGuest {
     const share = findByToken.get({ key: shareToken, now: new Date().toISOString() }) as StoredShare | undefined
-    if (!share) throw closed('NOT_FOUND', 404, 'This share link does not exist.', '分享链接不存在')
+    if (!share) throw new Refusal(404, 'NOT_FOUND', { en: 'This share link does not exist.', zh: '分享链接不存在' })
     if (share.effectiveStatus === 'disabled') {
-      throw closed('SHARE_DISABLED', 403, 'This share link has been switched off.', '此分享链接已停用')
+      throw new Refusal(403, 'SHARE_DISABLED', { en: 'This share link has been switched off.', zh: '此分享链接已停用' })
     }
     if (share.effectiveStatus === 'expired') {
-      throw closed('SHARE_EXPIRED', 410, 'This share link has expired.', '此分享链接已过期')
+      throw new Refusal(410, 'SHARE_EXPIRED', { en: 'This share link has expired.', zh: '此分享链接已过期' })
     }
     const guest = guestOf(share)
-    if (!guest) throw closed('NOTE_GONE', 404, 'The shared note is no longer available.', '分享的笔记已不可访问')
+    if (!guest) {
+      throw new Refusal(404, 'NOTE_GONE', { en: 'The shared note is no longer available.', zh: '分享的笔记已不可访问' })
+    }
     return guest
   }
 
@@ -112,7 +114,10 @@ export function createShareLinks({ db, access: everywhere, secrets, transaction,
     const sent = /^Bearer (.+)$/i.exec(request.headers.authorization ?? '')?.[1] ?? ''
     const key = secrets.readToken<{ userId: string; exp: number; seal: string }>('share', sent)
     if (key?.sessionId === id && key.seal === seal) return guest
-    throw closed('SHARE_PASSWORD_REQUIRED', 403, 'Please enter the password of this share.', '请输入访问密码')
+    throw new Refusal(403, 'SHARE_PASSWORD_REQUIRED', {
+      en: 'Please enter the password of this share.',
+      zh: '请输入访问密码',
+    })
   }
 
   function createKey({ id, userId, seal, expiresAt }: StoredShare): string {
@@ -141,7 +146,7 @@ export function createShareLinks({ db, access: everywhere, secrets, transaction,
   function requireEntered(request: FastifyRequest, { share }: ShareGuest): void {
     if (findSession.get(share.id, sessionOf(request))) return
     if (share.effectiveStatus === 'exhausted') throw exhausted()
-    throw closed('SHARE_NOT_READ', 403, 'Please open the share link again.', '请重新打开分享链接')
+    throw new Refusal(403, 'SHARE_NOT_READ', { en: 'Please open the share link again.', zh: '请重新打开分享链接' })
   }
 
   /** Before anybody is asked for a password in vain. */
@@ -173,16 +178,15 @@ const scopeOf = ({ id, seal }: StoredShare): ShareScope => `share.${id}.${seal}`
 function sessionOf(request: FastifyRequest): string {
   const session = request.headers['x-share-session']
   if (typeof session === 'string' && session.length >= 8 && session.length <= 100) return session
-  throw closed('SHARE_SESSION_MISSING', 403, 'Please open the share link in a browser.', '请在浏览器中打开分享链接')
+  throw new Refusal(403, 'SHARE_SESSION_MISSING', {
+    en: 'Please open the share link in a browser.',
+    zh: '请在浏览器中打开分享链接',
+  })
 }
 
 function exhausted(): Refusal {
-  return closed(
-    'SHARE_EXHAUSTED',
-    403,
-    'This share link has been opened as often as its owner allows.',
-    '此分享链接的访问次数已用完',
-  )
+  return new Refusal(403, 'SHARE_EXHAUSTED', {
+    en: 'This share link has been opened as often as its owner allows.',
+    zh: '此分享链接的访问次数已用完',
+  })
 }
-
-const closed = (code: string, status: number, en: string, zh: string) => new Refusal(status, code, { en, zh })

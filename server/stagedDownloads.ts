@@ -8,7 +8,7 @@ interface StagedDownload {
   folder?: string
 }
 
-const lifetime = 60 * 60_000
+const keptFor = 60 * 60_000
 
 const staged = new WeakMap<FileStore, Map<string, StagedDownload>>()
 
@@ -21,7 +21,7 @@ export function stageDownload(files: FileStore, download: StagedDownload): strin
     downloads.delete(token)
     // What is left after all goes at a later start.
     download.file.drop().catch((error) => console.error('An export is still on the disk:', error))
-  }, lifetime).unref()
+  }, keptFor).unref()
   return token
 }
 

@@ -1,4 +1,5 @@
 import type { SharpConstructor } from 'sharp'
+import { createFairTurns } from './fairQueue'
 import type { FileStore } from './fileStore'
 
 /** Vector pictures are small already, and may hold more than a picture. */
@@ -23,6 +24,7 @@ function loadSharp(): Promise<SharpConstructor | undefined> {
   )
 }
 
+const inTurn = createFairTurns(maxAtOnce)
 const drawing = new Map<string, Promise<string | undefined>>()
 
 /** Where the small copy of a picture stands, made at the first question; undefined: there can't be one. */
@@ -39,7 +41,7 @@ async function drawThumbnail(files: FileStore, id: string, mimeType: string): Pr
   const sharp = await library
   try {
     return await files.small(id, (from, to) =>
-      inTurn(async () => {
+      inTurn('', async () => {
         await sharp?.(from, { limitInputPixels: maxPixels })
           .rotate()
           .resize(maxSide, maxSide, { fit: 'inside', withoutEnlargement: true })
@@ -49,20 +51,5 @@ async function drawThumbnail(files: FileStore, id: string, mimeType: string): Pr
     )
   } catch {
     return undefined // a damaged picture, or none at all: browsers say so themselves
-  }
-}
-
-let running = 0
-const waiting: (() => void)[] = []
-
-async function inTurn<T>(work: () => Promise<T>): Promise<T> {
-  if (running < maxAtOnce) running += 1
-  else await new Promise<void>((resolve) => waiting.push(resolve))
-  try {
-    return await work()
-  } finally {
-    const next = waiting.shift()
-    if (next) next()
-    else running -= 1
   }
 }

@@ -14,7 +14,7 @@ export interface ModelMessage {
 }
 
 /** Models at home may first have to be loaded. */
-const maxSilence = 3 * 60_000
+const silenceTimeout = 3 * 60_000
 const maxListLength = 30_000
 const maxAnswerSize = 64 * 2 ** 20
 const maxReasonLength = 500
@@ -52,10 +52,10 @@ export async function* streamChat(
   signal?: AbortSignal,
 ): AsyncGenerator<string, void, undefined> {
   const silence = new AbortController()
-  let timer = setTimeout(() => silence.abort(), maxSilence)
+  let timer = setTimeout(() => silence.abort(), silenceTimeout)
   function heard(): void {
     clearTimeout(timer)
-    timer = setTimeout(() => silence.abort(), maxSilence)
+    timer = setTimeout(() => silence.abort(), silenceTimeout)
   }
   const either = signal ? AbortSignal.any([signal, silence.signal]) : silence.signal
   let body: IncomingMessage | undefined
@@ -126,7 +126,7 @@ export async function embedTexts(
   texts: readonly string[],
   signal?: AbortSignal,
 ): Promise<number[][]> {
-  const answer = await send(endpoint, '/embeddings', { model, input: texts }, within(maxSilence, signal))
+  const answer = await send(endpoint, '/embeddings', { model, input: texts }, within(silenceTimeout, signal))
   const value = await readJson(answer, endpoint)
   const data = Array.isArray(value.data) ? (value.data as { index?: number; embedding?: unknown }[]) : []
   const vectors: number[][] = []

@@ -1,8 +1,9 @@
+import { saidBy } from '../refusal'
 import type { Services } from '../services'
 import { createBackupMaker } from './create'
 import { createMailer } from './mail'
 import { createRestorer } from './restore'
-import { createSchedule, saidBy } from './schedule'
+import { createSchedule } from './schedule'
 import { createBackupStore } from './store'
 import { createWebDavChannel } from './webdav'
 

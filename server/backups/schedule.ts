@@ -1,5 +1,5 @@
 import type { AutoBackupSettings, BackupEntry } from '@/api/routes/admin'
-import { Refusal, type Said } from '../refusal'
+import { type Said, saidBy } from '../refusal'
 import type { Services } from '../services'
 import { readSetting, writeSetting } from '../siteSettings'
 import type { BackupMaker } from './create'
@@ -13,11 +13,6 @@ interface Failures {
   reason: Said | null
   /** The last automatic backup stands, but did not arrive elsewhere. */
   notSent?: Said | null
-}
-
-export function saidBy(error: unknown): Said {
-  const { message } = error as Error
-  return error instanceof Refusal ? error.said : { en: message, zh: message }
 }
 
 export const usualSchedule: AutoBackupSettings = {

@@ -14,7 +14,7 @@ import { findNote, type StoredNote, saveText } from '../notes/notes'
 import { serverTimestamp } from '../notes/time'
 import { notebookKey, splitNodeKey, subtree } from '../notes/tree'
 import { beginVersion } from '../notes/versions'
-import { invalid, notFound, Refusal, type Say } from '../refusal'
+import { invalid, notFound, Refusal, type Say, serverError } from '../refusal'
 import type { Services } from '../services'
 import type { SignedInUser } from '../types'
 import { fetchPicture } from '../webPictures'
@@ -47,7 +47,7 @@ interface StoredJob {
 const quietTime = 60_000
 const keptJobs = 50
 const maxFailures = 500
-const storedEvery = 2000
+const storeEvery = 2000
 const summaryOfChange = '网络图片本地化'
 
 /** Copies the pictures that notes show from other servers, so that they outlive those servers. */
@@ -176,7 +176,7 @@ export function createImageJobs(services: Services, library: Library) {
       if (isStopped) return
       job.noteResults.push({ noteId: id, status })
       job.summary.processedNotes += 1
-      if (Date.now() - storedAt < storedEvery) return
+      if (Date.now() - storedAt < storeEvery) return
       storedAt = Date.now()
       update.run(JSON.stringify(job), job.id)
     }
@@ -353,5 +353,5 @@ function picturesOf(note: StoredNote): string[] | undefined {
 function reasonOf(error: unknown, say: Say): { code: string; message: string } {
   if (error instanceof Refusal) return { code: error.code, message: say(error.said) }
   console.error('A picture from the web could not be kept:', error)
-  return { code: 'SERVER_ERROR', message: say({ en: 'Something went wrong on the server.', zh: '服务器内部错误' }) }
+  return { code: 'SERVER_ERROR', message: say(serverError) }
 }

@@ -3,6 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { constants, createBrotliCompress, createGzip } from 'node:zlib'
 import type { FolderRow, ListedRights, ListingAnswer, ListingPart, NoteRow } from '@/api/listingRecords'
 import { toldRights } from '../access'
+import { createFairTurns } from '../fairQueue'
 import type { Services } from '../services'
 import { readSetting } from '../siteSettings'
 import type { Asker, Held, NodeKey, SignedInUser, Space } from '../types'
@@ -10,7 +11,7 @@ import { notebookKey, noteKey, spaceFilter, spaceValue } from './tree'
 import { capabilitiesOf } from './treeNodes'
 
 /** So many at once are read before others get their turn. */
-const slice = 500
+const portion = 500
 /** Whoever lacks more than this gets all of it. */
 const maxChanges = 2000
 const maxBuilt = 2
@@ -174,20 +175,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
 
   const kept = new Map<string, Kept>()
   const building = new Map<string, Promise<Buffer | null>>()
-  let turns = maxBuilt
-  const waiting: (() => void)[] = []
-
-  async function inTurn<T>(work: () => Promise<T>): Promise<T> {
-    if (turns === 0) await new Promise<void>((resolve) => waiting.push(resolve))
-    else turns -= 1
-    try {
-      return await work()
-    } finally {
-      const next = waiting.shift()
-      if (next) next()
-      else turns += 1
-    }
-  }
+  const inTurn = createFairTurns(maxBuilt)
 
   /**
    * Packed. Nobody gets what was taken out of the space since it was built: they may have come later. null: the reader's
@@ -201,7 +189,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     kept.delete(key)
     const underWay = building.get(key)
     if (underWay) return underWay
-    const build = inTurn(async () => {
+    const build = inTurn(user.id, async () => {
       const built = await buildWhole(user, parts, rights, packing)
       if (built) keep(key, built)
       return built?.packed ?? null
@@ -231,8 +219,8 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
       await write(`${index > 0 ? ',' : ''}{"notes":[`)
       let isFirst = true
       for (let last = '', isMore = true; isMore; ) {
-        const raws = readNotes(user, space, `> ? ORDER BY notes.id LIMIT ${slice}`, last)
-        isMore = raws.length === slice
+        const raws = readNotes(user, space, `> ? ORDER BY notes.id LIMIT ${portion}`, last)
+        isMore = raws.length === portion
         last = raws.at(-1)?.[0] ?? last
         const rows = raws.flatMap((raw) => {
           const row = refer(noteKey(raw[0]), raw)

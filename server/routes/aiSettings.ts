@@ -23,7 +23,7 @@ interface OneProfile {
 }
 
 const sources: readonly EmbeddingProbe['source'][] = ['chat', 'profile', 'custom']
-const maxTest = 60_000
+const testTimeout = 60_000
 
 /** Which models a user works with. Keys come in and never go out. */
 export const aiSettingsRoutes: RouteFamily = (app, services) => {
@@ -132,7 +132,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
     try {
       if (!active?.apiUrl || !active.model) throw notConfigured()
       const messages = [{ role: 'user', content: 'Answer with the word OK.' }] as const
-      const signal = AbortSignal.timeout(maxTest)
+      const signal = AbortSignal.timeout(testTimeout)
       for await (const _ of streamChat(configuration.endpointOf(active), active.model, messages, signal)) break
       return { success: true }
     } catch (error) {
@@ -197,7 +197,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
     const { endpoint, model } = probed(auth.requireSession(request).id, inputOf(request.body))
     if (!model) throw invalid('Enter an embedding model first.', '请先填写 Embedding 模型')
     const start = performance.now()
-    const [vector = []] = await embedTexts(endpoint, model, ['sorna'], AbortSignal.timeout(maxTest))
+    const [vector = []] = await embedTexts(endpoint, model, ['sorna'], AbortSignal.timeout(testTimeout))
     return { dimension: vector.length, durationMs: Math.round(performance.now() - start), provider: endpoint.provider }
   })
 

@@ -18,7 +18,7 @@ import { type ArrivingNote, fileNotes, importSpace } from '../imports/notes'
 import { type Input, idOf, inputOf, textOf } from '../input'
 import { listNotebooks } from '../notes/folders'
 import { createLibrary } from '../notes/library'
-import { saveText } from '../notes/notes'
+import { type StoredNote, saveText } from '../notes/notes'
 import { type IndexedText, searchedText } from '../notes/searchIndex'
 import { beginVersion } from '../notes/versions'
 import { invalid, notFound, Refusal, type Said, sayTo } from '../refusal'
@@ -225,7 +225,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     locked: ReadonlySet<string>,
     summary: string,
   ): Promise<Said | undefined> {
-    function find() {
+    function find(): StoredNote | undefined {
       const note = library.find(id)
       const isOpen = note && !note.isTrashed && !note.isLocked && !(note.notebookId && locked.has(note.notebookId))
       return isOpen && library.access.may(user, 'write', note) ? note : undefined

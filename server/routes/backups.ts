@@ -1,6 +1,5 @@
 import { createReadStream } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import type { FastifyRequest } from 'fastify'
 import type {
   AutoBackupSettings,
   BackupDirCheck,
@@ -11,7 +10,6 @@ import type {
   WebDavSettings,
 } from '@/api/routes/admin'
 import { contentDisposition } from '../attachments'
-import type { Session } from '../auth'
 import { createBackups } from '../backups/backups'
 import { isAhead } from '../backups/store'
 import { flagOf, type Input, inputOf, numberOf, textOf } from '../input'
@@ -31,12 +29,6 @@ export const backupRoutes: RouteFamily = (app, services) => {
   const { auth, longWork, settings } = services
   const { store, maker, restorer, schedule, mailer, webDav, restart, stop } = createBackups(services)
   app.addHook('onClose', async () => stop())
-
-  function requireSudo(request: FastifyRequest): Session {
-    const user = auth.requireAdmin(request)
-    auth.requireSudo(request, user)
-    return user
-  }
 
   app.get('/backups', (request) => {
     auth.requireAdmin(request)
@@ -76,7 +68,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
   })
 
   app.post('/backups', (request) => {
-    const user = requireSudo(request)
+    const user = auth.requireSudoAdmin(request)
     const type = typeOf(textOf(inputOf(request.body), 'type'))
     return longWork.start(user, (onProgress) =>
       auth.whileSudo(user, async () => {
@@ -89,7 +81,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
   })
 
   app.post('/backups/auto', (request) => {
-    requireSudo(request)
+    auth.requireSudoAdmin(request)
     const input = inputOf(request.body)
     schedule.write(scheduleOf(input, schedule.read()))
     return { success: true, message: sayTo(request)({ en: 'The schedule was saved.', zh: '自动备份配置已保存' }) }
@@ -97,7 +89,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
 
   /** As large as the disk allows: it goes straight into the folder of the backups. */
   app.post('/backups/upload', async (request) => {
-    const user = requireSudo(request)
+    const user = auth.requireSudoAdmin(request)
     let path: string | undefined
     try {
       for await (const part of request.parts({
@@ -115,13 +107,13 @@ export const backupRoutes: RouteFamily = (app, services) => {
   })
 
   app.delete<One>('/backups/:filename', async (request) => {
-    requireSudo(request)
+    auth.requireSudoAdmin(request)
     await restorer.forget(request.params.filename)
     return { success: true }
   })
 
   app.get<One>('/backups/:filename/download', async (request, reply) => {
-    requireSudo(request)
+    auth.requireSudoAdmin(request)
     const { path, filename, size } = await store.find(request.params.filename)
     reply.headers({
       'Content-Type': 'application/octet-stream',
@@ -134,7 +126,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
 
   app.post<One>('/backups/:filename/restore', async (request) => {
     const isDry = request.query.dryRun !== '0'
-    const user = isDry ? auth.requireAdmin(request) : requireSudo(request)
+    const user = isDry ? auth.requireAdmin(request) : auth.requireSudoAdmin(request)
     const { filename } = await store.find(request.params.filename)
     const say = sayTo(request)
     return longWork.start(user, async (onProgress) => {
@@ -153,7 +145,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
   app.post<{ Querystring: { dryRun?: string } }>('/backups/dir', async (request): Promise<BackupDirCheck> => {
     const isDry = request.query.dryRun !== '0'
     if (isDry) auth.requireAdmin(request)
-    else requireSudo(request)
+    else auth.requireSudoAdmin(request)
     const path = textOf(inputOf(request.body), 'path')?.trim() ?? ''
     const verdict = await (isDry ? store.check(path) : store.choose(path))
     const message = verdict.reason && sayTo(request)(directoryFaults[verdict.reason] ?? { en: '', zh: '' })
@@ -161,7 +153,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
   })
 
   app.post<One>('/backups/:filename/send-email', (request) => {
-    const user = requireSudo(request)
+    const user = auth.requireSudoAdmin(request)
     const input = inputOf(request.body)
     const to = recipientOf(input)
     const note = textOf(input, 'note')?.slice(0, 500)
@@ -185,12 +177,12 @@ export const backupRoutes: RouteFamily = (app, services) => {
   })
 
   app.put('/email/smtp', (request) => {
-    requireSudo(request)
+    auth.requireSudoAdmin(request)
     return mailer.write(mailServerOf(inputOf(request.body)))
   })
 
   app.post('/email/smtp/test', (request) => {
-    const user = requireSudo(request)
+    const user = auth.requireSudoAdmin(request)
     const to = recipientOf(inputOf(request.body))
     const text = sayTo(request)({
       en: 'This server can send mail. Backups will arrive here.',
@@ -208,17 +200,17 @@ export const backupRoutes: RouteFamily = (app, services) => {
   })
 
   app.put('/backups/webdav', (request) => {
-    requireSudo(request)
+    auth.requireSudoAdmin(request)
     return webDav.write(webDavOf(inputOf(request.body)))
   })
 
   app.delete('/backups/webdav', (request) => {
-    requireSudo(request)
+    auth.requireSudoAdmin(request)
     return webDav.clear()
   })
 
   app.post('/backups/webdav/test', (request) => {
-    const user = requireSudo(request)
+    const user = auth.requireSudoAdmin(request)
     const server = webDavOf(inputOf(request.body))
     const message = sayTo(request)({ en: 'The connection works.', zh: 'WebDAV 连接测试通过' })
     return longWork.start(user, async () => {
@@ -228,7 +220,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
   })
 
   app.post<One>('/backups/webdav/upload/:filename', (request) => {
-    const user = requireSudo(request)
+    const user = auth.requireSudoAdmin(request)
     const say = sayTo(request)
     return longWork.start(user, async () => {
       const backup: BackupEntry & { path: string } = await store.find(request.params.filename)
@@ -238,7 +230,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
   })
 
   app.post('/auth/factory-reset', async (request) => {
-    requireSudo(request)
+    auth.requireSudoAdmin(request)
     if (textOf(inputOf(request.body), 'confirmText') !== 'RESET') {
       throw invalid('Please type RESET to confirm.', '请输入 RESET 以确认')
     }

@@ -75,14 +75,8 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  function requireSudo(request: FastifyRequest) {
-    const user = auth.requireAdmin(request)
-    auth.requireSudo(request, user)
-    return user
-  }
-
   app.get('/data-file/export', async (request, reply) => {
-    requireSudo(request)
+    auth.requireSudoAdmin(request)
     const copy = join(settings.dataFolder, `.export-${randomUUID()}`)
     services.documents.settle()
     await copyDatabase(settings.dataFolder, copy)
@@ -102,7 +96,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
 
   /** A door to the same code as a restore. */
   app.post('/data-file/import', async (request) => {
-    const user = requireSudo(request)
+    const user = auth.requireSudoAdmin(request)
     const { store, restorer, restart } = createBackups(services)
     const part = await request.file({ limits: { fileSize: Number.POSITIVE_INFINITY } })
     if (!part) throw invalid('The file is missing.', '缺少文件')
@@ -165,7 +159,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
   })
 
   app.post<{ Params: { id: string } }>('/attachments/_repair/missing/:id/upload', async (request) => {
-    requireSudo(request)
+    auth.requireSudoAdmin(request)
     const part = await request.file({ limits: { fileSize: Number.POSITIVE_INFINITY } })
     if (!part) throw invalid('The file is missing.', '缺少文件')
     const isForced = 'force' in part.fields
@@ -174,7 +168,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
   })
 
   app.post('/attachments/_repair/dangling/remove', async (request) => {
-    const user = requireSudo(request)
+    const user = auth.requireSudoAdmin(request)
     const input = inputOf(request.body)
     const hosts = hostsOf(request)
     const removed = health.removeDangling(user, idsOf(input, 'attachmentIds'), idsOf(input, 'noteIds'), hosts)

@@ -87,12 +87,18 @@ export const guestRoutes: RouteFamily = (app, services) => {
       const note = wholeNote(guest)
       library.access.require(asker, 'write', note)
       if (share.permission === 'edit_auth' && !user) {
-        throw refusedEdit('LOGIN_REQUIRED', 'Please sign in to edit this note.', '此分享需登录后才能编辑')
+        throw new Refusal(409, 'LOGIN_REQUIRED', {
+          en: 'Please sign in to edit this note.',
+          zh: '此分享需登录后才能编辑',
+        })
       }
       const guestName =
         user && share.permission === 'edit_auth' ? nameOf(user.id) : guestNameOf(textOf(input, 'guestName'))
       if (note.isLocked) {
-        throw refusedEdit('NOTE_LOCKED', 'The owner has locked this note.', '笔记已被所有者锁定，无法继续编辑')
+        throw new Refusal(409, 'NOTE_LOCKED', {
+          en: 'The owner has locked this note.',
+          zh: '笔记已被所有者锁定，无法继续编辑',
+        })
       }
       const [title, content, contentText] = [
         textOf(input, 'title'),
@@ -161,14 +167,14 @@ export const guestRoutes: RouteFamily = (app, services) => {
 
 function guestNameOf(given: string | undefined): string {
   const name = given?.trim()
-  if (!name) throw refusedEdit('GUEST_NAME_REQUIRED', 'Please enter a nickname first.', '请先填写访客昵称')
+  if (!name) {
+    throw new Refusal(409, 'GUEST_NAME_REQUIRED', { en: 'Please enter a nickname first.', zh: '请先填写访客昵称' })
+  }
   if (name.length > maxNameLength) {
     throw invalid(`A nickname has at most ${maxNameLength} characters.`, `昵称过长，最多 ${maxNameLength} 个字符`)
   }
   return name
 }
-
-const refusedEdit = (code: string, en: string, zh: string) => new Refusal(409, code, { en, zh })
 
 /** Guests read who said what, but no account's id, and no words that the text may have lost since. */
 function forGuests(comment: NoteComment): NoteComment {

@@ -2,13 +2,12 @@ import { randomUUID } from 'node:crypto'
 import type { CheckinStatus, Habit, HabitCheckin, HabitStats } from '@/api/routes/habits'
 import { addDaysToDateKey, isDateKey } from '@/lib/dateKeys'
 import { localDay, timeZoneOf } from '../clientTime'
-import { type Input, inputOf, requiredText, textOf } from '../input'
+import { colorOf, type Input, inputOf, requiredText, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { invalid } from '../refusal'
 import type { RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
 import type { Asker, Right, Space } from '../types'
-import { colorOf } from './tasks'
 
 interface One {
   Params: { id: string }

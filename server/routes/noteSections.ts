@@ -1,5 +1,6 @@
 import * as Y from 'yjs'
 import type { SubdocumentCommit } from '@/api/routes/notes'
+import type { NoteSection } from '@/content/sections'
 import { analyzeTiptapDoc } from '@/editor/analysis/documentAnalysis'
 import { inputOf, numberOf, textOf } from '../input'
 import { createLibrary } from '../notes/library'
@@ -76,7 +77,7 @@ export const noteSectionRoutes: RouteFamily = (app, services) => {
   })
 }
 
-function sectionOf({ sections }: SectionSet, sectionId: string) {
+function sectionOf({ sections }: SectionSet, sectionId: string): NoteSection {
   const section = sections.find(({ id }) => id === sectionId)
   if (!section) throw notFound()
   return section

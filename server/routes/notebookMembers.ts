@@ -212,15 +212,13 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     const notebook = typeof notebookId === 'string' ? findNotebook(db, notebookId) : undefined
     const invitation = invitationOf(notebook)
     if (!notebook || notebook.isDeleted || !invitation) {
-      throw refusedInvitation(
-        404,
-        'NOT_FOUND',
-        'This invitation does not exist, or was closed.',
-        '邀请链接不存在或已关闭',
-      )
+      throw new Refusal(404, 'NOT_FOUND', {
+        en: 'This invitation does not exist, or was closed.',
+        zh: '邀请链接不存在或已关闭',
+      })
     }
     if (invitation.expiresAt !== null && Date.parse(invitation.expiresAt) <= Date.now()) {
-      throw refusedInvitation(410, 'SHARE_EXPIRED', 'This invitation has expired.', '邀请链接已过期')
+      throw new Refusal(410, 'SHARE_EXPIRED', { en: 'This invitation has expired.', zh: '邀请链接已过期' })
     }
     return { notebook, invitation }
   }
@@ -246,12 +244,10 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
         )
         .run(notebook.id)
       if (changes === 0) {
-        throw refusedInvitation(
-          403,
-          'SHARE_EXHAUSTED',
-          'As many people have joined by this link as its owner allows.',
-          '通过此链接加入的人数已达上限',
-        )
+        throw new Refusal(403, 'SHARE_EXHAUSTED', {
+          en: 'As many people have joined by this link as its owner allows.',
+          zh: '通过此链接加入的人数已达上限',
+        })
       }
       return notebook
     })
@@ -339,8 +335,4 @@ function invitationSettings(input: Input): Partial<Pick<NotebookShareLink, 'role
     ...(maxUses !== undefined && { maxUses: maxUses as number | null }),
     ...(expiresAt !== undefined && { expiresAt }),
   }
-}
-
-function refusedInvitation(status: number, code: string, en: string, zh: string): Refusal {
-  return new Refusal(status, code, { en, zh })
 }

@@ -1,6 +1,6 @@
 import type { Notebook } from '@/api/records'
 import { idOf, inputOf, listOf, maxNameLength, numberOf, requiredText, textOf } from '../input'
-import { insertNotebook, listNotebooks, renameNotebook, trashBranch } from '../notes/folders'
+import { insertNotebook, listNotebooks, renameNotebook, type StoredNotebook, trashBranch } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { noteKey, placeNode } from '../notes/tree'
 import { notFound } from '../refusal'
@@ -25,7 +25,7 @@ export const notebookRoutes: RouteFamily = (app, services) => {
     return notebook
   }
 
-  function move(user: SignedInUser, id: string, parentId: string | undefined, sortOrder?: number) {
+  function move(user: SignedInUser, id: string, parentId: string | undefined, sortOrder?: number): StoredNotebook {
     const notebook = library.notebook(user, id, 'maintain')
     const parent = parentId ? library.notebook(user, parentId, 'write') : undefined
     const target = parent?.node ?? null

@@ -16,7 +16,7 @@ interface OneJob {
   Params: { id: string }
 }
 
-const beat = 15_000
+const heartbeat = 15_000
 const lookEvery = 400
 const forLargeText = { bodyLimit: 128 * 2 ** 20 }
 
@@ -95,7 +95,10 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
       told = now
       if (jobs.isOver(job)) end()
     }
-    const timers = [setInterval(look, lookEvery), setInterval(() => body.write('event: heartbeat\ndata: {}\n\n'), beat)]
+    const timers = [
+      setInterval(look, lookEvery),
+      setInterval(() => body.write('event: heartbeat\ndata: {}\n\n'), heartbeat),
+    ]
     function end(): void {
       for (const timer of timers) clearInterval(timer)
       body.end()

@@ -1,4 +1,5 @@
 import type { TwoFactorSetup, TwoFactorStatus } from '@/api/routes/accounts'
+import type { UserRow } from '../auth'
 import { inputOf, typedText } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound, Refusal } from '../refusal'
@@ -15,14 +16,14 @@ export const secondFactorRoutes: RouteFamily = (app, { db, auth, secrets, transa
   const attempts = createThrottle(10, 10 * 60)
   const countCodes = db.prepare('SELECT COUNT(*) FROM recovery_codes WHERE userId = ?').pluck()
 
-  function userRow(id: string) {
+  function userRow(id: string): UserRow {
     const user = auth.userRow(id)
     if (!user) throw notFound()
     return user
   }
 
   /** Whoever holds a stolen session must not put a second factor of their own in place of the owner's. */
-  function unpairedUser(id: string) {
+  function unpairedUser(id: string): UserRow {
     const user = userRow(id)
     if (!user.twoFactorSecret) return user
     throw new Refusal(409, 'TFA_ALREADY_ENABLED', {
@@ -31,7 +32,7 @@ export const secondFactorRoutes: RouteFamily = (app, { db, auth, secrets, transa
     })
   }
 
-  function pairedUser(id: string) {
+  function pairedUser(id: string): UserRow {
     const user = userRow(id)
     if (user.twoFactorSecret) return user
     throw invalid('This account has no second factor any more.', '该账号未启用两步验证', 'TFA_NOT_ENABLED')

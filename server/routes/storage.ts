@@ -1,4 +1,4 @@
-import type { FastifyError, FastifyRequest } from 'fastify'
+import type { FastifyError } from 'fastify'
 import type { AttachmentStorageStatus } from '@/api/routes/admin'
 import { filesBelow } from '../dataFolder'
 import { createFileMover } from '../fileMover'
@@ -11,10 +11,6 @@ export const storageRoutes: RouteFamily = (app, services) => {
   const { auth, db, files } = services
   const mover = createFileMover(services)
   app.addHook('onClose', async () => mover.stop())
-
-  function requireSudo(request: FastifyRequest): void {
-    auth.requireSudo(request, auth.requireAdmin(request))
-  }
 
   app.get('/attachments/_storage/status', async (request): Promise<AttachmentStorageStatus> => {
     auth.requireAdmin(request)
@@ -35,7 +31,7 @@ export const storageRoutes: RouteFamily = (app, services) => {
   })
 
   app.put('/attachments/_storage/config', (request) => {
-    requireSudo(request)
+    auth.requireSudoAdmin(request)
     const input = inputOf(request.body)
     const text = (name: string) => textOf(input, name)?.trim() ?? ''
     const isEnabled = flagOf(input, 'enabled') === 1
@@ -58,12 +54,12 @@ export const storageRoutes: RouteFamily = (app, services) => {
   })
 
   app.delete('/attachments/_storage/config', (request) => {
-    requireSudo(request)
+    auth.requireSudoAdmin(request)
     return mover.reset()
   })
 
   app.post('/attachments/_storage/test', async (request) => {
-    requireSudo(request)
+    auth.requireSudoAdmin(request)
     try {
       await mover.test()
       return { ok: true }

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import type { Tag } from '@/api/records'
-import { type Input, inputOf, requiredText, textOf } from '../input'
+import { colorOf, inputOf, requiredText, textOf } from '../input'
 import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
 import { listTags } from '../notes/tags'
 import { serverTimestamp } from '../notes/time'
-import { forbidden, invalid } from '../refusal'
+import { forbidden } from '../refusal'
 import type { InSpace, RouteFamily } from '../services'
 import type { Right, SignedInUser, Thing } from '../types'
 
@@ -91,10 +91,4 @@ export const tagRoutes: RouteFamily = (app, services) => {
     db.prepare('DELETE FROM note_tags WHERE noteId = ? AND tagId = ?').run(note.id, request.params.tagId)
     return { success: true }
   })
-}
-
-function colorOf(input: Input): string | undefined {
-  const color = textOf(input, 'color')
-  if (color !== undefined && !/^#[0-9a-f]{3,8}$/i.test(color)) throw invalid('This is not a colour.', '颜色格式不正确')
-  return color
 }

@@ -5,7 +5,7 @@ import { messageOf } from '@/lib/errors'
 import { timeZoneOf } from '../clientTime'
 import { flagOf, type Input, inputOf, numberOf, textOf } from '../input'
 import { type ObjectStorage, openObjectStorage } from '../objectStorage'
-import { invalid, notFound, Refusal, sayTo } from '../refusal'
+import { invalid, notFound, saidBy, sayTo } from '../refusal'
 import type { RouteFamily } from '../services'
 import { type CalendarTask, writeTaskCalendar } from '../tasks/calendarFile'
 import { createTaskStore } from '../tasks/tasks'
@@ -37,7 +37,7 @@ type StoredTarget = Omit<CalendarExportTarget, 'enabled' | 'usePathStyle' | 'pub
 
 const alarms = [0, 5, 10, 30, 60, 1440]
 const fileType = 'text/calendar; charset=utf-8'
-const round = 5 * 60_000
+const lookEvery = 5 * 60_000
 const maxPause = 60 * 60_000
 
 /** Tasks in other people's calendars: by a link with a secret in it, and as a copy in an object storage. */
@@ -276,7 +276,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
       ).run(now.toISOString(), hashOf(file), stored.id)
       return undefined
     } catch (error) {
-      const pause = Math.min(maxPause, round * 2 ** stored.failures)
+      const pause = Math.min(maxPause, lookEvery * 2 ** stored.failures)
       db.prepare(
         `UPDATE task_calendar_copies SET lastStatus = 'failed', lastError = ?, lastExportAt = ?, failures = failures + 1,
            nextTryAt = ? WHERE id = ?`,
@@ -316,7 +316,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
       isCopying = false
     }
   }
-  const timer = setInterval(copyAll, round).unref()
+  const timer = setInterval(copyAll, lookEvery).unref()
   app.addHook('onClose', async () => clearInterval(timer))
 }
 
@@ -327,7 +327,7 @@ function targetShown(target: StoredTarget): CalendarExportTarget {
 }
 
 function reasonOf(error: unknown, request?: FastifyRequest): string {
-  return error instanceof Refusal && request ? sayTo(request)(error.said) : messageOf(error)
+  return request ? sayTo(request)(saidBy(error)) : messageOf(error)
 }
 
 const hashOf = (text: string) => createHash('sha256').update(text).digest('hex')

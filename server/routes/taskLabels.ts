@@ -1,11 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { inputOf, textOf } from '../input'
+import { colorOf, inputOf, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
 import type { InSpace, RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
 import type { Asker, Right, Space } from '../types'
-import { colorOf } from './tasks'
 
 interface One {
   Params: { id: string }

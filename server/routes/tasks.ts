@@ -9,7 +9,7 @@ import { clampTaskInteger } from '@/tasks/model/fields'
 import { computeTaskStats, matchesTaskFilter } from '@/tasks/model/filter'
 import { localDay, localTime, startOfDay, timeZoneOf } from '../clientTime'
 import { arrivedWith, shownFiles } from '../fileUses'
-import { countOf, type Input, idOf, inputOf, listOf, numberOf, requiredText, textOf } from '../input'
+import { colorOf, countOf, type Input, idOf, inputOf, listOf, numberOf, requiredText, textOf } from '../input'
 import { sameSpace } from '../notes/library'
 import { serverTimestamp } from '../notes/time'
 import { invalid, Refusal } from '../refusal'
@@ -428,10 +428,4 @@ function templateItems(input: Input): TaskTemplateItem[] {
     parentIndex: index > 0 ? clampTaskInteger(numberOf(item, 'parentIndex') ?? 0, 0, index - 1, 0) : null,
     sortOrder: Math.trunc(numberOf(item, 'sortOrder') ?? 0),
   }))
-}
-
-export function colorOf(input: Input): string | undefined {
-  const color = textOf(input, 'color')
-  if (color !== undefined && !/^#[0-9a-f]{3,8}$/i.test(color)) throw invalid('This is not a colour.', '颜色格式不正确')
-  return color
 }

@@ -4,7 +4,7 @@ import { type Input, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import type { Database } from '../types'
 
-const remembered = 30 * 24 * 60 * 60_000
+const keptFor = 30 * 24 * 60 * 60_000
 
 /**
  * Several people write in one description. A text that comes with the one it was based on is joined with what others have
@@ -28,7 +28,7 @@ export function createDescriptions(db: Database) {
     const last = find.get(task.id, writer) as { base: string; text: string } | undefined
     const known = last?.base === mark ? last.text : base
     keep.run(task.id, writer, mark, own, serverTimestamp())
-    forget.run(task.id, serverTimestamp(new Date(Date.now() - remembered)))
+    forget.run(task.id, serverTimestamp(new Date(Date.now() - keptFor)))
     return joinTexts(known, own, task.description)
   }
 }

@@ -11,7 +11,7 @@ import type { IndexAnswer, IndexRequests, IndexStatus } from './messages'
 import { indexFile } from './store'
 
 /** A question isn't held up for longer by a slow provider: words find something, too. */
-const maxSearch = 8000
+const searchTimeout = 8000
 
 export type VectorIndex = ReturnType<typeof createVectorIndex>
 
@@ -70,7 +70,7 @@ export function createVectorIndex(services: { db: Database; access: Access; secr
     if (!isMade() || !configuration.embeddingModel(userId)) return nothing
     const found = ask('search', { userId, question, notes }).catch(() => nothing)
     const tooLate = new Promise<typeof nothing>((resolve) => {
-      setTimeout(resolve, maxSearch, nothing).unref()
+      setTimeout(resolve, searchTimeout, nothing).unref()
     })
     return Promise.race([found, tooLate])
   }

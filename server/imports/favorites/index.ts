@@ -14,7 +14,7 @@ import { type StoredNote, saveText } from '../../notes/notes'
 import { serverTimestamp } from '../../notes/time'
 import { spaceFilter, spaceValue } from '../../notes/tree'
 import { beginVersion } from '../../notes/versions'
-import { invalid, Refusal, type Say } from '../../refusal'
+import { invalid, Refusal, type Say, serverError } from '../../refusal'
 import type { SignedInUser, Thing } from '../../types'
 import { type Archive, ArchiveError, openZip } from '../../zip'
 import { type BroughtFile, type BroughtFiles, bringFiles } from '../bringFiles'
@@ -40,7 +40,7 @@ interface Origin {
 }
 
 /** So many are stored in one transaction, and told to the others at once. */
-const together = 25
+const portion = 25
 const maxGuessSize = 50 * 2 ** 20
 
 /** Favorites out of a package that has arrived: each becomes a note, which knows where it came from. */
@@ -136,9 +136,9 @@ async function store(
   const items: WechatImportItem[] = []
   let attachments = 0
   let first: number | undefined
-  for (let at = 0; at < chosen.length; at += together) {
+  for (let at = 0; at < chosen.length; at += portion) {
     const added: { favorite: Favorite; place: number; item: WechatImportItem }[] = []
-    for (const [index, favorite] of chosen.slice(at, at + together).entries()) {
+    for (const [index, favorite] of chosen.slice(at, at + portion).entries()) {
       const item: WechatImportItem = {
         externalId: favorite.id,
         title: favorite.title || say({ en: 'Untitled favorite', zh: '未命名收藏' }),
@@ -357,6 +357,5 @@ function tellDamaged({ parts }: Favorite, { failed }: BroughtFiles, item: Wechat
 
 function fail(item: WechatImportItem, error: unknown, say: Say): void {
   if (!(error instanceof Refusal)) console.error('A favorite could not be imported:', error)
-  const unknown = { en: 'Something went wrong on the server.', zh: '服务器内部错误' }
-  Object.assign(item, { status: 'failed', error: say(error instanceof Refusal ? error.said : unknown) })
+  Object.assign(item, { status: 'failed', error: say(error instanceof Refusal ? error.said : serverError) })
 }

@@ -3,6 +3,7 @@ import { parseJson } from '../../json'
 import type { Refusal } from '../../refusal'
 import { invalid } from '../../refusal'
 import type { Archive } from '../../zip'
+import { type Json, listOf, textOf } from '../looseJson'
 
 export interface FavoritePart {
   kind: string
@@ -34,8 +35,6 @@ export interface Favorite {
   /** Of all that it says. */
   state: string
 }
-
-type Json = Record<string, unknown>
 
 const maxTextSize = 128 * 2 ** 20
 
@@ -215,12 +214,4 @@ function tagsOf({ tags }: Json): string[] {
   return Array.isArray(tags)
     ? tags.map((tag) => (typeof tag === 'string' ? tag : textOf((tag as Json | null)?.name)).trim()).filter(Boolean)
     : []
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value : typeof value === 'number' ? String(value) : ''
-}
-
-function listOf(value: unknown): Json[] {
-  return Array.isArray(value) ? value.filter((entry): entry is Json => entry !== null && typeof entry === 'object') : []
 }

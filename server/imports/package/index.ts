@@ -5,14 +5,13 @@ import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { PackageImportPreview } from '@/api/routes/packageImports'
-import { messageOf } from '@/lib/errors'
 import type { OnProgress } from '@/lib/transferProgress'
 import { createArrivals } from '../../arrivingFiles'
 import { openWorkFolder } from '../../exports/workFolder'
 import type { Library } from '../../notes/library'
 import { indexRest } from '../../notes/searchIndex'
 import { serverTimestamp } from '../../notes/time'
-import { Refusal } from '../../refusal'
+import { Refusal, saidBy } from '../../refusal'
 import type { Services } from '../../services'
 import { inspectMembers, openedFolders, type PackageOrder } from './members'
 import { findOrigins, type Plan, planImport } from './plan'
@@ -105,7 +104,7 @@ export function createPackageImports(services: Services, library: Library) {
       indexLater()
       return { ...answer(opened, order, plan), importBatch: { id: batchId } }
     } catch (error) {
-      const message = error instanceof Refusal ? order.say(error.said) : messageOf(error)
+      const message = order.say(saidBy(error))
       db.prepare("UPDATE import_batches SET status = 'failed', result = ? WHERE id = ?").run(
         JSON.stringify({ errors: [{ message }] }),
         batchId,

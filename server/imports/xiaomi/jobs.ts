@@ -3,7 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { MiCloudImportJob } from '@/api/miCloudImport'
 import { convertText } from '../../contentWorker'
 import { serverTimestamp } from '../../notes/time'
-import { invalid, notFound, Refusal, type Say } from '../../refusal'
+import { invalid, notFound, Refusal, type Say, serverError } from '../../refusal'
 import type { SignedInUser, Thing } from '../../types'
 import { bringFiles } from '../bringFiles'
 import { type Filing, fileNotes } from '../notes'
@@ -245,5 +245,5 @@ function isTaken(cookie: string): Promise<boolean> {
 function reasonOf(error: unknown, { say }: CloudOrder): string {
   if (error instanceof Refusal) return say(error.said)
   console.error('A note of the cloud could not be imported:', error)
-  return say({ en: 'Something went wrong on the server.', zh: '服务器内部错误' })
+  return say(serverError)
 }

@@ -3,6 +3,7 @@ import type { ForeignAnswer } from '../../fetchForeign'
 import { openForeign, readWithin } from '../../fetchForeign'
 import { mediaEnding, mediaTypeOf } from '../../mediaType'
 import { Refusal, type Said } from '../../refusal'
+import { type Json, listOf, textOf } from '../looseJson'
 
 /*
  * All that is known of the answers of the cloud's web pages. Nobody promises them: an answer of another form is an error,
@@ -27,8 +28,6 @@ interface CloudList {
   notes: CloudNote[]
   folders: Record<string, string>
 }
-
-type Json = Record<string, unknown>
 
 const site = 'https://i.mi.com'
 const maxPages = 500
@@ -177,14 +176,6 @@ function jsonIn(text: string): Json {
     // No JSON has none of the fields that anybody asks for.
     return {}
   }
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value : typeof value === 'number' ? String(value) : ''
-}
-
-function listOf(value: unknown): Json[] {
-  return Array.isArray(value) ? value.filter((entry): entry is Json => entry !== null && typeof entry === 'object') : []
 }
 
 function dateOf(value: unknown): Date | undefined {
