@@ -41,16 +41,13 @@ export function useMindMapKeys(keys: MindMapKeys): void {
       forget()
       latest.current.isSpaceHeld.current = false
     }
-    window.addEventListener('keydown', down)
-    window.addEventListener('keyup', up)
-    window.addEventListener('pointerdown', forget, true)
-    window.addEventListener('blur', leave)
-    return () => {
-      window.removeEventListener('keydown', down)
-      window.removeEventListener('keyup', up)
-      window.removeEventListener('pointerdown', forget, true)
-      window.removeEventListener('blur', leave)
-    }
+    const listening = new AbortController()
+    const { signal } = listening
+    window.addEventListener('keydown', down, { signal })
+    window.addEventListener('keyup', up, { signal })
+    window.addEventListener('pointerdown', forget, { capture: true, signal })
+    window.addEventListener('blur', leave, { signal })
+    return () => listening.abort()
   }, [])
 }
 

@@ -128,18 +128,16 @@ export function useOpenMap(list: MindMapList) {
       if (saving.hasUnkept()) event.preventDefault()
     }
     const keep = () => saving.keepAll()
-    document.addEventListener('visibilitychange', readAgain)
-    window.addEventListener('focus', readAgain)
-    window.addEventListener('online', flush)
-    window.addEventListener('beforeunload', guard)
-    window.addEventListener('pagehide', keep)
+    const listening = new AbortController()
+    const { signal } = listening
+    document.addEventListener('visibilitychange', readAgain, { signal })
+    window.addEventListener('focus', readAgain, { signal })
+    window.addEventListener('online', flush, { signal })
+    window.addEventListener('beforeunload', guard, { signal })
+    window.addEventListener('pagehide', keep, { signal })
     const stops = [on('sorna:before-note-switch', flush), realtimeClient.on('open', () => saving.flush())]
     return () => {
-      document.removeEventListener('visibilitychange', readAgain)
-      window.removeEventListener('focus', readAgain)
-      window.removeEventListener('online', flush)
-      window.removeEventListener('beforeunload', guard)
-      window.removeEventListener('pagehide', keep)
+      listening.abort()
       for (const stop of stops) stop()
       ask()
       leave()

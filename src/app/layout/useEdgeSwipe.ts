@@ -45,13 +45,11 @@ export function useEdgeSwipe(options: EdgeSwipe): void {
       start = null
     }
 
-    document.addEventListener('touchstart', begin, { passive: true })
-    document.addEventListener('touchend', end, { passive: true })
-    document.addEventListener('touchcancel', cancel, { passive: true })
-    return () => {
-      document.removeEventListener('touchstart', begin)
-      document.removeEventListener('touchend', end)
-      document.removeEventListener('touchcancel', cancel)
-    }
+    const listening = new AbortController()
+    const { signal } = listening
+    document.addEventListener('touchstart', begin, { passive: true, signal })
+    document.addEventListener('touchend', end, { passive: true, signal })
+    document.addEventListener('touchcancel', cancel, { passive: true, signal })
+    return () => listening.abort()
   }, [])
 }

@@ -94,17 +94,17 @@ export function createFormatPainter(getEditor: () => Editor | null): FormatPaint
       editor.on('selectionUpdate', selected)
       editor.on('transaction', changed)
       editor.on('blur', blurred)
-      surface.addEventListener('pointerdown', pressed)
-      window.addEventListener('pointerup', released)
-      window.addEventListener('pointercancel', released)
+      const listening = new AbortController()
+      const { signal } = listening
+      surface.addEventListener('pointerdown', pressed, { signal })
+      window.addEventListener('pointerup', released, { signal })
+      window.addEventListener('pointercancel', released, { signal })
       return () => {
         clearTimeout(timer)
         editor.off('selectionUpdate', selected)
         editor.off('transaction', changed)
         editor.off('blur', blurred)
-        surface.removeEventListener('pointerdown', pressed)
-        window.removeEventListener('pointerup', released)
-        window.removeEventListener('pointercancel', released)
+        listening.abort()
       }
     },
   }

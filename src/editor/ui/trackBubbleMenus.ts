@@ -132,15 +132,17 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
   editor.on('update', changed)
   editor.on('focus', updateSoon)
   editor.on('blur', blurred)
+  const listening = new AbortController()
+  const { signal } = listening
   // From a panel of ours the focus may go elsewhere without passing the text.
-  document.addEventListener('focusin', blurred)
-  surface.addEventListener('pointerdown', pressed)
-  surface.addEventListener('mouseover', entered)
-  surface.addEventListener('mouseout', left)
-  window.addEventListener('pointerup', released)
-  window.addEventListener('pointercancel', released)
-  window.addEventListener('scroll', moved, true)
-  window.addEventListener('resize', moved)
+  document.addEventListener('focusin', blurred, { signal })
+  surface.addEventListener('pointerdown', pressed, { signal })
+  surface.addEventListener('mouseover', entered, { signal })
+  surface.addEventListener('mouseout', left, { signal })
+  window.addEventListener('pointerup', released, { signal })
+  window.addEventListener('pointercancel', released, { signal })
+  window.addEventListener('scroll', moved, { capture: true, signal })
+  window.addEventListener('resize', moved, { signal })
   return () => {
     cancelAnimationFrame(frame)
     menus.holdLink()
@@ -150,14 +152,7 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
     editor.off('update', changed)
     editor.off('focus', updateSoon)
     editor.off('blur', blurred)
-    document.removeEventListener('focusin', blurred)
-    surface.removeEventListener('pointerdown', pressed)
-    surface.removeEventListener('mouseover', entered)
-    surface.removeEventListener('mouseout', left)
-    window.removeEventListener('pointerup', released)
-    window.removeEventListener('pointercancel', released)
-    window.removeEventListener('scroll', moved, true)
-    window.removeEventListener('resize', moved)
+    listening.abort()
   }
 }
 

@@ -26,14 +26,12 @@ export function useSectionGuards(scroller: RefObject<HTMLElement | null>, window
       event.stopPropagation()
       windowed.fallBack('subdocument-cross-section-drop')
     }
-    document.addEventListener('selectionchange', selected)
-    area?.addEventListener('dragstart', dragStarted, true)
-    area?.addEventListener('drop', dropped, true)
-    return () => {
-      document.removeEventListener('selectionchange', selected)
-      area?.removeEventListener('dragstart', dragStarted, true)
-      area?.removeEventListener('drop', dropped, true)
-    }
+    const listening = new AbortController()
+    const { signal } = listening
+    document.addEventListener('selectionchange', selected, { signal })
+    area?.addEventListener('dragstart', dragStarted, { capture: true, signal })
+    area?.addEventListener('drop', dropped, { capture: true, signal })
+    return () => listening.abort()
   }, [scroller, windowed])
 }
 

@@ -157,15 +157,12 @@ function useWheelAndTouch(canvas: RefObject<HTMLElement | null>, view: CanvasVie
         userSet: true,
       })
     }
-    element.addEventListener('wheel', zoom, { passive: false })
-    element.addEventListener('touchstart', begin, { passive: true })
-    element.addEventListener('touchmove', move, { passive: false })
-    element.addEventListener('touchend', begin, { passive: true })
-    return () => {
-      element.removeEventListener('wheel', zoom)
-      element.removeEventListener('touchstart', begin)
-      element.removeEventListener('touchmove', move)
-      element.removeEventListener('touchend', begin)
-    }
+    const listening = new AbortController()
+    const { signal } = listening
+    element.addEventListener('wheel', zoom, { passive: false, signal })
+    element.addEventListener('touchstart', begin, { passive: true, signal })
+    element.addEventListener('touchmove', move, { passive: false, signal })
+    element.addEventListener('touchend', begin, { passive: true, signal })
+    return () => listening.abort()
   }, [canvas, view])
 }

@@ -166,14 +166,12 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
       if (!isSafe()) event.preventDefault()
     }
     const resume = () => saver.current?.resume()
-    window.addEventListener('beforeunload', ask)
-    window.addEventListener('pagehide', isSafe)
-    window.addEventListener('online', resume)
-    return () => {
-      window.removeEventListener('beforeunload', ask)
-      window.removeEventListener('pagehide', isSafe)
-      window.removeEventListener('online', resume)
-    }
+    const listening = new AbortController()
+    const { signal } = listening
+    window.addEventListener('beforeunload', ask, { signal })
+    window.addEventListener('pagehide', isSafe, { signal })
+    window.addEventListener('online', resume, { signal })
+    return () => listening.abort()
   }, [])
 
   // The link may end while somebody writes.

@@ -79,18 +79,14 @@ export function useContextMenu(): ContextMenuControl {
       event.preventDefault()
       closeMenu()
     }
-    document.addEventListener('mousedown', closeOutside)
-    document.addEventListener('touchstart', startTap, { passive: true })
-    document.addEventListener('touchend', endTap, { passive: false })
-    document.addEventListener('scroll', closeOutside, true)
-    window.addEventListener('resize', closeMenu)
-    return () => {
-      document.removeEventListener('mousedown', closeOutside)
-      document.removeEventListener('touchstart', startTap)
-      document.removeEventListener('touchend', endTap)
-      document.removeEventListener('scroll', closeOutside, true)
-      window.removeEventListener('resize', closeMenu)
-    }
+    const listening = new AbortController()
+    const { signal } = listening
+    document.addEventListener('mousedown', closeOutside, { signal })
+    document.addEventListener('touchstart', startTap, { passive: true, signal })
+    document.addEventListener('touchend', endTap, { passive: false, signal })
+    document.addEventListener('scroll', closeOutside, { capture: true, signal })
+    window.addEventListener('resize', closeMenu, { signal })
+    return () => listening.abort()
   }, [menu.isOpen, closeMenu])
 
   return { menu, menuRef, openMenu, openMenuAt, closeMenu }
