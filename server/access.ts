@@ -131,7 +131,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
       path.includes(publication.folder) &&
       path.every((at) => {
         const { table, id } = splitNodeKey(at) ?? {}
-        return table && isOpen[table].get(id) !== undefined
+        return table && !!isOpen[table].get(id)
       })
     if (!isPublic || !holds(right, 'manage')) return undefined
     return { right: publication.right, mayDownload: mayDownload && publication.mayDownload, mayReshare: false }
@@ -197,7 +197,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
 
   function rightsFor(feature?: Feature) {
     function isOff({ workspaceId }: Space): boolean {
-      return feature !== undefined && workspaceId !== null && isDisabled.get(workspaceId, feature) !== undefined
+      return feature !== undefined && workspaceId !== null && !!isDisabled.get(workspaceId, feature)
     }
 
     const heldOn = (user: Asker, thing: Thing): Held | undefined => (isOff(thing) ? undefined : judge(user, thing))

@@ -20,7 +20,7 @@ export function afterRestore({ isForeign }: { isForeign: boolean }): readonly st
     // Files of an import that was under way are known, or gone, by now.
     'DELETE FROM main.arriving_files',
     // What was revoked since stays so.
-    `UPDATE main.access_tokens SET revokedAt = IFNULL(revokedAt,
+    `UPDATE main.access_tokens SET revokedAt = COALESCE(revokedAt,
        (SELECT revokedAt FROM old.access_tokens AS token WHERE token.id = main.access_tokens.id))`,
     // Answers to requests that were made against another state.
     'DELETE FROM main.block_patches',

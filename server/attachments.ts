@@ -117,7 +117,7 @@ export function createAttachments(services: Services) {
   function openedBy(id: string, signature: Signature): 'nothing' | 'sight' | 'download' | undefined {
     const { scope, user = '', sig = '' } = signature
     if (scope === 'direct') {
-      const isOpen = equal(sig, signatureOf(id, user, scope)) && findUser.get(user) !== undefined
+      const isOpen = equal(sig, signatureOf(id, user, scope)) && !!findUser.get(user)
       if (isOpen && !findFile.get(id)) throw notFound()
       return isOpen && access.heldOnFile({ id: user }, id) === 'download' ? 'download' : 'nothing'
     }

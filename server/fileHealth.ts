@@ -36,7 +36,7 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
     const danglingReferences = await findDangling(hosts)
     const orphan = orphans(graceHours)
     const reclaimableBytes = db
-      .prepare(`SELECT IFNULL(SUM(size), 0) FROM attachments WHERE ${orphan.sql}`)
+      .prepare(`SELECT COALESCE(SUM(size), 0) FROM attachments WHERE ${orphan.sql}`)
       .pluck()
       .get(...orphan.values) as number
     return {

@@ -65,7 +65,7 @@ const allUses = `SELECT attachmentId, noteId FROM file_uses WHERE noteId IS NOT 
 export function orphans(graceHours: number): Condition {
   const before = (hours: number) => serverTimestamp(new Date(Date.now() - hours * hour))
   return {
-    sql: `IIF(isDirect = 0 AND MAX(createdAt, IFNULL(freeSince, '')) <= IIF(isNamed, ?, ?)
+    sql: `IIF(isDirect = 0 AND MAX(createdAt, COALESCE(freeSince, '')) <= IIF(isNamed, ?, ?)
         AND id NOT IN (${fileHolders.join(' UNION ALL ')}),
       NOT EXISTS (SELECT 1 FROM (${textsWithFiles.join(' UNION ALL ')}) WHERE instr(text, attachments.id) > 0), 0)`,
     values: [before(graceHours), before(Math.max(graceHours, graceUnnamed))],
@@ -134,9 +134,10 @@ export function createFileLibrary({ db, access }: Services, { signedAddresses, d
     const orphan = orphans(usualGrace)
     const count = db
       .prepare(
-        `SELECT COUNT(*) AS total, IFNULL(SUM(size), 0) AS totalBytes, IFNULL(SUM(mimeType GLOB 'image/*'), 0) AS images,
-           IFNULL(SUM(isMine), 0) AS mine, IFNULL(SUM(isMine AND isNamedNow), 0) AS referenced,
-           IFNULL(SUM(isOrphan), 0) AS orphans
+        `SELECT COUNT(*) AS total, COALESCE(SUM(size), 0) AS totalBytes,
+           COALESCE(SUM(mimeType GLOB 'image/*'), 0) AS images,
+           COALESCE(SUM(isMine), 0) AS mine, COALESCE(SUM(isMine AND isNamedNow), 0) AS referenced,
+           COALESCE(SUM(isOrphan), 0) AS orphans
          FROM (SELECT size, mimeType, isDirect = 1 AND userId = ? AS isMine, ${orphan.sql} AS isOrphan,
              id IN (SELECT attachmentId FROM file_uses WHERE noteId IS NOT NULL) AS isNamedNow
            FROM attachments WHERE ${shown.sql})`,

@@ -1,4 +1,5 @@
 import type { Flag } from '@/api/records'
+import { clamp } from '@/lib/clamp'
 import { sliceText } from '@/lib/sliceText'
 import { invalid, isUuid } from './refusal'
 
@@ -61,7 +62,7 @@ export function numberOf(input: Input, name: string): number | undefined {
 
 /** How many somebody asks for in an address, from 1 to `most`. */
 export function countOf(asked: string | number | undefined, usual: number, most = Number.POSITIVE_INFINITY): number {
-  return Math.min(Math.max(Math.trunc(Number(asked)) || usual, 1), most)
+  return clamp(Math.trunc(Number(asked)) || usual, 1, most)
 }
 
 export function flagOf(input: Input, name: string): Flag | undefined {

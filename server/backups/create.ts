@@ -76,7 +76,7 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
 
   async function requireRoom(folder: string, type: BackupType): Promise<void> {
     const database = (await stat(join(settings.dataFolder, 'sorna-note.db'))).size
-    const uploads = db.prepare('SELECT IFNULL(SUM(size), 0) FROM attachments').pluck().get() as number
+    const uploads = db.prepare('SELECT COALESCE(SUM(size), 0) FROM attachments').pluck().get() as number
     // Beside the copy stands what is made of it: notes pack to less than half.
     const needed = type === 'full' ? 2 * database + uploads : 1.5 * database
     if ((store.freeBytes(folder) ?? Number.POSITIVE_INFINITY) > needed * 1.02 + 2 ** 20) return

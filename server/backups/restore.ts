@@ -328,7 +328,7 @@ function warningsFor(missing: readonly string[], { isForeign, key }: Checked): S
 function raiseCounters(next: Database): void {
   for (const [table, column] of countersOnDevices) {
     next.exec(
-      `UPDATE main.${table} SET ${column} = ${column} + 1 + (SELECT IFNULL(MAX(${column}), 0) FROM old.${table})`,
+      `UPDATE main.${table} SET ${column} = ${column} + 1 + (SELECT COALESCE(MAX(${column}), 0) FROM old.${table})`,
     )
   }
 }

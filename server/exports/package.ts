@@ -256,7 +256,7 @@ function nameMissing(view: Database, held: readonly PackageFile[], noteIds: read
   const lost = held.filter(({ isMissing }) => isMissing)
   const findTitle = view
     .prepare(
-      `SELECT title FROM notes WHERE id = IFNULL(@noteId, (SELECT noteId FROM file_uses
+      `SELECT title FROM notes WHERE id = COALESCE(@noteId, (SELECT noteId FROM file_uses
          WHERE attachmentId = @id AND noteId IN (SELECT value FROM json_each(@notes))))`,
     )
     .pluck()

@@ -51,7 +51,7 @@ export function createDocumentStore(db: Database) {
   const unmark = db.prepare('UPDATE note_documents SET isAhead = 0 WHERE noteId = ?')
   const findAhead = db.prepare('SELECT noteId FROM note_documents WHERE isAhead = 1').pluck()
   const findWriter = db
-    .prepare("SELECT IFNULL(writerId, '') FROM note_documents WHERE noteId = ? AND isAhead = 1")
+    .prepare("SELECT COALESCE(writerId, '') FROM note_documents WHERE noteId = ? AND isAhead = 1")
     .pluck()
 
   function read(noteId: string): Y.Doc | undefined {
@@ -98,7 +98,7 @@ export function createDocumentStore(db: Database) {
     readForWriting,
     add,
     pack,
-    exists: (noteId: string) => isThere.get(noteId) !== undefined,
+    exists: (noteId: string) => !!isThere.get(noteId),
     /** The note's row lacks words, and this is who wrote them. */
     markAhead: (noteId: string, writerId: string) => mark.run(writerId, noteId),
     markSettled: (noteId: string) => unmark.run(noteId),

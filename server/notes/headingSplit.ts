@@ -220,5 +220,5 @@ function store(
 }
 
 function hasUploads({ db }: Library, noteId: string): boolean {
-  return db.prepare('SELECT 1 FROM attachments WHERE noteId = ? LIMIT 1').get(noteId) !== undefined
+  return !!db.prepare('SELECT 1 FROM attachments WHERE noteId = ? LIMIT 1').get(noteId)
 }

@@ -146,7 +146,7 @@ export function createSpaceCopy(services: Services) {
 /** At the server's start: deletions that every copy of their space knows, also where there is none. */
 export function forgetOldDeletions({ db, transaction }: Pick<Services, 'db' | 'transaction'>): void {
   const known = `changedAt < datetime(CURRENT_TIMESTAMP, '${maxFirstCopyAge}')
-    AND sequence <= IFNULL((SELECT MIN(sequence) FROM offline_copies WHERE space = note_changes.space), sequence)
+    AND sequence <= COALESCE((SELECT MIN(sequence) FROM offline_copies WHERE space = note_changes.space), sequence)
     AND NOT EXISTS (
       SELECT 1 FROM notes WHERE id = note_changes.noteId AND COALESCE(workspaceId, userId) = note_changes.space)
     AND NOT EXISTS (

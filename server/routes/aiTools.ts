@@ -4,6 +4,7 @@ import { estimateTokens, truncateToTokenBudget } from '@/ai/text/tokens'
 import type { BatchCounts, NotebookSuggestion } from '@/api/routes/ai'
 import type { SuggestedSubtask } from '@/api/routes/tasks'
 import { stripBlockMarkers } from '@/content/blockMarkers'
+import { clamp } from '@/lib/clamp'
 import { isDateKey } from '@/lib/dateKeys'
 import { createConfiguration } from '../ai/configuration'
 import { createEvidence } from '../ai/evidence/evidence'
@@ -79,7 +80,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
       const folder = folders[Number(entry.folder) - 1]
       if (!folder || chosen.has(folder.id)) return []
       chosen.add(folder.id)
-      const confidence = Math.min(1, Math.max(0, Number(entry.confidence) || 0))
+      const confidence = clamp(Number(entry.confidence) || 0, 0, 1)
       const reason = typeof entry.reason === 'string' ? entry.reason : undefined
       return [{ notebookId: folder.id, notebookName: folder.name, path: pathOf(folder.id), confidence, reason }]
     })

@@ -9,6 +9,7 @@ import type {
   SmtpSettingsChange,
   WebDavSettings,
 } from '@/api/routes/admin'
+import { clamp } from '@/lib/clamp'
 import { contentDisposition } from '../attachments'
 import { createBackups } from '../backups/backups'
 import { isAhead } from '../backups/store'
@@ -275,7 +276,7 @@ function scheduleOf(input: Input, before: AutoBackupSettings): AutoBackupSetting
 }
 
 function within(value: number | undefined, least: number, most: number, usual: number): number {
-  return value === undefined ? usual : Math.min(most, Math.max(least, Math.round(value)))
+  return value === undefined ? usual : clamp(Math.round(value), least, most)
 }
 
 function mailServerOf(input: Input): SmtpSettingsChange {

@@ -37,12 +37,12 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
       return db.prepare(sql).get(...values) as { count: number; bytes: number }
     }
     const notes = sums(
-      `SELECT COUNT(*) AS count, IFNULL(SUM(octet_length(content) + octet_length(contentText)), 0) AS bytes
+      `SELECT COUNT(*) AS count, COALESCE(SUM(octet_length(content) + octet_length(contentText)), 0) AS bytes
        FROM notes WHERE userId = ?`,
       user.id,
     )
     const attachments = sums(
-      'SELECT COUNT(*) AS count, IFNULL(SUM(size), 0) AS bytes FROM attachments WHERE userId = ?',
+      'SELECT COUNT(*) AS count, COALESCE(SUM(size), 0) AS bytes FROM attachments WHERE userId = ?',
       user.id,
     )
     function count(table: string, where = '1', ...values: unknown[]): number {
@@ -154,7 +154,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
       dbOrphans: free.filter(({ noteId }) => noteId === null),
       contentOrphans: free.filter(({ noteId }) => noteId !== null),
       reclaimableBytes: free.reduce((sum, { size }) => sum + size, 0),
-      totalAttachmentBytes: db.prepare('SELECT IFNULL(SUM(size), 0) FROM attachments').pluck().get(),
+      totalAttachmentBytes: db.prepare('SELECT COALESCE(SUM(size), 0) FROM attachments').pluck().get(),
     }
   })
 

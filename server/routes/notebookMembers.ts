@@ -270,7 +270,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     const direct = rows.map((row) => ({ ...row, permission: row.permission === 'maintain' ? 'write' : row.permission }))
     const hasRules = db.prepare("SELECT 1 FROM node_grants WHERE node = ? AND kind = 'override'").pluck()
     const above = access.pathOf(notebook.treeParent)
-    return { direct, inheritsFromParent: above.some((node) => hasRules.get(node) !== undefined) }
+    return { direct, inheritsFromParent: above.some((node) => !!hasRules.get(node)) }
   })
 
   app.put<OneUser>('/notebooks/:id/permission-overrides/:userId', (request) => {

@@ -201,7 +201,7 @@ function createNote(library: Library, user: SignedInUser, input: Input): StoredN
   const id = library.newNoteId(input)
   const { notebookId, ...fields } = noteFieldsOf(input)
   // Copies and neighbours of a document outside all folders name its space in place of a folder.
-  const isInWorkspace = library.db.prepare('SELECT 1 FROM workspaces WHERE id = ?').get(notebookId ?? '') !== undefined
+  const isInWorkspace = !!library.db.prepare('SELECT 1 FROM workspaces WHERE id = ?').get(notebookId ?? '')
   const workspaceId = isInWorkspace ? notebookId : textOf(input, 'workspaceId')
   const isRoot = !notebookId || notebookId === user.id || isInWorkspace
   const parent = isRoot ? undefined : library.notebook(user, notebookId, 'write')

@@ -16,7 +16,7 @@ export const storageRoutes: RouteFamily = (app, services) => {
     auth.requireAdmin(request)
     const { enabled, bucket, endpoint, prefix } = mover.config()
     const { rows, bytes } = db
-      .prepare('SELECT COUNT(*) AS rows, IFNULL(SUM(size), 0) AS bytes FROM attachments')
+      .prepare('SELECT COUNT(*) AS rows, COALESCE(SUM(size), 0) AS bytes FROM attachments')
       .get() as AttachmentStorageStatus['db']
     return {
       storage: enabled && bucket ? { driver: 's3', bucket, endpoint, prefix } : { driver: 'local' },

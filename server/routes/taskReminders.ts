@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { ReminderNotice, Task, TaskReminder } from '@/api/routes/tasks'
+import { clamp } from '@/lib/clamp'
 import { isoServerTime } from '@/lib/serverTime'
 import { timeZoneOf } from '../clientTime'
 import { countOf, flagOf, type Input, inputOf, numberOf, textOf } from '../input'
@@ -49,7 +50,7 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const now = Date.now()
     const asked = Number(request.query.since)
-    const since = Math.min(now, Math.max(Number.isFinite(asked) ? asked : now, now - maxWindow))
+    const since = clamp(Number.isFinite(asked) ? asked : now, now - maxWindow, now)
     const window = { since, until: now, zone: timeZoneOf(request) }
     const open = stillOpen(
       user,

@@ -1,6 +1,7 @@
 import { escapeHtmlText as asHtml } from '@/content/escapeHtml'
 import { noteLinkRel } from '@/content/noteLink'
 import { noteTags } from '@/content/noteTags'
+import { clamp } from '@/lib/clamp'
 import { childOf, childrenOf, decode, numberIn, propertyOf, recordIn, type SiyuanNode, textIn, typeOf } from './nodes'
 
 /** A file of the archive, as notes name it. */
@@ -54,7 +55,7 @@ export function writeDocument(root: SiyuanNode, around: Surroundings): string {
       case 'NodeParagraph':
         return `<p${idOf(node)}>${inline(childrenOf(node))}</p>`
       case 'NodeHeading': {
-        const level = Math.min(6, Math.max(1, numberIn(node, 'HeadingLevel') ?? 1))
+        const level = clamp(numberIn(node, 'HeadingLevel') ?? 1, 1, 6)
         return `<h${level}${idOf(node)}>${inline(childrenOf(node))}</h${level}>`
       }
       case 'NodeList':
