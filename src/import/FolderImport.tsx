@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
 import type { OnProgress } from '@/lib/transferProgress'
+import { wait } from '@/lib/wait'
 import { Button } from '@/ui/Button'
 import { TextField } from '@/ui/Field'
 import { comparePaths, formatImportFileSize, importedText } from './importRun'
@@ -86,7 +87,7 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
     say('scanning', saying)
     try {
       // The page shows that it works before thousands of names keep it busy.
-      await new Promise((resolve) => setTimeout(resolve))
+      await wait()
       const found = await look()
       if (!isLatest()) return
       setScan({ ...found, entries: found.entries.sort((a, b) => comparePaths(pathOf(a), pathOf(b))) })

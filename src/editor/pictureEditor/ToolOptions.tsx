@@ -1,5 +1,6 @@
 import type { CSSProperties } from 'react'
 import { useTranslation } from 'react-i18next'
+import { clamp } from '@/lib/clamp'
 import { Button } from '@/ui/Button'
 import type { Pens, Tool } from './useDrawing'
 import '../texts'
@@ -70,7 +71,7 @@ export function ToolOptions({ tool, pens, onChange, hasCrop, onApplyCrop, onDrop
           label: t('tiptap.imageEditFontSize'),
           isChosen: pens.fontSize === fontSize,
           choose: () => onChange({ ...pens, fontSize }),
-          sample: <b style={{ fontSize: Math.max(12, Math.min(18, fontSize / 2.5)) }}>A</b>,
+          sample: <b style={{ fontSize: clamp(fontSize / 2.5, 12, 18) }}>A</b>,
         }))
       : IMAGE_EDIT_LINE_WIDTHS.map((thickness) => ({
           size: thickness,

@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { Table2 } from 'lucide-react'
 import { type KeyboardEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { clamp } from '@/lib/clamp'
 import { insertTableOfSize } from '../commands/insertBlocks'
 import { useRichTextEditor } from '../editorContext'
 import { ToolbarPopover } from '../ui/ToolbarPopover'
@@ -31,8 +32,8 @@ export function TableSizePicker() {
           if (step) {
             const [down = 0, right = 0] = step
             setSize({
-              rows: Math.min(maxRows, Math.max(1, rows + (rows ? down : 1))),
-              cols: Math.min(maxCols, Math.max(1, cols + (cols ? right : 1))),
+              rows: clamp(rows + (rows ? down : 1), 1, maxRows),
+              cols: clamp(cols + (cols ? right : 1), 1, maxCols),
             })
           } else if ((event.key === 'Enter' || event.key === ' ') && rows) pick(rows, cols)
           else return

@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { Check, CircleAlert, FileText, Image, Import } from 'lucide-react'
 import { type ReactNode, useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { clamp } from '@/lib/clamp'
 import { messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
 import { formatBytes } from '@/lib/formatBytes'
@@ -86,7 +87,7 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
           const upload = before[itemId]
           // The last figures may come after the answer.
           if (upload?.state !== 'uploading') return before
-          return { ...before, [itemId]: { ...upload, percent: Math.min(Math.max(percent, 0), 100) } }
+          return { ...before, [itemId]: { ...upload, percent: clamp(percent, 0, 100) } }
         }),
       ),
     [],

@@ -1,6 +1,7 @@
 import clsx from 'clsx'
 import { CircleAlert, CircleCheck } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { clamp } from '@/lib/clamp'
 import { useValue } from '@/lib/value'
 import { Spinner } from '@/ui/Spinner'
 import './siyuanProgress.css'
@@ -11,7 +12,7 @@ import '../texts'
 export function SiyuanProgressCard() {
   const { t } = useTranslation()
   const state = useValue(siyuanProgress)
-  const percent = Math.round(Math.min(100, Math.max(0, state?.percent ?? 0)))
+  const percent = Math.round(clamp(state?.percent ?? 0, 0, 100))
   return (
     <div data-sorna-siyuan-import-progress-host role="status" aria-live="polite" aria-atomic>
       {state && (

@@ -4,6 +4,7 @@ import type { Note } from '@/api/records'
 import type { EditorHandle, EditorUpdate, SaveAcknowledgement } from '@/editor/saveContract'
 import { TypedTitle } from '@/editor/typedTitle'
 import { announce } from '@/lib/events'
+import { wait } from '@/lib/wait'
 import {
   type AppActions,
   AppProvider,
@@ -122,7 +123,7 @@ export interface TestPane extends Shown {
 export async function openPane(first: Note): Promise<TestPane> {
   const pane = {
     beside: {} as Shown,
-    settled: () => act(() => new Promise<void>((resolve) => setTimeout(resolve, 60))),
+    settled: () => act(() => wait(60)),
     type: (content) =>
       act(async () => {
         pane.editor.type(content)

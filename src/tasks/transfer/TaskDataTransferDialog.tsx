@@ -3,6 +3,7 @@ import { FileArchive, FileJson, FileSpreadsheet, FileUp } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TextIn } from '@/i18n'
+import { clamp } from '@/lib/clamp'
 import { messageOf } from '@/lib/errors'
 import { formatBytes } from '@/lib/formatBytes'
 import type { TransferProgress } from '@/lib/transferProgress'
@@ -296,7 +297,7 @@ function Figures({ figures }: { figures: readonly (readonly [label: string, valu
 function TransferProgressBar({ progress }: { progress: TransferProgress | null }) {
   if (!progress) return null
   const { current, total, message } = progress
-  const percent = total > 0 ? Math.min(100, Math.max(4, Math.round((current / total) * 100))) : 12
+  const percent = total > 0 ? clamp(Math.round((current / total) * 100), 4, 100) : 12
   return (
     <div aria-live="polite" className="mt-4">
       <p className="flex justify-between gap-3 text-sm text-tertiary">

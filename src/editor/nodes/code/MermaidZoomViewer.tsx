@@ -2,6 +2,7 @@ import { Minus, Plus, RotateCcw, X } from 'lucide-react'
 import { type PointerEvent, useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
+import { clamp } from '@/lib/clamp'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
 import '@/editor/texts'
@@ -19,12 +20,10 @@ const whole: Zoom = { scale: 1, x: 0, y: 0 }
 
 /** The scale changes, and what lies under the pointer stays there. */
 export function zoomAt(zoom: Zoom, factor: number, dx: number, dy: number): Zoom {
-  const scale = clamp(Math.round(zoom.scale * factor * 1000) / 1000)
+  const scale = clamp(Math.round(zoom.scale * factor * 1000) / 1000, minScale, maxScale)
   const ratio = scale / zoom.scale
   return { scale, x: dx - (dx - zoom.x) * ratio, y: dy - (dy - zoom.y) * ratio }
 }
-
-const clamp = (scale: number) => Math.min(maxScale, Math.max(minScale, scale))
 
 /** A diagram over the whole page. `svg` is sanitised already. */
 export function MermaidZoomViewer({ svg, onClose }: { svg: string; onClose(): void }) {
@@ -33,7 +32,10 @@ export function MermaidZoomViewer({ svg, onClose }: { svg: string; onClose(): vo
   const [drag, setDrag] = useState<{ x: number; y: number } | null>(null)
   const stage = useRef<HTMLDivElement>(null)
   const step = (change: number) =>
-    setZoom((before) => ({ ...before, scale: clamp(Math.round((before.scale + change) * 100) / 100) }))
+    setZoom((before) => ({
+      ...before,
+      scale: clamp(Math.round((before.scale + change) * 100) / 100, minScale, maxScale),
+    }))
 
   useLayer(true, onClose)
   useEffect(() => {
