@@ -119,7 +119,7 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
               </Button>
             )}
             {showDelete && (
-              <Button variant="outline" icon={<Trash2 />} onClick={remove} className="text-danger!">
+              <Button variant="outline" icon={<Trash2 />} onClick={remove} className="text-danger">
                 {t('files.deleteFile')}
               </Button>
             )}

@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import type { TFunction } from 'i18next'
 import { CalendarDays, Plus, Trash2 } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
@@ -43,7 +44,7 @@ export function NoteListHeader(props: NoteListHeaderProps) {
             label={t('noteList.dateFilter')}
             aria-expanded={props.isCalendarOpen}
             onClick={props.onToggleCalendar}
-            className={isCalendarOn ? 'relative bg-active text-accent-strong' : undefined}
+            className={clsx(isCalendarOn && 'relative bg-active text-accent-strong')}
           >
             <CalendarDays />
             {props.hasDay && <span className="absolute top-1 right-1 size-1.5 rounded-full bg-accent" />}

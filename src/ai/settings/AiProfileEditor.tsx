@@ -154,7 +154,7 @@ function ProfileForm({ editor }: { editor: ProfileEditor }) {
           </Button>
         )}
         {selected && (
-          <Button variant="ghost" disabled={isWriting} onClick={editor.remove} className="text-danger!">
+          <Button variant="ghost" disabled={isWriting} onClick={editor.remove} className="text-danger">
             {t('common.delete')}
           </Button>
         )}

@@ -354,7 +354,7 @@ function SelectionBar({ state }: { state: FileManagerState }) {
         busy={busy === 'deleting'}
         disabled={selectedIds.size === 0}
         onClick={state.deleteSelected}
-        className="text-danger!"
+        className="text-danger"
       >
         {t('files.deleteChosen')}
       </Button>

@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import { Loader, Sparkles, Tags } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -51,7 +52,7 @@ export function useBulkAi(getSelected: () => readonly NoteListItem[]): { buttons
         title={tip}
         disabled={job !== null}
         onClick={onClick}
-        className={isRunning ? 'w-auto! gap-1 px-1.5 opacity-100!' : ''}
+        className={clsx(isRunning && 'w-auto! gap-1 px-1.5 opacity-100!')}
       >
         {isRunning ? <Loader className="animate-spin" /> : icon}
         {isRunning && <span className="text-xs tabular-nums">{progress}</span>}

@@ -71,7 +71,7 @@ export function NoteShareLinkCard({ link, address, isEdited, isCopied, onCopy, o
         {word('reset', () => onAct('reset'))}
         {word('newLink', () => onAct('rotate'))}
         {word(isOn ? 'disable' : 'enable', () => onAct('switch'))}
-        <IconButton danger label={t('common.delete')} onClick={() => onAct('delete')} className="ml-auto text-danger!">
+        <IconButton danger label={t('common.delete')} onClick={() => onAct('delete')} className="ml-auto text-danger">
           <Trash2 />
         </IconButton>
       </div>

@@ -217,5 +217,5 @@ function Actions({ share, size, className, ...props }: ShareRowProps & { size?: 
 }
 
 function ShareRowActionButton({ danger, ...rest }: ComponentProps<typeof IconButton>) {
-  return <IconButton {...rest} danger={danger} className={danger ? 'text-danger!' : undefined} />
+  return <IconButton {...rest} danger={danger} className={clsx(danger && 'text-danger')} />
 }

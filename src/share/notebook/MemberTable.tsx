@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import { Trash2 } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -36,7 +37,7 @@ export function MemberTable({ sharing, onTransferred }: { sharing: NotebookShari
       variant="ghost"
       disabled={isBusy}
       onClick={onClick}
-      className={label === 'remove' ? 'text-danger!' : ''}
+      className={clsx(label === 'remove' && 'text-danger')}
     >
       {t(`notebookSharing.${label}`)}
     </Button>

@@ -78,7 +78,7 @@ function Invitation({ sharing, scope }: ScopeProps) {
   const { invite, writeInvite, isBusy } = scope
   const count = `${invitation?.useCount ?? 0}${invitation?.maxUses ? ` / ${invitation.maxUses}` : ''}`
   const word = (label: 'reset' | 'newLink' | 'close', onClick: () => void) => (
-    <Button size="sm" variant="ghost" onClick={onClick} className={label === 'close' ? 'text-danger!' : ''}>
+    <Button size="sm" variant="ghost" onClick={onClick} className={clsx(label === 'close' && 'text-danger')}>
       {t(`sharingScope.${label}`)}
     </Button>
   )
@@ -238,7 +238,7 @@ function Publication({ sharing, scope }: ScopeProps) {
           {t(isPublic ? 'sharingScope.savePublic' : 'sharingScope.openPublic')}
         </Button>
         {isPublic && (
-          <Button variant="ghost" onClick={() => void scope.closePublication()} className="text-danger!">
+          <Button variant="ghost" onClick={() => void scope.closePublication()} className="text-danger">
             {t('sharingScope.closePublic')}
           </Button>
         )}

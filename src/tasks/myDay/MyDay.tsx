@@ -153,7 +153,7 @@ export function MyDay(props: PlanningPanelProps) {
             {`${completed}/${planned.length} ${t('myDay.completed')}`}
           </span>
           <IconButton label={t('myDay.refresh')} disabled={isLoading} onClick={load}>
-            <RefreshCw className={isLoading ? 'animate-spin' : undefined} />
+            <RefreshCw className={clsx(isLoading && 'animate-spin')} />
           </IconButton>
         </>
       }
@@ -222,7 +222,7 @@ export function MyDay(props: PlanningPanelProps) {
                         disabled={isSaving}
                         onClick={firstClick(() => toggleFocus(task.id))}
                       >
-                        <Star className={hasFocus ? 'fill-star text-star' : undefined} />
+                        <Star className={clsx(hasFocus && 'fill-star text-star')} />
                       </IconButton>
                       <IconButton
                         label={t('myDay.remove')}

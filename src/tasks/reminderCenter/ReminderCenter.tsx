@@ -97,7 +97,7 @@ export function ReminderCenter({ open, onClose, onSelectTask }: ReminderCenterPr
         <NotificationStrip />
         <span className="flex-1" />
         <IconButton label={t('tasks.reminderCenter.refresh')} disabled={isLoading} onClick={load}>
-          <RefreshCw className={isLoading ? 'animate-spin' : undefined} />
+          <RefreshCw className={clsx(isLoading && 'animate-spin')} />
         </IconButton>
       </div>
       {hasFailed ? (

@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import { BellOff, CalendarOff, FolderOpen, GitBranch, LayoutTemplate, ListTodo, SearchX } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -39,7 +40,7 @@ export function TaskEmptyState({ type, title, description, actionLabel, onAction
           </Button>
         ) : undefined
       }
-      className={compact ? 'py-6' : undefined}
+      className={clsx(compact && 'py-6')}
     />
   )
 }

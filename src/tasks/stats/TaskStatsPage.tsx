@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import { CalendarCheck, CircleX, Flame, ListTodo, RefreshCw, Repeat2 } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -68,7 +69,7 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
               void loadEvents()
             }}
           >
-            <RefreshCw className={isLoadingEvents ? 'animate-spin' : undefined} />
+            <RefreshCw className={clsx(isLoadingEvents && 'animate-spin')} />
           </IconButton>
         </div>
       </div>
