@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import { CalendarSync, CloudUpload } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { Spinner } from '@/ui/Spinner'
@@ -19,7 +20,7 @@ export function CalendarFeedPanel() {
   const press = state === 'failed' ? load : feed ? () => showCalendarDialog('feed') : create
   return (
     <button type="button" disabled={isBusy} onClick={press} className="ui-menu-item w-full">
-      {isBusy ? <Spinner /> : <CalendarSync className={feed?.enabled ? 'text-accent' : undefined} />}
+      {isBusy ? <Spinner /> : <CalendarSync className={clsx(feed?.enabled && 'text-accent')} />}
       {label}
     </button>
   )
