@@ -15,7 +15,7 @@ interface Place {
 const maxNameLength = 63
 /** Of what stands beside it. */
 const maxTextLength = 200
-const farewell = 500
+const farewellTimeout = 500
 
 /**
  * Clients of the local network find the server without its address. Where that can't be, they need the address, and
@@ -57,7 +57,7 @@ function announceOnly(address: string, service: Service): void {
 
 function takeBack(network: Bonjour): Promise<void> {
   return new Promise((done) => {
-    setTimeout(done, farewell).unref()
+    setTimeout(done, farewellTimeout).unref()
     network.unpublishAll(() => network.destroy(done))
   })
 }

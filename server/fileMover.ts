@@ -155,7 +155,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
   let isMoving = false
 
   /** One after the other, until one fails: a bucket that is down answers no other file either. */
-  async function moveAll<T>(list: T[], move: (one: T) => Promise<void>): Promise<void> {
+  async function moveAll<T>(list: readonly T[], move: (one: T) => Promise<void>): Promise<void> {
     try {
       for (const one of list) await move(one)
     } catch (error) {

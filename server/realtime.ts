@@ -20,8 +20,8 @@ const maxConnections = 50
 const maxUnread = 64 * 2 ** 20
 const maxCursorText = 16_384
 /** Milliseconds between two tellings of who is in a note. */
-const presencePause = 200
-const refusalPause = 1000
+const presenceDelay = 200
+const refusalDelay = 1000
 
 interface Connection {
   id: string
@@ -202,7 +202,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       const hasChanged = lately.get(noteId)
       lately.delete(noteId)
       if (hasChanged) guarded(() => sharePresence(noteId))
-    }, presencePause).unref()
+    }, presenceDelay).unref()
     tellPresence(noteId)
   }
 
@@ -314,7 +314,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     async function preValidation({ query }: FastifyRequest<WithToken>): Promise<void> {
       const user = auth.findByToken(query.token ?? '')
       if (!user || connectionsOf(user.id).size < maxConnections) return
-      await wait(refusalPause)
+      await wait(refusalDelay)
       throw tooManyConnections()
     }
     app.get<WithToken>('/ws', { websocket: true, preValidation }, (socket, request) => {

@@ -7,7 +7,7 @@ import { Refusal } from './refusal'
 const burst = 100
 /** Each millisecond of rest pays for so many of work: three quarters of the thread, while others want something, too. */
 const paidByRest = 3
-const maxPause = 500
+const maxDelay = 500
 /** Milliseconds that any request costs beside its own work: thousands of small ones are much, too. */
 const perRequest = 1
 /** Whoever asked for nothing since then wants nothing. */
@@ -110,8 +110,8 @@ export function createTurns() {
       }
       goOn(account)
     }
-    const pause = othersWant(account) ? Math.min(maxPause, (account.taken - burst) / paidByRest) : 0
-    account.timer = pause > 0 ? setTimeout(next, pause) : setImmediate(next)
+    const delay = othersWant(account) ? Math.min(maxDelay, (account.taken - burst) / paidByRest) : 0
+    account.timer = delay > 0 ? setTimeout(next, delay) : setImmediate(next)
   }
 
   function letIn(account: Account): void {

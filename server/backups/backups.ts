@@ -8,7 +8,7 @@ import { createBackupStore } from './store'
 import { createWebDavChannel } from './webdav'
 
 /** Time for the page to fetch the answer before the server begins again. */
-const farewell = 2500
+const restartDelay = 2500
 
 const made = new WeakMap<Services, Backups>()
 type Backups = ReturnType<typeof create>
@@ -44,7 +44,7 @@ function create(services: Services) {
         console.error('The server could not begin again:', error)
         process.exit(1)
       })
-    }, farewell)
+    }, restartDelay)
   }
   return { store, maker, restorer, mailer, webDav, schedule, restart, stop: schedule.stop }
 }

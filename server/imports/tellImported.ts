@@ -4,7 +4,7 @@ import type { Thing } from '../types'
 
 type Realtime = Services['realtime']
 
-const apart = 2000
+const tellDelay = 2000
 const waiting = new WeakMap<Realtime, Map<string, boolean>>()
 
 /**
@@ -25,5 +25,5 @@ export function tellImported(realtime: Realtime, space: Thing): void {
     const hasMore = spaces.get(key)
     spaces.delete(key)
     if (hasMore) tellImported(realtime, space)
-  }, apart).unref()
+  }, tellDelay).unref()
 }

@@ -163,7 +163,7 @@ type PatchedText = Pick<StoredNote, 'content' | 'contentText'>
 
 /** The text after all operations; they throw when one of them doesn't fit. */
 const patchers: Partial<
-  Record<ContentFormat, (content: string, operations: unknown[], linkLabel?: string) => PatchedText>
+  Record<ContentFormat, (content: string, operations: readonly unknown[], linkLabel?: string) => PatchedText>
 > = {
   markdown(stored, operations, linkLabel) {
     const { content } = applyMarkdownBlockPatch(stored, operations as MarkdownBlockPatchOperation[])

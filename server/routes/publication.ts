@@ -33,7 +33,7 @@ import { invalid, notFound, Refusal, type Said, sayTo } from '../refusal'
 import type { RouteFamily } from '../services'
 import { createShareLinks, newSeal, newShareToken } from '../shareLinks'
 import type { SignedInUser } from '../types'
-import { expiryOf, shortestPassword } from './sharing'
+import { expiryOf, minPasswordLength } from './sharing'
 
 interface OneNotebook {
   Params: { id: string }
@@ -104,10 +104,10 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     const settings = settingsOf(input)
     const secret = textOf(input, 'secret')?.trim()
     if (secret && secret.length > 1000) throw invalid('This is too long.', '访问凭证过长')
-    if (secret && secret.length < shortestPassword) {
+    if (secret && secret.length < minPasswordLength) {
       throw invalid(
-        `An access code or password needs at least ${shortestPassword} characters.`,
-        `访问码或密码至少 ${shortestPassword} 个字符`,
+        `An access code or password needs at least ${minPasswordLength} characters.`,
+        `访问码或密码至少 ${minPasswordLength} 个字符`,
       )
     }
     const secretHash = secret ? await hashDoorPassword(secret, user.id) : undefined

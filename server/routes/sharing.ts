@@ -19,7 +19,7 @@ type ShareQuery = Partial<
 >
 
 const permissions: readonly SharePermission[] = ['view', 'comment', 'edit', 'edit_auth']
-export const shortestPassword = 4
+export const minPasswordLength = 4
 const maxPage = 100
 
 /**
@@ -177,10 +177,10 @@ async function settingsOf(input: Input, userId: string): Promise<Settings> {
   }
   const password = textOf(input, 'password')?.trim()
   if (password) {
-    if (password.length < shortestPassword || password.length > 1000) {
+    if (password.length < minPasswordLength || password.length > 1000) {
       throw invalid(
-        `The password needs at least ${shortestPassword} characters.`,
-        `密码至少 ${shortestPassword} 个字符`,
+        `The password needs at least ${minPasswordLength} characters.`,
+        `密码至少 ${minPasswordLength} 个字符`,
       )
     }
     settings.passwordHash = await hashDoorPassword(password, userId)

@@ -38,7 +38,7 @@ type StoredTarget = Omit<CalendarExportTarget, 'enabled' | 'usePathStyle' | 'pub
 const alarms = [0, 5, 10, 30, 60, 1440]
 const fileType = 'text/calendar; charset=utf-8'
 const lookEvery = 5 * 60_000
-const maxPause = 60 * 60_000
+const maxDelay = 60 * 60_000
 
 /** Tasks in other people's calendars: by a link with a secret in it, and as a copy in an object storage. */
 export const taskCalendarRoutes: RouteFamily = (app, services) => {
@@ -276,11 +276,11 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
       ).run(now.toISOString(), hashOf(file), stored.id)
       return undefined
     } catch (error) {
-      const pause = Math.min(maxPause, lookEvery * 2 ** stored.failures)
+      const delay = Math.min(maxDelay, lookEvery * 2 ** stored.failures)
       db.prepare(
         `UPDATE task_calendar_copies SET lastStatus = 'failed', lastError = ?, lastExportAt = ?, failures = failures + 1,
            nextTryAt = ? WHERE id = ?`,
-      ).run(reasonOf(error).slice(0, 1000), now.toISOString(), new Date(now.getTime() + pause).toISOString(), stored.id)
+      ).run(reasonOf(error).slice(0, 1000), now.toISOString(), new Date(now.getTime() + delay).toISOString(), stored.id)
       return error
     }
   }
@@ -304,7 +304,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
            WHERE task_calendar_copies.enabled = 1 AND task_calendars.enabled = 1
              AND (COALESCE(nextTryAt, '') <= ? OR nextTryAt > ?)`,
         )
-        .all(new Date(now).toISOString(), new Date(now + maxPause).toISOString()) as StoredTarget[]
+        .all(new Date(now).toISOString(), new Date(now + maxDelay).toISOString()) as StoredTarget[]
       for (const stored of due) {
         const feed = feedOf(stored.userId)
         const file = feed && auth.userRow(stored.userId)?.isDisabled === 0 ? fileOf(feed) : undefined

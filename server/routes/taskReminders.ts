@@ -22,7 +22,7 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
   const findReminder = db.prepare('SELECT * FROM task_reminders WHERE id = ?')
 
   /** Of open tasks that the user made and may still read. */
-  function remindersOf(user: Asker, condition: string, values: unknown[]): StoredReminder[] {
+  function remindersOf(user: Asker, condition: string, values: readonly unknown[]): StoredReminder[] {
     return db
       .prepare(
         `SELECT task_reminders.*, title, dueAt, dueDate, tasks.workspaceId FROM task_reminders
@@ -32,7 +32,7 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
   }
 
   /** Leaves out tasks of workspaces that the user has left, or that do without tasks. */
-  function stillOpen<T>(user: Asker, rows: T[]): T[] {
+  function stillOpen<T>(user: Asker, rows: readonly T[]): T[] {
     const open = new Map<string | null, boolean>()
     return rows.filter((row) => {
       const { workspaceId } = row as { workspaceId: string | null }

@@ -113,8 +113,7 @@ export const userRoutes: RouteFamily = (app, services) => {
   })
 
   app.post<OneUser>('/users/:id/reset-password', async (request) => {
-    const administrator = auth.requireAdmin(request)
-    auth.requireSudo(request, administrator)
+    const administrator = auth.requireSudoAdmin(request)
     const { id } = requireUser(request.params.id)
     const passwordHash = await hashPassword(checkedPassword(typedText(inputOf(request.body), 'newPassword')))
     transaction(() => {
@@ -148,8 +147,7 @@ export const userRoutes: RouteFamily = (app, services) => {
   })
 
   app.delete<OneUser & { Querystring: { transferTo?: string } }>('/users/:id', async (request) => {
-    const administrator = auth.requireAdmin(request)
-    auth.requireSudo(request, administrator)
+    const administrator = auth.requireSudoAdmin(request)
     const { id } = requireUser(request.params.id)
     const receiver = request.query.transferTo || undefined
     if (id === administrator.id) throw notOneself()

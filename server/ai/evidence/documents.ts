@@ -25,7 +25,7 @@ interface Notes {
 const maxDocumentSize = 50 * 2 ** 20
 /** Later pages of a book are not looked through. */
 const maxTextLength = 300_000
-const pause = 50
+const readDelay = 50
 
 const isDocument = `(${documentExtensions.map((extension) => `attachments.filename LIKE '%${extension}'`).join(' OR ')})
   AND attachments.size <= ${maxDocumentSize}`
@@ -52,7 +52,7 @@ export function createDocuments({ db, files, access, transaction }: Services) {
         const text = await textOf(next)
         if (isClosed) return
         keep(next, text)
-        await wait(pause)
+        await wait(readDelay)
       }
     } catch (error) {
       if (!isClosed) console.error('Reading the files of notes:', error)

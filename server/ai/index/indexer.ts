@@ -32,8 +32,8 @@ const dueEvery = 15_000
 /** Some providers take no more texts in one request. */
 const maxTexts = 10
 const maxRefusals = 3
-const shortestWait = 30_000
-const maxWait = 10 * 60_000
+const minDelay = 30_000
+const maxDelay = 10 * 60_000
 const maxQuestionLength = 10_000
 const maxNear = 24
 
@@ -129,7 +129,7 @@ async function work(follower: Follower): Promise<void> {
     if (ended.signal.aborted) return
     if (!(error instanceof Refusal)) console.error('The search index:', error)
     state.failures += 1
-    state.waitsUntil = Date.now() + Math.min(maxWait, shortestWait * 2 ** (state.failures - 1))
+    state.waitsUntil = Date.now() + Math.min(maxDelay, minDelay * 2 ** (state.failures - 1))
     state.trouble = error instanceof Refusal ? error.said : null
   } finally {
     state.isBusy = false

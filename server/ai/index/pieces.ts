@@ -9,7 +9,7 @@ export interface Piece {
   hash: string
 }
 
-const smallest = 120
+const minTokens = 120
 const maxTokens = 450
 
 /**
@@ -31,7 +31,7 @@ export function piecesOf(title: string, text: string): Piece[] {
     if (size > 0 && size + tokens > maxTokens) close()
     lines.push(line)
     size += tokens
-    if (size >= smallest && isBoundary(line)) close()
+    if (size >= minTokens && isBoundary(line)) close()
   }
   close()
   // A note of a title only is found by it.

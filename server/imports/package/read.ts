@@ -363,7 +363,7 @@ function permissionsOf(value: unknown): PackagePermissions | undefined {
   const principals = read.principals.filter(
     (one) => typeof one?.sourceUserId === 'string' && typeof one.username === 'string',
   )
-  function known<T>(grants: T[] | undefined): T[] {
+  function known<T>(grants: readonly T[] | undefined): T[] {
     return Array.isArray(grants) ? grants.filter((one) => one !== null && typeof one === 'object') : []
   }
   return { principals, notebookGrants: known(read.notebookGrants), noteGrants: known(read.noteGrants) }

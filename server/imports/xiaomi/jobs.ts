@@ -36,7 +36,7 @@ export interface CloudTarget {
   notebookId?: string
 }
 
-const pause = 300
+const requestDelay = 300
 const maxErrors = 100
 const keptFor = 60 * 60_000
 const ownFolder = { en: 'Mi Cloud Notes', zh: '小米云笔记' }
@@ -105,7 +105,7 @@ export function createCloudJobs(filing: Filing) {
       try {
         // Without its cookie the cloud gives nothing more.
         if (refused) throw refused
-        if (index > 0) await wait(pause)
+        if (index > 0) await wait(requestDelay)
         const rest = [...held.failed, ...ids.slice(index + 1)]
         const place = await bring(held, cookie, id, folders, { index, first, rest })
         first ??= place === undefined ? undefined : place - index

@@ -34,7 +34,7 @@ const maxPages = 500
 const perPage = 200
 const requestTimeout = 60_000
 const maxFileSize = 200 * 2 ** 20
-const shortly = 3000
+const retryDelay = 3000
 
 export class RefusedCookie extends Refusal {
   constructor(reason = '') {
@@ -53,7 +53,7 @@ export async function verifyCookie(cookie: string): Promise<void> {
   } catch (error) {
     if (!(error instanceof RefusedCookie) || !cookie.trim()) throw error
     // Right after somebody has signed in there, this may pass.
-    await wait(shortly)
+    await wait(retryDelay)
     await look()
   }
 }
