@@ -5,6 +5,7 @@ import { clearCurrentWorkspace, getAuthToken, isSessionOver, storeAuthToken, tok
 import { t } from '@/i18n'
 import { writeChoice } from '@/lib/choices'
 import { announce } from '@/lib/events'
+import { addressKey } from '@/lib/webOrigin'
 import { isDesktopApp } from '@/platform/desktopBridge'
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 import {
@@ -129,10 +130,7 @@ export function findCurrentAccount(accounts: readonly SavedAccount[]): string | 
   return accounts.find(({ serverUrl }) => isSameServer(serverUrl, server))?.id
 }
 
-function isSameServer(one: string, other: string): boolean {
-  const tidy = (address: string) => address.replace(/\/+$/, '').toLowerCase()
-  return tidy(one) === tidy(other)
-}
+const isSameServer = (one: string, other: string) => addressKey(one) === addressKey(other)
 
 export function holdsPasswordOf(
   remembered: RememberedCredentials | null,

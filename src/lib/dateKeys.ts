@@ -4,9 +4,10 @@
  */
 
 export function toDateKey(date: Date): string {
-  const two = (value: number) => String(value).padStart(2, '0')
-  return `${String(date.getFullYear()).padStart(4, '0')}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
+  return `${String(date.getFullYear()).padStart(4, '0')}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`
 }
+
+export const twoDigits = (value: number) => String(value).padStart(2, '0')
 
 const dateKey = /^(\d{4})-(\d{2})-(\d{2})$/
 
@@ -34,10 +35,10 @@ export function dateKeyFromToday(days = 0, now = new Date()): string {
 }
 
 /** A minute by the clocks of this device: "2024-05-06T09:30". */
-export function localMoment(now = new Date()): string {
-  const two = (value: number) => String(value).padStart(2, '0')
-  return `${toDateKey(now)}T${two(now.getHours())}:${two(now.getMinutes())}`
-}
+export const localMoment = (now = new Date()) => `${toDateKey(now)}T${clockOf(now)}`
+
+/** "09:30" */
+export const clockOf = (date: Date) => `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`
 
 export function addDaysToDateKey(key: string, days: number): string {
   const date = parseLocalDateKey(key)

@@ -10,6 +10,9 @@ export function normalizePublicOrigin(value: string | null | undefined): string 
   return /^https?:$/.test(url.protocol) && isPlain ? url.origin + url.pathname.replace(/\/+$/, '') : ''
 }
 
+/** By it one server's addresses are known as the same. */
+export const addressKey = (address: string) => address.replace(/\/+$/, '').toLowerCase()
+
 /** The host alone, in small letters; an IPv6 address without its brackets. */
 export function publicOriginHost(value: string | null | undefined): string {
   const origin = normalizePublicOrigin(value)

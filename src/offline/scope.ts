@@ -1,4 +1,5 @@
 import { decodeTokenPayload, getAuthToken } from '@/api/session'
+import { addressKey } from '@/lib/webOrigin'
 
 /*
  * Whose data: everything kept on this device belongs to one server and one user, and is read for those two only.
@@ -11,7 +12,7 @@ export function getServerScope(): string {
   const origin = location.origin.startsWith('http') ? location.origin : ''
   const bridge = (window as { sornaDesktop?: { isDesktop?: boolean } }).sornaDesktop
   if (bridge?.isDesktop && isLoopback(stored || origin)) return 'local-desktop'
-  return tidy(stored) || tidy(origin) || 'same-origin'
+  return addressKey(stored) || addressKey(origin) || 'same-origin'
 }
 
 function isLoopback(address: string): boolean {
@@ -30,8 +31,6 @@ function readStorage(key: string): string {
   }
 }
 
-const tidy = (address: string) => address.replace(/\/+$/, '').toLowerCase()
-
 function getUserOfToken(): string | null {
   try {
     const token = getAuthToken()
@@ -43,7 +42,7 @@ function getUserOfToken(): string | null {
   }
 }
 
-const segment = (value: string) => encodeURIComponent(tidy(value) || 'unknown')
+const segment = (value: string) => encodeURIComponent(addressKey(value) || 'unknown')
 
 export interface Account {
   /** As `getServerScope` gives it. */

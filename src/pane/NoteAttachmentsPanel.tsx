@@ -6,7 +6,7 @@ import { api, resolveAttachmentUrl } from '@/api'
 import type { LibraryFile } from '@/api/routes/files'
 import { AttachmentDetailDrawer } from '@/files/AttachmentDetailDrawer'
 import { FileTypeIcon } from '@/files/FileTypeIcon'
-import { dayOf, timeOf } from '@/files/formats'
+import { clockOf, toDateKey } from '@/lib/dateKeys'
 import { formatBytes } from '@/lib/formatBytes'
 import { latest } from '@/lib/latest'
 import { parseServerDate } from '@/lib/serverTime'
@@ -220,5 +220,5 @@ function AttachmentEntry({ file, onOpen }: { file: LibraryFile; onOpen(): void }
 function dateLabel(createdAt: string, today: string): string {
   const date = parseServerDate(createdAt)
   if (!date) return ''
-  return dayOf(date) === dayOf(new Date()) ? `${today} ${timeOf(date)}` : dayOf(date)
+  return toDateKey(date) === toDateKey(new Date()) ? `${today} ${clockOf(date)}` : toDateKey(date)
 }

@@ -20,6 +20,7 @@ import type { AiReference } from '@/api/records'
 import type { KnowledgeStats } from '@/api/routes/ai'
 import { on } from '@/lib/events'
 import { isComposing } from '@/lib/isComposing'
+import { useLatest } from '@/lib/useLatest'
 import { useValue } from '@/lib/value'
 import { toast } from '@/shell/feedback'
 import { PageHeader } from '@/shell/PageHeader'
@@ -289,14 +290,6 @@ function Messages({ chat, onNavigateToNote, start }: MessagesProps) {
       </div>
     </div>
   )
-}
-
-function useLatest<T>(value: T) {
-  const ref = useRef(value)
-  useLayoutEffect(() => {
-    ref.current = value
-  })
-  return ref
 }
 
 /** Keeps the last words in sight, unless the reader has scrolled up to read. */

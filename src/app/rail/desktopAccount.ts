@@ -3,6 +3,7 @@ import { isLoopbackServerUrl } from '@/api/serverAddress'
 import { clearCurrentWorkspace } from '@/api/session'
 import { forgetChoice, writeChoice } from '@/lib/choices'
 import { oneAtATime } from '@/lib/oneAtATime'
+import { addressKey } from '@/lib/webOrigin'
 import {
   clearDesktopLocalAuth,
   type DesktopAppInfo,
@@ -34,9 +35,8 @@ function isElsewhere(
   { mode, backendPort }: Pick<DesktopAppInfo, 'mode' | 'backendPort'>,
 ): boolean {
   if (mode === 'lite') return true
-  const tidy = (address: string) => address.replace(/\/+$/, '').toLowerCase()
-  if (!server || (backendPort && tidy(server) === `http://127.0.0.1:${backendPort}`)) return false
-  return !isLoopbackServerUrl(server) || (page !== '' && tidy(page) !== tidy(server))
+  if (!server || (backendPort && addressKey(server) === `http://127.0.0.1:${backendPort}`)) return false
+  return !isLoopbackServerUrl(server) || (page !== '' && addressKey(page) !== addressKey(server))
 }
 
 /** An older shell has no account to go back to. */

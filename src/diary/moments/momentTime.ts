@@ -1,11 +1,7 @@
 import { t } from '@/i18n'
-import { isDateKey, toDateKey } from '@/lib/dateKeys'
+import { clockOf, isDateKey, toDateKey } from '@/lib/dateKeys'
 import { parseServerDate } from '@/lib/serverTime'
 import '../texts'
-
-export const clockOf = (date: Date) => `${two(date.getHours())}:${two(date.getMinutes())}`
-
-const two = (value: number) => String(value).padStart(2, '0')
 
 /** "" for what is no time. */
 export function formatMomentClock(timestamp: string): string {

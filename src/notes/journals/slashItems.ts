@@ -1,5 +1,5 @@
 import { type TextIn, t } from '@/i18n'
-import { dateKeyFromToday, isDateKey, toDateKey } from '@/lib/dateKeys'
+import { clockOf, dateKeyFromToday, isDateKey, toDateKey } from '@/lib/dateKeys'
 import { showPromptDialog } from '@/shell/feedback'
 import './texts'
 
@@ -82,10 +82,7 @@ export function resolveJournalItemDateKey(item: JournalSlashItem, now = new Date
   return dateKeyFromToday((item.isoWeekday ?? 1) - weekday + 7 * (item.weekOffset ?? 0), now)
 }
 
-export function formatLocalDateTime(date = new Date()): string {
-  const two = (value: number) => String(value).padStart(2, '0')
-  return `${toDateKey(date)} ${two(date.getHours())}:${two(date.getMinutes())}`
-}
+export const formatLocalDateTime = (date = new Date()) => `${toDateKey(date)} ${clockOf(date)}`
 
 /** null: the user has thought better of it. */
 export async function askForJournalDate(): Promise<string | null> {

@@ -1,4 +1,5 @@
 import { t } from '@/i18n'
+import { clockOf, toDateKey } from '@/lib/dateKeys'
 import { formatUuid } from '../page'
 
 /** The same text always gives the same id: a copy that was created once is found again, not created twice. */
@@ -20,8 +21,6 @@ export function deriveConflictCopyId(text: string): string {
 }
 
 export function conflictCopyTitle(title: string, date: Date): string {
-  const two = (value: number) => String(value).padStart(2, '0')
-  const day = `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
-  const time = `${day} ${two(date.getHours())}:${two(date.getMinutes())}`
+  const time = `${toDateKey(date)} ${clockOf(date)}`
   return t('offline.conflict.copyTitle', { title: title || t('offline.conflict.untitled'), time })
 }

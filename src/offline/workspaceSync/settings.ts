@@ -2,6 +2,7 @@ import type { OfflineAttachmentDescriptor } from '@/api/offlineSync'
 import { getServerUrl } from '@/api/serverAddress'
 import { clamp } from '@/lib/clamp'
 import { randomUuid } from '@/lib/randomUuid'
+import { addressKey } from '@/lib/webOrigin'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import { getNativePlatform, isNativeApp } from '@/platform/nativeApp'
 import { setOfflineSyncState } from './progress'
@@ -30,11 +31,9 @@ export const isSettingsKey = (key: string | null) => key === scoped(settingsKey)
 
 function scoped(key: string): string {
   const { origin } = location
-  const server = tidy(getServerUrl()) || (origin.startsWith('http') ? tidy(origin) : '') || 'same-origin'
+  const server = addressKey(getServerUrl()) || (origin.startsWith('http') ? addressKey(origin) : '') || 'same-origin'
   return `${key}:${encodeURIComponent(`${server}|${offlineSyncUser() ?? 'anonymous'}`)}`
 }
-
-const tidy = (address: string) => address.replace(/\/+$/, '').toLowerCase()
 
 /** Takes anything that was stored or changed, and replaces what makes no sense by the default. */
 export function normalizeOfflineWorkspaceSettings(given?: object | null): OfflineWorkspaceSettings {

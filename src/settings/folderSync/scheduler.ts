@@ -1,5 +1,5 @@
-import { getAuthToken } from '@/api/session'
 import { type FolderSyncConfig, getDesktopFolderSync } from '@/platform/desktopBridge'
+import { hasStoredToken } from '@/shell/paths'
 import { folderSyncAccount } from './prefs'
 import { runFolderSync } from './runFolderSync'
 
@@ -23,7 +23,7 @@ export function startFolderSyncScheduler(): () => void {
 }
 
 export async function runDueFolder(): Promise<void> {
-  if (document.hidden || !isSignedIn()) return
+  if (document.hidden || !hasStoredToken()) return
   const configs = await getDesktopFolderSync()
     ?.getConfigs()
     .catch(() => undefined)
@@ -40,14 +40,6 @@ export async function runDueFolder(): Promise<void> {
     failedAt.set(folderId, Date.now())
   } finally {
     atWork.delete(folderId)
-  }
-}
-
-function isSignedIn(): boolean {
-  try {
-    return getAuthToken() !== null
-  } catch {
-    return false
   }
 }
 

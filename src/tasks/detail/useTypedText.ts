@@ -4,8 +4,8 @@ import type { DescriptionOrigin } from '@/api/routes/tasks'
 import { joinTexts } from '@/lib/joinTexts'
 import { randomUuid } from '@/lib/randomUuid'
 import { textChanges } from '@/lib/textChanges'
+import { useLatest } from '@/lib/useLatest'
 import { dropTypedText, keepTypedText, readTypedText } from '../offline/typedTexts'
-import { useLatest } from '../page/useLatest'
 
 interface TypedTextOptions {
   taskId: string

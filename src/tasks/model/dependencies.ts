@@ -1,6 +1,6 @@
 import type { Task, TaskDependency } from '@/api/routes/tasks'
 import { addDaysToDateKey, dateKeyFromToday, daysBetween } from '@/lib/dateKeys'
-import { taskDatePart, taskDueDay, taskTimePart } from './fields'
+import { taskDatePart, taskDueDay, taskTimePart, withTimeOf } from './fields'
 import { isDone } from './tree'
 
 type Edge = Pick<TaskDependency, 'predecessorTaskId' | 'successorTaskId'>
@@ -80,12 +80,8 @@ export function applySuggestion(
   task: Pick<Task, 'startDate' | 'dueAt'>,
   { startDay, dueDay }: ScheduleSuggestion,
 ): Partial<Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>> {
-  function at(day: string, earlier: string | null): string {
-    const time = taskTimePart(earlier)
-    return time ? `${day}T${time}` : day
-  }
   return {
-    startDate: at(startDay, task.startDate),
-    ...(dueDay && { dueDate: dueDay, ...(taskTimePart(task.dueAt) && { dueAt: at(dueDay, task.dueAt) }) }),
+    startDate: withTimeOf(task.startDate, startDay),
+    ...(dueDay && { dueDate: dueDay, ...(taskTimePart(task.dueAt) && { dueAt: withTimeOf(task.dueAt, dueDay) }) }),
   }
 }

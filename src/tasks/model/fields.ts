@@ -16,6 +16,12 @@ export function taskTimePart(value: DateText): string {
   return ((value ?? '').replace(' ', 'T').split('T')[1] ?? '').slice(0, 5)
 }
 
+/** The day, with the time that was there before. */
+export function withTimeOf(earlier: DateText, day: string): string {
+  const time = taskTimePart(earlier)
+  return time ? `${day}T${time}` : day
+}
+
 export const isAllDayTask = (task: TaskDates) => taskScheduleKind(task) === 'all-day'
 
 function taskScheduleKind({ startDate, dueDate, dueAt }: TaskDates): 'unscheduled' | 'timed' | 'all-day' {

@@ -1,6 +1,7 @@
 import { type DragEvent, useCallback, useMemo, useRef, useState } from 'react'
 import type { Task, TaskDependency } from '@/api/routes/tasks'
 import { getCurrentWorkspace } from '@/api/session'
+import { useLatest } from '@/lib/useLatest'
 import { isMobileAgent } from '@/platform/isMobileAgent'
 import { useIsNarrow } from '@/ui/useIsNarrow'
 import { VirtualRows } from '@/ui/VirtualRows'
@@ -9,7 +10,6 @@ import { isTaskBlocked } from '../model/dependencies'
 import { computeTaskProgress, isDone, listTaskAncestors, type VisibleTask } from '../model/tree'
 import { ChildTaskInput } from '../rows/ChildTaskInput'
 import { TaskRow, type TaskRowActions, taskRowHeight } from '../rows/TaskRow'
-import { useLatest } from './useLatest'
 
 interface TaskRowsProps {
   rows: readonly VisibleTask[]

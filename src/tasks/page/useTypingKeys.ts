@@ -1,5 +1,5 @@
 import { type RefObject, useEffect } from 'react'
-import { useLatest } from './useLatest'
+import { useLatest } from '@/lib/useLatest'
 
 /** Single letters that lead to a field, while nobody is typing anywhere. */
 export function useTypingKeys(fields: Record<string, RefObject<HTMLInputElement | null>>, isOn: boolean): void {

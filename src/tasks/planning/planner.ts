@@ -1,4 +1,4 @@
-import { addDaysToDateKey, parseLocalDateKey, toDateKey } from '@/lib/dateKeys'
+import { addDaysToDateKey, clockOf, parseLocalDateKey, toDateKey } from '@/lib/dateKeys'
 
 /** An hour given to a task. Both ends are instants, as ISO text in UTC. */
 export interface TimeBlock {
@@ -72,10 +72,7 @@ export function nextHalfHourStart(now = new Date()): string {
   return formatClockTime(next.toISOString())
 }
 
-export function formatClockTime(instant: string): string {
-  const date = new Date(instant)
-  return [date.getHours(), date.getMinutes()].map((value) => String(value).padStart(2, '0')).join(':')
-}
+export const formatClockTime = (instant: string) => clockOf(new Date(instant))
 
 /** Minutes covered by at least one block. */
 export function occupiedMinutes(blocks: readonly Pick<TimeBlock, 'startAt' | 'endAt'>[]): number {

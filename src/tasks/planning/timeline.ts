@@ -1,5 +1,5 @@
 import type { Task } from '@/api/routes/tasks'
-import { composeDueAt, taskDatePart, taskDueDay, taskTimePart } from '../model/fields'
+import { composeDueAt, taskDatePart, taskDueDay, taskTimePart, withTimeOf } from '../model/fields'
 
 export const timelineRowHeight = 32
 
@@ -31,12 +31,7 @@ export const hasGanttDates = (task: Dates) => getGanttStartDay(task) !== null
 /** From one day to another; the hours stay. */
 export function movedDates(task: Dates, from: string, to: string): MovedDates {
   const dueAt = composeDueAt(to, taskTimePart(task.dueAt))
-  return { startDate: withOriginalTime(from, task.startDate), dueDate: to, ...(dueAt && { dueAt }) }
-}
-
-function withOriginalTime(day: string, earlier: string | null): string {
-  const time = taskTimePart(earlier)
-  return time ? `${day}T${time}` : day
+  return { startDate: withTimeOf(task.startDate, from), dueDate: to, ...(dueAt && { dueAt }) }
 }
 
 /** null: the task would end before it starts. */

@@ -3,6 +3,7 @@ import { api } from '@/api'
 import type { Task } from '@/api/routes/tasks'
 import { t } from '@/i18n'
 import { crc32 } from '@/lib/crc32'
+import { clockOf, toDateKey } from '@/lib/dateKeys'
 import { formatBytes } from '@/lib/formatBytes'
 import type { OnProgress } from '@/lib/transferProgress'
 import { unzipWithin, type ZipEntry } from '@/lib/unzipWithin'
@@ -58,9 +59,8 @@ const maxManifestLength = 64 * 2 ** 20
 const chunk = 2 ** 20
 
 export function fileNameWithTime(start: string, extension: string, now = new Date()): string {
-  const two = (value: number) => String(value).padStart(2, '0')
-  const day = `${now.getFullYear()}${two(now.getMonth() + 1)}${two(now.getDate())}`
-  return `${start}${day}-${two(now.getHours())}${two(now.getMinutes())}.${extension}`
+  const [day, time] = [toDateKey(now).replaceAll('-', ''), clockOf(now).replace(':', '')]
+  return `${start}${day}-${time}.${extension}`
 }
 
 /** Tasks and their pictures in one file. Each picture goes in as it arrives. */

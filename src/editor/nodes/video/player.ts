@@ -1,4 +1,5 @@
 import { t } from '@/i18n'
+import { twoDigits } from '@/lib/dateKeys'
 import { nameOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import '@/editor/texts'
@@ -11,7 +12,6 @@ export function formatVideoDuration(seconds: number): string {
   if (!Number.isFinite(seconds) || seconds < 0) return '--:--'
   const whole = Math.floor(seconds)
   const [hours, minutes] = [Math.floor(whole / 3600), Math.floor((whole % 3600) / 60)]
-  const twoDigits = (value: number) => String(value).padStart(2, '0')
   return hours > 0 ? `${hours}:${twoDigits(minutes)}:${twoDigits(whole % 60)}` : `${minutes}:${twoDigits(whole % 60)}`
 }
 

@@ -1,5 +1,5 @@
 import type { NewTask, Task } from '@/api/routes/tasks'
-import { dateKeyFromToday, toDateKey } from '@/lib/dateKeys'
+import { dateKeyFromToday, localMoment, toDateKey } from '@/lib/dateKeys'
 import { addDays, addMonths, at, dates, isAhead, monthNames, startOfDay, weekdayNames } from './dates'
 import {
   atPeriod,
@@ -66,7 +66,7 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   if (baseDay) {
     const due = time && at(baseDay, time)
     taskPatch.dueDate = toDateKey(due ?? baseDay)
-    if (due) taskPatch.dueAt = dateTimeText(due)
+    if (due) taskPatch.dueAt = localMoment(due)
   }
   Object.assign(taskPatch, repeat?.patch)
 
@@ -76,7 +76,7 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   let offsets: number[] = []
   if (later && !baseDay) {
     taskPatch.dueDate = toDateKey(later.due)
-    taskPatch.dueAt = dateTimeText(later.due)
+    taskPatch.dueAt = localMoment(later.due)
     offsets = [0]
     consume(later, reminder)
   } else if (offset && taskPatch.dueAt) {
@@ -149,11 +149,6 @@ function cleanTitle(text: string, consumed: readonly TextRange[]): string {
     isApart = opened !== kept
   })
   return title
-}
-
-function dateTimeText(date: Date): string {
-  const two = (value: number) => String(value).padStart(2, '0')
-  return `${toDateKey(date)}T${two(date.getHours())}:${two(date.getMinutes())}`
 }
 
 /** What a new task takes from the typed line. */
