@@ -132,7 +132,7 @@ export interface Gate {
 }
 
 /** Who may do what in one module, or in all that belongs to none. */
-export interface ModuleAccess {
+interface ModuleAccess {
   heldOn(user: Asker, thing: Thing): Held | undefined
   may(user: Asker, right: Right, thing: Thing): boolean
   require<T extends Thing>(user: Asker, right: Right, thing: T | undefined): T

@@ -25,7 +25,7 @@ export interface StoredProfile {
   model: string
 }
 
-export interface StoredSettings {
+interface StoredSettings {
   isEnabled: 0 | 1
   activeProfileId: string | null
   embeddingProfileId: string

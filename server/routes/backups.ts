@@ -17,7 +17,7 @@ import { flagOf, type Input, inputOf, numberOf, textOf } from '../input'
 import { invalid, type Said, sayTo } from '../refusal'
 import type { RouteFamily } from '../services'
 
-interface One {
+interface OneBackup {
   Params: { filename: string }
   Querystring: { dryRun?: string }
 }
@@ -107,13 +107,13 @@ export const backupRoutes: RouteFamily = (app, services) => {
     return longWork.start(user, () => auth.whileSudo(user, () => restorer.takeIn(arrived)))
   })
 
-  app.delete<One>('/backups/:filename', async (request) => {
+  app.delete<OneBackup>('/backups/:filename', async (request) => {
     auth.requireSudoAdmin(request)
     await restorer.forget(request.params.filename)
     return { success: true }
   })
 
-  app.get<One>('/backups/:filename/download', async (request, reply) => {
+  app.get<OneBackup>('/backups/:filename/download', async (request, reply) => {
     auth.requireSudoAdmin(request)
     const { path, filename, size } = await store.find(request.params.filename)
     reply.headers({
@@ -125,7 +125,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
     return reply.send(createReadStream(path))
   })
 
-  app.post<One>('/backups/:filename/restore', async (request) => {
+  app.post<OneBackup>('/backups/:filename/restore', async (request) => {
     const isDry = request.query.dryRun !== '0'
     const user = isDry ? auth.requireAdmin(request) : auth.requireSudoAdmin(request)
     const { filename } = await store.find(request.params.filename)
@@ -153,7 +153,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
     return { ...verdict, ...(message && { message }) }
   })
 
-  app.post<One>('/backups/:filename/send-email', (request) => {
+  app.post<OneBackup>('/backups/:filename/send-email', (request) => {
     const user = auth.requireSudoAdmin(request)
     const input = inputOf(request.body)
     const to = recipientOf(input)
@@ -220,7 +220,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.post<One>('/backups/webdav/upload/:filename', (request) => {
+  app.post<OneBackup>('/backups/webdav/upload/:filename', (request) => {
     const user = auth.requireSudoAdmin(request)
     const say = sayTo(request)
     return longWork.start(user, async () => {

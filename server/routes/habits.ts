@@ -9,7 +9,7 @@ import type { RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
 import type { Asker, Right, Space } from '../types'
 
-interface One {
+interface OneHabit {
   Params: { id: string }
 }
 
@@ -93,7 +93,7 @@ export const habitRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.put<One>('/habits/:id', (request) => {
+  app.put<OneHabit>('/habits/:id', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const stored = habit(user, request.params.id, 'write')
@@ -106,7 +106,7 @@ export const habitRoutes: RouteFamily = (app, services) => {
     return habit(user, stored.id, 'read')
   })
 
-  app.patch<One>('/habits/:id/archive', (request) => {
+  app.patch<OneHabit>('/habits/:id/archive', (request) => {
     const user = auth.requireUser(request)
     const stored = habit(user, request.params.id, 'write')
     const isArchived = inputOf(request.body).archived !== false
@@ -119,7 +119,7 @@ export const habitRoutes: RouteFamily = (app, services) => {
     return habit(user, stored.id, 'read')
   })
 
-  app.delete<One>('/habits/:id', (request) => {
+  app.delete<OneHabit>('/habits/:id', (request) => {
     const stored = habit(auth.requireUser(request), request.params.id, 'maintain')
     db.prepare('DELETE FROM habits WHERE id = ?').run(stored.id)
     return { success: true }
@@ -173,13 +173,13 @@ export const habitRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  app.get<One & { Querystring: Query }>('/habits/:id/checkins', (request) => {
+  app.get<OneHabit & { Querystring: Query }>('/habits/:id/checkins', (request) => {
     const stored = habit(auth.requireUser(request), request.params.id, 'read')
     return checkinsOf([stored.id], request.query)
   })
 
   /** The later one of a day replaces the earlier. */
-  app.post<One>('/habits/:id/checkins', (request) => {
+  app.post<OneHabit>('/habits/:id/checkins', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     return transaction(() => {

@@ -6,7 +6,7 @@ import { forbidden, invalid, notFound } from '../refusal'
 import type { InSpace, RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
 
-interface One {
+interface OneFile {
   Params: { id: string }
 }
 
@@ -39,13 +39,13 @@ export const taskFileRoutes: RouteFamily = (app, services) => {
     return { id, url: `/api/task-attachments/${id}`, filename }
   })
 
-  app.get<One>('/task-attachments/:id', (request, reply) => {
+  app.get<OneFile>('/task-attachments/:id', (request, reply) => {
     const user = auth.requireUser(request)
     if (!access.mayReadFile(user, request.params.id)) throw notFound()
     return attachments.serve(request, reply, request.params.id)
   })
 
-  app.patch<One>('/task-attachments/:id/bind', (request) => {
+  app.patch<OneFile>('/task-attachments/:id/bind', (request) => {
     const user = auth.requireUser(request)
     transaction(() => {
       const task = store.task(user, textOf(inputOf(request.body), 'taskId') ?? '', 'write')
@@ -55,7 +55,7 @@ export const taskFileRoutes: RouteFamily = (app, services) => {
   })
 
   /** Only its uploader, and only while nothing else shows it. */
-  app.delete<One>('/task-attachments/:id', async (request) => {
+  app.delete<OneFile>('/task-attachments/:id', async (request) => {
     const user = auth.requireUser(request)
     const { id } = request.params
     if (!access.mayReadFile(user, id)) throw notFound()
