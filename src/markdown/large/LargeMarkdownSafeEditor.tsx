@@ -24,6 +24,7 @@ import { showFoundWords } from '../source/findInText'
 import { useFormatEvents } from '../source/formatEvent'
 import { noteLinkTrigger, type OpenNoteLink } from '../source/linkTrigger'
 import { type LargeTextManner, type NoteView, useNoteView } from '../source/useNoteView'
+import { afterPaint } from './afterPaint'
 import { openBackgroundReader } from './backgroundReader'
 import { LargeNoteBanner } from './LargeNoteBanner'
 import { largeLook } from './largeLook'
@@ -70,6 +71,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
       saveDelay,
       openReader: (view, listener) => openBackgroundReader(view, listener, setReading),
     },
+    afterPaint,
   }))
   const current = useNoteView(inputs, {
     host,

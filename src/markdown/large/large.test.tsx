@@ -67,6 +67,16 @@ it('a very large note is saved after a pause, with the search text that was read
   expect(updates).toHaveLength(1)
 })
 
+it('who writes in a very large note before it is painted, and leaves it, loses nothing', () => {
+  const { updates, ref } = open('long '.repeat(200_000))
+  typeAt(0, 'so ')
+  expect(ref.current?.getSnapshot()?.content?.slice(0, 7)).toBe('so long')
+  cleanup()
+  expect(updates.map(({ content }) => content?.slice(0, 7))).toEqual(['so long'])
+  wait(1000)
+  expect(updates).toHaveLength(1)
+})
+
 it('a note that outgrows its editor changes it in a pause, and caret and undo go along', () => {
   const { updates, show } = open('small')
   const isLarge = () => document.querySelector('[data-large-markdown-source]') !== null

@@ -106,6 +106,7 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
   // ---- from the editor to the note ----
 
   textChanged({ transactions }: ViewUpdate): void {
+    if (!this.isOpen) return
     this.reader.textChanged?.()
     clearTimeout(this.mirrorTimer)
     this.mirrorTimer = setTimeout(() => this.textSettled(), mirrorDelay)

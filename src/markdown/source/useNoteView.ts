@@ -38,6 +38,8 @@ export interface LargeTextManner {
   look: Extension
   label: string
   pace: SessionPace
+  /** Does what the first painting of the text needn't wait for, unless the answer is called before. */
+  afterPaint(work: () => void): () => void
 }
 
 interface Around {
@@ -52,12 +54,19 @@ interface Around {
   onShared?(isShared: boolean): void
 }
 
+function atOnce(work: () => void): () => void {
+  work()
+  return () => {}
+}
+
 /** One editor for one note, from mounting to unmounting. */
 export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteView | null {
   const { ref, note, editable } = inputs
   const { t } = useTranslation()
   const isDark = useTheme().resolvedTheme === 'dark'
   const [current, setCurrent] = useState<NoteView | null>(null)
+  const [afterPaint] = useState(() => around.manner?.afterPaint ?? atOnce)
+  const opened = useRef<NoteView | null>(null)
   const latest = useRef({ inputs, around })
   useLayoutEffect(() => {
     latest.current = { inputs, around }
@@ -112,13 +121,16 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
   useLayoutEffect(() => {
     if (!around.host.current) return
     const created = create(around.host.current)
-    setCurrent(created)
+    opened.current = created
+    const callOff = afterPaint(() => setCurrent(created))
     return () => {
+      callOff()
+      opened.current = null
       created.session.close()
-      created.view.destroy()
+      afterPaint(() => created.view.destroy())
       setCurrent(null)
     }
-  }, [around.host])
+  }, [around.host, afterPaint])
 
   useEffect(() => current?.session.noteChanged(note), [current, note])
   useEffect(() => {
@@ -132,17 +144,17 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
     ref,
     (): EditorHandle => ({
       flushSave: () => {
-        current?.session.flushSave()
+        opened.current?.session.flushSave()
         latest.current.inputs.onFlush?.()
       },
-      discardPending: () => current?.session.discardPending(),
-      getSnapshot: () => current?.session.getSnapshot() ?? null,
-      isReady: () => current?.session.isReady() ?? false,
-      appendMarkdown: (markdown) => current?.session.appendMarkdown(markdown) ?? false,
-      joinText: (shared) => current?.session.joinText(shared) ?? false,
-      leaveText: () => current?.session.leaveText(),
+      discardPending: () => opened.current?.session.discardPending(),
+      getSnapshot: () => opened.current?.session.getSnapshot() ?? null,
+      isReady: () => opened.current?.session.isReady() ?? false,
+      appendMarkdown: (markdown) => opened.current?.session.appendMarkdown(markdown) ?? false,
+      joinText: (shared) => opened.current?.session.joinText(shared) ?? false,
+      leaveText: () => opened.current?.session.leaveText(),
     }),
-    [current],
+    [],
   )
   return current
 }
