@@ -26,6 +26,7 @@ import { type ReactNode, type Ref, useEffect, useImperativeHandle, useLayoutEffe
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import type { TextKey } from '@/i18n'
+import { useLatest } from '@/lib/useLatest'
 import { useCopy } from '@/platform/useCopy'
 import { Button } from '@/ui/Button'
 import { ErrorLine } from '@/ui/Field'
@@ -268,10 +269,7 @@ function Frame({ ref, title, position, onClose, children }: FrameProps) {
     },
   }))
 
-  const close = useRef(onClose)
-  useLayoutEffect(() => {
-    close.current = onClose
-  })
+  const close = useLatest(onClose)
   useEffect(() => {
     panel.current?.focus({ preventScroll: true })
     const press = ({ target }: PointerEvent) => {

@@ -1,8 +1,9 @@
 import clsx from 'clsx'
 import { ChevronDown, Network, Server } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { bracketIpv6Host, type ServerUrlParts } from '@/api/serverAddress'
+import { useLatest } from '@/lib/useLatest'
 import type { LanServerRecord } from '@/platform/desktopBridge'
 import { Spinner } from '@/ui/Spinner'
 import { getLanDiscoverySource, lanServerHost, lanServerToParts } from './lanDiscovery'
@@ -108,8 +109,7 @@ function useLanServers(pick: (server: LanServerRecord) => boolean) {
   const [isAvailable, setAvailable] = useState(true)
   const [hasWaited, setWaited] = useState(false)
   const [search, setSearch] = useState(0)
-  const latestPick = useRef(pick)
-  latestPick.current = pick
+  const latestPick = useLatest(pick)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each search begins anew
   useEffect(() => {

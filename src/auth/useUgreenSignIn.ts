@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { t } from '@/i18n'
+import { useLatest } from '@/lib/useLatest'
 import { onDesktopEvent } from '@/platform/desktopBridge'
 import { isUgreenAccessUrl, openUgreenAccess } from './ugreenAccess'
 import './texts'
@@ -15,8 +16,7 @@ export function useUgreenSignIn(answers: LoginPageAnswers) {
   const [isWaiting, setWaiting] = useState(false)
   /** Events may come before the page is drawn again; without a window of ours they mean nothing. */
   const isRunning = useRef(false)
-  const page = useRef(answers)
-  page.current = answers
+  const page = useLatest(answers)
 
   const begin = async (url: string) => {
     if (isRunning.current) return

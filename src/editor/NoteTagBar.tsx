@@ -4,6 +4,7 @@ import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { NoteTag, Tag } from '@/api/records'
+import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { useFieldLayer } from '@/ui/layers'
@@ -177,8 +178,7 @@ function useNoteTags(noteId: string, noteTags: readonly NoteTag[], onTagsChange:
   const { setTags } = useAppActions()
   const [text, setText] = useState('')
   /** Changes may overlap: each builds on what the one before it left, and one that comes late leaves other notes alone. */
-  const latest = useRef({ noteId, noteTags, onTagsChange, tags })
-  latest.current = { noteId, noteTags, onTagsChange, tags }
+  const latest = useLatest({ noteId, noteTags, onTagsChange, tags })
   const adding = useRef(Promise.resolve())
 
   const report = (next: (tags: readonly NoteTag[]) => NoteTag[]) => {

@@ -1,5 +1,6 @@
-import { type RefObject, useEffect, useRef } from 'react'
+import { type RefObject, useEffect } from 'react'
 import { t } from '@/i18n'
+import { useLatest } from '@/lib/useLatest'
 import type { MindMapEditor } from './editor/createEditor'
 import * as act from './editor/operations'
 import { primaryOf } from './editor/state'
@@ -15,8 +16,7 @@ interface MindMapKeys {
 
 /** The keys work while the keyboard is in the editor, or nowhere: never for the tree, a field, a dialog or a menu. */
 export function useMindMapKeys(keys: MindMapKeys): void {
-  const latest = useRef(keys)
-  latest.current = keys
+  const latest = useLatest(keys)
   useEffect(() => {
     /** A short press folds; held, or used to pan, the key does nothing else. */
     let fold: (() => void) | undefined

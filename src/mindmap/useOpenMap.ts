@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
 import { realtimeClient } from '@/api/realtime'
 import type { MindMap } from '@/api/records'
@@ -6,6 +6,7 @@ import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
+import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
 import { type CanvasView, createCanvasView } from './canvas/view'
 import { parseMindMapData } from './document'
@@ -32,8 +33,7 @@ export function useOpenMap(list: MindMapList) {
   const [open, setOpen] = useState<OpenMap | null>(null)
   const [, redraw] = useState(0)
   const [ask] = useState(latest)
-  const now = useRef({ open, list })
-  now.current = { open, list }
+  const now = useLatest({ open, list })
 
   const show = useCallback((map: MindMap) => {
     // Somebody may have written on while this one was on its way.

@@ -5,6 +5,7 @@ import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
+import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
@@ -114,8 +115,7 @@ export function RenameNoteDialog({ noteId, initialTitle = '', onClose }: RenameN
 /** An answer for a dialog that has closed or moved on is dropped. */
 function useNoteToRename(noteId: string | null, initialTitle: string, onClose: () => void) {
   const [loaded, setLoaded] = useState<{ note: Note; initialTitle: string } | null>(null)
-  const close = useRef(onClose)
-  close.current = onClose
+  const close = useLatest(onClose)
   useEffect(() => {
     setLoaded(null)
     if (!noteId) return

@@ -1,7 +1,8 @@
-import { type DragEvent, type TouchEvent, useMemo, useRef, useState } from 'react'
+import { type DragEvent, type TouchEvent, useMemo, useState } from 'react'
 import { api } from '@/api'
 import type { NoteListItem } from '@/api/records'
 import { t } from '@/i18n'
+import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { type ManualReorderPlan, planManualReorder } from './reorder'
@@ -28,8 +29,7 @@ export function useNoteReorder(options: NoteReorderOptions) {
   const { setNotes } = useAppActions()
   const getState = useAppSnapshot()
   const [dragged, setDragged] = useState<{ id: string | null; over: string | null }>({ id: null, over: null })
-  const latest = useRef({ ...options, dragged })
-  latest.current = { ...options, dragged }
+  const latest = useLatest({ ...options, dragged })
 
   const handlers = useMemo(() => {
     let touch: { noteId: string; startX: number; startY: number; isDragging: boolean } | null = null

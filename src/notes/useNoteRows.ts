@@ -4,6 +4,7 @@ import { isAbort } from '@/api/callServer'
 import { type RealtimeMessages, realtimeClient } from '@/api/realtime'
 import type { NoteListItem } from '@/api/records'
 import { latest } from '@/lib/latest'
+import { useLatest } from '@/lib/useLatest'
 import { deleteNote, getNote, putNote, syncNow } from '@/offline'
 import { type AppActions, useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { countNotesByDay, mayBelongToView, type NoteListView, noteListQuery, requestNotes } from './listQuery'
@@ -35,8 +36,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
   const [answeredQuery, setAnsweredQuery] = useState('')
   const [hasFailed, setFailed] = useState(false)
   const query = noteListQuery(view)
-  const shown = useRef({ view, query })
-  shown.current = { view, query }
+  const shown = useLatest({ view, query })
   const [ask] = useState(latest)
   const loadedQuery = useRef('')
 
@@ -196,8 +196,7 @@ export function useDayCounts(view: NoteListView, isOpen: boolean): ReadonlyMap<s
   const locked = useLockedNotebookIds()
   const refreshToken = useAppValue(({ notesRefreshToken }) => notesRefreshToken)
   const whole = { ...view, day: null }
-  const latest = useRef(whole)
-  latest.current = whole
+  const latest = useLatest(whole)
   const query = noteListQuery(whole)
   // biome-ignore lint/correctness/useExhaustiveDependencies: another query or a raised token is what counts again
   useEffect(() => {

@@ -1,5 +1,6 @@
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { useCallback, useEffect, useMemo, useState } from 'react'
 import type { NoteListItem } from '@/api/records'
+import { useLatest } from '@/lib/useLatest'
 import { useLayer } from '@/ui/layers'
 
 type SelectingClick = Pick<MouseEvent, 'ctrlKey' | 'metaKey' | 'shiftKey'>
@@ -22,8 +23,7 @@ const nothing: Selected = { ids: new Set(), anchor: null }
 /** `scope`: a selection ends with it, since the selected notes may be out of sight then. */
 export function useNoteSelection(rows: readonly NoteListItem[], scope: string): NoteSelection {
   const [selected, setSelected] = useState(nothing)
-  const latest = useRef({ rows, selected })
-  latest.current = { rows, selected }
+  const latest = useLatest({ rows, selected })
   const clear = useCallback(() => setSelected(nothing), [])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new scope is what ends the selection

@@ -1,7 +1,8 @@
-import { useEffect, useMemo, useRef } from 'react'
+import { useEffect, useMemo } from 'react'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
+import { useLatest } from '@/lib/useLatest'
 import { type NoteCommand, useNoteContext } from '@/notes/commands'
 import { changeNotes } from '@/notes/commands/changeNotes'
 import { favorite, lock, pin } from '@/notes/commands/flags'
@@ -31,10 +32,7 @@ export function useNoteActions(currentController: NoteController): NoteActions {
   const { prefs } = useUserPreferences()
   const openTab = useOpenTab()
   const context = useNoteContext()
-  const latest = useRef({ controller: currentController, prefs })
-  useEffect(() => {
-    latest.current = { controller: currentController, prefs }
-  })
+  const latest = useLatest({ controller: currentController, prefs })
 
   return useMemo(() => {
     const toggle = async (flag: NoteCommand) => {

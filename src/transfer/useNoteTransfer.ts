@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { api } from '@/api'
 import type { NoteTransferPreview, NoteTransferRequest, NoteTransferResult } from '@/api/routes/noteTransfers'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
@@ -6,6 +6,7 @@ import { t } from '@/i18n'
 import { codeOf, messageOf } from '@/lib/errors'
 import { announce, on } from '@/lib/events'
 import { latest } from '@/lib/latest'
+import { useLatest } from '@/lib/useLatest'
 import { sendWaitingNotes } from '@/offline'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { useWorkspaces } from '@/workspace/workspaces'
@@ -80,14 +81,12 @@ export function useNoteTransfer() {
     }
   }
 
-  const load = useRef({ loadNotes, loadNotebooks })
-  load.current = { loadNotes, loadNotebooks }
+  const load = useLatest({ loadNotes, loadNotebooks })
   useEffect(() => void load.current.loadNotes(source), [source])
   useEffect(() => void load.current.loadNotebooks(target), [target])
 
   const follow = changing(setSource)
-  const followCurrent = useRef(follow)
-  followCurrent.current = follow
+  const followCurrent = useLatest(follow)
   useEffect(
     () =>
       on('sorna:workspace-changed', (detail) => {

@@ -1,4 +1,5 @@
 import { type FocusEvent, type KeyboardEvent, type RefObject, useCallback, useEffect, useRef, useState } from 'react'
+import { useLatest } from '@/lib/useLatest'
 import type { TreeRowEntry } from './model'
 import type { TreeActions } from './useTreeActions'
 
@@ -41,8 +42,7 @@ export function useTreeKeys({ scroller, owned, shared, activeNoteId, actions }: 
     find(focused)?.focus()
   }, [focused, find])
 
-  const latest = useRef({ owned, shared })
-  latest.current = { owned, shared }
+  const latest = useLatest({ owned, shared })
   const scrollTo = useCallback(
     (id: string) => {
       const box = scroller.current

@@ -12,6 +12,7 @@ import {
   useState,
 } from 'react'
 import { createPortal } from 'react-dom'
+import { useLatest } from '@/lib/useLatest'
 import { placeFlyout, placeMenu } from './menuPlacement'
 import { useMediaQuery } from './useMediaQuery'
 
@@ -300,8 +301,7 @@ function useMenuKeys(
   openId: string | undefined,
   setOpenId: (id?: string) => void,
 ): () => void {
-  const submenuOpen = useRef(openId)
-  submenuOpen.current = openId
+  const submenuOpen = useLatest(openId)
   const origin = useRef<Element | null>(null)
   const releaseFocus = useCallback(() => {
     if (origin.current instanceof HTMLElement) origin.current.focus({ preventScroll: true })

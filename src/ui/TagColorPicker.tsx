@@ -3,6 +3,7 @@ import { Check } from 'lucide-react'
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
+import { useLatest } from '@/lib/useLatest'
 import { ignoreOpeningTouch } from './ContextMenu'
 import { useLayer } from './layers'
 import { placeMenu } from './menuPlacement'
@@ -45,8 +46,7 @@ export function TagColorPicker({ x, y, currentColor, title, trigger, onPick, onC
   const { t } = useTranslation()
   const root = useRef<HTMLDivElement>(null)
   const [place, setPlace] = useState({ x, y })
-  const close = useRef(onClose)
-  close.current = onClose
+  const close = useLatest(onClose)
 
   useLayoutEffect(() => {
     if (!root.current) return

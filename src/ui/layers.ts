@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'react'
 import { isComposing } from '@/lib/isComposing'
+import { useLatest } from '@/lib/useLatest'
 
 interface Layer {
   /** Higher lies above lower. */
@@ -22,10 +23,7 @@ export function useLayer(isOpen: boolean, close: () => void, kind?: 'page'): voi
   if (!isOpen) place.current = 0
   else if (!place.current) place.current = ++lastPlace
 
-  const latestClose = useRef(close)
-  useLayoutEffect(() => {
-    latestClose.current = close
-  })
+  const latestClose = useLatest(close)
   useLayoutEffect(() => {
     if (!isOpen) return
     return register({ place: place.current, close: () => latestClose.current() }, kind === 'page' ? pages : overlays)

@@ -1,4 +1,5 @@
 import { type TouchEvent, useEffect, useMemo, useRef } from 'react'
+import { useLatest } from '@/lib/useLatest'
 
 const longPress = 600
 const steadiness = 10
@@ -6,8 +7,7 @@ const steadiness = 10
 /** Where the platform sends no context-menu event for a resting finger. Spread the result over an element. */
 export function useLongPress(onPress: (x: number, y: number, target: EventTarget) => void) {
   const press = useRef<{ timer: ReturnType<typeof setTimeout>; x: number; y: number }>(undefined)
-  const latest = useRef(onPress)
-  latest.current = onPress
+  const latest = useLatest(onPress)
 
   const handlers = useMemo(() => {
     const cancel = () => {

@@ -245,7 +245,7 @@ function Messages({ chat, onNavigateToNote, start }: MessagesProps) {
   const { messages, isLoading, loadError, isAnswering } = chat
   const follow = useFollowedEnd(messages)
   const actions = useLatest({ chat, onNavigateToNote })
-  const openNote = useCallback((noteId: string) => actions.current.onNavigateToNote?.(noteId), [actions])
+  const openNote = useCallback((noteId: string) => actions.current.onNavigateToNote?.(noteId), [])
   const openReference = useCallback(
     (reference: AiReference) => {
       if (!isAttachment(reference)) return openNote(reference.id)
@@ -253,9 +253,9 @@ function Messages({ chat, onNavigateToNote, start }: MessagesProps) {
     },
     [openNote],
   )
-  const edit = useCallback((id: string, words: string) => actions.current.chat.edit(id, words), [actions])
-  const regenerate = useCallback((id: string) => void actions.current.chat.regenerate(id), [actions])
-  const remove = useCallback((id: string) => void actions.current.chat.remove(id), [actions])
+  const edit = useCallback((id: string, words: string) => actions.current.chat.edit(id, words), [])
+  const regenerate = useCallback((id: string) => void actions.current.chat.regenerate(id), [])
+  const remove = useCallback((id: string) => void actions.current.chat.remove(id), [])
   return (
     <div {...follow} className="min-h-0 flex-1 overflow-y-auto overscroll-contain">
       <div className="mx-auto flex min-h-full max-w-[768px] flex-col px-6 py-5 max-md:px-4">

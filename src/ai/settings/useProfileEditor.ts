@@ -1,9 +1,10 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
 import { aiProfilesApi } from '@/api/aiProviders'
 import type { AiModel, AiProfile, AiProfileForm } from '@/api/records'
 import { t } from '@/i18n'
 import { latest } from '@/lib/latest'
+import { useLatest } from '@/lib/useLatest'
 import { showConfirmDialog } from '@/shell/feedback'
 import { aiFailureText } from '../failure'
 import type { Message } from './Parts'
@@ -201,10 +202,7 @@ function useDiscovery(
     setFetching(false)
   }
 
-  const latestDiscover = useRef(discover)
-  useEffect(() => {
-    latestDiscover.current = discover
-  })
+  const latestDiscover = useLatest(discover)
   const { provider, apiUrl, apiKey } = form
   // biome-ignore lint/correctness/useExhaustiveDependencies: name and model have no say in what the provider offers
   useEffect(() => {

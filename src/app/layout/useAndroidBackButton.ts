@@ -1,5 +1,6 @@
-import { useEffect, useRef } from 'react'
+import { useEffect } from 'react'
 import { announce } from '@/lib/events'
+import { useLatest } from '@/lib/useLatest'
 import { exitNativeApp, isHarmonyOS, isNativeApp, onBackButton } from '@/platform/nativeApp'
 import { closeTopLayer } from '@/ui/layers'
 
@@ -12,8 +13,7 @@ interface Place {
 
 /** The phone's back button closes what lies on top, then leads to the list; two quick presses there leave the app. */
 export function useAndroidBackButton(place: Place): void {
-  const latest = useRef(place)
-  latest.current = place
+  const latest = useLatest(place)
   useEffect(() => {
     if (!isNativeApp() || isHarmonyOS()) return
     let lastPress = Number.NEGATIVE_INFINITY

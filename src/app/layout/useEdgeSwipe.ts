@@ -1,4 +1,5 @@
-import { useEffect, useRef } from 'react'
+import { useEffect } from 'react'
+import { useLatest } from '@/lib/useLatest'
 
 interface EdgeSwipe {
   onSwipeRight(): void
@@ -15,8 +16,7 @@ const elsewhere = '[data-swipe-blocker], [role="dialog"], [role="alertdialog"]'
 
 /** Tells of a swipe from the left edge while the drawer is closed, and of one to the left while it is open. */
 export function useEdgeSwipe(options: EdgeSwipe): void {
-  const latest = useRef(options)
-  latest.current = options
+  const latest = useLatest(options)
 
   useEffect(() => {
     let start: { x: number; y: number } | null = null

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
+import { useLatest } from '@/lib/useLatest'
 import { useValue } from '@/lib/value'
 import { ToTopButton } from '../BackToTop'
 import type { RichTextEditorInputs } from '../editorInputs'
@@ -18,10 +19,7 @@ const unknownHeight = 640
 /** Edits one long note in sections, of which only those near the screen have an editor. */
 export function WindowedTiptapEditor({ sections, onFallback, ref, ...inputs }: WindowedEditorInputs) {
   const { note, onEditorReady, searchQuery } = inputs
-  const latest = useRef({ ...inputs, onFallback })
-  useLayoutEffect(() => {
-    latest.current = { ...inputs, onFallback }
-  })
+  const latest = useLatest({ ...inputs, onFallback })
   const [windowed] = useState(
     () =>
       new WindowedNote(sections, {

@@ -6,6 +6,7 @@ import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { announce, on } from '@/lib/events'
 import { latest } from '@/lib/latest'
+import { useLatest } from '@/lib/useLatest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { copyDirectLink, saveFile } from '../fileActions'
 import { formatFileSize } from '../formats'
@@ -88,8 +89,7 @@ export function useFileManager() {
   const [askTotals] = useState(latest)
   /** What is still to be sent, while anything is. */
   const uploads = useRef<{ file: File; workspaceId: string }[] | null>(null)
-  const now = useRef({ query, shown, isHost, openId, busy, selectedIds, downloadingId })
-  now.current = { query, shown, isHost, openId, busy, selectedIds, downloadingId }
+  const now = useLatest({ query, shown, isHost, openId, busy, selectedIds, downloadingId })
 
   const loadPage = useCallback(async () => {
     const { query: asked, isHost: inHost } = now.current

@@ -1,9 +1,10 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { api } from '@/api'
 import type { ImportBatch } from '@/api/routes/packageImports'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
+import { useLatest } from '@/lib/useLatest'
 import { showConfirmDialog } from '@/shell/feedback'
 import '../texts'
 
@@ -98,8 +99,7 @@ export function useImportHistory(isOpen: boolean, initialBatchId: string) {
     setUndoing(false)
   }
 
-  const load = useRef(refresh)
-  load.current = refresh
+  const load = useLatest(refresh)
   useEffect(() => {
     if (isOpen) void load.current(initialBatchId)
   }, [isOpen, initialBatchId])

@@ -1,5 +1,6 @@
-import { useMemo, useRef } from 'react'
+import { useMemo } from 'react'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
+import { useLatest } from '@/lib/useLatest'
 import { type AppActions, type AppState, useAppActions, useAppSnapshot } from '@/shell/store'
 import { type NoteLoader, useNoteLoader } from '../useNoteLoader'
 
@@ -18,7 +19,6 @@ export function useNoteContext(): NoteContext {
   const getState = useAppSnapshot()
   const loader = useNoteLoader()
   const { prefs } = useUserPreferences()
-  const enableNoteTabs = useRef(prefs.enableNoteTabs)
-  enableNoteTabs.current = prefs.enableNoteTabs
+  const enableNoteTabs = useLatest(prefs.enableNoteTabs)
   return useMemo(() => ({ app, getState, loader, hasTabs: () => enableNoteTabs.current }), [app, getState, loader])
 }

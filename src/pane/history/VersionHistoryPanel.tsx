@@ -8,6 +8,7 @@ import { ApiError } from '@/api/request'
 import type { NoteVersion } from '@/api/routes/sharing'
 import { messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
+import { useLatest } from '@/lib/useLatest'
 import { MarkdownPreview } from '@/markdown/preview/MarkdownPreview'
 import { toast } from '@/shell/feedback'
 import { Badge } from '@/ui/Badge'
@@ -245,10 +246,7 @@ function moveByArrow(event: KeyboardEvent<HTMLDivElement>): void {
 /** The end of a list that goes on. */
 function WhenNear({ run }: { run(): void }) {
   const end = useRef<HTMLDivElement>(null)
-  const latestRun = useRef(run)
-  useEffect(() => {
-    latestRun.current = run
-  })
+  const latestRun = useLatest(run)
   useEffect(() => {
     const watcher = new IntersectionObserver(([entry]) => entry?.isIntersecting && latestRun.current(), {
       root: end.current?.parentElement ?? null,

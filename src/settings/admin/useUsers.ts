@@ -1,10 +1,11 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
 import type { User } from '@/api/records'
 import type { ManagedUser } from '@/api/routes/accounts'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
+import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
 import './texts'
 
@@ -45,7 +46,6 @@ export function useUsers({ q, role, status }: UserFilters) {
   useEffect(() => () => void ask(), [ask])
 
   /** A dialog that was opened under other filters loads by those of now. */
-  const newest = useRef(load)
-  newest.current = load
+  const newest = useLatest(load)
   return { users, isLoading, load: useCallback(() => newest.current(), []) }
 }

@@ -94,7 +94,7 @@ export function useTypedText({ taskId, field, stored, save }: TypedTextOptions) 
         follow()
       },
     }
-  }, [typing, field, latest])
+  }, [typing, field])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever the server's text is another
   useLayoutEffect(() => actions.follow(), [stored, actions])

@@ -84,7 +84,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
   }
 
   const latestSubmit = useLatest(submit)
-  const press = useCallback(() => void latestSubmit.current(), [latestSubmit])
+  const press = useCallback(() => void latestSubmit.current(), [])
 
   const paste = (event: ClipboardEvent) => {
     const files = [...event.clipboardData.files].filter(({ type }) => type.startsWith('image/'))

@@ -105,7 +105,7 @@ export function TaskRows(props: TaskRowsProps) {
         setTarget(null)
       },
     }),
-    [latest],
+    [],
   )
 
   const kept = entries.findIndex((entry) => entry.kind === 'input')

@@ -55,7 +55,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
       console.error('Failed to load tasks:', error)
       if (number === counts.current.asked) setState((known) => (known === 'ready' ? known : 'failed'))
     }
-  }, [put, latest])
+  }, [put])
 
   const reloadDependencies = useCallback(async () => {
     // The lines between tasks are a help; without them the list works as well.
@@ -124,7 +124,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
         isCurrent = true
       }
     }
-  }, [put, reload, latest])
+  }, [put, reload])
 
   useEffect(
     () =>
@@ -330,7 +330,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
         }
       },
     }
-  }, [put, reload, reloadDependencies, followOthers, latest])
+  }, [put, reload, reloadDependencies, followOthers])
 
   return { tasks, dependencies, state, reload: reloadAll, ...actions }
 }

@@ -19,5 +19,5 @@ export function useTypingKeys(fields: Record<string, RefObject<HTMLInputElement 
     }
     window.addEventListener('keydown', follow)
     return () => window.removeEventListener('keydown', follow)
-  }, [isOn, latest])
+  }, [isOn])
 }

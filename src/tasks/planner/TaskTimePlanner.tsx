@@ -7,6 +7,7 @@ import type { Task } from '@/api/routes/tasks'
 import { resolvedLanguage, type TextIn } from '@/i18n'
 import { addDaysToDateKey, dateKeyFromToday } from '@/lib/dateKeys'
 import { formatPlannedDay } from '@/lib/formatDate'
+import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
@@ -70,8 +71,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
   const [editedId, setEditedId] = useState<string | null>(null)
   const { run, changed } = useFreshLoad()
   /** Answers may come back to another day. */
-  const shownDay = useRef(day)
-  shownDay.current = day
+  const shownDay = useLatest(day)
 
   const load = useCallback(async () => {
     setLoading(true)

@@ -4,6 +4,7 @@ import type { DiaryFilters, DiaryPost, DiaryStats } from '@/api/routes/diary'
 import { t } from '@/i18n'
 import { addDaysToDateKey } from '@/lib/dateKeys'
 import { latest } from '@/lib/latest'
+import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
 import { endChange } from '../momentChange'
 import { lastSent, onSending } from '../sending'
@@ -31,8 +32,7 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
   const [isLoadingMore, setLoadingMore] = useState(false)
   const [ask] = useState(latest)
   const [askStats] = useState(latest)
-  const shown = useRef(page)
-  shown.current = page
+  const shown = useLatest(page)
 
   /** The server's own end is the beginning of the day after. */
   const listed = useMemo(() => (upTo ? { ...filters, to: addDaysToDateKey(upTo, 1) } : filters), [filters, upTo])

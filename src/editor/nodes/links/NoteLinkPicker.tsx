@@ -11,7 +11,7 @@ import {
   Search,
   SquareCheck,
 } from 'lucide-react'
-import { type CSSProperties, type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { type CSSProperties, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -19,6 +19,7 @@ import type { NoteBlockSummary } from '@/api/routes/blocks'
 import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
 import { type NoteLinkTitleMode, splitNoteLinkQuery } from '@/content/noteLink'
 import { messageOf, statusOf } from '@/lib/errors'
+import { useLatest } from '@/lib/useLatest'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
 import { getPageHeight, getVisibleHeight } from '@/platform/visibleHeight'
 import { toast } from '@/shell/feedback'
@@ -91,10 +92,7 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
     const fixed = aliasText.trim()
     onSelect(target, block, fixed ? { titleMode: 'alias', alias: fixed } : { titleMode: 'auto' })
   }
-  const latestSelect = useRef(select)
-  useLayoutEffect(() => {
-    latestSelect.current = select
-  })
+  const latestSelect = useLatest(select)
   /** A link needs something in the text to lead to. What the note's own editor holds goes to the server before it. */
   const selectBlock = async (target: NoteSearchHit, block: NoteBlockSummary) => {
     if (!block.isUnmarked) {
@@ -353,10 +351,7 @@ function useNoteBlocks(note: NoteSearchHit | null) {
 
 /** Before the editor sees them. A key that belongs to a composition is nobody else's. */
 function usePageKeys(keys: Record<string, () => boolean>, onOtherKey: () => void): void {
-  const latest = useRef({ keys, onOtherKey })
-  useLayoutEffect(() => {
-    latest.current = { keys, onOtherKey }
-  })
+  const latest = useLatest({ keys, onOtherKey })
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
       const { keys, onOtherKey } = latest.current
@@ -373,10 +368,7 @@ function usePageKeys(keys: Record<string, () => boolean>, onOtherKey: () => void
 }
 
 function usePressOutside(panel: { current: HTMLElement | null }, onClose: () => void): void {
-  const latest = useRef(onClose)
-  useLayoutEffect(() => {
-    latest.current = onClose
-  })
+  const latest = useLatest(onClose)
   useEffect(() => {
     const onPress = ({ target }: MouseEvent) => {
       if (!(target instanceof Node) || !panel.current?.contains(target)) latest.current()
