@@ -46,7 +46,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   const { note, editable, isGuest = false, onEditorReady } = inputs
   const { t } = useTranslation()
   const { prefs } = useUserPreferences()
-  const isNarrow = useMediaQuery('(max-width: 639px)')
+  const isNarrow = useMediaQuery('(max-width: 639.98px)')
   const { isCompact, isToolbarExpanded, setToolbarExpanded } = usePhoneLayout(note.id, editable)
   const [chosenMode, setChosenMode] = useState<MarkdownViewMode | null>(null)
   const [isLiveChosen, chooseLive] = useLivePreviewChoice()
