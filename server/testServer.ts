@@ -115,12 +115,12 @@ function listen(address: string): Promise<Listener> {
   socket.onmessage = (event) => {
     const message = JSON.parse(String(event.data)) as { type: string }
     const taker = takers.findIndex(({ type }) => type === message.type)
-    if (taker >= 0) takers.splice(taker, 1)[0]?.take(message as never)
+    if (taker !== -1) takers.splice(taker, 1)[0]?.take(message as never)
     else waiting.push(message)
   }
   function next<T extends keyof RealtimeMessages>(type: T): Promise<RealtimeMessages[T]> {
     const index = waiting.findIndex((message) => message.type === type)
-    if (index >= 0) return Promise.resolve(waiting.splice(index, 1)[0] as unknown as RealtimeMessages[T])
+    if (index !== -1) return Promise.resolve(waiting.splice(index, 1)[0] as unknown as RealtimeMessages[T])
     return new Promise((resolve) => takers.push({ type, take: resolve }))
   }
   const greeted = next('connected').then(({ connectionId = '' }) => ({

@@ -49,7 +49,7 @@ export function normalizeServerUrl(value: string | null | undefined): string {
 
 function splitAuthority(text: string): [authority: string, suffix: string] {
   const end = text.search(/[/?#]/)
-  return end < 0 ? [text, ''] : [text.slice(0, end), text.slice(end)]
+  return end === -1 ? [text, ''] : [text.slice(0, end), text.slice(end)]
 }
 
 /** People paste addresses with their network's prefix length (fe80::1/64). It is dropped; a senseless one is refused. */
@@ -64,7 +64,7 @@ function dropIpv6Prefix(text: string): string {
 
 function cleanPath(path: string): string {
   const api = path.search(/\/api(?=\/|$)/)
-  return (api < 0 ? path : path.slice(0, api)).replace(/\/+$/, '')
+  return (api === -1 ? path : path.slice(0, api)).replace(/\/+$/, '')
 }
 
 export function extractServerHost(value: string): string {

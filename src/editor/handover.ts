@@ -104,7 +104,7 @@ function withHistory(now: EditorState, { text, earlier }: Pick<Left, 'text' | 'e
   const start = doc.children.findIndex((_, index) =>
     written.every((block, at) => doc.maybeChild(index + at)?.eq(block)),
   )
-  if (start < 0 || earlier.length === 0) return now
+  if (start === -1 || earlier.length === 0) return now
   const around = [doc.children.slice(0, start), doc.children.slice(start + written.length)] as const
   const texts = earlier.map((part) => doc.copy(Fragment.from([...around[0], ...blocksOf(part), ...around[1]])))
   let state = EditorState.create({ doc: texts.at(-1), plugins })

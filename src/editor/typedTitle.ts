@@ -37,7 +37,7 @@ export function placeAfter(text: string, at: number, next: string): number {
   if (isStill) return at
   const word = /\S*\s*$/.exec(before)?.[0] ?? ''
   const found = next.lastIndexOf(word)
-  return found < 0 ? next.length : found + word.length
+  return found === -1 ? next.length : found + word.length
 }
 
 /**

@@ -99,7 +99,6 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
       open={!!attachmentId}
       onClose={onClose}
       title={t('files.details')}
-      className={isExpanded ? 'md:w-[90vw]' : 'sm:w-[480px] md:w-[520px]'}
       actions={
         <IconButton
           label={t(isExpanded ? 'files.restoreWidth' : 'files.enlarge')}
@@ -126,6 +125,7 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
           </>
         )
       }
+      className={isExpanded ? 'md:w-[90vw]' : 'sm:w-[480px] md:w-[520px]'}
     >
       {file ? (
         <Details {...props} file={file} isExpanded={isExpanded} onChange={setFile} />

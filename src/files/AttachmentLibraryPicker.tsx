@@ -15,7 +15,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { FileTypeIcon } from './FileTypeIcon'
-import '@/files/texts'
+import './texts'
 
 const PICKER_PAGE_SIZE = 50
 const PICKER_SEARCH_DEBOUNCE_MS = 180
@@ -183,7 +183,7 @@ function Row({ id, file, isActive, onPoint, onSelect }: RowProps) {
         </span>
       </span>
       <Badge>
-        {dot < 0
+        {dot === -1
           ? category
           : filename
               .slice(dot + 1)

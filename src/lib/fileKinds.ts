@@ -69,7 +69,7 @@ type TextPreviewKind = 'svg' | 'markdown' | 'json' | 'csv' | 'code' | 'plain'
 /** In lower case; empty without a dot, or behind the last one. */
 export function getFileExtension(filename: string): string {
   const dot = filename.lastIndexOf('.')
-  return dot < 0 ? '' : filename.slice(dot + 1).toLowerCase()
+  return dot === -1 ? '' : filename.slice(dot + 1).toLowerCase()
 }
 
 export function detectAttachmentKind(mimeType: string | undefined, filename: string): AttachmentPreviewKind {

@@ -35,7 +35,7 @@ function beyond(own: readonly TextChange[], incoming: readonly TextChange[]) {
 /** Not where a word would be cut: that it begins like another one says nothing. */
 function aroundWords(text: string, words: string): [string, string] | undefined {
   const at = text.indexOf(words)
-  if (at < 0 || !words) return undefined
+  if (at === -1 || !words) return undefined
   const isWithinWord = (place: number) => /^[\p{Script=Latin}\p{N}]{2}$/u.test(text.slice(place - 1, place + 1))
   const end = at + words.length
   return (at > 0 && isWithinWord(at)) || isWithinWord(end) ? undefined : [text.slice(0, at), text.slice(end)]

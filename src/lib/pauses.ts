@@ -1,4 +1,4 @@
-import { wait } from '@/lib/wait'
+import { wait } from './wait'
 
 /** Newer browsers go on right after the click; others make one wait a few milliseconds. */
 const { scheduler } = globalThis as { scheduler?: { yield?(): Promise<void> } }

@@ -22,7 +22,7 @@ import { isOutsideFolders, labelNotebooks } from './notebookPaths'
 import { SearchResultCard } from './SearchResultCard'
 import { arrangeHits, type SearchField, type SearchOrder } from './searchResults'
 import { useSearch } from './useSearch'
-import '@/notes/texts'
+import './texts'
 
 const fieldOptions: readonly [SearchField, TextKey][] = [
   ['all', 'search.scopeAll'],

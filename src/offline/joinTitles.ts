@@ -88,8 +88,8 @@ function joinAdded(own: Words, other: Words): string[] {
   const elsewhere = other.filter((_, index) => !twins.has(index))
   function isNew(word: string): boolean {
     const at = elsewhere.indexOf(word)
-    if (at >= 0) elsewhere.splice(at, 1)
-    return at < 0
+    if (at !== -1) elsewhere.splice(at, 1)
+    return at === -1
   }
   const joined: string[] = []
   let [mine, theirs] = [0, 0]

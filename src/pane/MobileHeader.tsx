@@ -57,8 +57,8 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
             type="button"
             aria-label={t('editor.moveToNotebook')}
             // A finger needs more than the line of text.
-            className="relative flex max-w-full text-quaternary text-xs after:absolute after:-inset-x-1 after:-top-1 after:-bottom-3"
             onClick={() => openMenu(true, true)}
+            className="relative flex max-w-full text-quaternary text-xs after:absolute after:-inset-x-1 after:-top-1 after:-bottom-3"
           >
             {space.hasOthers && <SpaceOfNote {...space} />}
             <NotebookPath notebookId={note.notebookId} isShort={space.hasOthers} />

@@ -41,7 +41,7 @@ import { ShortcutSettingsPanel } from './shortcuts/ShortcutSettingsPanel'
 import { AccessTokensPage } from './tokens/AccessTokensPage'
 import { useCurrentUser } from './useCurrentUser'
 import { useLatestRelease } from './useLatestRelease'
-import '@/settings/texts'
+import './texts'
 
 export type SettingsTabId =
   | 'appearance'

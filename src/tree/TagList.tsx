@@ -141,7 +141,7 @@ function walk(event: KeyboardEvent<HTMLElement>): void {
     Home: all[0],
     End: all.at(-1),
   }[event.key]
-  if (at < 0 || !target) return
+  if (at === -1 || !target) return
   event.preventDefault()
   target.focus()
 }

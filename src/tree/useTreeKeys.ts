@@ -53,7 +53,7 @@ export function useTreeKeys({ scroller, owned, shared, activeNoteId, actions }: 
       for (const [name, rows] of Object.entries(latest.current)) {
         const index = rows.findIndex(({ node }) => node?.id === id)
         const list = box.querySelector(`[data-knowledge-tree-section="${name}"] [data-rows]`)
-        if (index < 0 || !list) continue
+        if (index === -1 || !list) continue
         const { top, height } = list.getBoundingClientRect()
         box.scrollTop += top - box.getBoundingClientRect().top + (height / rows.length) * index - box.clientHeight / 2
       }

@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { type ComponentProps, type ReactNode, useId } from 'react'
-import { Input, type InputProps } from '@/ui/Input'
+import { Input, type InputProps } from './Input'
 
 interface FieldProps {
   label: string

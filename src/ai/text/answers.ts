@@ -85,7 +85,7 @@ export function parseTagList(reply: string | null | undefined, max = 8): string[
 function readJsonList(text: string): string[] | null {
   const start = text.indexOf('[')
   const end = text.indexOf(']', start)
-  if (start < 0 || end < 0) return null
+  if (start === -1 || end === -1) return null
   try {
     const list: unknown = JSON.parse(text.slice(start, end + 1))
     return Array.isArray(list) ? list.filter((item) => typeof item === 'string') : null

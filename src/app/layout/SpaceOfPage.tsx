@@ -14,8 +14,8 @@ export function SpaceOfPage() {
       type="button"
       aria-label={`${t('workspaceSwitcher.title')}: ${name}`}
       // As large as the title above it, for fingers.
-      className="flex max-w-full items-center gap-1 text-tertiary text-xs after:absolute after:inset-0"
       onClick={() => setMobileSidebar(true)}
+      className="flex max-w-full items-center gap-1 text-tertiary text-xs after:absolute after:inset-0"
     >
       <span aria-hidden className="shrink-0 text-2xs">
         <IconText text={icon} />

@@ -60,7 +60,6 @@ export function WorkspaceLayoutMenu({ isOnRail = false }: { isOnRail?: boolean }
     <Menu
       align={isOnRail ? 'start' : 'end'}
       side={isOnRail ? 'right' : 'bottom'}
-      className="w-76"
       trigger={
         <IconButton
           label={t('workspaceLayout.title')}
@@ -72,6 +71,7 @@ export function WorkspaceLayoutMenu({ isOnRail = false }: { isOnRail?: boolean }
           <Icon />
         </IconButton>
       }
+      className="w-76"
     >
       <div data-testid="note-workspace-layout-menu" data-note-workspace-surface={surface}>
         <MenuLabel>{t('workspaceLayout.title')}</MenuLabel>

@@ -158,7 +158,7 @@ function createRecorder(): SaveSignoffRecorder {
       // Through JSON, as the file will hold it: what was never measured becomes null.
       const copy: EditorPerformanceRun = JSON.parse(JSON.stringify(run))
       const known = performanceRuns.findIndex(({ scenario }) => scenario === run.scenario)
-      if (known >= 0) performanceRuns[known] = copy
+      if (known !== -1) performanceRuns[known] = copy
       else performanceRuns.push(copy)
     },
     snapshot,

@@ -42,8 +42,8 @@ function isInOrder(node: RichTextNode): boolean {
   let last = -1
   for (const name in node) {
     const place = order.indexOf(name)
-    if (place >= 0 && place < last) return false
-    last = place >= 0 ? place : order.length
+    if (place !== -1 && place < last) return false
+    last = place !== -1 ? place : order.length
   }
   return true
 }

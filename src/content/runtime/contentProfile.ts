@@ -58,7 +58,7 @@ function measureLines(text: string): { lines: number; longestLine: number } {
   let lines = 1
   let longestLine = 0
   let start = 0
-  for (let end = text.indexOf('\n'); end >= 0; end = text.indexOf('\n', start)) {
+  for (let end = text.indexOf('\n'); end !== -1; end = text.indexOf('\n', start)) {
     longestLine = Math.max(longestLine, end - start)
     lines += 1
     start = end + 1

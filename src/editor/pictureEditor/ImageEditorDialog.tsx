@@ -43,7 +43,7 @@ import {
 import { TextBox } from './TextBox'
 import { IMAGE_EDIT_COLORS, ToolOptions } from './ToolOptions'
 import { type Pens, type Tool, useDrawing } from './useDrawing'
-import '@/editor/texts'
+import '../texts'
 
 interface ImageEditorDialogProps {
   open: boolean

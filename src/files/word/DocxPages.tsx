@@ -31,7 +31,6 @@ export const DocxPages = memo(function DocxPages({ document }: { document: WordI
     <article
       // biome-ignore lint/suspicious/noArrayIndexKey: a document that is shown doesn't change
       key={index}
-      className="mx-auto bg-white text-black shadow-sm"
       style={{
         boxSizing: 'border-box',
         width: pt(pageSize.w),
@@ -39,6 +38,7 @@ export const DocxPages = memo(function DocxPages({ document }: { document: WordI
         padding: [margins.top, margins.right, margins.bottom, margins.left].map(pt).join(' '),
         font: `${pt(12)}/1.5 "Times New Roman", SimSun, serif`,
       }}
+      className="mx-auto bg-white text-black shadow-sm"
     >
       {body.map((block, index) =>
         block.type === 'table' ? (

@@ -102,7 +102,7 @@ function findEnd(text: string, before: string): number {
   if (text.startsWith(before)) return before.length
   const last = before.slice(-enoughToFind)
   const found = text.lastIndexOf(last)
-  return found < 0 ? text.length : found + last.length
+  return found === -1 ? text.length : found + last.length
 }
 
 /** Pictures show by themselves that they are there. */

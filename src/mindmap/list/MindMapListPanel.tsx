@@ -260,7 +260,6 @@ function FolderNameField({ name, indent, staysOnBlur, onEnd }: FolderNameFieldPr
       aria-label={t('mindMap.folderName')}
       placeholder={t('mindMap.folderName')}
       value={text}
-      className="ui-field my-0.5 h-7 min-w-0 flex-1"
       style={{ marginLeft: indent }}
       onChange={(event) => setText(event.target.value)}
       onKeyDown={onKeyDown}
@@ -269,6 +268,7 @@ function FolderNameField({ name, indent, staysOnBlur, onEnd }: FolderNameFieldPr
         layer.onBlur()
         if (!staysOnBlur) onEnd(text.trim())
       }}
+      className="ui-field my-0.5 h-7 min-w-0 flex-1"
     />
   )
 }

@@ -274,7 +274,6 @@ function Swatch({ label, color, onSelect }: { label: string; color?: string; onS
     <MenuItem
       aria-label={label}
       title={label}
-      className="size-7! min-h-0! justify-center! p-0! [&>span:last-child]:hidden"
       icon={
         <span
           style={{ backgroundColor: color }}
@@ -284,6 +283,7 @@ function Swatch({ label, color, onSelect }: { label: string; color?: string; onS
         </span>
       }
       onSelect={onSelect}
+      className="size-7! min-h-0! justify-center! p-0! [&>span:last-child]:hidden"
     />
   )
 }

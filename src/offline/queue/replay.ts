@@ -277,7 +277,7 @@ class Delivery {
       // Gone for good: whatever else was written to the note before ends with it.
       changeQueue((items) => {
         const end = items.findIndex(({ id }) => id === item.id)
-        return end < 0 ? null : items.filter((other, index) => other.noteId !== item.noteId || index > end)
+        return end === -1 ? null : items.filter((other, index) => other.noteId !== item.noteId || index > end)
       }, this.scope)
       return 'delivered'
     }

@@ -55,7 +55,7 @@ function readCaret(editor: MountedEditor): Caret {
   const { state } = editor.view
   const head = 'main' in state.selection ? state.selection.main.head : state.selection.head
   const after = places.findIndex((place) => place > head)
-  const count = after < 0 ? places.length : after
+  const count = after === -1 ? places.length : after
   const last = places[count - 1] ?? head
   const isMarkdown = editor.kind === 'markdown'
   const gap = isMarkdown ? editor.view.state.sliceDoc(last, head) : textBetween(editor.view, last, head)
@@ -114,7 +114,7 @@ async function writeOn(editor: MountedEditor, caret: Caret): Promise<void> {
 function findPlace({ letters, places }: Reading, caret: Caret): number | null {
   for (let sought = caret.letters; sought; sought = sought.slice(sought.length > 8 ? sought.length >> 1 : 1)) {
     let found = -1
-    for (let at = letters.indexOf(sought); at >= 0; at = letters.indexOf(sought, at + 1)) {
+    for (let at = letters.indexOf(sought); at !== -1; at = letters.indexOf(sought, at + 1)) {
       const distance = (end: number) => Math.abs(end - caret.count)
       if (found < 0 || distance(at + sought.length) < distance(found)) found = at + sought.length
     }

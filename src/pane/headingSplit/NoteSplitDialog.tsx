@@ -116,7 +116,6 @@ export function NoteSplitDialog({ session, onClose }: { session: NoteSession; on
       // What is typed before the new text arrives would go with the old one.
       dismissible={busy === null}
       initialFocus={body}
-      className="md:max-h-[min(100%,720px)] md:max-w-xl"
       footer={
         result ? (
           <>
@@ -143,6 +142,7 @@ export function NoteSplitDialog({ session, onClose }: { session: NoteSession; on
           </>
         )
       }
+      className="md:max-h-[min(100%,720px)] md:max-w-xl"
     >
       <div ref={body} tabIndex={-1} className="outline-none">
         {result ? (

@@ -23,7 +23,6 @@ import { Spinner } from '@/ui/Spinner'
 import { type NoteVersions, useVersions } from './useVersions'
 import { formatVersionTime, getContentFormatLabel, getVersionPreviewText } from './versionText'
 import '../texts'
-import '@/pane/texts'
 
 const kinds: Record<NoteVersion['changeType'], { label: 'Edit' | 'Restore' | 'Comment' | 'GuestEdit'; tone: string }> =
   {

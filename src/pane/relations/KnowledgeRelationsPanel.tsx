@@ -145,8 +145,8 @@ function GroupCard({ group, onOpen }: { group: BacklinkGroup; onOpen(href: strin
             // biome-ignore lint/suspicious/noArrayIndexKey: a note may link twice from one place, and the list never changes
             key={index}
             type="button"
-            className="block w-full rounded-button py-1.5 pr-2 pl-[30px] text-left hover:bg-hover"
             onClick={() => onOpen(noteLinkHref(sourceNoteId, sourceBlockId))}
+            className="block w-full rounded-button py-1.5 pr-2 pl-[30px] text-left hover:bg-hover"
           >
             <span className="flex items-center gap-2 text-quaternary text-xs">
               <Badge tone={linkType === 'block' ? 'accent' : 'plain'}>

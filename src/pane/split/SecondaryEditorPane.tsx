@@ -17,7 +17,7 @@ import { NoteLoadingView } from '../NoteLoadingView'
 import { MirrorPane } from './MirrorPane'
 import { SidePane, type SideState } from './SidePane'
 import { findKnownNote, useSideNote } from './useSideNote'
-import '@/pane/texts'
+import '../texts'
 
 const quietGround = { '--color-bg': 'var(--color-surface)' } as CSSProperties
 const untold: SideState = { isSaving: false, isClosed: false, isOpenLocked: false, unlockHere() {} }

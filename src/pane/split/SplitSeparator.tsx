@@ -3,7 +3,7 @@ import { type KeyboardEvent, type PointerEvent, type RefObject, useEffect, useRe
 import { useTranslation } from 'react-i18next'
 import type { EditorSplitState } from '@/shell/store'
 import { clampSplitRatio, maxRatio, minRatio } from './splitRatio'
-import '@/pane/texts'
+import '../texts'
 
 export interface SplitSeparatorProps {
   direction: EditorSplitState['direction']

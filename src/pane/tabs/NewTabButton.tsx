@@ -107,8 +107,8 @@ function NotebookList({ onSelect }: { onSelect(notebookId: string): void }) {
             title={label}
             // biome-ignore lint/a11y/noAutofocus: the entry that had the keyboard has just made way for this list
             autoFocus={index === 0}
-            className="ui-menu-item"
             onClick={() => onSelect(id)}
+            className="ui-menu-item"
           >
             <span aria-hidden>{icon || '📁'}</span>
             <span className="min-w-0 flex-1 truncate">{label}</span>

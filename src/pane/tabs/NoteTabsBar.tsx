@@ -11,7 +11,7 @@ import { TabIcon } from './TabIcon'
 import { TabSwitcher } from './TabSwitcher'
 import type { DropMark, TabText } from './tabList'
 import { type NoteTabs, useNoteTabs } from './useNoteTabs'
-import '@/pane/texts'
+import '../texts'
 
 /** The open notes above the editor, on wide screens. */
 export function NoteTabsBar() {

@@ -52,11 +52,11 @@ export function TabSwitcher({ tabs, activeId, actions }: TabSwitcherProps) {
                 aria-current={isActive ? 'page' : undefined}
                 // biome-ignore lint/a11y/noAutofocus: the list opens on a press, with the open note as its first choice
                 autoFocus={tab.id === first}
-                className="ui-menu-item flex-1"
                 onClick={() => {
                   setOpen(false)
                   actions.open(tab)
                 }}
+                className="ui-menu-item flex-1"
               >
                 <span className="size-3.5 shrink-0">
                   {isActive && <Check className="size-3.5 text-accent-strong" />}

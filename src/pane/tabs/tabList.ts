@@ -12,7 +12,7 @@ export interface DropMark {
 /** The tab that takes over when this one closes: the next, else the one before. */
 export function findNeighborTab(tabs: readonly NoteTab[], id: string): NoteTab | undefined {
   const index = tabs.findIndex((tab) => tab.id === id)
-  return index < 0 ? undefined : (tabs[index + 1] ?? tabs[index - 1])
+  return index === -1 ? undefined : (tabs[index + 1] ?? tabs[index - 1])
 }
 
 export function keepTabsBeside(tabs: readonly NoteTab[], id: string, side: 'left' | 'right'): NoteTab[] {
@@ -25,7 +25,7 @@ export function moveTab(tabs: readonly NoteTab[], id: string, mark: DropMark): N
   const moved = tabs.find((tab) => tab.id === id)
   const rest = tabs.filter((tab) => tab !== moved)
   const target = rest.findIndex((tab) => tab.id === mark.tabId)
-  if (!moved || target < 0) return null
+  if (!moved || target === -1) return null
   const index = mark.edge === 'before' ? target : target + 1
   return [...rest.slice(0, index), moved, ...rest.slice(index)]
 }

@@ -8,7 +8,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { Spinner } from '@/ui/Spinner'
 import { PageText } from './PageText'
 import { getAuthorStoryUrl, readPageFile } from './pageFiles'
-import '@/settings/texts'
+import '../texts'
 
 export function AuthorStoryModal({ open, onClose }: { open: boolean; onClose(): void }) {
   const { t } = useTranslation()

@@ -12,7 +12,7 @@ import { useLatestRelease } from '../useLatestRelease'
 import { PageText } from './PageText'
 import { getChangelogUrl, readPageFile } from './pageFiles'
 import { releaseListUrl } from './versions'
-import '@/settings/texts'
+import '../texts'
 
 interface ChangelogEntry {
   version: string

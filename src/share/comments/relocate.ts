@@ -11,7 +11,7 @@ export function relocateAnchorQuote(text: string, anchor: CommentAnchor): Anchor
   if (text.startsWith(quote, old)) return { start: old, end: old + quote.length, exact: true }
 
   let best: { at: number; score: number; distance: number } | undefined
-  for (let at = text.indexOf(quote); at >= 0; at = text.indexOf(quote, at + quote.length)) {
+  for (let at = text.indexOf(quote); at !== -1; at = text.indexOf(quote, at + quote.length)) {
     const distance = Math.abs(at - anchor.start)
     const score = 3 * agreementAround(text, at, anchor) - Math.min(distance, maxFarthest) / maxFarthest
     if (!best || score > best.score || (score === best.score && distance < best.distance)) {

@@ -73,7 +73,7 @@ export function DialogHost({ children }: { children: ReactNode }) {
 
   // Each dialog hides the page behind it from screen readers, so those asked together come one after the other.
   const firstNew = requests.current.findIndex((entry) => !entry.ready)
-  const drawn = firstNew < 0 ? requests.current : requests.current.slice(0, firstNew + 1)
+  const drawn = firstNew === -1 ? requests.current : requests.current.slice(0, firstNew + 1)
   return (
     <>
       {children}

@@ -13,7 +13,7 @@ import { PriorityFlag } from '../rows/marks'
 import { TaskDueBadge } from '../rows/TaskDueBadge'
 import { TaskTitleView } from '../rows/TaskTitleView'
 import { GrowingList } from './GrowingList'
-import '@/tasks/texts'
+import '../texts'
 
 interface Column {
   status: TaskStatus

@@ -17,7 +17,6 @@ import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { useCalendarFeed } from './useCalendarFeed'
 import '../texts'
-import '@/tasks/texts'
 
 const alarms = [0, 5, 10, 30, 60, 1440] as const
 

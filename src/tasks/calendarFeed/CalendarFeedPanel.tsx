@@ -5,7 +5,6 @@ import { Spinner } from '@/ui/Spinner'
 import { showCalendarDialog } from './openDialog'
 import { useCalendarFeed } from './useCalendarFeed'
 import '../texts'
-import '@/tasks/texts'
 
 /** The entry in the menu; its dialog stands beside the menu. */
 export function CalendarFeedPanel() {

@@ -20,7 +20,7 @@ import { PriorityFlag, taskPriorities } from '../rows/marks'
 import { captureToTaskInbox } from './inbox'
 import { parseQuickCapture } from './parser'
 import { globalSource } from './selectedText'
-import '@/tasks/texts'
+import '../texts'
 
 const maxTitleLength = 180
 

@@ -12,7 +12,7 @@ import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { checkinStatusClass } from '../planning/stats'
 import { openTypedNote } from './typedNotes'
-import '@/tasks/texts'
+import '../texts'
 
 interface HabitRowProps {
   habit: Habit

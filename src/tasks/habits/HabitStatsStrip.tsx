@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next'
 import type { HabitStats } from '@/api/routes/habits'
-import '@/tasks/texts'
+import '../texts'
 
 const figures = ['totalCheckins', 'checkinDays', 'currentStreak'] as const
 

@@ -19,7 +19,7 @@ import { groupTasksByDay } from '../planning/calendar'
 import { TaskEmptyState } from '../rows/TaskEmptyState'
 import { TaskTitleView } from '../rows/TaskTitleView'
 import { titleText } from '../rows/titleParts'
-import '@/tasks/texts'
+import '../texts'
 
 interface TaskMonthCalendarProps {
   tasks: readonly Task[]

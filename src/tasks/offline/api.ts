@@ -37,7 +37,7 @@ import {
   underWay,
   waitingScopes,
 } from './state'
-import '@/tasks/texts'
+import '../texts'
 
 export interface TaskOfflineOptions {
   getServerUrl(): string

@@ -13,7 +13,7 @@ import {
   type Waiting,
   type WindowRecord,
 } from './changesHere'
-import '@/tasks/texts'
+import '../texts'
 
 /** For a change that this page sends right now. It is kept here meanwhile: the page may be closed before the answer. */
 export const underWay = { sending: true, sender: pageId } as const

@@ -115,7 +115,7 @@ export function TaskRows(props: TaskRowsProps) {
         count={entries.length}
         rowHeight={heightOf}
         scroller={scroller}
-        kept={kept >= 0 ? [kept] : undefined}
+        kept={kept !== -1 ? [kept] : undefined}
         row={(index) => {
           const entry = entries[index]
           if (!entry) return null

@@ -18,7 +18,7 @@ import { useFreshLoad } from '../panels/useFreshLoad'
 import { formatReminderOffsetLabel, REMINDER_CENTER_GROUPS, SNOOZE_PRESETS } from '../planning/reminders'
 import { notificationState } from '../reminders/notifications'
 import { titleText } from '../rows/titleParts'
-import '@/tasks/texts'
+import '../texts'
 
 interface ReminderCenterProps {
   open: boolean

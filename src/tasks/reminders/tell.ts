@@ -3,7 +3,7 @@ import { type TextKey, t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import { titleText } from '../rows/titleParts'
 import { showTaskNotification } from './notifications'
-import '@/tasks/texts'
+import '../texts'
 
 const kinds = {
   task_reminder: ['⏰', 'taskReminder'],

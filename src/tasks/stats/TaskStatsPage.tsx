@@ -15,7 +15,7 @@ import { HabitFigures } from './HabitFigures'
 import { CardGrid, CompletionRing, StatCard, StatsEmptyState, StatsItemList, StatsTabs } from './parts'
 import { TaskFigures, type TaskStatsPageProps } from './TaskFigures'
 import { useDatePatterns } from './useDatePatterns'
-import '@/tasks/texts'
+import '../texts'
 
 const STATS_ACTIVITY_EVENT_LIMIT = 10_000
 const maxRecent = 80

@@ -25,7 +25,7 @@ import {
 import { TaskEmptyState } from '../rows/TaskEmptyState'
 import { titleText } from '../rows/titleParts'
 import { type BarSpan, ganttBarSpan, shiftTaskDates } from './bars'
-import '@/tasks/texts'
+import '../texts'
 
 interface TaskGanttViewProps {
   tasks: readonly Task[]
@@ -173,7 +173,7 @@ export function TaskGanttView(props: TaskGanttViewProps) {
                 ))}
               </div>
               <div className="relative">
-                {todayColumn >= 0 && (
+                {todayColumn !== -1 && (
                   <span
                     style={{ left: percent(todayColumn) }}
                     className="pointer-events-none absolute inset-y-0 z-10 w-px bg-accent/50"

@@ -62,7 +62,7 @@ function readPicture(rtf: string, start: number): Uint8Array<ArrayBuffer> {
 /** Near enough to know how much room a picture needs: half of it would do. */
 function endOfGroup(rtf: string, start: number): number {
   const next = rtf.indexOf('{\\pict', start)
-  return next < 0 ? rtf.length : next
+  return next === -1 ? rtf.length : next
 }
 
 const isLetter = (code: number) => (code >= 97 && code <= 122) || (code >= 65 && code <= 90)

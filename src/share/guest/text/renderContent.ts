@@ -67,7 +67,7 @@ export function renderSharedPieces(content: string): [beginning: string, rest: s
     length += block.length
     return length > beginningLength
   })
-  return last < 0 ? [blocks.join(''), ''] : [blocks.slice(0, last + 1).join(''), blocks.slice(last + 1).join('')]
+  return last === -1 ? [blocks.join(''), ''] : [blocks.slice(0, last + 1).join(''), blocks.slice(last + 1).join('')]
 }
 
 function renderSharedBlocks(content: string | null | undefined): string[] {
