@@ -224,7 +224,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     }
 
     /** Whoever may read may also download, unless the grant that decides says no. */
-    const mayDownload = (user: Asker, thing: Thing): boolean => heldOn(user, thing)?.mayDownload === true
+    const mayDownload = (user: Asker, thing: Thing) => heldOn(user, thing)?.mayDownload === true
 
     return { heldOn, may, require, openSpace, mayDownload }
   }
@@ -372,7 +372,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return anyOf(spaces.map((space) => listed(user, space, 'read', { locked })))
   }
 
-  const noteThing = (noteId: string): Thing | undefined => findNote.get(noteId) as Thing | undefined
+  const noteThing = (noteId: string) => findNote.get(noteId) as Thing | undefined
 
   function membersOf(workspaceId: string): string[] {
     return (findMembers.all(workspaceId) as { userId: string }[]).map(({ userId }) => userId)
@@ -400,7 +400,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return held
   }
 
-  const mayReadFile = (user: Asker, attachmentId: string): boolean => heldOnFile(user, attachmentId) !== 'nothing'
+  const mayReadFile = (user: Asker, attachmentId: string) => heldOnFile(user, attachmentId) !== 'nothing'
 
   /** An administrator may have taken from somebody the way out of, or into, their personal space. */
   function requireTransfer(user: Asker, space: Space, way: 'export' | 'import'): void {

@@ -66,7 +66,7 @@ export function createAuth(db: Database, secrets: Secrets) {
 
   db.prepare('DELETE FROM sessions WHERE expiresAt <= ?').run(serverTimestamp())
 
-  const userRow = (id: string): UserRow | undefined => findUser.get(id) as UserRow | undefined
+  const userRow = (id: string) => findUser.get(id) as UserRow | undefined
 
   /** The session behind a bearer token; undefined when it is over, for whatever reason. */
   function findByToken(

@@ -2,7 +2,7 @@
 const maxValues = 2_000_000
 const maxDepth = 2000
 
-/** Undefined: it is no JSON, or holds more than anything of ours does. */
+/** undefined: it is no JSON, or holds more than anything of ours does. */
 export function parseJson(text: Buffer): unknown {
   if (holdsTooMuch(text)) return undefined
   try {

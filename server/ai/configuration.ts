@@ -105,7 +105,7 @@ export function createConfiguration(db: Database, secrets: Secrets) {
     return found?.apiUrl ? endpointOf(found) : undefined
   }
 
-  /** Undefined: search by words only. */
+  /** undefined: search by words only. */
   function embeddingModel(userId: string): { endpoint: Endpoint; model: string } | undefined {
     const { isEnabled, embeddingModel: model } = settingsOf(userId)
     const found = isEnabled && model ? embeddingEndpoint(userId) : undefined

@@ -223,7 +223,7 @@ export function createTransfers(services: Services, library: Library) {
     const copyIcon = db.prepare(
       'INSERT INTO note_icons (userId, noteId, icon) SELECT userId, ?, icon FROM note_icons WHERE noteId = ? AND userId = ?',
     )
-    const filesThere = new Set(copied.map((file) => ids.get(file.id) as string))
+    const filesThere = new Set(copied.map(({ id }) => ids.get(id) as string))
     const first = firstOrder(db, place) - notes.length + 1
     for (const [index, note] of notes.entries()) {
       const { title, contentFormat, createdAt, updatedAt, isPinned, isFavorite, isLocked, isArchived } = note

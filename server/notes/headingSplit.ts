@@ -147,7 +147,9 @@ export function undoSplit(
   }
   const [content = '', contentText = ''] = JSON.parse(inflateSync(split.text).toString()) as string[]
   store(library, reader, source, { content, contentText }, reader.say({ en: 'Undid a split', zh: '撤销按标题拆分' }))
-  const trashed = left.map(({ note }) => access.require(reader.user, 'write', note)).filter((note) => !note.isTrashed)
+  const trashed = left
+    .map(({ note }) => access.require(reader.user, 'write', note))
+    .filter(({ isTrashed }) => !isTrashed)
   for (const { id } of trashed) trashNote(db, id)
   db.prepare('UPDATE note_splits SET isUndone = 1 WHERE noteId = ? AND operationId = ?').run(source.id, operationId)
   return { source, trashed }

@@ -269,7 +269,7 @@ export function emptyTrash(
        WHERE ${where} AND isTrashed = 1`,
     )
     .all(...values) as { id: string; isLocked: Flag; size: number }[]
-  const doomed = trashed.filter((note) => !note.isLocked)
+  const doomed = trashed.filter(({ isLocked }) => !isLocked)
   deleteTexts(services, doomed, (portion, isLast) => {
     for (const note of portion) deleteNote(db, note.id)
     if (isLast) forgetEmptyFolders(db, access.listed(user, space, 'maintain', { table: 'notebooks' }))

@@ -51,7 +51,7 @@ export const habitRoutes: RouteFamily = (app, services) => {
     )
     return store
       .list<Habit>(user, space, 'habits', `${fields}, clientKey`, 'sortOrder, createdAt, id')
-      .filter((one) => request.query.includeArchived === '1' || !one.archivedAt)
+      .filter(({ archivedAt }) => request.query.includeArchived === '1' || !archivedAt)
       .map((one) => {
         const checkin = checkins.get(one.id)
         return {
@@ -144,7 +144,7 @@ export const habitRoutes: RouteFamily = (app, services) => {
     const space = access.openSpace(user, request.query.workspaceId)
     const habits = store
       .list<Habit>(user, space, 'habits', 'id, archivedAt', 'id')
-      .filter((one) => request.query.includeArchived !== '0' || !one.archivedAt)
+      .filter(({ archivedAt }) => request.query.includeArchived !== '0' || !archivedAt)
     return checkinsOf(
       habits.map(({ id }) => id),
       request.query,
@@ -156,7 +156,7 @@ export const habitRoutes: RouteFamily = (app, services) => {
     const space = access.openSpace(user, request.query.workspaceId)
     const habits = store
       .list<Habit>(user, space, 'habits', 'id, archivedAt', 'id')
-      .filter((one) => request.query.includeArchived === '1' || !one.archivedAt)
+      .filter(({ archivedAt }) => request.query.includeArchived === '1' || !archivedAt)
     const checkins = checkinsOf(
       habits.map(({ id }) => id),
       {},

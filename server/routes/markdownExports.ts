@@ -47,7 +47,7 @@ export const markdownExportRoutes: RouteFamily = (app, services) => {
       const held = access.heldInTree(user, space)
       const chosen = rows.filter(({ id }) => (below?.has(noteKey(id)) ?? true) && held(noteKey(id))?.mayDownload)
       const locked = access.lockedFor(request, user)
-      const open = chosen.filter((row) => !locked.has(row.notebookId ?? ''))
+      const open = chosen.filter(({ notebookId }) => !locked.has(notebookId ?? ''))
 
       /** One note a line, read when its turn comes. */
       async function* list() {

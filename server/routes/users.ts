@@ -55,7 +55,7 @@ export const userRoutes: RouteFamily = (app, services) => {
     const users = db.prepare('SELECT * FROM users ORDER BY createdAt, username').all() as UserRow[]
     return users
       .filter((user) => !role || user.role === role)
-      .filter((user) => !status || user.isDisabled === (status === 'disabled' ? 1 : 0))
+      .filter(({ isDisabled }) => !status || isDisabled === (status === 'disabled' ? 1 : 0))
       .filter(({ username, displayName, email }) =>
         [username, displayName, email].some((text) => text?.toLowerCase().includes(sought)),
       )

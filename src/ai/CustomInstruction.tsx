@@ -69,7 +69,7 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
     const text = { name: name.trim(), prompt: instruction.trim() }
     try {
       const stored = selectedId ? await api.aiPrompts.update(selectedId, text) : await api.aiPrompts.create(text)
-      setSaved((list) => [stored, ...list.filter(({ id }) => id !== stored.id)])
+      setSaved((before) => [stored, ...before.filter(({ id }) => id !== stored.id)])
       setSelectedId(stored.id)
       showStatus({ kind: 'ok', text: t(selectedId ? 'ai.customUpdateSuccess' : 'ai.customSaveSuccess') }, 2000)
     } catch (error) {
@@ -91,8 +91,8 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
     if (!isSure) return
     try {
       await api.aiPrompts.remove(id)
-      setSaved((list) => list.filter((one) => one.id !== id))
-      setSelectedId((selected) => (selected === id ? null : selected))
+      setSaved((before) => before.filter((one) => one.id !== id))
+      setSelectedId((before) => (before === id ? null : before))
       showStatus({ kind: 'ok', text: t('ai.customDeleted') }, 1500)
     } catch (error) {
       showStatus({ kind: 'err', text: aiFailureText(error, t('ai.customSaveFailed')) })

@@ -69,7 +69,7 @@ function createCommentCancelledError(): Error {
   return Object.assign(new Error(t('guestName.commentCancelled')), { code: COMMENT_CANCELLED })
 }
 
-const isGuestNameRequiredError = (error: unknown): boolean => codeOf(error) === GUEST_NAME_REQUIRED
+const isGuestNameRequiredError = (error: unknown) => codeOf(error) === GUEST_NAME_REQUIRED
 
 function hasStoredSessionToken(): boolean {
   try {

@@ -87,14 +87,14 @@ function saysTooLarge(error: unknown): boolean {
 }
 
 export function mergeImportResults(answers: readonly ImportBatchAnswer[]): ImportBatchResult {
-  const notebookIds = [...new Set(answers.flatMap((answer) => answer.notebookIds ?? []))]
-  const withWorkspace = answers.find((answer) => answer.workspaceId !== undefined)
+  const notebookIds = [...new Set(answers.flatMap(({ notebookIds }) => notebookIds ?? []))]
+  const withWorkspace = answers.find(({ workspaceId }) => workspaceId !== undefined)
   return {
-    success: answers.every((answer) => !!answer.success),
+    success: answers.every(({ success }) => !!success),
     count: answers.reduce((count, answer) => count + (answer.count ?? 0), 0),
     notebookId: answers.find(({ notebookId }) => notebookId)?.notebookId ?? notebookIds[0] ?? '',
     ...(notebookIds.length > 0 && { notebookIds }),
-    notes: answers.flatMap((answer) => answer.notes ?? []),
+    notes: answers.flatMap(({ notes }) => notes ?? []),
     ...(withWorkspace && { workspaceId: withWorkspace.workspaceId }),
   }
 }

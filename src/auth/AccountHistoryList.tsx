@@ -174,7 +174,7 @@ function accountServerLabel(serverUrl: string): string {
 }
 
 function useSavedAccounts() {
-  const [accounts, setAccounts] = useState<SavedAccount[]>([])
+  const [accounts, setAccounts] = useState<readonly SavedAccount[]>([])
   const [ask] = useState(latest)
   const reload = useCallback(async () => {
     if (!isAccountHistoryAvailable()) return

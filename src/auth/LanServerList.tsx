@@ -105,7 +105,7 @@ function FoundServer({ server, use, onClick }: { server: LanServerRecord; use: s
 /** `pick` is offered the first server of each list, until it has taken one. */
 function useLanServers(pick: (server: LanServerRecord) => boolean) {
   const [source] = useState(getLanDiscoverySource)
-  const [servers, setServers] = useState<LanServerRecord[]>([])
+  const [servers, setServers] = useState<readonly LanServerRecord[]>([])
   const [isAvailable, setAvailable] = useState(true)
   const [hasWaited, setWaited] = useState(false)
   const [search, setSearch] = useState(0)
@@ -134,5 +134,5 @@ function useLanServers(pick: (server: LanServerRecord) => boolean) {
       void source.stop()
     }
   }, [source, search])
-  return { servers, isAvailable, hasWaited, rescan: () => setSearch((count) => count + 1) }
+  return { servers, isAvailable, hasWaited, rescan: () => setSearch((before) => before + 1) }
 }

@@ -93,7 +93,7 @@ export function QuickLoginEnrollPrompt({ username, token, onClose }: QuickLoginE
   )
 }
 
-/** Null: there is nothing to offer. */
+/** null: there is nothing to offer. */
 async function findMethod(): Promise<'biometry' | 'screenLock' | null> {
   // An older app is not asked about: the offer comes with the next one.
   const canKeep = isQuickLoginPlatformSupported() && hasBiometry() && hasSecureStorage()

@@ -244,11 +244,11 @@ function writeItem(item: HTMLElement, bullet: string): string {
 /** Merged and many-blocked cells, cells aligned by themselves, and tables without one row of titles stay HTML. */
 function fitsPipeTable(table: HTMLTableElement): boolean {
   const [titles, ...rows] = table.rows
-  const cells = [...table.rows].flatMap((row) => [...row.cells])
+  const cells = [...table.rows].flatMap(({ cells }) => [...cells])
   return (
     !!titles &&
-    [...titles.cells].every((cell) => cell.nodeName === 'TH') &&
-    rows.every((row) => [...row.cells].every((cell) => cell.nodeName === 'TD')) &&
+    [...titles.cells].every(({ nodeName }) => nodeName === 'TH') &&
+    rows.every(({ cells }) => [...cells].every(({ nodeName }) => nodeName === 'TD')) &&
     cells.every((cell) => cell.colSpan === 1 && cell.rowSpan === 1) &&
     cells.every((cell) => cell.style.textAlign === (titles.cells[cell.cellIndex]?.style.textAlign ?? '')) &&
     !table.querySelector(
@@ -262,12 +262,12 @@ const columnRules: Record<string, string> = { left: ':---', center: ':---:', rig
 function writeTable(table: HTMLTableElement): string {
   const rows = [...table.rows].map((row) => {
     const cells = [...row.cells].map((cell) => {
-      const paragraphs = [...cell.children].some((child) => child.nodeName === 'P') ? [...cell.childNodes] : [cell]
+      const paragraphs = [...cell.children].some(({ nodeName }) => nodeName === 'P') ? [...cell.childNodes] : [cell]
       const lines = paragraphs.map((part) => writeInline(part.nodeType === 3 ? [part] : [...part.childNodes], 'cell'))
       return lines.filter(Boolean).join('<br>').replaceAll('|', '\\|')
     })
     return `| ${cells.join(' | ')} |`
   })
-  const columns = [...(table.rows[0]?.cells ?? [])].map((cell) => columnRules[cell.style.textAlign] ?? '---')
+  const columns = [...(table.rows[0]?.cells ?? [])].map(({ style }) => columnRules[style.textAlign] ?? '---')
   return [rows[0], `| ${columns.join(' | ')} |`, ...rows.slice(1)].join('\n')
 }

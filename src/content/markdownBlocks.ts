@@ -199,8 +199,8 @@ function planOperations(
     if (tooMany()) return null
   }
 
-  const order = before.filter((block) => newBlocks.has(block.blockId)).map(({ blockId }) => blockId)
-  const firstKept = after.find((block) => oldIds.has(block.blockId))?.blockId
+  const order = before.filter(({ blockId }) => newBlocks.has(blockId)).map(({ blockId }) => blockId)
+  const firstKept = after.find(({ blockId }) => oldIds.has(blockId))?.blockId
   let previous: string | undefined
   for (const { blockId, raw } of after) {
     if (!oldIds.has(blockId)) {

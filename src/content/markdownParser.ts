@@ -181,7 +181,7 @@ export function parseNoteMarkdown(text: string): ParsedMarkdown {
   function definitionOf(link: SyntaxNode): Definition | undefined {
     const label = link.getChild('LinkLabel')
     const [open, close] = link.getChildren('LinkMark')
-    const hasAddress = link.getChildren('URL').some((url) => close && url.from >= close.to)
+    const hasAddress = link.getChildren('URL').some(({ from }) => close && from >= close.to)
     if (definitions.size === 0 || hasAddress) return undefined
     const named = label && definitions.get(referenceLabel(textOf(label)))
     return named ?? (open && close && definitions.get(referenceLabel(source.slice(open.to, close.from))))

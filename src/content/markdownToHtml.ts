@@ -544,7 +544,7 @@ class MarkdownRenderer {
   }
 
   private destination(node: SyntaxNode, close: SyntaxNode): string | undefined {
-    const address = node.getChildren('URL').findLast((url) => url.from >= close.to)
+    const address = node.getChildren('URL').findLast(({ from }) => from >= close.to)
     return address && addressOf(this.textOf(address))
   }
 }

@@ -45,7 +45,7 @@ function hexColor(_: string, ...channels: string[]): string {
  */
 function withKnownTypes(node: RichTextNode, schema: Schema): RichTextNode {
   const known = { ...node }
-  if (node.marks) known.marks = node.marks.filter((mark) => mark.type in schema.marks)
+  if (node.marks) known.marks = node.marks.filter(({ type }) => type in schema.marks)
   if (node.content) {
     known.content = node.content.flatMap((child) => {
       if (child.text === '') return []

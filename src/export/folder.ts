@@ -124,13 +124,13 @@ async function readNotebook(notebook: NotebookExport): Promise<{ notes: Exported
   // Servers that know folders have chosen already, and may know of newer ones.
   if (lockedCount !== undefined) return { notes, lockedCount }
   if (notes.some(({ notebookId }) => notebookId)) {
-    return { notes: notes.filter((note) => descendantNotebookIds.has(note.notebookId ?? '')), lockedCount: 0 }
+    return { notes: notes.filter(({ notebookId }) => descendantNotebookIds.has(notebookId ?? '')), lockedCount: 0 }
   }
   console.warn(
     '[exportNotebook] backend /export/notes missing notebookId; fallback to notebookName filter (may be inaccurate if duplicate names exist across parents). Upgrade backend to fix.',
   )
   const names = descendantNotebookNames ?? new Set([notebookName])
-  return { notes: notes.filter((note) => names.has(note.notebookName ?? '')), lockedCount: 0 }
+  return { notes: notes.filter(({ notebookName }) => names.has(notebookName ?? '')), lockedCount: 0 }
 }
 
 function sizeOf(notes: readonly ExportedNote[]): number {

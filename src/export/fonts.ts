@@ -4,8 +4,8 @@ import { blobToDataUrl } from './assets'
 
 /** What drawn formulas need, with the fonts of those in the text. */
 export async function formulaStyles(text: HTMLElement): Promise<string> {
-  const rules = styleRules().filter((rule) => /(?:^|,)\s*\.katex/.test(rule.selectorText))
-  const families = new Set(rules.filter(isUsedBy(text)).map((rule) => rule.style.fontFamily))
+  const rules = styleRules().filter(({ selectorText }) => /(?:^|,)\s*\.katex/.test(selectorText))
+  const families = new Set(rules.filter(isUsedBy(text)).map(({ style }) => style.fontFamily))
   const fonts = await embedFonts((family) => [...families].some((list) => list.includes(family)))
   return fonts + rules.map(({ cssText }) => cssText).join('\n')
 }
@@ -41,7 +41,7 @@ const inlined = new Map<string, Promise<string>>()
  * fonts in many parts, only those that the page has loaded.
  */
 export async function embedFonts(isChosen: (family: string) => boolean): Promise<string> {
-  const loaded = [...document.fonts].filter((face) => face.status === 'loaded')
+  const loaded = [...document.fonts].filter(({ status }) => status === 'loaded')
   const faces = pageRules().filter((rule) => rule instanceof CSSFontFaceRule)
   const texts = faces.map(async (face) => {
     const family = withoutQuotes(face.style.getPropertyValue('font-family'))

@@ -58,8 +58,8 @@ function columnsOf(table: HTMLTableElement): HTMLElement[] {
 
 function countTableColumns(table: HTMLTableElement): number {
   const declared = columnsOf(table).reduce((sum, column) => sum + parseSpanCount(column.getAttribute('span')), 0)
-  const rows = [...table.rows].map((row) =>
-    [...row.cells].reduce((sum, cell) => sum + parseSpanCount(cell.getAttribute('colspan')), 0),
+  const rows = [...table.rows].map(({ cells }) =>
+    [...cells].reduce((sum, cell) => sum + parseSpanCount(cell.getAttribute('colspan')), 0),
   )
   return Math.max(1, declared, ...rows)
 }
@@ -120,7 +120,7 @@ function normalizeExportTable(table: HTMLTableElement): number[] {
     force(column, { width: `${percentage}%`, 'min-width': '0', 'max-width': 'none' })
     group.append(column)
   }
-  const first = [...table.children].find((child) => child.nodeName !== 'CAPTION')
+  const first = [...table.children].find(({ nodeName }) => nodeName !== 'CAPTION')
   table.insertBefore(group, first ?? null)
 
   stripTableWidthAttributes(table)

@@ -31,7 +31,7 @@ interface AttachmentLibraryPickerProps {
 export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentLibraryPickerProps) {
   const { t } = useTranslation()
   const [query, setQuery] = useState('')
-  const [files, setFiles] = useState<LibraryFile[]>([])
+  const [files, setFiles] = useState<readonly LibraryFile[]>([])
   const [isLoading, setLoading] = useState(true)
   const [failure, setFailure] = useState('')
   const [active, setActive] = useState(0)

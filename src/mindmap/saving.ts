@@ -238,7 +238,7 @@ function createMindMapSaving() {
       for (const entry of entries.values()) keep(entry)
     },
     /** Storage refused some of it: only this page holds it. */
-    hasUnkept: () => [...entries.values()].some((entry) => !entry.isKept),
+    hasUnkept: () => [...entries.values()].some(({ isKept }) => !isKept),
     resume,
     /** The map was deleted, with all that waits for it here. */
     forget(id: string) {

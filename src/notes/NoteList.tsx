@@ -89,7 +89,7 @@ function NotesOfView() {
     if (noteId) openMenuAt(x, y, noteId, 'note')
   })
 
-  const target = menu.isOpen ? rows.find((note) => note.id === menu.targetId) : undefined
+  const target = menu.isOpen ? rows.find(({ id }) => id === menu.targetId) : undefined
   const bulkCount = target && selection.ids.size > 1 && selection.ids.has(target.id) ? selection.ids.size : 1
   const sharedIds = useSharedNoteIds(rows)
   const topLevel = t('tree.move.root')
@@ -101,7 +101,7 @@ function NotesOfView() {
   /** The selected notes that may be changed; says so when there are none. */
   const eligible = (): NoteListItem[] => {
     const writable = rows.filter((note) => selection.ids.has(note.id) && isWritableNote(note))
-    const notes = writable.filter((note) => !note.isLocked)
+    const notes = writable.filter(({ isLocked }) => !isLocked)
     if (notes.length === 0) toast.warning(t(writable.length === 0 ? 'common.onlyReader' : 'editor.lockedBanner'))
     return notes
   }
@@ -117,7 +117,7 @@ function NotesOfView() {
     const notes = eligible()
     if (notes.length > 0) setMove(actions.planMove(notes, first))
   }
-  const bulkAi = useBulkAi(() => rows.filter((note) => selection.ids.has(note.id)))
+  const bulkAi = useBulkAi(() => rows.filter(({ id }) => selection.ids.has(id)))
   const choose = (id: string) => {
     closeMenu()
     if (!target) return

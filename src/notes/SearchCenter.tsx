@@ -53,7 +53,7 @@ export function SearchCenter() {
   }
 
   const locked = useLockedNotebookIds()
-  const openHits = useMemo(() => hits.filter((hit) => !locked.has(hit.notebookId)), [hits, locked])
+  const openHits = useMemo(() => hits.filter(({ notebookId }) => !locked.has(notebookId)), [hits, locked])
   const shown = useMemo(() => arrangeHits(openHits, field, order), [openHits, field, order])
   const activeIndex = Math.max(0, Math.min(active, shown.length - 1))
   // biome-ignore lint/correctness/useExhaustiveDependencies: new hits begin with the first

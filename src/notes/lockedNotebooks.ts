@@ -43,7 +43,7 @@ export function useLockedNotebookIds(): ReadonlySet<string> {
   const own = useAppValue(({ notebooks }) => notebooks)
   const shared = useAppValue(({ sharedNotebooks }) => sharedNotebooks)
   const notebooks = useMemo(() => [...own, ...shared], [own, shared])
-  const hasPasswords = notebooks.some((notebook) => !!notebook.isPasswordProtected)
+  const hasPasswords = notebooks.some(({ isPasswordProtected }) => !!isPasswordProtected)
   const unlocked = useSyncExternalStore(subscribe, () => (hasPasswords ? readUnlocked() : ''))
   return useMemo(() => findLockedNotebookIds(notebooks, new Set(unlocked.split('\n'))), [notebooks, unlocked])
 }

@@ -110,7 +110,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
     /** The request for the move dialog, or nothing when these notes can't be moved together. */
     planMove(notes: readonly NoteListItem[], first = notes[0]): MoveNotesRequest | null {
       if (!first) return null
-      const workspaces = new Set(notes.map((note) => note.workspaceId || null))
+      const workspaces = new Set(notes.map(({ workspaceId }) => workspaceId || null))
       if (workspaces.size > 1) {
         toast.warning(t('notes.moveAcrossWorkspaces'))
         return null
@@ -119,7 +119,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
         noteIds: notes.map(({ id }) => id),
         noteTitle: first.title,
         // Notes of several folders can be gathered in any of them.
-        notebookId: notes.every((note) => note.notebookId === first.notebookId) ? first.notebookId : '',
+        notebookId: notes.every(({ notebookId }) => notebookId === first.notebookId) ? first.notebookId : '',
         sourceWorkspaceId: first.workspaceId || null,
         notebooks: listOpenNotebooks(getState().notebooks),
       }
@@ -165,7 +165,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
         if (!vacuumed && freedBytesEstimate >= minVacuumHint) toast.info(t('notes.vacuumHint'))
         announce('sorna:storage-changed', { reason: 'trash-emptied' })
         // Another view may have come up meanwhile.
-        actions.setNotes(getState().notes.filter((note) => !note.isTrashed))
+        actions.setNotes(getState().notes.filter(({ isTrashed }) => !isTrashed))
         if (getState().editorSplit?.note?.isTrashed) actions.closeEditorSplit()
         if (getState().activeNote?.isTrashed) actions.setActiveNote(null)
         // Locked notes were kept.

@@ -28,8 +28,8 @@ export function planManualReorder(
   targetId: string | null,
   isPartial = false,
 ): ManualReorderPlan | null {
-  const dragged = rows.find((note) => note.id === draggedId)
-  const target = rows.find((note) => note.id === targetId)
+  const dragged = rows.find(({ id }) => id === draggedId)
+  const target = rows.find(({ id }) => id === targetId)
   if (!dragged || !target || dragged === target) return null
   if (dragged.isLocked || target.isLocked || !canStandTogether(dragged, target)) return null
 
@@ -48,7 +48,7 @@ function canStandTogether(a: NoteListItem, b: NoteListItem): boolean {
 }
 
 function heldPositions(notes: readonly NoteListItem[]): number[] {
-  const positions = notes.map((note) => note.sortOrder ?? 0).sort((a, b) => a - b)
+  const positions = notes.map(({ sortOrder }) => sortOrder ?? 0).sort((a, b) => a - b)
   positions.forEach((position, index) => {
     positions[index] = Math.max(position, (positions[index - 1] ?? Number.NEGATIVE_INFINITY) + 1)
   })

@@ -44,7 +44,7 @@ export function useNoteReorder(options: NoteReorderOptions) {
     const save = async ({ notes, items }: ManualReorderPlan) => {
       // Notes of locked folders are in the store too, only not in the rows.
       const shown = new Set(notes.map(({ id }) => id))
-      setNotes([...notes, ...getState().notes.filter((note) => !shown.has(note.id))])
+      setNotes([...notes, ...getState().notes.filter(({ id }) => !shown.has(id))])
       try {
         await api.reorderNotes(items)
         toast.success(t('notes.reorder.saved'))
@@ -70,7 +70,7 @@ export function useNoteReorder(options: NoteReorderOptions) {
         if (!id || !targetId) return
         event.preventDefault()
         const { rows } = latest.current
-        const [from, to] = [id, targetId].map((noteId) => rows.find((note) => note.id === noteId))
+        const [from, to] = [id, targetId].map((noteId) => rows.find(({ id }) => id === noteId))
         const isPossible = from && to && !!from.isPinned === !!to.isPinned
         event.dataTransfer.dropEffect = isPossible ? 'move' : 'none'
         change(id, isPossible && targetId !== id ? targetId : null)

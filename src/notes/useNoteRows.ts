@@ -78,7 +78,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
   const { viewMode, sort } = view
   const rows = useMemo(() => {
     if (!areNotebooksKnown) return []
-    const open = locked.size > 0 ? notes.filter((note) => !locked.has(note.notebookId)) : notes
+    const open = locked.size > 0 ? notes.filter(({ notebookId }) => !locked.has(notebookId)) : notes
     return orderNoteListRows(open, sort, viewMode)
   }, [notes, locked, areNotebooksKnown, sort, viewMode])
   const isLoading = isAsking || answeredQuery !== query || !areNotebooksKnown
@@ -210,7 +210,7 @@ export function useDayCounts(view: NoteListView, isOpen: boolean): ReadonlyMap<s
       isCurrent = false
     }
   }, [isOpen, query, refreshToken])
-  return useMemo(() => countNotesByDay(notes.filter((note) => !locked.has(note.notebookId))), [notes, locked])
+  return useMemo(() => countNotesByDay(notes.filter(({ notebookId }) => !locked.has(notebookId))), [notes, locked])
 }
 
 /** The tags with their counts; the list's filter can do without them. */

@@ -76,7 +76,7 @@ const versionOf = ({ body }: OfflineQueueItem) => Number(body?.version ?? 0)
 /** With what each of them has made of it, from the oldest on, and what the server had made of it by then. */
 function titleAsWritten(copy: Note, waiting: readonly OfflineQueueItem[]): string {
   const named = waiting
-    .filter((item) => typeof item.body?.title === 'string')
+    .filter(({ body }) => typeof body?.title === 'string')
     .sort((a, b) => versionOf(a) - versionOf(b))
   let base = named[0]?.ancestry?.base?.titleText ?? serverTitleOf(copy, waiting)
   let title = base

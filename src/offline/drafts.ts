@@ -260,7 +260,7 @@ export function dropDraftText(noteId: string): void {
 }
 
 function grewThrough(draft: NoteDraft, base: TextMark | undefined): boolean {
-  return !!base?.content && !!draft.ancestry?.passed.some((mark) => mark.content === base.content)
+  return !!base?.content && !!draft.ancestry?.passed.some(({ content }) => content === base.content)
 }
 
 export function saveDraftFromPayload(
@@ -288,7 +288,7 @@ export function saveDraftFromPayload(
 export function holdsTitleAlone({ isTitleAlone, content, ancestry }: NoteDraft): boolean {
   const { content: mark } = markOf({ content })
   const isUntouched =
-    ancestry?.base?.content === mark && ancestry?.passed.every((text) => (text.content ?? mark) === mark)
+    ancestry?.base?.content === mark && ancestry?.passed.every(({ content }) => (content ?? mark) === mark)
   return isTitleAlone === true || !!isUntouched
 }
 

@@ -191,7 +191,7 @@ export async function recallTexts(noteId: string, { base, passed }: Ancestry): P
   const find = (fingerprint: string | undefined) => (fingerprint === undefined ? undefined : texts.get(fingerprint))
   return {
     base: find(base?.content),
-    sent: passed.flatMap((mark) => find(mark.content) ?? []),
+    sent: passed.flatMap(({ content }) => find(content) ?? []),
   }
 }
 

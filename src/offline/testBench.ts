@@ -100,7 +100,7 @@ export class TestServer {
     if (path === '/knowledge-tree/') return { status: 200, body: { nodes: [] } }
     if (path === '/notes' && method === 'GET') {
       const rows = [...this.notes.values()]
-        .filter((note) => !note.isTrashed)
+        .filter(({ isTrashed }) => !isTrashed)
         .map(({ content: _content, ...row }) => row)
       return { status: 200, body: rows }
     }

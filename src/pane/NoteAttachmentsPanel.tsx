@@ -42,7 +42,7 @@ interface NoteAttachmentsPanelProps {
 export function NoteAttachmentsPanel({ noteId, noteTitle, isReadOnly = false, onClose }: NoteAttachmentsPanelProps) {
   const { t } = useTranslation()
   const openNote = useOpenNote()
-  const [files, setFiles] = useState<LibraryFile[]>()
+  const [files, setFiles] = useState<readonly LibraryFile[]>()
   const [hasFailed, setFailed] = useState(false)
   const [search, setSearch] = useState('')
   const [kind, setKind] = useState<Kind>('all')

@@ -31,7 +31,7 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
   const isLeaving = useAppValue(({ noteLoadingState: { pendingNoteId } }) => (pendingNoteId ?? note.id) !== note.id)
   const hasSplit = useAppValue((state) => state.editorSplit !== null)
 
-  const [headings, setHeadings] = useState<DocumentHeading[]>([])
+  const [headings, setHeadings] = useState<readonly DocumentHeading[]>([])
   const scrollTo = useRef<((pos: number) => void) | null>(null)
   const takeScrollTo = useCallback((scroll: (pos: number) => void) => {
     scrollTo.current = scroll

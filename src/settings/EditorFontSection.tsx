@@ -17,14 +17,14 @@ import './texts'
 export function EditorFontSection({ isAdmin }: { isAdmin: boolean }) {
   const { t } = useTranslation()
   const { siteConfig, updateEditorFont } = useSiteConfig()
-  const [fonts, setFonts] = useState<EditorFont[]>([])
+  const [fonts, setFonts] = useState<readonly EditorFont[]>([])
   const [isOpen, setOpen] = useState(false)
   const [isApplying, setApplying] = useState(false)
   const { isUploading, message, upload, load } = useFontUpload(setFonts)
   const picker = useRef<HTMLInputElement>(null)
   const current = siteConfig.editorFontFamily
-  const builtIn = builtInFonts.find((font) => font.id === current)
-  const currentName = builtIn ? t(builtIn.nameKey) : fonts.find((font) => font.id === current)?.name
+  const builtIn = builtInFonts.find(({ id }) => id === current)
+  const currentName = builtIn ? t(builtIn.nameKey) : fonts.find(({ id }) => id === current)?.name
 
   useEffect(() => void load(), [load])
 

@@ -59,7 +59,7 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
 
     const list = (wanted: boolean) =>
       listTreeRows(
-        roots.filter((node) => !!node.sharedRootId === wanted),
+        roots.filter(({ sharedRootId }) => !!sharedRootId === wanted),
         children,
         isOpen,
         newIn ?? undefined,

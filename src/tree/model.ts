@@ -173,7 +173,7 @@ export function filterTreeByTitle(nodes: readonly KnowledgeTreeNode[], query: st
       kept.add(at.id)
     }
   }
-  return nodes.filter((node) => kept.has(node.id))
+  return nodes.filter(({ id }) => kept.has(id))
 }
 
 export function countOwnedNotes(nodes: readonly KnowledgeTreeNode[]): number {
@@ -185,8 +185,8 @@ const isOwn = (node: KnowledgeTreeNode) => !node.sharedRootId && !node.isDeleted
 /** The id of each root folder to the number of documents below it. */
 export function countRootFolderNotes(nodes: readonly KnowledgeTreeNode[]): Map<string, number> {
   const children = byParent(nodes.filter(isOwn))
-  const isNote = new Set(nodes.filter((node) => node.resourceType === 'note').map(({ id }) => id))
-  const roots = (children.get(null) ?? []).filter((node) => node.nodeType === 'folder')
+  const isNote = new Set(nodes.filter(({ resourceType }) => resourceType === 'note').map(({ id }) => id))
+  const roots = (children.get(null) ?? []).filter(({ nodeType }) => nodeType === 'folder')
   return new Map(
     roots.map(({ id }) => [id, [...collectDescendantIds(id, children)].filter((below) => isNote.has(below)).length]),
   )

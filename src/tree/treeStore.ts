@@ -83,7 +83,7 @@ export function createTreeStore() {
     const sharedNodes =
       shared.status === 'fulfilled' ? shared.value.nodes : state.nodes.filter(({ sharedRootId }) => sharedRootId)
     const byId = new Map([...own.value.nodes, ...sharedNodes].map((node) => [node.id, node]))
-    listed = [...byId.values()].filter((node) => !node.isDeleted)
+    listed = [...byId.values()].filter(({ isDeleted }) => !isDeleted)
     const nodes = withWaitingWrites(listed)
     const isOpenAtFirst = (node: KnowledgeTreeNode) => node.parentId === null || !!node.isExpanded
     const isOpen = state.isKnown ? (node: KnowledgeTreeNode) => state.expanded.has(node.id) : isOpenAtFirst
@@ -113,7 +113,7 @@ export function createTreeStore() {
     },
     /** A node that is gone leaves at once; one with children waits for the list that says where they are now. */
     dropLeaf(id: string): void {
-      if (state.nodes.some((node) => node.parentId === id)) return
+      if (state.nodes.some(({ parentId }) => parentId === id)) return
       set({ nodes: state.nodes.filter((node) => node.id !== id) })
     },
     /** Something has just begun to wait for the server. */

@@ -48,7 +48,7 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
   }, [load, ask])
 
   const setMembers = (change: (members: readonly NodeMember[]) => readonly NodeMember[]) =>
-    setLoaded((loaded) => ({ ...loaded, members: change(loaded.members) }))
+    setLoaded((before) => ({ ...before, members: change(before.members) }))
 
   /** False, and said, when nothing may be sent. */
   const mayChange = (userId: string): boolean => {

@@ -25,7 +25,7 @@ export function useOpenTreeNote(variant: TreeVariant) {
       rememberOpenedNode(node.id)
       if (variant === 'mobile') context.app.setMobileSidebar(false)
 
-      const folder = getNodeAncestors(node, treeStore.get().nodes).findLast((above) => above.nodeType === 'folder')
+      const folder = getNodeAncestors(node, treeStore.get().nodes).findLast(({ nodeType }) => nodeType === 'folder')
       const contentFormat = nodeType === 'markdown' ? 'markdown' : 'tiptap-json'
       const options = {
         summary: { title, notebookId: folder?.resourceId ?? '', contentFormat },

@@ -52,7 +52,7 @@ export function useTreeActions(variant: TreeVariant) {
 
     /** Other devices open the tree as it was left here. What is shared is open for each reader as they like. */
     const storeExpansion = (nodes: readonly KnowledgeTreeNode[]) => {
-      const own = nodes.filter((node) => !node.sharedRootId)
+      const own = nodes.filter(({ sharedRootId }) => !sharedRootId)
       void forEachFew(own, ({ id }) => {
         const isExpanded = treeStore.get().expanded.has(id)
         return knowledgeTreeApi.update(id, { isExpanded }).catch(() => {}) // only a convenience
@@ -148,7 +148,7 @@ export function useTreeActions(variant: TreeVariant) {
       },
 
       changeNewNode: (title: string): void => {
-        setNewNode((entry) => entry && { ...entry, title, error: null })
+        setNewNode((before) => before && { ...before, title, error: null })
       },
 
       cancelCreate: () => setNewNode(null),

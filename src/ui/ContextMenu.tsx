@@ -86,7 +86,7 @@ function OpenMenu({ x, y, items, menuRef, onAction, header, hint }: Omit<Context
     onAction(item.id)
   }
 
-  const openItem = items.find((item) => item.id === openId)
+  const openItem = items.find(({ id }) => id === openId)
   return (
     <div
       ref={rootRef}

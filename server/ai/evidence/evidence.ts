@@ -231,7 +231,7 @@ function bestPassages(pieces: readonly Piece[], asked: readonly Word[], near: re
     const plain = text.toLowerCase()
     const nearness = near.indexOf(hash)
     const held = asked
-      .filter((word) => plain.includes(word.text))
+      .filter(({ text }) => plain.includes(text))
       .reduce((sum, { notes }) => sum + 1 / Math.log2(notes + 2), 0)
     return { place, text, value: held + (nearness === -1 ? 0 : 1 / (nearness + 1)) }
   })

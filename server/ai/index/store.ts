@@ -88,7 +88,7 @@ export function openVectorStore(folder: string) {
   )
   const tablesOfNotes = ['known', 'signs', 'vectors'] as const
 
-  const modelAt = (address: string): Model | undefined => findModel.get(address) as Model | undefined
+  const modelAt = (address: string) => findModel.get(address) as Model | undefined
 
   function makeModel(address: string): Model {
     db.prepare('INSERT OR IGNORE INTO models (address) VALUES (?)').run(address)

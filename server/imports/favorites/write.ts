@@ -16,7 +16,7 @@ function partToHtml(part: FavoritePart, place: MediaPlace): string {
   const { kind, renderType, title, content, url, history, media } = part
   if (kind.startsWith('text')) return paragraphs(content)
   const files = media
-    .filter((file) => file.kind !== 'video_thumb' || !media.some((other) => other.kind === 'video'))
+    .filter(({ kind }) => kind !== 'video_thumb' || !media.some(({ kind }) => kind === 'video'))
     .map((file) => mediaToHtml(file.kind, place(file.path), file.title || title))
     .join('')
   if (kind === 'chat_history') {

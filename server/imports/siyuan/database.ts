@@ -17,7 +17,7 @@ export function writeDatabase(
   const view = listIn(database, 'views')[0]
   const settings = recordIn(view, 'table')
   const order = listIn(settings, 'columns')
-  const shown = order.length > 0 ? order.filter((column) => column.hidden !== true) : columns
+  const shown = order.length > 0 ? order.filter(({ hidden }) => hidden !== true) : columns
   const used = shown
     .flatMap((column) => columns.find(({ id }) => id === textIn(column as SiyuanNode, 'id')) ?? [])
     .filter(({ type }) => !computed.has(type))

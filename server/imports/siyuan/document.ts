@@ -15,7 +15,7 @@ export interface PlacedFile {
 
 /** What a document needs to know of the archive around it. */
 export interface Surroundings {
-  /** Undefined: the archive lacks it. */
+  /** undefined: the archive lacks it. */
   file(path: string): PlacedFile | undefined
   /** The address of a block or a document; undefined: the archive lacks it. */
   link(blockId: string): string | undefined

@@ -187,7 +187,7 @@ function headOf(root: SiyuanNode, { id }: SiyuanFile) {
   }
 }
 
-/** Undefined: something in it is so odd that only its plain text is left. */
+/** undefined: something in it is so odd that only its plain text is left. */
 async function tryWriting(
   root: SiyuanNode,
   archive: Archive,

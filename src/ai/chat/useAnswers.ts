@@ -97,7 +97,7 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
       const createdAt = new Date().toISOString()
       const asked: AiChatMessage = { id: questionId, role: 'user', content: question, createdAt }
       const answer = newAnswer(createdAt)
-      const before = current.current.messages.filter((message) => message.id !== questionId)
+      const before = current.current.messages.filter(({ id }) => id !== questionId)
       talks.forgetError()
       show(id, [...before, asked, answer])
       if (!(await isStored(() => api.appendAiChatHistory(toStoredMessage(asked, id))))) {
@@ -125,7 +125,7 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
       const old = current.current.messages
       const questionAt = findQuestion(old, answerId)
       const asked = old[questionAt]
-      const answerAt = old.findIndex((message) => message.id === answerId)
+      const answerAt = old.findIndex(({ id }) => id === answerId)
       if (!asked || running.current) return
       if (old.length > answerAt + 1 && !(await mayGo('regenerate', 'laterGo'))) return
       const id = current.current.activeId

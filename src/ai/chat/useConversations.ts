@@ -100,7 +100,7 @@ export function useConversations() {
 
   const add = async (): Promise<string | undefined> => {
     const { conversation } = await api.aiConversations.create()
-    setConversations((list) => [conversation, ...list.filter(({ id }) => id !== conversation.id)])
+    setConversations((before) => [conversation, ...before.filter(({ id }) => id !== conversation.id)])
     return conversation.id
   }
 
@@ -122,7 +122,7 @@ export function useConversations() {
     forgetError: () => setLoadError(''),
     titleOf: (id: string | undefined) => conversations.find((one) => one.id === id)?.title,
     setTitle: (id: string, title: string) =>
-      setConversations((list) => list.map((one) => (one.id === id ? { ...one, title } : one))),
+      setConversations((before) => before.map((one) => (one.id === id ? { ...one, title } : one))),
     open: (id: string) => {
       opening.current = load(id)
     },

@@ -43,7 +43,7 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
     /** Changes the stored words of a question; nothing is asked again. False: it was refused, and that was said. */
     edit: async (messageId: string, text: string): Promise<boolean> => {
       const id = current.current.activeId
-      const old = current.current.messages.find((message) => message.id === messageId)
+      const old = current.current.messages.find(({ id }) => id === messageId)
       if (!old) return true
       const edited = { ...old, content: text }
       if (!(await store(() => api.appendAiChatHistory(toStoredMessage(edited, id))))) return false
@@ -54,10 +54,10 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
 
     remove: async (messageId: string) => {
       const { activeId: id, messages: list } = current.current
-      const place = list.findIndex((message) => message.id === messageId)
+      const place = list.findIndex(({ id }) => id === messageId)
       const old = list[place]
       if (!old || isRunning()) return
-      update(id, (shown) => shown.filter((message) => message.id !== messageId))
+      update(id, (shown) => shown.filter(({ id }) => id !== messageId))
       await store(
         () => api.deleteAiChatMessage(messageId, id).catch(ignoreMissing),
         () => update(id, (shown) => [...shown.slice(0, place), old, ...shown.slice(place)]),

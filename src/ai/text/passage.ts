@@ -141,8 +141,8 @@ function isReadable(node: RichTextNode): boolean {
 
 /** No cell reaches over others. */
 function isEven({ content = [] }: RichTextNode): boolean {
-  return content.every((row) =>
-    row.content?.every(({ attrs }) => (attrs?.colspan ?? 1) === 1 && (attrs?.rowspan ?? 1) === 1),
+  return content.every(({ content }) =>
+    content?.every(({ attrs }) => (attrs?.colspan ?? 1) === 1 && (attrs?.rowspan ?? 1) === 1),
   )
 }
 

@@ -31,7 +31,7 @@ interface Target {
 export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddress: string }) {
   const { t } = useTranslation()
   const [status, setStatus] = useState<BackupStatus | null>(null)
-  const [backups, setBackups] = useState<BackupEntry[]>([])
+  const [backups, setBackups] = useState<readonly BackupEntry[]>([])
   const [isLoading, setLoading] = useState(false)
   const [failure, setFailure] = useState('')
   const [running, setRunning] = useState<BackupType | 'upload' | null>(null)

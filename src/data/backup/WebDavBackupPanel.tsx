@@ -58,7 +58,7 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
     api.backup.webDav.get().then(take, (error) => setNotice({ kind: 'error', text: messageOf(error, 'error') }))
   }, [take])
   useEffect(() => {
-    setChosen((name) => (backups.some(({ filename }) => filename === name) ? name : (backups[0]?.filename ?? '')))
+    setChosen((before) => (backups.some(({ filename }) => filename === before) ? before : (backups[0]?.filename ?? '')))
   }, [backups])
 
   const change = (fields: Partial<Form>) => setForm({ ...form, ...fields })

@@ -27,7 +27,7 @@ interface PickedFilesOptions {
 /** What people have picked or dropped, what was read in it, and the folder that suits it. */
 export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions) {
   const notebooks = useAppValue(({ notebooks }) => notebooks)
-  const [files, setFiles] = useState<ImportFileRecord[]>([])
+  const [files, setFiles] = useState<readonly ImportFileRecord[]>([])
   const [packageFile, setPackageFile] = useState<File | null>(null)
   const [isZip, setZip] = useState(false)
   const [match, setMatch] = useState('')

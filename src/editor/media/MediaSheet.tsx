@@ -30,7 +30,7 @@ export interface MediaSheetRequest {
 /** How a phone brings pictures and videos into a note. Closed early, it leaves the uploads to the editor. */
 export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRequest & { onClose(): void }) {
   const { t } = useTranslation()
-  const [items, setItems] = useState<MediaItem[]>([])
+  const [items, setItems] = useState<readonly MediaItem[]>([])
   const [isSending, setSending] = useState(false)
   const isOpen = useIsMounted()
   const closing = useRef<ReturnType<typeof setTimeout>>(undefined)

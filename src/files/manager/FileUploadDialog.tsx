@@ -35,9 +35,9 @@ let lastId = 0
 /** Several files into one folder of the library, one after the other. */
 export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = '' }: FileUploadDialogProps) {
   const { t } = useTranslation()
-  const [folders, setFolders] = useState<AttachmentFolder[]>([])
+  const [folders, setFolders] = useState<readonly AttachmentFolder[]>([])
   const [folderId, setFolderId] = useState(defaultFolderId)
-  const [pending, setPending] = useState<PendingUpload[]>([])
+  const [pending, setPending] = useState<readonly PendingUpload[]>([])
   const [isUploading, setUploading] = useState(false)
   const [isNaming, setNaming] = useState(false)
 

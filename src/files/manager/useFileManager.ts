@@ -72,7 +72,7 @@ export function useFileManager() {
   const [load, setLoad] = useState<'loading' | 'failed' | 'ready'>('loading')
   const [stats, setStats] = useState<FileStats>()
   const [reclaimable, setReclaimable] = useState<{ items: number; bytes: number }>()
-  const [folders, setFolders] = useState<AttachmentFolder[]>()
+  const [folders, setFolders] = useState<readonly AttachmentFolder[]>()
   const [search, setSearch] = useState('')
   const [view, setView] = useState<FileViewMode>('list')
   const [grouping, setGrouping] = useState(loadGroupMode)
@@ -206,9 +206,9 @@ export function useFileManager() {
     const { shown: before, query: asked, openId: open } = now.current
     const items = before.items.filter(({ id }) => !gone.includes(id))
     setShown({ ...before, items, total: Math.max(0, before.total - gone.length) })
-    setSelectedIds((ids) => new Set([...ids].filter((id) => !gone.includes(id))))
+    setSelectedIds((before) => new Set([...before].filter((id) => !gone.includes(id))))
     if (open && gone.includes(open)) setOpenId(null)
-    if (items.length === 0 && asked.page > 1) setQuery((query) => ({ ...query, page: query.page - 1 }))
+    if (items.length === 0 && asked.page > 1) setQuery((before) => ({ ...before, page: before.page - 1 }))
   }
 
   const uploadFiles = async (files: readonly File[]) => {
@@ -313,13 +313,13 @@ export function useFileManager() {
       copy: async (file: LibraryFile, format: ImageLinkFormat = 'url') => {
         if (!(await copyDirectLink(file, format))) return
         setCopiedId(file.id)
-        setTimeout(() => setCopiedId((id) => (id === file.id ? null : id)), copiedMark)
+        setTimeout(() => setCopiedId((before) => (before === file.id ? null : before)), copiedMark)
       },
       download: async (file: LibraryFile) => {
         if (now.current.downloadingId === file.id) return
         setDownloadingId(file.id)
         await saveFile(file)
-        setDownloadingId((id) => (id === file.id ? null : id))
+        setDownloadingId((before) => (before === file.id ? null : before))
       },
       remove: async (id: string) => {
         const isAgreed = await showConfirmDialog({

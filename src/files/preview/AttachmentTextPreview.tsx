@@ -193,7 +193,7 @@ function AttachmentCodeView({ text, language = '', wrap = false }: CodeViewProps
   )
 }
 
-/** Null: the text is shown without colours, as while the grammars load. */
+/** null: the text is shown without colours, as while the grammars load. */
 function useHighlighted(text: string, language: string): string | null {
   const [html, setHtml] = useState<string | null>(null)
   useEffect(() => {

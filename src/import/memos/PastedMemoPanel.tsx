@@ -26,7 +26,7 @@ function PastedMemoPanel({ service }: { service: MemoService }) {
   const [pasted, setPasted] = useState('')
   const [state, setState] = useState<'idle' | 'parsed' | 'importing' | 'done' | 'error'>('idle')
   const [message, setMessage] = useState('')
-  const [memos, setMemos] = useState<PastedMemo[]>([])
+  const [memos, setMemos] = useState<readonly PastedMemo[]>([])
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set())
   const [notebookId, setNotebookId] = useState('')
   const isImporting = state === 'importing'

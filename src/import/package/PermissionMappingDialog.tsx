@@ -31,7 +31,7 @@ export function PermissionMappingDialog({ request }: PermissionMappingDialogProp
   const [mappings, setMappings] = useState(() => suggestedPermissionMappings(inspection))
   const skip = () => request.answer({ applyPermissions: false, permissionMappings: {} })
   const { counts, canApply, principals = [] } = inspection
-  const closedFolders = [...new Set(principals.flatMap((principal) => principal.closedFolders ?? []))]
+  const closedFolders = [...new Set(principals.flatMap(({ closedFolders }) => closedFolders ?? []))]
 
   const confirm = () =>
     request.answer({

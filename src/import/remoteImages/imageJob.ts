@@ -9,7 +9,7 @@ export function isImageJobActive(job: ImageLocalizationJob | null): boolean {
 }
 
 export function mayRetry({ status, noteResults }: ImageLocalizationJob): boolean {
-  return isImageJobFinished(status) && noteResults.some((result) => result.status !== 'completed')
+  return isImageJobFinished(status) && noteResults.some(({ status }) => status !== 'completed')
 }
 
 export function imageJobPercent({ summary: { totalNotes, processedNotes } }: ImageLocalizationJob): number {

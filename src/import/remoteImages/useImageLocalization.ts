@@ -33,7 +33,7 @@ export function useImageLocalization() {
     const isLatest = askJob()
     client.listJobs(10).then(
       ({ jobs }) => {
-        if (isLatest()) setJob((held) => held ?? jobs.find(isImageJobActive) ?? jobs[0] ?? null)
+        if (isLatest()) setJob((before) => before ?? jobs.find(isImageJobActive) ?? jobs[0] ?? null)
       },
       // The card then shows no job, as before the first one.
       () => {},

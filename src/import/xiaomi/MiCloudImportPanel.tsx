@@ -36,7 +36,7 @@ export function MiCloudImportPanel() {
     'idle',
   )
   const [message, setMessage] = useState('')
-  const [memos, setMemos] = useState<CloudMemo[]>([])
+  const [memos, setMemos] = useState<readonly CloudMemo[]>([])
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set())
   const [notebookId, setNotebookId] = useState('')
   const [job, setJob] = useState<MiCloudImportJob | null>(null)

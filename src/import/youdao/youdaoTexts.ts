@@ -37,7 +37,7 @@ export function isBookmarkFile(text: string): boolean {
 export function bookmarksToMarkdown(html: string): string {
   const list = parseInertHtml(html).querySelector('dl')
   const lines: string[] = []
-  const childOf = (element: Element, name: string) => [...element.children].find((child) => child.nodeName === name)
+  const childOf = (element: Element, name: string) => [...element.children].find(({ nodeName }) => nodeName === name)
   function walk(parent: Element, depth: number): void {
     for (const item of parent.children) {
       // Some writers wrap the entries once more.

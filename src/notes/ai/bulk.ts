@@ -109,7 +109,7 @@ export async function planClassification(
       plan.push({
         noteId: id,
         noteTitle: title || t('noteList.untitled'),
-        fromNotebookName: notebooks.find((notebook) => notebook.id === notebookId)?.name ?? '—',
+        fromNotebookName: notebooks.find(({ id }) => id === notebookId)?.name ?? '—',
         toNotebookId: better.notebookId,
         toNotebookName: better.notebookName,
         toPath: better.path,

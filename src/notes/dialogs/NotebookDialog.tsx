@@ -107,7 +107,7 @@ export function MoveNotesDialog({
   const { t } = useTranslation()
   const offered = useMemo(() => {
     if (sourceWorkspaceId === undefined) return notebooks
-    return notebooks.filter((notebook) => (notebook.workspaceId || null) === (sourceWorkspaceId || null))
+    return notebooks.filter(({ workspaceId }) => (workspaceId || null) === (sourceWorkspaceId || null))
   }, [notebooks, sourceWorkspaceId])
   const isBulk = count > 1
   return (

@@ -64,7 +64,7 @@ function piecesOf(text: string): Piece[] {
     pieces.push({ text: text.slice(start, index), end: index })
     start = index + gap.length
   }
-  return pieces.filter((piece) => piece.text.trim())
+  return pieces.filter(({ text }) => text.trim())
 }
 
 function growRichText(copy: Pick<Note, 'id' | 'content'>, kept: number, unfit: Unfit): GrownCopy | null {

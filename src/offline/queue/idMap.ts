@@ -15,7 +15,7 @@ export function recordOfflineIdMapping(local: string, server: string, scope?: st
     // The queue below is what counts.
   }
   changeQueue((items) => {
-    if (!items.some((item) => item.noteId === local)) return null
+    if (!items.some(({ noteId }) => noteId === local)) return null
     return items.map((item) =>
       item.noteId === local ? { ...item, noteId: server, url: item.url.replace(local, server) } : item,
     )

@@ -198,7 +198,7 @@ export function removeQueueItem(id: string, scope?: string): boolean {
 export function removeQueuedWritesForNotes(noteIds: readonly string[]): number {
   let removed = 0
   changeQueue((items) => {
-    const rest = items.filter((item) => !noteIds.includes(item.noteId))
+    const rest = items.filter(({ noteId }) => !noteIds.includes(noteId))
     removed = items.length - rest.length
     return removed > 0 ? rest : null
   })

@@ -155,7 +155,7 @@ class Delivery {
   }
 
   private stored(): OfflineQueueItem | undefined {
-    return loadOfflineQueue(this.scope).find((item) => item.id === this.id)
+    return loadOfflineQueue(this.scope).find(({ id }) => id === this.id)
   }
 
   /** The item, unless the page changed or removed it since. */
@@ -277,7 +277,7 @@ class Delivery {
       // Gone for good: whatever else was written to the note before ends with it.
       changeQueue((items) => {
         const end = items.findIndex(({ id }) => id === item.id)
-        return end === -1 ? null : items.filter((other, index) => other.noteId !== item.noteId || index > end)
+        return end === -1 ? null : items.filter(({ noteId }, index) => noteId !== item.noteId || index > end)
       }, this.scope)
       return 'delivered'
     }

@@ -79,8 +79,8 @@ class Save {
   }
 
   async run(): Promise<Note> {
-    const queued = loadOfflineQueue().filter((item) => item.noteId === this.noteId)
-    if (queued.some((item) => item.type === 'createNote')) return this.queue(new TypeError('network'))
+    const queued = loadOfflineQueue().filter(({ noteId }) => noteId === this.noteId)
+    if (queued.some(({ type }) => type === 'createNote')) return this.queue(new TypeError('network'))
     // What already waits for the server gets the new text first: whoever sends it then sends the newest.
     const ownWait = queued.find(
       (item) => item.page === pageId && !isVersionConflictItem(item) && hasContentFields(item.body),

@@ -121,7 +121,7 @@ function count(more: Partial<typeof noAttachments>): void {
 /** No answer came, or not in time. */
 export const isLineBroken = (error: unknown) => error instanceof TypeError || isAbort(error)
 
-export const isStorageFull = (error: unknown): boolean => nameOf(error) === 'QuotaExceededError'
+export const isStorageFull = (error: unknown) => nameOf(error) === 'QuotaExceededError'
 
 // ---- room below the limit ----
 

@@ -68,7 +68,7 @@ export function watchPageLeave(): void {
  * than the note's text to it, and would go: their own save finds the newer version.
  */
 function takeAddition(note: Note, askedAt: number): void {
-  const session = allSessions().find((other) => other.noteId === note.id)
+  const session = allSessions().find(({ noteId }) => noteId === note.id)
   if (!session || session.unsaved || !isNewerNoteVersion(session.note, note)) return
   confirmNoteSave(note, askedAt)
   showServerNote(session, note)

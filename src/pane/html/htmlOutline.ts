@@ -33,7 +33,7 @@ function slugifyHeading(text: string): string {
 
 function listHeadings(root: Root): HTMLElement[] {
   const headings = [...(root?.querySelectorAll<HTMLElement>('h1, h2, h3, h4, h5, h6') ?? [])]
-  return headings.filter((heading) => heading.textContent?.trim())
+  return headings.filter(({ textContent }) => textContent?.trim())
 }
 
 /** false: there is no such heading. */

@@ -84,7 +84,7 @@ export function KnowledgeRelationsPanel({ noteId, noteTitle, onClose }: Knowledg
 }
 
 function useBacklinks(noteId: string) {
-  const [backlinks, setBacklinks] = useState<NoteBacklink[] | null>(null)
+  const [backlinks, setBacklinks] = useState<readonly NoteBacklink[] | null>(null)
   const [hasFailed, setFailed] = useState(false)
   const load = useCallback(async () => {
     setFailed(false)

@@ -24,7 +24,7 @@ export function keepTabsBeside(tabs: readonly NoteTab[], id: string, side: 'left
 export function moveTab(tabs: readonly NoteTab[], id: string, mark: DropMark): NoteTab[] | null {
   const moved = tabs.find((tab) => tab.id === id)
   const rest = tabs.filter((tab) => tab !== moved)
-  const target = rest.findIndex((tab) => tab.id === mark.tabId)
+  const target = rest.findIndex(({ id }) => id === mark.tabId)
   if (!moved || target === -1) return null
   const index = mark.edge === 'before' ? target : target + 1
   return [...rest.slice(0, index), moved, ...rest.slice(index)]

@@ -34,7 +34,7 @@ export function useNoteTabs() {
     /** Of several tabs some stay; one of them takes the place of an open note that goes. */
     const keepOnly = (kept: NoteTab[], heir: NoteTab) => {
       app.setNoteTabs(kept)
-      if (!kept.some((tab) => tab.id === activeId())) openTab(heir)
+      if (!kept.some(({ id }) => id === activeId())) openTab(heir)
     }
 
     const create = async (contentFormat: ContentFormat, notebookId: string) => {

@@ -92,7 +92,7 @@ function Entry({ entry: { version, date, body, bodyEn }, isNew }: { entry: Chang
 
 /** Loaded at the first opening, and kept; after a failure, the next opening tries again. */
 function useChangelog(open: boolean) {
-  const [entries, setEntries] = useState<ChangelogEntry[] | null>(null)
+  const [entries, setEntries] = useState<readonly ChangelogEntry[] | null>(null)
   const [hasFailed, setFailed] = useState(false)
   useEffect(() => {
     if (!open || entries) return

@@ -83,7 +83,7 @@ export function WorkspaceManagementTab() {
 /** Follows whatever anybody changes. A failure leaves the last list. */
 function useAllWorkspaces() {
   const { t } = useTranslation()
-  const [workspaces, setWorkspaces] = useState<Workspace[]>()
+  const [workspaces, setWorkspaces] = useState<readonly Workspace[]>()
   const [isLoading, setLoading] = useState(true)
   const [ask] = useState(latest)
   const load = useCallback(async () => {

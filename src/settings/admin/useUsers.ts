@@ -19,7 +19,7 @@ const typingDelay = 200
 
 /** The accounts that pass the filters, undefined until the server has told any. A failure leaves the last ones. */
 export function useUsers({ q, role, status }: UserFilters) {
-  const [users, setUsers] = useState<ManagedUser[]>()
+  const [users, setUsers] = useState<readonly ManagedUser[]>()
   const [isLoading, setLoading] = useState(true)
   const [ask] = useState(latest)
 

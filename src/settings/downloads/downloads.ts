@@ -42,7 +42,7 @@ export function groupReleaseAssets(
 ): { category: ReleaseCategory; assets: ReleaseAsset[] }[] {
   return releaseCategories
     .map((category) => ({ category, assets: assets.filter(({ name }) => classifyReleaseAsset(name) === category) }))
-    .filter((group) => group.assets.length > 0)
+    .filter(({ assets }) => assets.length > 0)
 }
 
 export type DownloadMirror = { id: string; label: string } & (

@@ -112,7 +112,7 @@ function SessionRow({ session, revoking, onRevoke }: { session: AuthSession; rev
 }
 
 function useSessions() {
-  const [sessions, setSessions] = useState<AuthSession[] | 'failed' | null>(null)
+  const [sessions, setSessions] = useState<readonly AuthSession[] | 'failed' | null>(null)
   const [isLoading, setLoading] = useState(true)
   const [ask] = useState(latest)
   const load = useCallback(async () => {

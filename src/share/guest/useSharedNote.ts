@@ -101,7 +101,7 @@ export function useSharedNote(shareToken: string) {
     copy,
     setCopy,
     comments,
-    addComment: (comment: NoteComment) => setComments((list) => [...list, comment]),
+    addComment: (comment: NoteComment) => setComments((before) => [...before, comment]),
     isLoading,
     loadError,
     needsPassword,

@@ -109,8 +109,8 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
     isBusy,
     comments,
     refreshComments,
-    writeInvite: (fields: Partial<InviteForm>) => setInvite((form) => ({ ...form, ...fields })),
-    writeOpen: (fields: Partial<PublicForm>) => setOpen((form) => ({ ...form, ...fields })),
+    writeInvite: (fields: Partial<InviteForm>) => setInvite((before) => ({ ...before, ...fields })),
+    writeOpen: (fields: Partial<PublicForm>) => setOpen((before) => ({ ...before, ...fields })),
 
     closeAll: async () => {
       if (

@@ -72,7 +72,7 @@ export function DialogHost({ children }: { children: ReactNode }) {
   const topId = open.at(-1)?.id
 
   // Each dialog hides the page behind it from screen readers, so those asked together come one after the other.
-  const firstNew = requests.current.findIndex((entry) => !entry.ready)
+  const firstNew = requests.current.findIndex(({ ready }) => !ready)
   const drawn = firstNew === -1 ? requests.current : requests.current.slice(0, firstNew + 1)
   return (
     <>

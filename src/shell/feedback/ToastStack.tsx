@@ -15,7 +15,7 @@ const looks = {
 
 /** Shows the toasts. Mounted once in every tree of pages. */
 export function ToastStack() {
-  const [toasts, setToasts] = useState<Toast[]>([])
+  const [toasts, setToasts] = useState<readonly Toast[]>([])
   useEffect(() => subscribeToasts(setToasts), [])
   useEffect(() => on('sorna:code-missing', () => toast.error(t('app.screenNotLoaded.text'))), [])
 

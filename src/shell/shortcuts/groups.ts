@@ -23,5 +23,5 @@ export function groupShortcutCommands(
       label: getShortcutCategoryLabel(category),
       commands: found.filter((command) => categoriesOf(command).includes(category)),
     }))
-    .filter((group) => group.commands.length > 0)
+    .filter(({ commands }) => commands.length > 0)
 }

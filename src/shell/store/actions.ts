@@ -109,7 +109,7 @@ export function createAppActions({ getState, dispatch }: AppStore) {
       dispatch({ type: 'CLEAR_NOTE_TABS' })
     },
     setNoteTabs: (tabs: NoteTab[]) => {
-      leaveSplitOf((noteId) => !tabs.some((tab) => tab.id === noteId))
+      leaveSplitOf((noteId) => !tabs.some(({ id }) => id === noteId))
       dispatch({ type: 'SET_NOTE_TABS', payload: tabs })
     },
 

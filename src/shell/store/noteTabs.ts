@@ -17,15 +17,15 @@ const MAX_NOTE_TABS = 12
 
 /** Tabs keep their order inside two groups: pinned first, then the rest. */
 export function sortTabsPinnedFirst(tabs: readonly NoteTab[]): NoteTab[] {
-  return [...tabs.filter(({ pinned }) => pinned), ...tabs.filter((tab) => !tab.pinned)]
+  return [...tabs.filter(({ pinned }) => pinned), ...tabs.filter(({ pinned }) => !pinned)]
 }
 
 /** Too many tabs: the first unpinned one goes, or else the first pinned one, but never that of the open note. */
 export function trimNoteTabs(tabs: NoteTab[], activeNoteId: string | null | undefined): NoteTab[] {
   let kept = tabs
   while (kept.length > MAX_NOTE_TABS) {
-    const others = kept.filter((tab) => tab.id !== activeNoteId)
-    const surplus = others.find((tab) => !tab.pinned) ?? others[0]
+    const others = kept.filter(({ id }) => id !== activeNoteId)
+    const surplus = others.find(({ pinned }) => !pinned) ?? others[0]
     if (!surplus) return kept.slice(-MAX_NOTE_TABS)
     kept = kept.filter((tab) => tab !== surplus)
   }

@@ -14,7 +14,7 @@ const isTemporaryNotebookId = (id: string | null | undefined) => id?.startsWith(
 /** Puts a notebook in the place of another one, and never twice into the list. */
 export function replaceNotebookInList(list: Notebook[], id: string, notebook: Notebook): Notebook[] {
   const rest = list.filter((entry) => entry.id !== id)
-  if (rest.some((entry) => entry.id === notebook.id)) return rest.length === list.length ? list : rest
+  if (rest.some(({ id }) => id === notebook.id)) return rest.length === list.length ? list : rest
   if (rest.length === list.length) return [...list, notebook]
   return list.map((entry) => (entry.id === id ? notebook : entry))
 }

@@ -41,7 +41,7 @@ export function DependencyArea(props: DependencyAreaProps) {
   const successors = dependencies.filter(({ predecessorTaskId }) => predecessorTaskId === task.id)
   const suggestion = suggestDependencySchedule(task.id, dependencies, allTasks)
   const taken = new Set([task.id, ...predecessors.map(({ predecessorTaskId }) => predecessorTaskId)])
-  const candidates = allTasks.filter((one) => !taken.has(one.id))
+  const candidates = allTasks.filter(({ id }) => !taken.has(id))
   const nameOf = (id: string) => titleText(byId.get(id)?.title ?? id)
 
   const add = () => {

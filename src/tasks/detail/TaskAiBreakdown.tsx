@@ -60,7 +60,7 @@ export function TaskAiBreakdown({ task, onCreated }: { task: Task; onCreated(): 
           isCompleted: 0,
         })
         // After a failure, a second try must not make it twice.
-        setSuggestions((list) => list.filter((one) => one !== suggestion))
+        setSuggestions((before) => before.filter((one) => one !== suggestion))
       }
       setOpen(false)
       setSuggestions([])
@@ -72,7 +72,7 @@ export function TaskAiBreakdown({ task, onCreated }: { task: Task; onCreated(): 
   }
 
   const change = (place: number, changes: Partial<Suggestion>) =>
-    setSuggestions((list) => list.map((one, index) => (index === place ? { ...one, ...changes } : one)))
+    setSuggestions((before) => before.map((one, index) => (index === place ? { ...one, ...changes } : one)))
   return (
     <div className="flex flex-col gap-2">
       <Button

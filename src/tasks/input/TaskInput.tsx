@@ -35,7 +35,7 @@ interface TaskInputProps {
 
 /** Where a task begins: one line that shows what it understands while somebody types. */
 export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProps) {
-  const [pictures, setPictures] = useState<TaskAttachmentUpload[]>([])
+  const [pictures, setPictures] = useState<readonly TaskAttachmentUpload[]>([])
   const [isUploading, setUploading] = useState(false)
   const [isDragging, setDragging] = useState(false)
   const copy = useRef<HTMLDivElement>(null)
@@ -80,7 +80,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
     if (!value.trim() || isUploading) return
     const sent = pictures
     setPictures([])
-    if (!(await onSubmit(sent.map(({ id }) => id)))) setPictures((since) => [...sent, ...since])
+    if (!(await onSubmit(sent.map(({ id }) => id)))) setPictures((before) => [...sent, ...before])
   }
 
   const latestSubmit = useLatest(submit)

@@ -12,8 +12,8 @@ export type TaskLabels = ReturnType<typeof useTaskMetadata>
 /** Labels, views and projects of the space; and its tasks, read again whenever a screen with them opens. */
 export function useTaskMetadata() {
   const [metadata, setMetadata] = useState<TaskMetadata>(emptyTaskMetadata)
-  const [projects, setProjects] = useState<TaskProject[]>([])
-  const [tasks, setTasks] = useState<Task[] | 'failed' | null>(null)
+  const [projects, setProjects] = useState<readonly TaskProject[]>([])
+  const [tasks, setTasks] = useState<readonly Task[] | 'failed' | null>(null)
 
   const reload = useCallback(async () => {
     try {

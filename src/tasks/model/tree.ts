@@ -49,7 +49,7 @@ const compareTexts = (a: string, b: string): number => (a === b ? 0 : a < b ? -1
 
 /** Roots first, so that subtasks whose parent isn't there come after them. */
 export function orderForTree(tasks: readonly Task[], compareRoots?: TaskOrder): Task[] {
-  const roots = tasks.filter((task) => !task.parentId)
+  const roots = tasks.filter(({ parentId }) => !parentId)
   const children = tasks.filter(({ parentId }) => parentId)
   return [...orderTasksIncompleteFirst(roots, compareRoots), ...orderTasksIncompleteFirst(children)]
 }

@@ -142,7 +142,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
           before.queue.some((one) => !one.blocked && resolveMappedId(before.idMap, one.entityId) === id)))
     let waiting = { ...op, entityId: isCreation ? op.entityId : id }
     if (isOnline() && !mustFollow) {
-      const without = (state: TaskOfflineState) => ({ ...state, queue: state.queue.filter((one) => one.id !== op.id) })
+      const without = (state: TaskOfflineState) => ({ ...state, queue: state.queue.filter(({ id }) => id !== op.id) })
       change(scope, (state) => ({ ...state, queue: [...state.queue, { ...waiting, ...underWay }] }))
       try {
         const answer = await direct(id)
@@ -301,7 +301,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
       read<OfflineHabit[]>({
         ask: () => server.getHabits(true, date),
         keep: (state, habits) => ({ ...state, habits }),
-        show: ({ habits }) => habits.filter((habit) => includeArchived || !habit.archivedAt),
+        show: ({ habits }) => habits.filter(({ archivedAt }) => includeArchived || !archivedAt),
         hasCopy: hasHabits,
       }),
 
@@ -449,7 +449,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
         change(scope, (state) => ({
           ...withoutHeld(state),
           tasks: [...state.tasks, ...before.tasks.filter(({ id }) => isGone.has(id))],
-          queue: [...withoutHeld(state).queue, ...dropped.filter((op) => isGone.has(op.entityId))],
+          queue: [...withoutHeld(state).queue, ...dropped.filter(({ entityId }) => isGone.has(entityId))],
         }))
         resolve()
       }
@@ -626,7 +626,7 @@ function findHabit(habits: readonly OfflineHabit[], id: string): OfflineHabit {
 }
 
 function statsOf({ habits, habitStats, checkins }: TaskOfflineState, includeArchived: boolean): HabitStats {
-  const habitCount = habits.filter((habit) => includeArchived || !habit.archivedAt).length
+  const habitCount = habits.filter(({ archivedAt }) => includeArchived || !archivedAt).length
   if (habitStats) return { ...habitStats, habitCount }
   const count = (status: string) => checkins.filter((checkin) => checkin.status === status).length
   return {

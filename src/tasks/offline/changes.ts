@@ -48,7 +48,7 @@ export function tasksAfter(
     }
     case 'task.delete': {
       const gone = withDescendants([id, op.entityId], tasks)
-      return tasks.filter((task) => !gone.has(task.id))
+      return tasks.filter(({ id }) => !gone.has(id))
     }
     default:
       return [...tasks]
@@ -217,9 +217,9 @@ export function afterDeletion(
     isUnsent: state.queue.some((op) => op.kind.endsWith('.create') && op.entityId === entityId && isStillOurs(op)),
     state: {
       ...state,
-      tasks: state.tasks.filter((task) => !gone.has(task.id)),
-      habits: state.habits.filter((habit) => !gone.has(habit.id)),
-      checkins: state.checkins.filter((checkin) => !gone.has(checkin.habitId)),
+      tasks: state.tasks.filter(({ id }) => !gone.has(id)),
+      habits: state.habits.filter(({ id }) => !gone.has(id)),
+      checkins: state.checkins.filter(({ habitId }) => !gone.has(habitId)),
       queue: state.queue.filter((op) => !isStillOurs(op) || !isGone(op.entityId)),
     },
   }
@@ -232,9 +232,9 @@ export function remap(state: TaskOfflineState, localId: string, serverId: string
     ...state,
     idMap: { ...state.idMap, [localId]: serverId },
     tasks: state.tasks
-      .filter((task) => task.id !== localId)
+      .filter(({ id }) => id !== localId)
       .map((task) => (task.parentId === localId ? { ...task, parentId: serverId } : task)),
-    habits: state.habits.filter((habit) => habit.id !== localId),
+    habits: state.habits.filter(({ id }) => id !== localId),
     checkins: state.checkins.map((checkin) => ({ ...checkin, habitId: swap(checkin.habitId) })),
     queue: state.queue.map((op) => ({
       ...op,

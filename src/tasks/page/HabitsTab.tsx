@@ -19,13 +19,13 @@ export function HabitsTab({ store }: { store: Habits }) {
   const [title, setTitle] = useState('')
   const mayWrite = useMayWriteInSpace()
   const { HabitRow, HabitStatsStrip } = planningScreens
-  const shown = store.habits.filter((habit) => filter === 'all' || !!habit.archivedAt === (filter === 'archived'))
+  const shown = store.habits.filter(({ archivedAt }) => filter === 'all' || !!archivedAt === (filter === 'archived'))
 
   const create = async () => {
     const typed = title.trim()
     if (!typed) return
     setTitle('')
-    if (!(await store.create(typed))) setTitle((since) => since || typed)
+    if (!(await store.create(typed))) setTitle((before) => before || typed)
   }
   return (
     <>

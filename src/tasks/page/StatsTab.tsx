@@ -20,7 +20,7 @@ interface StatsTabProps {
 /** All tasks of the space, whatever the list showed before. */
 export function StatsTab({ tasks, taskStats, projects, habits }: StatsTabProps) {
   const { t } = useTranslation()
-  const [checkins, setCheckins] = useState<HabitCheckin[]>([])
+  const [checkins, setCheckins] = useState<readonly HabitCheckin[]>([])
   const [isLoading, setLoading] = useState(false)
   const asked = useRef(0)
   const { reload } = habits

@@ -108,7 +108,7 @@ export function TaskRows(props: TaskRowsProps) {
     [],
   )
 
-  const kept = entries.findIndex((entry) => entry.kind === 'input')
+  const kept = entries.findIndex(({ kind }) => kind === 'input')
   return (
     <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto px-2 pb-24 md:px-4 md:pb-10">
       <VirtualRows

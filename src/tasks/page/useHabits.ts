@@ -13,7 +13,7 @@ export type Habits = ReturnType<typeof useHabits>
 
 /** Archived habits too, with today's check-in. */
 export function useHabits() {
-  const [habits, setHabits] = useState<Habit[]>([])
+  const [habits, setHabits] = useState<readonly Habit[]>([])
   const [state, setState] = useState<'loading' | 'ready' | 'failed'>('loading')
   const [stats, setStats] = useState<HabitStats | null>(null)
   const asked = useRef(0)
@@ -81,7 +81,7 @@ export function useHabits() {
         })
         if (!isAgreed) return
         await api.deleteHabit(habit.id)
-        settle((known) => known.filter((one) => one.id !== habit.id))
+        settle((known) => known.filter(({ id }) => id !== habit.id))
         toast.success(t('habits.toast.deleted'))
       },
     }

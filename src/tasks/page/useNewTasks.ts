@@ -24,7 +24,7 @@ export function useNewTasks(list: TaskList, { filter, touch }: TaskView, selecte
       pictureIds,
     )
     if (task) touch(task.id)
-    else setTyped((since) => [text, since].filter(Boolean).join(' '))
+    else setTyped((before) => [text, before].filter(Boolean).join(' '))
     return task !== null
   }
 

@@ -43,11 +43,11 @@ export function useShownTasks(tasks: readonly Task[], view: TaskView, projectId:
 
   /** Whatever is hidden by another list or a search is no longer chosen. */
   useEffect(() => {
-    setChosenIds((chosen) => {
-      if (!chosen) return chosen
+    setChosenIds((before) => {
+      if (!before) return before
       const shown = new Set(rows.map(({ node }) => node.id))
-      const left = [...chosen].filter((id) => shown.has(id))
-      return left.length === chosen.size ? chosen : new Set(left)
+      const left = [...before].filter((id) => shown.has(id))
+      return left.length === before.size ? before : new Set(left)
     })
   }, [rows, setChosenIds])
 

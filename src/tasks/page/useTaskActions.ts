@@ -30,7 +30,7 @@ export function useTaskActions(list: TaskList, view: TaskView, { listed }: Shown
       const gone = await list.remove(ids)
       if (!gone) return
       setChosenIds(null)
-      setOpenId((id) => (id && gone.has(id) ? null : id))
+      setOpenId((before) => (before && gone.has(before) ? null : before))
     },
     complete: (ids: readonly string[]) => {
       setChosenIds(null)

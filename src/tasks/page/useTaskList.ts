@@ -272,7 +272,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
         }
         const isSingle = ids.length === 1
         void change(
-          (known) => known.filter((task) => !gone.has(task.id)),
+          (known) => known.filter(({ id }) => !gone.has(id)),
           async () => {
             if (isSingle) await api.deleteTask(ids[0] as string)
             else await api.batchTasks([...ids], 'delete')

@@ -38,7 +38,7 @@ export function useTaskView({ setSelectedProjectId }: Pick<TaskProjects, 'setSel
     setIdOf(() => next)
     setExpandedIds(withNew)
     setTouchedIds(withNew)
-    setChosenIds((ids) => ids && withNew(ids))
+    setChosenIds((before) => before && withNew(before))
   }
 
   const expand = (id: string, isExpanded = !expandedIds.has(id)) => {

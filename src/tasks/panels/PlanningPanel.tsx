@@ -19,7 +19,7 @@ export function useExpanded(
 ) {
   const [isExpanded, setExpanded] = useState(() => standalone || initiallyExpanded || readFlag(key, first))
   const toggle = useCallback(() => {
-    if (!standalone) setExpanded((is) => !is)
+    if (!standalone) setExpanded((before) => !before)
   }, [standalone])
   useEffect(() => {
     if (!standalone && !initiallyExpanded) writeFlag(key, isExpanded)

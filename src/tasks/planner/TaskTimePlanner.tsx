@@ -82,7 +82,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
       setTasks(loaded)
       setBlocks(planned.blocks)
       const open = loaded.filter((task) => !isDone(task))
-      setSelectedId((id) => (open.some((task) => task.id === id) ? id : (open[0]?.id ?? '')))
+      setSelectedId((before) => (open.some((task) => task.id === before) ? before : (open[0]?.id ?? '')))
     } catch (error) {
       console.error('[TaskTimePlanner] load failed', error)
       toast.error(t('timePlanner.loadFailed'))
@@ -168,7 +168,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
       async () => {
         await deleteTimeBlock(id)
         setBlocks((before) => before.filter((one) => one.id !== id))
-        setEditedId((edited) => (edited === id ? null : edited))
+        setEditedId((before) => (before === id ? null : before))
       },
       'delete block failed',
       'deleteFailed',

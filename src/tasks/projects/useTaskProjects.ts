@@ -22,7 +22,7 @@ export type TaskProjects = ReturnType<typeof useTaskProjects>
 
 /** The projects of the space, and the one that narrows the task list. */
 export function useTaskProjects() {
-  const [projects, setProjects] = useState<TaskProject[]>([])
+  const [projects, setProjects] = useState<readonly TaskProject[]>([])
   const [selectedProjectId, setSelectedProjectId] = useState<string | null>(null)
 
   const actions = useMemo(() => {
@@ -59,7 +59,7 @@ export function useTaskProjects() {
       deleteProject: async (id: string) => {
         if (!(await attempt('delete', () => api.deleteTaskProject(id)))) return
         setProjects((before) => before.filter((one) => one.id !== id))
-        setSelectedProjectId((selected) => (selected === id ? null : selected))
+        setSelectedProjectId((before) => (before === id ? null : before))
       },
     }
   }, [])

@@ -28,7 +28,7 @@ export function ChildTaskInput({ parentId, indent, onSubmit, onCancel }: ChildTa
     if (!title) return
     // Taken out at once: a second Enter makes no second task, and typing goes on meanwhile.
     setText('')
-    if (!(await onSubmit(title, parentId))) setText((since) => [title, since].filter(Boolean).join(' '))
+    if (!(await onSubmit(title, parentId))) setText((before) => [title, before].filter(Boolean).join(' '))
   }
   return (
     <div style={{ paddingLeft: indent }} className="flex h-9 items-center gap-3 pr-2">

@@ -56,7 +56,7 @@ function deriveTaskActivityEvents(tasks: readonly Task[]): TaskActivityEvent[] {
 
 interface ProjectRow {
   id: string
-  /** Undefined: a project that the list doesn't know. */
+  /** undefined: a project that the list doesn't know. */
   name: string | null | undefined
   done: number
   total: number

@@ -25,7 +25,7 @@ interface TaskTemplatesDialogProps {
 
 export function TaskTemplatesDialog({ projects, onClose, onApplied }: TaskTemplatesDialogProps) {
   const { t } = useTranslation()
-  const [templates, setTemplates] = useState<TaskTemplate[] | 'failed' | null>(null)
+  const [templates, setTemplates] = useState<readonly TaskTemplate[] | 'failed' | null>(null)
   const [chosenId, setChosenId] = useState<string | null>(null)
   const [projectId, setProjectId] = useState('')
   const [baseDate, setBaseDate] = useState(() => dateKeyFromToday())

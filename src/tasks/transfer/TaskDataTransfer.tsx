@@ -14,7 +14,7 @@ export function TaskDataTransfer() {
   useEffect(
     () =>
       on('sorna:open-task-data-transfer', () => {
-        setOpening((count) => count + 1)
+        setOpening((before) => before + 1)
         setOpen(true)
       }),
     [],

@@ -24,7 +24,7 @@ export interface NavigatorNodes {
 /** Sorted and grouped once for each tree, so that a key or a step only picks. */
 export function readNavigatorNodes(nodes: readonly KnowledgeTreeNode[], mode: TreeSortMode): NavigatorNodes {
   const sorted = sortNavigatorNodes(
-    nodes.filter((node) => !node.isDeleted),
+    nodes.filter(({ isDeleted }) => !isDeleted),
     mode,
   )
   const children = new Map<string | null, KnowledgeTreeNode[]>()

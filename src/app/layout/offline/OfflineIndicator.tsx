@@ -87,9 +87,9 @@ function Indicator() {
   }, [isPanelOpen, isPanelShown])
 
   const retryItem = async (id: string) => {
-    setRetried((ids) => new Set([...ids, id]))
+    setRetried((before) => new Set([...before, id]))
     if (retryQueueItem(id)) await flush(true)
-    setRetried((ids) => new Set([...ids].filter((other) => other !== id)))
+    setRetried((before) => new Set([...before].filter((other) => other !== id)))
   }
 
   const retryAll = async () => {

@@ -49,7 +49,7 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
   let view: EditorView | null = null
   let visible: { from: number; to: number } | null = null
 
-  const isWindowed = (): boolean => getEditorRuntimeDecision().mode === 'viewport-optimized'
+  const isWindowed = () => getEditorRuntimeDecision().mode === 'viewport-optimized'
 
   function remember(cacheKey: string, segments: HighlightSegment[]): HighlightSegment[] {
     cache.delete(cacheKey)

@@ -146,7 +146,7 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
 
   // Only an answer can tell that there is no such note yet.
   const isNew =
-    !searching && searchText && !results.some((hit) => hit.title.trim().toLowerCase() === searchText.toLowerCase())
+    !searching && searchText && !results.some(({ title }) => title.trim().toLowerCase() === searchText.toLowerCase())
   const entries: Entry[] = note
     ? [
         { key: 'note', icon: FileText, label: t('links.wholeNote'), choose: () => select(note, null) },
@@ -346,7 +346,7 @@ function useNoteBlocks(note: NoteSearchHit | null) {
       isCurrent = false
     }
   }, [note, turn])
-  return { ...state, reloadBlocks: () => setTurn((count) => count + 1) }
+  return { ...state, reloadBlocks: () => setTurn((before) => before + 1) }
 }
 
 /** Before the editor sees them. A key that belongs to a composition is nobody else's. */
