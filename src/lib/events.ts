@@ -69,7 +69,6 @@ export interface SornaEvents {
   'sorna:code-missing': undefined
   /** The note as the server has it, and what this page had written: records of the room that announces them. */
   /** What a conflict copy says beyond its note is wanted there, too. */
-  'sorna:add-copy-to-note': { noteId: string; copy: { content: string; contentFormat?: string } }
   'sorna:note-conflict-auto-resolved': { noteId: string; note: object | null; resolvedLocal: object; copy?: object }
 
   // The knowledge tree

@@ -73,9 +73,6 @@ export function startOffline(): void {
   realtimeClient.on('workspace:updated', () => {
     if (countQueuedWrites() > 0) void sendWaitingNotes()
   })
-  on('sorna:add-copy-to-note', async (detail) => {
-    if (detail) await (await import('./conflicts/addToNote')).addToNote(detail.noteId, detail.copy)
-  })
   whenWordsMayLeave(() => void sendLeftWords())
   void forgetLeft()
   planToForgetOldTexts()
@@ -99,6 +96,7 @@ export {
   type ConflictResolvedDetail,
   hasUnresolvedLocalEdits,
 } from './conflicts/resolve'
+export { followCopyNotices } from './conflicts/tellOfCopies'
 export { recovered, recoverFromDisk } from './diskCopy'
 export {
   clearDraft,

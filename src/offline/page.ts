@@ -109,9 +109,7 @@ function meet(page: string, hasLock: boolean): void {
 const partings = createListeners()
 
 /** Another page has gone, and may have left words that nobody looks after. Every page that is open hears of it. */
-export function onPageGone(listener: () => void): void {
-  partings.add(listener)
-}
+export const onPageGone = partings.add
 
 function part(page: string): void {
   if (!others.delete(page)) return

@@ -17,6 +17,7 @@ const queue = vi.hoisted(() => ({ tell: (_length: number) => {} }))
 vi.mock('@/offline', () => ({
   SYNC_SNAPSHOT_APPLIED_EVENT: 'sorna:sync-snapshot-applied',
   deleteNotes: async () => {},
+  followCopyNotices: () => () => {},
   syncNow: async () => {},
   subscribeOfflineQueue(listener: (length: number) => void) {
     queue.tell = listener

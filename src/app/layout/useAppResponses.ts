@@ -8,7 +8,7 @@ import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
 import { sharedNoteLoadController } from '@/notes/noteLoadController'
 import { followReturns } from '@/notes/refreshSpace'
 import { focusNoteList } from '@/notes/useNoteListKeys'
-import { deleteNotes, subscribeOfflineQueue, syncNow } from '@/offline'
+import { deleteNotes, followCopyNotices, subscribeOfflineQueue, syncNow } from '@/offline'
 import { toast } from '@/shell/feedback'
 import {
   type AppActions,
@@ -57,6 +57,7 @@ export function useAppResponses(): void {
   }, [isFullscreenWithoutNote, actions])
   useLostNotebook(actions, getState)
   useEffect(followReturns, [])
+  useEffect(followCopyNotices, [])
 }
 
 /** For a message that stays until somebody closes it. */

@@ -575,6 +575,9 @@ export const en = {
       locked: 'This note has been locked in the meantime. Your text becomes a copy beside it.',
       outOfReach: 'You can no longer write in this note. Your text becomes a note of your own.',
       copyTitle: '{{title}} (conflict copy {{time}})',
+      lockedMeanwhile: '“{{title}}” was locked in the meantime. Your text is kept in a copy beside it.',
+      keptAsCopy: '“{{title}}” was changed elsewhere, too. Your text is kept in a copy beside it.',
+      openCopy: 'Open the copy',
       movedOut:
         'You can no longer write in “{{title}}”. What you wrote is kept in your personal space, in a note of your own.',
       keptElsewhere:
@@ -644,8 +647,6 @@ export const en = {
     },
   },
   pane: {
-    lockedMeanwhile: 'This note was locked in the meantime. Your text is kept in a copy beside it.',
-    keptAsCopy: 'This note was changed elsewhere, too. Your text is kept in a conflict copy beside it.',
     textNotKept: 'Not saved yet: the server is away and this device has no room left. Keep this page open.',
     draftWritten: 'Written on {{time}} and never saved to the note:',
     titleDraftFound: 'Unfinished title found',

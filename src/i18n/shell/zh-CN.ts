@@ -549,6 +549,9 @@ export const zhCN = {
       locked: '此笔记已被锁定，你的文字将另存为旁边的副本。',
       outOfReach: '你已无法编辑此笔记，你的文字将另存为你自己的笔记。',
       copyTitle: '{{title}}（冲突副本 {{time}}）',
+      lockedMeanwhile: '“{{title}}”已被锁定，你的文字已保存在旁边的副本中',
+      keptAsCopy: '“{{title}}”在别处也有改动，你的文字已保存在旁边的副本中',
+      openCopy: '打开副本',
       movedOut: '你已无法编辑“{{title}}”，你写的内容已另存到你的个人空间。',
       keptElsewhere: '“{{title}}”在别处也有改动。你写的内容已另存到你的个人空间，只有你能看到。',
       addToNote: '添加到该笔记',
@@ -611,8 +614,6 @@ export const zhCN = {
     },
   },
   pane: {
-    lockedMeanwhile: '此笔记已被锁定，你的文字已保存在同一笔记本的副本中',
-    keptAsCopy: '此笔记在别处也有改动，你的文字已保存在同一笔记本的冲突副本中',
     textNotKept: '尚未保存：服务器无法连接，且本设备存储空间已满。请保持此页面打开。',
     draftWritten: '写于 {{time}}，尚未保存到笔记：',
     titleDraftFound: '发现未输完的标题',

@@ -21,9 +21,10 @@ it.each([
   async (contentFormat, content, own, expected) => {
     server.add({ id: 'n1', content, contentFormat })
     await openPage()
+    server.add({ id: 'copy', content: own, contentFormat })
     const { addToNote } = await import('./addToNote')
-    await addToNote('n1', { content: own, contentFormat })
-    await addToNote('n1', { content: own, contentFormat })
+    await addToNote('n1', 'copy')
+    await addToNote('n1', 'copy')
     expect(server.notes.get('n1')?.contentText.replace(/\n+/g, '\n')).toBe(expected)
   },
 )

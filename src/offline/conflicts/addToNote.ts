@@ -5,15 +5,14 @@ import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { richTextToPlainText } from '@/content/noteBlocks'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
-import type { SornaEvents } from '@/lib/events'
 import { toast } from '@/shell/feedback'
 import { changeNoteText } from '../changeNoteText'
-
-type Copy = SornaEvents['sorna:add-copy-to-note']['copy']
+import { readNoteFromServer } from '../serverNote'
 
 /** What a copy says beyond its note goes to the note's end, where everybody who reads the note finds it. */
-export async function addToNote(noteId: string, copy: Copy): Promise<void> {
+export async function addToNote(noteId: string, copyId: string): Promise<void> {
   try {
+    const copy = await readNoteFromServer(copyId)
     await changeNoteText(noteId, (note) => withRest(note, copy))
     toast.success(t('offline.conflict.added'))
   } catch (error) {
@@ -21,7 +20,7 @@ export async function addToNote(noteId: string, copy: Copy): Promise<void> {
   }
 }
 
-function withRest(note: Note, copy: Copy): Pick<Note, 'content' | 'contentText'> | null {
+function withRest(note: Note, copy: Note): Pick<Note, 'content' | 'contentText'> | null {
   if ((copy.contentFormat ?? 'tiptap-json') !== (note.contentFormat ?? 'tiptap-json')) return null
   if (note.contentFormat === 'markdown') {
     const rest = copy.content.split(/\n{2,}/).filter((block) => block.trim() && !note.content.includes(block.trim()))

@@ -1,8 +1,6 @@
-import { isWritableNote, type Note } from '@/api/records'
+import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
-import { announce } from '@/lib/events'
-import { toast } from '@/shell/feedback'
 import { confirmDrafts, forceClearDraft, readDraft } from '../drafts'
 import { dispatchToPage, pageId } from '../page'
 import { disowned } from '../queue/coalesce'
@@ -20,6 +18,7 @@ import { markQueueItemFailed } from '../queue/retry'
 import { isOutOfReach, readNoteFromServer } from '../serverNote'
 import { clearOfflineSnapshot } from '../snapshots'
 import { hasGrownFrom, keepInCopy, type LocalSide, noteCopy } from './copies'
+import { copyNotices, messageFor } from './copyNotices'
 import { removeConflictRecord } from './records'
 
 /*
@@ -33,8 +32,6 @@ export interface ConflictResolvedDetail {
   resolvedLocal: LocalSide
   /** Holds the local side. */
   copy?: ConflictCopy
-  /** The copy lies in the writer's own space: they can't make notes where this one is. */
-  isElsewhere?: boolean
 }
 
 interface ConflictResolutionResult {
@@ -43,8 +40,6 @@ interface ConflictResolutionResult {
   failed: number
   failures: { noteId: string; message: string }[]
 }
-
-const longEnoughToChoose = 20_000
 
 /** Resolves every conflicted text, oldest first, with one copy for each page that has written in a note. */
 export function autoResolveVersionConflicts(): Promise<ConflictResolutionResult> {
@@ -58,7 +53,7 @@ export function autoResolveVersionConflicts(): Promise<ConflictResolutionResult>
         continue
       }
       try {
-        const { conflictCopy: _, ...detail } = await resolveConflictItem(item)
+        const detail = await resolveConflictItem(item)
         result.resolved += 1
         // Only the page that wrote the text may still show it.
         if (item.page !== disowned) dispatchToPage(item.page, 'sorna:note-conflict-auto-resolved', detail)
@@ -72,7 +67,7 @@ export function autoResolveVersionConflicts(): Promise<ConflictResolutionResult>
   })
 }
 
-async function resolveConflictItem(item: OfflineQueueItem): Promise<ConflictResolvedDetail & { conflictCopy?: Note }> {
+async function resolveConflictItem(item: OfflineQueueItem): Promise<ConflictResolvedDetail> {
   if (!isVersionConflictItem(item)) throw new Error(t('offline.conflict.notAConflict'))
   const note = await readNoteFromServer(item.noteId).catch((error) => {
     if (!isOutOfReach(error)) throw error
@@ -84,6 +79,10 @@ async function resolveConflictItem(item: OfflineQueueItem): Promise<ConflictReso
   const resolvedLocal = resolveLocalConflictContent(item, note)
   const isInNote = note && isSameNote(resolvedLocal, note)
   const { conflictCopy, copy } = isInNote ? {} : await keepInCopy({ item, note, local: resolvedLocal })
+  if (conflictCopy) {
+    const message = messageFor(note, conflictCopy)
+    copyNotices.keep(conflictCopy.id, { noteId: item.noteId, title: resolvedLocal.title, message, page: item.page })
+  }
   const stored = loadOfflineQueue().find(({ id }) => id === item.id)
   if (!stored || payloadKey(stored) !== payloadKey(item) || !removeQueueItem(item.id)) {
     if (copy) noteCopy(item, copy)
@@ -94,22 +93,7 @@ async function resolveConflictItem(item: OfflineQueueItem): Promise<ConflictReso
   confirmDrafts(item.noteId, resolvedLocal, item.ancestry)
   removeConflictRecord(item.noteId, item.page)
   if (item.page === pageId) clearOfflineSnapshot(item.noteId)
-  const isElsewhere = !!conflictCopy && conflictCopy.notebookId !== note?.notebookId
-  if (isElsewhere && item.copy?.kept === undefined) tellOfPlace(item.noteId, note, resolvedLocal)
-  return { noteId: item.noteId, note, conflictCopy, resolvedLocal, copy, isElsewhere }
-}
-
-/** Nobody looks for it there; and where the note can be written in, its owner should see the words. */
-function tellOfPlace(noteId: string, note: Note | null, local: LocalSide): void {
-  const title = local.title || t('offline.conflict.untitled')
-  if (!note || !isWritableNote(note)) {
-    toast.info(t('offline.conflict.movedOut', { title }), 8000)
-    return
-  }
-  toast.info(t('offline.conflict.keptElsewhere', { title }), longEnoughToChoose, {
-    label: t('offline.conflict.addToNote'),
-    run: () => announce('sorna:add-copy-to-note', { noteId, copy: local }),
-  })
+  return { noteId: item.noteId, note, resolvedLocal, copy }
 }
 
 /** The item's text; its page's draft only if that holds the same edit, stored a moment later. */

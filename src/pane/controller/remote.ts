@@ -2,7 +2,6 @@ import { api } from '@/api'
 import type { ListedNote } from '@/api/realtime'
 import { isWritableNote, type Note, type NoteListItem } from '@/api/records'
 import { isNewerNoteVersion } from '@/editor/saveContract'
-import { t } from '@/i18n'
 import { applyLargeRichTextPolicy } from '@/notes/largeNotePolicy'
 import {
   type ConflictResolvedDetail,
@@ -19,7 +18,6 @@ import {
 import { ancestryOf, titleBeside } from '@/offline/ancestry'
 import { growFromShown } from '@/offline/asWritten'
 import { getOfflineSnapshot } from '@/offline/snapshots'
-import { toast } from '@/shell/feedback'
 import type { NoteTab } from '@/shell/store'
 import { saveAgain, saveUpdate, takeAlong } from './save'
 import {
@@ -234,9 +232,6 @@ export function takeResolvedConflict(session: NoteSession, detail: ConflictResol
   // What they have made of the title stays with the note.
   const title = titleBeside(server.title, note.title, ancestryOf(note.id, note.version)) ?? server.title
   if (isWritableNote(server) && !server.isLocked) void saveUpdate(session, { title, _noteId: note.id })
-  // The writer's words have just left the screen.
-  const isBeside = detail.copy && !detail.isElsewhere
-  if (isBeside && isWritableNote(server)) toast.info(t(server.isLocked ? 'pane.lockedMeanwhile' : 'pane.keptAsCopy'))
   endStatus(session, 'saved')
 }
 
