@@ -1,9 +1,10 @@
 import clsx from 'clsx'
-import { Check, CloudOff, Files, RefreshCw, TriangleAlert } from 'lucide-react'
+import { Check, CloudOff, RefreshCw, TriangleAlert } from 'lucide-react'
+import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { t as translate } from '@/i18n'
 import { formatClock, formatToTheSecond } from '@/lib/formatDate'
-import { hasOpenConflict } from '@/offline'
+import { hasOpenConflict, subscribeSyncSummary } from '@/offline'
 import { type SyncStatus, useAppValue } from '@/shell/store'
 import { Tooltip } from '@/ui/Tooltip'
 import './texts'
@@ -29,16 +30,23 @@ const looks: Record<SyncStatus, { Icon: typeof Check; color: string }> = {
   idle: { Icon: RefreshCw, color: 'text-quaternary' },
 }
 
+/** Whoever writes on meanwhile brings up the next conflict at once: "Saved" would only flash. */
+const settledDelay = 500
+
 /** Says whether the open note is saved, and saves it on a press. */
-export function SyncStatusButton({ syncStatus, lastSyncedAt, onManualSync, compact = false }: SyncStatusButtonProps) {
+export function SyncStatusButton({
+  syncStatus: status,
+  lastSyncedAt,
+  onManualSync,
+  compact = false,
+}: SyncStatusButtonProps) {
   // Draws anew when the language changes.
   useTranslation()
-  const noteId = useAppValue((state) => state.activeNote?.id)
-  // The line is fine then: somebody else wrote here at the same time.
-  const isConflict = syncStatus === 'queued' && noteId !== undefined && hasOpenConflict(noteId)
-  const { Icon, color } = isConflict ? { Icon: Files, color: 'text-warning' } : looks[syncStatus]
-  const label = isConflict ? translate('editor.bothKeptStatus') : describeStatus({ syncStatus, lastSyncedAt })
-  const tooltip = isConflict ? translate('editor.bothKept') : explainStatus({ syncStatus, lastSyncedAt })
+  const isSettling = useSettling()
+  const syncStatus = isSettling && (status === 'queued' || status === 'saved') ? 'saving' : status
+  const { Icon, color } = looks[syncStatus]
+  const label = describeStatus({ syncStatus, lastSyncedAt })
+  const tooltip = explainStatus({ syncStatus, lastSyncedAt })
   return (
     <Tooltip content={tooltip}>
       <button
@@ -68,6 +76,26 @@ export function SyncStatusButton({ syncStatus, lastSyncedAt, onManualSync, compa
       </button>
     </Tooltip>
   )
+}
+
+/** Somebody else wrote in the open note at the same time. Nothing failed: in a moment, both texts are on the server. */
+function useSettling(): boolean {
+  const noteId = useAppValue((state) => state.activeNote?.id)
+  const [isSettling, setSettling] = useState(false)
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const stop = subscribeSyncSummary(({ versionConflicts, lastError }) => {
+      clearTimeout(timer)
+      const isOpen = versionConflicts > 0 && lastError === null && noteId !== undefined && hasOpenConflict(noteId)
+      if (isOpen) setSettling(true)
+      else timer = setTimeout(setSettling, settledDelay, false)
+    })
+    return () => {
+      clearTimeout(timer)
+      stop()
+    }
+  }, [noteId])
+  return isSettling
 }
 
 /** The few words beside the icon. */

@@ -236,6 +236,8 @@ describe('changes made elsewhere', () => {
     expect(pane.editor.content).toBe('typed here')
     await pane.type('typed here, too')
     expect(pane.editor.content).toBe('typed here, too')
+    // Nothing has failed: both texts find their place by themselves.
+    expect(pane.state.syncStatus).toBe('queued')
 
     await page.syncNow()
     await pane.settled()
@@ -486,6 +488,22 @@ describe('converting', () => {
     await page.syncNow()
     vi.doUnmock('@/offline/otherFormat')
     expect([server.texts(), page.countQueuedWrites()]).toEqual([['one,mine\n\ntwo'], 0])
+  })
+
+  it('has succeeded also where only the answer got lost', async () => {
+    const { pane } = await openNote('n1', 'old')
+    const { toast } = await import('@/shell/feedback')
+    const [told, failed] = [vi.spyOn(toast, 'success'), vi.spyOn(toast, 'error')]
+    server.before = ({ method, body }) => {
+      if (method !== 'PUT') return undefined
+      server.before = () => undefined
+      server.change('n1', body)
+      throw new TypeError('Failed to fetch')
+    }
+    await pane.controller.convertFormat('markdown')
+    await vi.waitFor(() => expect(told).toHaveBeenCalled())
+    expect(pane.state.activeNote).toMatchObject({ content: 'old', contentFormat: 'markdown' })
+    expect(failed).not.toHaveBeenCalled()
   })
 
   it('leaves the note as it is while its text cannot reach the server', async () => {

@@ -213,7 +213,7 @@ export function takeResolvedConflict(session: NoteSession, detail: ConflictResol
     session.turn += 1
     session.unsaved = { ...text, contentFormat, isTitleAlone: false, isQueued: true, baseVersion: version }
     session.put({ ...note, ...text })
-    endStatus(session, 'error')
+    endStatus(session, 'queued')
     return
   }
   session.editor?.discardPending()

@@ -189,9 +189,10 @@ function takeFailure(session: NoteSession, { turn, body }: Sent, error: CodedErr
   }
   if (isVersionConflict(error)) {
     // Filed on this device: it becomes a copy with the next sync.
-    session.unsaved = { ...session.unsaved, isQueued: !isUnkept(session.noteId, session.unsaved) }
+    const isQueued = !isUnkept(session.noteId, session.unsaved)
+    session.unsaved = { ...session.unsaved, isQueued }
     checkKept(session)
-    endStatus(session, 'error')
+    endStatus(session, isQueued ? 'queued' : 'error')
     return
   }
   console.warn('[EditorPane] save failed:', error)
@@ -287,8 +288,9 @@ async function followConversion(session: NoteSession, server: Note): Promise<voi
   const rebased = isWritableNote(server) && rebase(typed, ancestry, server, { unattended: true, join })
   if (!rebased || rebased.kind === 'conflict') {
     recordVersionConflict(noteId, typed, baseVersion, server)
-    session.unsaved = { ...unsaved, isQueued: !isUnkept(noteId, unsaved) }
-    endStatus(session, 'error')
+    const isQueued = !isUnkept(noteId, unsaved)
+    session.unsaved = { ...unsaved, isQueued }
+    endStatus(session, isQueued ? 'queued' : 'error')
     return
   }
   const taken = { ...server, ...(rebased.kind === 'send' && rebased.payload) }
