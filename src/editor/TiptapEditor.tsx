@@ -23,7 +23,7 @@ import { parseOpenSlice } from './plainText'
 import { SearchPlace } from './search/SearchPlace'
 import { useOuterSearch } from './search/useOuterSearch'
 import { TitleBlock } from './TitleBlock'
-import { typedTitleField } from './typedTitle'
+import { createTitleHandle, typedTitleField } from './typedTitle'
 import { typeText } from './typeText'
 import { useWritingStart } from './useWritingStart'
 import { useTouchTracking } from './viewState/lastTouch'
@@ -50,8 +50,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
   const live = useRef<LiveEditor | null>(null)
   const [editor, setEditor] = useState<Editor | null>(null)
   const sheet = useRef<HTMLDivElement>(null)
-  const titleInput = useRef<HTMLTextAreaElement>(null)
-  const isTitleComposing = useRef(false)
+  const [title] = useState(createTitleHandle)
   const layout = usePhoneLayout(note.id, editable)
 
   const [session] = useState(() =>
@@ -89,7 +88,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
     const sync = new NoteSync({
       editor,
       note,
-      titleField: typedTitleField({ input: titleInput, isComposing: isTitleComposing }),
+      titleField: typedTitleField(title),
       emit: (update) => latest.current.onUpdate(update),
       keep: (update) => latest.current.onKeep?.(update),
       plainText: () => analysis.plainText(),
@@ -109,7 +108,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
       live.current = null
       editor.destroy()
     }
-  }, [session])
+  }, [session, title])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the sync compares the rest of the note by itself
   useLayoutEffect(() => {
@@ -145,9 +144,9 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
   const isPainting = useValue(session.formatPainter.isArmed)
   useOuterSearch(editor, note.id, inputs.searchQuery)
   useBlockNavigation(session, note.id)
-  useFormatEvents(editor, session)
+  useFormatEvents(editor, session, title)
   useTouchTracking()
-  useWritingStart(inputs.startAt, editor !== null && editable, titleInput, (typed) => {
+  useWritingStart(inputs.startAt, editor !== null && editable, title.input, (typed) => {
     editor?.view.focus()
     if (editor) typeText(editor, typed)
   })
@@ -204,7 +203,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
           <article className="note-column">
             {!presentationMode && (
               <TitleBlock
-                field={{ input: titleInput, isComposing: isTitleComposing }}
+                field={title}
                 onLeave={() => live.current?.sync.commitTitle()}
                 onPause={inputs.onTitlePause}
               />

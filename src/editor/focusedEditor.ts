@@ -1,6 +1,7 @@
 import type { EditorView as SourceView } from '@codemirror/view'
 import type { EditorView as RichTextView } from '@tiptap/pm/view'
 import { createListeners } from '@/lib/listeners'
+import type { TitleHandle } from '@/ui/TitleField'
 
 /*
  * The editors on the page, and what others may know of them. Of several, the one focused last answers commands that name
@@ -10,6 +11,8 @@ import { createListeners } from '@/lib/listeners'
 export type MountedEditor = {
   /** The element that holds the text. */
   readonly root: HTMLElement
+  /** The field above it. */
+  readonly title?: TitleHandle
   /** The note on screen by now. */
   readonly noteId: string
 } & (

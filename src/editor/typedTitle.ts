@@ -11,6 +11,8 @@ export interface TypedTitleField {
   isComposing(): boolean
 }
 
+export const createTitleHandle = (): TitleHandle => ({ input: { current: null }, isComposing: { current: false } })
+
 export function typedTitleField({ input, isComposing }: TitleHandle): TypedTitleField {
   return {
     read: () => input.current?.value ?? null,

@@ -4,6 +4,7 @@ import { useEffect } from 'react'
 import { on } from '@/lib/events'
 import { isDesktopApp, sendDesktopFormatState } from '@/platform/desktopBridge'
 import type { FormatAction } from '@/shell/shortcuts'
+import type { TitleHandle } from '@/ui/TitleField'
 import { toggleHeadingSmart } from '../commands/toggleHeading'
 import type { EditorSession } from '../editorSession'
 import { isEditorAddressed, joinEditors, markEditorFocused, tellEditorChanged } from '../focusedEditor'
@@ -12,13 +13,14 @@ import { isEditorWritable } from '../isEditorWritable'
 const reportDelay = 100
 
 /** Answers the page's format keys, and tells the desktop shell's menu which formats the caret has. */
-export function useFormatEvents(editor: Editor | null, session: EditorSession): void {
+export function useFormatEvents(editor: Editor | null, session: EditorSession, title: TitleHandle): void {
   useEffect(() => {
     if (!editor) return
     const { view } = editor
     const leaveEditors = joinEditors(editor, {
       kind: 'tiptap',
       root: view.dom,
+      title,
       view,
       get noteId() {
         return session.getNote().id
@@ -39,7 +41,7 @@ export function useFormatEvents(editor: Editor | null, session: EditorSession): 
       stopFormats()
       stopReporting()
     }
-  }, [editor, session])
+  }, [editor, session, title])
 }
 
 function applyFormat(editor: Editor, { mark, node, level }: FormatAction): void {

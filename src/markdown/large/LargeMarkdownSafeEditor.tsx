@@ -4,6 +4,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { type EditorRuntimeMode, formatDocumentSize } from '@/content/runtime'
 import { refuseGuestFiles } from '@/editor/guestWriting'
+import { createTitleHandle } from '@/editor/typedTitle'
 import { usePhoneLayout } from '@/editor/viewState/usePhoneLayout'
 import { formatNumber } from '@/lib/formatDate'
 import { isTouchDevice } from '@/platform/isTouchDevice'
@@ -41,7 +42,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
   const { t } = useTranslation()
   const { isCompact } = usePhoneLayout(note.id, editable)
   const host = useRef<HTMLDivElement>(null)
-  const title = { input: useRef<HTMLTextAreaElement>(null), isComposing: useRef(false) }
+  const [title] = useState(createTitleHandle)
   const [characters, setCharacters] = useState(note.content.length)
   const [words, setWords] = useState(0)
   const [isReading, setReading] = useState(true)
@@ -87,7 +88,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
     opened.current = current
   }, [current])
   useEffect(() => (view ? followBlockNavigation(note.id, view) : undefined), [view, note.id])
-  useFormatEvents(view, note.id)
+  useFormatEvents(view, note.id, title)
   useEffect(() => {
     if (!view || !searchQuery?.trim()) return
     showFoundWords(view, searchQuery)

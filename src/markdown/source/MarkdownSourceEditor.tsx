@@ -6,6 +6,7 @@ import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { needsAccount, refuseGuestFiles } from '@/editor/guestWriting'
 import { MediaSheet, type MediaSheetRequest } from '@/editor/media/MediaSheet'
 import { isMobileMediaLayout } from '@/editor/media/mobileMediaLayout'
+import { createTitleHandle } from '@/editor/typedTitle'
 import type { Place } from '@/editor/ui/bubblePlaces'
 import { useWritingStart } from '@/editor/useWritingStart'
 import { useTouchTracking } from '@/editor/viewState/lastTouch'
@@ -65,7 +66,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   const area = useRef<HTMLDivElement>(null)
   const column = useRef<HTMLDivElement>(null)
   const [preview, setPreview] = useState<HTMLDivElement | null>(null)
-  const title = { input: useRef<HTMLTextAreaElement>(null), isComposing: useRef(false) }
+  const [title] = useState(createTitleHandle)
   useTouchTracking()
 
   const [places] = useState(() => new InsertPlaces())
@@ -101,7 +102,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     if (isSplit && view && column.current && preview) return startSplitScrollSync(view, column.current, preview)
   }, [isSplit, view, preview])
   useEffect(() => (view ? followBlockNavigation(note.id, view) : undefined), [view, note.id])
-  useFormatEvents(view, note.id)
+  useFormatEvents(view, note.id, title)
 
   const reveal = useEffectEvent((position: number) => {
     if (!view) return

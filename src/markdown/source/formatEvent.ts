@@ -4,6 +4,7 @@ import { useEffect } from 'react'
 import { isEditorAddressed, isEditorAsked, joinEditors, markEditorFocused } from '@/editor/focusedEditor'
 import { on } from '@/lib/events'
 import type { FormatAction } from '@/shell/shortcuts'
+import type { TitleHandle } from '@/ui/TitleField'
 import {
   focusLater,
   type MarkdownCommand,
@@ -25,10 +26,10 @@ const marks: Record<NonNullable<FormatAction['mark']>, MarkdownCommand> = {
 }
 
 /** Of two editors on the page, the one focused last answers. */
-export function useFormatEvents(view: EditorView | null, noteId: string): void {
+export function useFormatEvents(view: EditorView | null, noteId: string, title: TitleHandle): void {
   useEffect(() => {
     if (!view) return
-    const leaveEditors = joinEditors(view, { kind: 'markdown', root: view.contentDOM, view, noteId })
+    const leaveEditors = joinEditors(view, { kind: 'markdown', root: view.contentDOM, title, view, noteId })
     const focused = () => markEditorFocused(view)
     view.dom.addEventListener('focusin', focused)
     const stopFormats = on('sorna:format', (action) => {
@@ -41,7 +42,7 @@ export function useFormatEvents(view: EditorView | null, noteId: string): void {
       view.dom.removeEventListener('focusin', focused)
       stopFormats()
     }
-  }, [view, noteId])
+  }, [view, noteId, title])
 }
 
 /** What "sorna:format" asks for, done to the source. */

@@ -2,9 +2,12 @@ import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import type { SornaEvents } from '@/lib/events'
-import { isVersionConflict, readNoteFromServer } from '@/offline'
+import { wait } from '@/lib/wait'
+import { isServerAway, isVersionConflict, readNoteFromServer } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { dropEditorModeParam, writeEditorMode } from '../editorMode'
+import { carryCaret, untilWordIsDone } from './caret'
+import { checkVersion } from './remote'
 import { bringToServer, takeRewritten } from './rewrite'
 import { endStatus, type NoteSession } from './state'
 
@@ -12,6 +15,9 @@ export type TargetFormat = SornaEvents['sorna:request-note-format-conversion']['
 
 /** Whoever types quickly while a note is converted comes between more than once. */
 const maxAttempts = 20
+/** How long the server may be away before nobody wonders any more what has become of the note. */
+const answerTimeout = 30_000
+const checkDelay = 500
 
 /**
  * Rewrites the note on screen in the other format. Everything typed is saved first; then the server's own text is what
@@ -23,8 +29,13 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
     toast.warning(t('pane.unlockToConvert'))
     return
   }
+  await untilWordIsDone(session.noteId)
+  if (!session.isShown || session.flags.isConverting) return
   const { actions } = session.store
+  let isAsked = false
+  const writeOn = carryCaret(session)
   session.setFlags({ isConverting: true })
+  writeOn?.()
   try {
     const { convertNoteText } = await import('@/notes/convertNote')
     await bringToServer(session)
@@ -38,6 +49,7 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
       const converted = await convertNoteText(server, target)
       if (!converted || !session.isShown) return
       actions.setSyncStatus('saving')
+      isAsked = true
       try {
         finish(session, await api.updateNoteConfirmed(server.id, { ...converted, version: server.version }), target)
         return
@@ -50,11 +62,31 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
     console.error('[EditorPane] convert note format failed:', error)
     if (!session.isShown) return
     endStatus(session, 'error')
-    toast.error(t('pane.convertFailed'))
+    if (isAsked && isServerAway(error)) void tellLater(session, target)
+    else toast.error(t('pane.convertFailed'))
   } finally {
     session.setFlags({ isConverting: false })
   }
 }
+
+/** The note may have been converted, and only the answer be lost. */
+async function tellLater(session: NoteSession, target: TargetFormat): Promise<void> {
+  for (const deadline = Date.now() + answerTimeout; session.isShown && Date.now() < deadline; await wait(checkDelay)) {
+    try {
+      const { contentFormat = 'tiptap-json' } = await readNoteFromServer(session.noteId)
+      if (contentFormat !== target) break
+      await checkVersion(session, 'converted')
+      tellConverted(target)
+      return
+    } catch (error) {
+      if (!isServerAway(error)) break
+    }
+  }
+  if (session.isShown) toast.error(t('pane.convertFailed'))
+}
+
+const tellConverted = (target: TargetFormat) =>
+  toast.success(t(target === 'markdown' ? 'pane.convertedToMarkdown' : 'pane.convertedToRichText'))
 
 function finish(session: NoteSession, saved: Note, target: TargetFormat): void {
   if (session.isMain) {
@@ -62,5 +94,5 @@ function finish(session: NoteSession, saved: Note, target: TargetFormat): void {
     dropEditorModeParam()
   }
   takeRewritten(session, saved, 'note-format-converted')
-  toast.success(t(target === 'markdown' ? 'pane.convertedToMarkdown' : 'pane.convertedToRichText'))
+  tellConverted(target)
 }

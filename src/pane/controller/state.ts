@@ -127,9 +127,10 @@ export class NoteSession {
   /** Never touches another note on screen. */
   put(note: Note): void {
     const { place } = this
-    if (place && getPaneKey(note) !== getPaneKey(this.note)) carryCaret(note.id)
+    const writeOn = place && getPaneKey(note) !== getPaneKey(this.note) ? carryCaret(this) : undefined
     this.lastSeen = note
     place?.put(this.store.actions, note)
+    writeOn?.()
   }
 
   /** The pane is there; the function returned takes it away. */
