@@ -34,7 +34,7 @@ export function createSecrets(folder: string) {
     return `${text}.${mac(use, text)}`
   }
 
-  /** Undefined for a token that is forged, over, or meant for something else. */
+  /** undefined for a token that is forged, over, or meant for something else. */
   function readToken<T extends TokenPayload>(
     use: TokenUse,
     token: string,

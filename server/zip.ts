@@ -84,7 +84,7 @@ interface ArchiveEntry {
   open(): Promise<Readable>
   /** For what fits into one text: a small archive may declare more than there is memory. */
   bytes(most?: number): Promise<Buffer>
-  /** Undefined where it is none that could be one of ours. */
+  /** undefined where it is none that could be one of ours. */
   json(most?: number): Promise<unknown>
 }
 

@@ -23,7 +23,7 @@ export async function* withoutReasoning(pieces: AsyncIterable<string>): AsyncGen
   if (!isAnswer && held.trim()) yield opening.test(held) ? afterMarker(held) : held
 }
 
-/** Undefined while it isn't clear yet. */
+/** undefined while it isn't clear yet. */
 function answerIn(text: string): string | undefined {
   let rest = text
   while (true) {

@@ -44,7 +44,7 @@ interface StoredJob {
   selection: string
 }
 
-const quietTime = 60_000
+const quietDelay = 60_000
 const keptJobs = 50
 const maxFailures = 500
 const storeEvery = 2000
@@ -187,7 +187,7 @@ export function createImageJobs(services: Services, library: Library) {
     for (const id of selection.noteIds) {
       if (isOver()) break
       const { updatedAt = '' } = findNote(db, id) ?? {}
-      if (updatedAt > serverTimestamp(new Date(Date.now() - quietTime))) later.push(id)
+      if (updatedAt > serverTimestamp(new Date(Date.now() - quietDelay))) later.push(id)
       else await work(id)
     }
     for (const id of later) if (!isOver()) await work(id)

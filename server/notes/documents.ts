@@ -84,7 +84,7 @@ export function createNoteDocuments({
   let waiting: Waiting[] = []
   let storeTimer: NodeJS.Timeout | undefined
   let settleTimer: NodeJS.Timeout | undefined
-  let settlePause = settleEvery
+  let settleDelay = settleEvery
   /** Notes whose rows have followed, with the last writer. */
   const untold = new Map<string, string>()
   let tellStored = (_note: StoredNote, _writerId: string) => {}
@@ -279,9 +279,9 @@ export function createNoteDocuments({
       settleTimer = undefined
       const start = performance.now()
       settle()
-      settlePause = Math.max(settleEvery, (performance.now() - start) * shareOfTime)
+      settleDelay = Math.max(settleEvery, (performance.now() - start) * shareOfTime)
       for (const noteId of untold.keys()) tell(noteId)
-    }, settlePause)
+    }, settleDelay)
   }
 
   /** No more often than that, or pages that fetch what they hear of would have every key written to the row. */

@@ -265,7 +265,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  /** Undefined when all went well. */
+  /** undefined when all went well. */
   async function copy(stored: StoredTarget, file: string): Promise<unknown> {
     const now = new Date()
     try {

@@ -12,7 +12,7 @@ interface AiStatusState {
   failure: unknown
 }
 
-const pollTime = 5000
+const pollDelay = 5000
 const unknownStatus: AiStatusState = { status: null, isLoading: true, failure: null }
 
 const state = createValue(unknownStatus)
@@ -54,7 +54,7 @@ export function waitingJobs(status: AiReliableStatus | null): number {
 function pollWhileIndexing(): void {
   clearTimeout(timer)
   if (users > 0 && waitingJobs(state.get().status) > 0) {
-    timer = setTimeout(() => void refreshAiStatus({ silent: true }), pollTime)
+    timer = setTimeout(() => void refreshAiStatus({ silent: true }), pollDelay)
   }
 }
 

@@ -9,7 +9,7 @@ const selfNameKey = 'sorna-self-username'
 
 const baseReconnectDelay = 1000
 const maxReconnectDelay = 30_000
-const heartbeatInterval = 25_000
+const heartbeatEvery = 25_000
 const reloadDelay = 300
 const stillHereDelay = 1000
 const base64Slice = 32_768
@@ -348,7 +348,7 @@ export class RealtimeClient {
 
   private startHeartbeat(): void {
     this.stopHeartbeat()
-    this.heartbeatTimer = setInterval(() => this.sendRaw({ type: 'ping' }), heartbeatInterval)
+    this.heartbeatTimer = setInterval(() => this.sendRaw({ type: 'ping' }), heartbeatEvery)
   }
 
   private stopHeartbeat(): void {

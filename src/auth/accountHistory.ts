@@ -135,7 +135,7 @@ function normalizeAccountHistoryRecord(value: unknown): AccountHistoryRecord | n
 
 // ---- which of them is in use ----
 
-/** Null where the browser stores nothing: the account is then known by its server. */
+/** null where the browser stores nothing: the account is then known by its server. */
 export const getCurrentAccountId = () => readChoice(currentKey)
 
 function setCurrentAccountId(id: string | null): void {

@@ -68,7 +68,7 @@ const failureOf = (error: unknown) => (error ?? {}) as { code?: unknown; message
 
 // ---- what it keeps ----
 
-/** Null also where it can't be read. */
+/** null also where it can't be read. */
 async function readItem(name: keyof typeof items): Promise<unknown> {
   try {
     return (await (await lentStorage())?.get(items[name])) ?? null

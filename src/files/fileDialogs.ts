@@ -28,7 +28,7 @@ export function chooseLibraryFile(): Promise<LibraryFile | null> {
   return new Promise((answer) => (host ? host({ kind: 'choose', answer }) : answer(null)))
 }
 
-/** False where nobody can show them, as on the pages of guests. */
+/** false where nobody can show them, as on the pages of guests. */
 export function showFileDetails(attachmentId: string, options?: FileDetailsOptions): boolean {
   host?.({ kind: 'details', attachmentId, ...options })
   return host !== null

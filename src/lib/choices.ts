@@ -7,7 +7,7 @@ export function readChoice(key: string): string | null {
   }
 }
 
-/** False when the browser stores nothing. */
+/** false when the browser stores nothing. */
 export function writeChoice(key: string, value: string): boolean {
   try {
     localStorage.setItem(key, value)

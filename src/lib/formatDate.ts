@@ -11,7 +11,7 @@ export type Moment = string | number | Date | null | undefined
 
 /** Dec 24, 2026 */
 export const formatDay = form({ dateStyle: 'medium' })
-/** Dec 24, 2026, 7:42 AM */
+/** Dec 24, 2026, 7:42 AM. */
 export const formatDayAndTime = form({ dateStyle: 'medium', timeStyle: 'short' })
 /** December 2026 */
 export const formatMonth = form({ year: 'numeric', month: 'long' })

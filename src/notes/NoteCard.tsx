@@ -163,5 +163,5 @@ function AuthorOrLength({ note, t }: Pick<NoteCardProps, 'note' | 't'>) {
   )
 }
 
-/** 999, 1.0k */
+/** 999, 1.0k. */
 const formatLength = (length: number): string => (length > 999 ? `${(length / 1000).toFixed(1)}k` : String(length))

@@ -16,7 +16,7 @@ import { Input } from '@/ui/Input'
 import { renameNote } from './commands/renameNote'
 
 interface RenameNoteDialogProps {
-  /** null: not shown */
+  /** null: not shown. */
   noteId: string | null
   /** Stands in the field until the note has loaded. */
   initialTitle?: string

@@ -16,7 +16,7 @@ export interface MoveNotesRequest {
   noteIds: string[]
   noteTitle: string
   notebookId: string
-  /** null: the personal space */
+  /** null: the personal space. */
   sourceWorkspaceId: string | null
   /** Where they can go. */
   notebooks: Notebook[]

@@ -10,8 +10,8 @@ import type { NoteLoadStart, PendingNoteSummary } from '@/shell/store'
 
 const showDelay = 150
 const minimumVisible = 180
-const slowAfter = 800
-const failAfter = 10_000
+const slowDelay = 800
+const failDelay = 10_000
 
 /** What the screen shows while the note is on its way. */
 type NoteLoadSummary = PendingNoteSummary
@@ -65,14 +65,14 @@ export class NoteLoadController {
     let shownAt: number | null = null
     const run: Run = { requestId, sink }
     const timeout = new Promise<never>((_, reject) => {
-      run.timeoutTimer = setTimeout(() => reject(new Error(t('notes.load.timeout'))), failAfter)
+      run.timeoutTimer = setTimeout(() => reject(new Error(t('notes.load.timeout'))), failDelay)
     })
     run.showTimer = setTimeout(() => {
       if (!isCurrent()) return
       shownAt = Date.now()
       sink.show(requestId)
     }, showDelay)
-    run.slowTimer = setTimeout(() => isCurrent() && sink.markSlow(requestId), slowAfter)
+    run.slowTimer = setTimeout(() => isCurrent() && sink.markSlow(requestId), slowDelay)
     this.active = run
     this.retryOptions = null
 

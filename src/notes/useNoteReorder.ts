@@ -91,7 +91,7 @@ export function useNoteReorder(options: NoteReorderOptions) {
         }
       },
 
-      /** True when the finger is on a handle, and the touch means nothing else. */
+      /** true when the finger is on a handle, and the touch means nothing else. */
       startTouch: (event: TouchEvent): boolean => {
         touch = null
         const noteId = noteIdOf(event.target)

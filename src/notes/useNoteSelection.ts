@@ -40,7 +40,7 @@ export function useNoteSelection(rows: readonly NoteListItem[], scope: string): 
   return useMemo(() => ({ ids: selected.ids, click, clear }), [selected.ids, click, clear])
 }
 
-/** Null for a click that opens the note. */
+/** null for a click that opens the note. */
 export function selectByClick(
   rows: readonly NoteListItem[],
   { ids, anchor }: Selected,

@@ -2,7 +2,7 @@ import { hasNativePlugin, isNativeApp } from './nativeApp'
 
 /** Texts that the phone keeps encrypted: passwords, and the sessions of other accounts. */
 export interface SecureStorage {
-  /** Null when nothing is stored. Earlier versions stored whole records. */
+  /** null when nothing is stored. Earlier versions stored whole records. */
   get(key: string): Promise<unknown>
   set(key: string, text: string): Promise<void>
   remove(key: string): Promise<void>
@@ -10,7 +10,7 @@ export interface SecureStorage {
 
 let opened: Promise<SecureStorage> | undefined
 
-/** False in browsers, and in older phone apps. */
+/** false in browsers, and in older phone apps. */
 export const hasSecureStorage = () => isNativeApp() && hasNativePlugin('SecureStorage')
 
 /** Only inside a phone app that has it. Where it can't be opened, it stays closed for the life of the page. */

@@ -5,7 +5,7 @@ import { ContextMenu } from '@/ui/ContextMenu'
 import type { NodeKind, TreeImportKind } from './model'
 
 export interface CreateMenuRequest {
-  /** null at the root */
+  /** null at the root. */
   parentId: string | null
   /** The button that opened it. */
   anchor: Pick<DOMRect, 'top' | 'right' | 'bottom'>

@@ -13,7 +13,7 @@ export type NodeKind = 'folder' | 'note' | 'markdown'
 export type TreeImportKind = 'markdown' | 'word' | 'article'
 
 export interface KnowledgeTreeNode {
-  /** `notebook:<notebook id>` or `note:<note id>` */
+  /** `notebook:<notebook id>` or `note:<note id>`. */
   id: string
   /** null for roots, the user's own and shared ones alike. */
   parentId: string | null

@@ -50,7 +50,7 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
   const setMembers = (change: (members: readonly NodeMember[]) => readonly NodeMember[]) =>
     setLoaded((before) => ({ ...before, members: change(before.members) }))
 
-  /** False, and said, when nothing may be sent. */
+  /** false, and said, when nothing may be sent. */
   const mayChange = (userId: string): boolean => {
     if (me && me.id !== userId) return true
     toast.warning(t(me ? 'nodeMembers.notOneself' : 'nodeMembers.accountUnknown'))

@@ -61,7 +61,7 @@ export async function createWithoutServer(
 
 /** A node that is getting its name, in the place where it will stand. */
 export interface NewNodeEntry {
-  /** null at the root */
+  /** null at the root. */
   parentId: string | null
   kind: NodeKind
   title: string

@@ -8,7 +8,7 @@ export interface IconButtonProps extends ComponentProps<'button'> {
   /** The tooltip's text; an empty one turns it off. */
   title?: string
   side?: TooltipProps['side']
-  /** sm 26 px (columns, toolbars), md 32 px, lg 40 px (the phone's bars) */
+  /** sm 26 px (columns, toolbars), md 32 px, lg 40 px (the phone's bars). */
   size?: 'sm' | 'md' | 'lg'
   /** Set for buttons that stay pressed. */
   pressed?: boolean

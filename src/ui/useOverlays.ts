@@ -22,7 +22,7 @@ export async function loadOverlays(): Promise<void> {
   loaded ??= await import('./overlays')
 }
 
-/** Undefined until something is to be open, and the code is there. `cancel`: it can't be had. */
+/** undefined until something is to be open, and the code is there. `cancel`: it can't be had. */
 export function useOverlays(isOpen: boolean, cancel: () => void): Overlays | undefined {
   const [overlays, setOverlays] = useState(loaded)
   if (!overlays && isOpen && loaded) setOverlays(loaded)

@@ -9,7 +9,7 @@ import { ContextBar } from './ContextBar'
 import { KnowledgeChatPanel, type KnowledgeChatProps } from './KnowledgeChatPanel'
 import type { AskKnowledge } from './receiveAnswer'
 
-const statusTime = 30_000
+const statusEvery = 30_000
 /** Other windows write to local storage with every few letters. */
 const storageDelay = 5000
 
@@ -77,7 +77,7 @@ function useFreshStatus(): void {
   useEffect(() => {
     const stop = new AbortController()
     const refresh = () => void refreshAiStatus({ silent: true })
-    const timer = setInterval(refresh, statusTime)
+    const timer = setInterval(refresh, statusEvery)
     on('sorna:ai-manual-enabled-changed', refresh, stop.signal)
     const hearStorage = () => {
       if (Date.now() - lastTime.current < storageDelay) return

@@ -13,7 +13,7 @@ import { useLayer } from '@/ui/layers'
 import { dismissalKey, findVersionNews, type PageVersion } from './serverVersion'
 import './texts'
 
-const checkInterval = 5 * 60_000
+const checkEvery = 5 * 60_000
 
 /** Says when the server runs a newer version than this page. */
 export function VersionBanner() {
@@ -128,7 +128,7 @@ function useServerVersion(): ServerVersionInfo | null {
       if (document.visibilityState === 'visible') check()
     }
     check()
-    const timer = setInterval(check, checkInterval)
+    const timer = setInterval(check, checkEvery)
     document.addEventListener('visibilitychange', checkOnReturn)
     return () => {
       clearInterval(timer)

@@ -26,7 +26,7 @@ const alignWords: Record<string, TableAlign> = {
   end: 'right',
 }
 
-/** Null keeps the place of a column without alignment. */
+/** null keeps the place of a column without alignment. */
 export function normalizeTableAligns(value: unknown): (TableAlign | null)[] | null {
   const list = typeof value === 'string' ? (parseJson(value) ?? value.split(/[\s,|]+/).filter(Boolean)) : value
   if (!Array.isArray(list)) return null

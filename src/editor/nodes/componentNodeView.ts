@@ -10,7 +10,7 @@ export interface NodeViewProps {
   editor: Editor
   /** The node itself is selected, not only text around it. */
   selected: boolean
-  /** Undefined once the node has left the document. */
+  /** undefined once the node has left the document. */
   getPos(): number | undefined
   updateAttributes(attributes: Record<string, unknown>): void
   deleteNode(): void

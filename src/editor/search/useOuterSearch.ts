@@ -33,7 +33,7 @@ export function useOuterSearch(editor: Editor | null, noteId: string, searchQuer
   }, [editor, query, noteId])
 }
 
-const settlingTime = 4000
+const settlingDelay = 4000
 
 /** Pictures above push the place away as they arrive: it is brought back until they are there, or the reader moves on. */
 function keepMatchInView({ view }: Editor): () => void {
@@ -48,7 +48,7 @@ function keepMatchInView({ view }: Editor): () => void {
     sizes.disconnect()
     for (const event of signs) window.removeEventListener(event, letGo, true)
   }
-  const timer = setTimeout(letGo, settlingTime)
+  const timer = setTimeout(letGo, settlingDelay)
   const signs = ['wheel', 'pointerdown', 'keydown'] as const
   for (const event of signs) window.addEventListener(event, letGo, true)
   return letGo

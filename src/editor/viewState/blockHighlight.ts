@@ -3,7 +3,7 @@ import { Plugin, PluginKey } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 
 const key = new PluginKey<DecorationSet>('blockHighlight')
-const highlightTime = 2000
+const highlightDelay = 2000
 
 /** Only the editor may mark its blocks: a class that somebody else writes onto one has the block drawn anew without it. */
 export const blockHighlight = Extension.create({
@@ -38,6 +38,6 @@ export function showBlock(editor: Editor, blockId: string): boolean {
   if (block instanceof Element) block.scrollIntoView({ behavior: 'smooth', block: 'center' })
   setTimeout(() => {
     if (!editor.isDestroyed) view.dispatch(view.state.tr.setMeta(key, DecorationSet.empty))
-  }, highlightTime)
+  }, highlightDelay)
   return true
 }

@@ -40,7 +40,7 @@ export interface Section {
   baseVersion?: number
 }
 
-const firstHeadingsAfter = 16
+const firstHeadingsDelay = 16
 const maxEmitted = 8
 
 /** Where a long note is cut for as long as it is open; null: it is edited as a whole. */
@@ -101,7 +101,7 @@ export class WindowedNote {
   start(): void {
     this.isOver = false
     this.host.onHeadings([])
-    this.headingsTimer = setTimeout(() => this.readHeadings(0), firstHeadingsAfter)
+    this.headingsTimer = setTimeout(() => this.readHeadings(0), firstHeadingsDelay)
   }
 
   stop(): void {

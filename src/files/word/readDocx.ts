@@ -286,7 +286,7 @@ function readHyperlink(context: DocxReadContext, element: Element): WordHyperlin
   return [{ type: 'hyperlink', href, runs }]
 }
 
-/** `r:id`, `r:embed` */
+/** `r:id`, `r:embed`. */
 function relationOf(element: Element, name: string): string | null {
   return element.getAttribute(`r:${name}`) ?? element.getAttribute(name) ?? element.getAttributeNS(relationships, name)
 }

@@ -80,12 +80,12 @@ function change(next: SiyuanProgressState | null): void {
   listeners.tell()
 }
 
-/** `hideAfter`: milliseconds. */
-function show(next: Omit<SiyuanProgressState, 'id'>, hideAfter?: number): void {
+/** `hideDelay`: milliseconds. */
+function show(next: Omit<SiyuanProgressState, 'id'>, hideDelay?: number): void {
   if (listeners.size === 0) return
   lastId += 1
   change({ ...next, id: lastId })
-  if (hideAfter) timer = setTimeout(() => change(null), hideAfter)
+  if (hideDelay) timer = setTimeout(() => change(null), hideDelay)
 }
 
 function showStep(step: SiyuanImportStep): void {

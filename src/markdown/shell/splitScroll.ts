@@ -10,7 +10,7 @@ interface Anchor {
 }
 
 /** After the last scroll of one side, the other may lead again. */
-const leadTime = 90
+const leadDelay = 90
 
 /** `source` is the element that scrolls the editor. */
 export function startSplitScrollSync(view: EditorView, source: HTMLElement, preview: HTMLElement): () => void {
@@ -40,7 +40,7 @@ export function startSplitScrollSync(view: EditorView, source: HTMLElement, prev
     clearTimeout(timer)
     timer = setTimeout(() => {
       leader = null
-    }, leadTime)
+    }, leadDelay)
     cancelAnimationFrame(frame)
     frame = requestAnimationFrame(() => {
       move()

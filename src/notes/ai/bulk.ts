@@ -48,7 +48,7 @@ export async function generateTags(
   else toast.warning(t('noteList.bulkAiTagsPartial', { ok: done, count: done, fail: failed }))
 }
 
-/** False, and said so, when there is nothing to do or too much. */
+/** false, and said so, when there is nothing to do or too much. */
 function isFitting(notes: readonly NoteListItem[]): boolean {
   if (notes.length === 0) toast.warning(t('noteList.bulkAiNoEligible'))
   else if (notes.length > BULK_AI_MAX_NOTES) toast.warning(t('noteList.bulkAiTooMany', { limit: BULK_AI_MAX_NOTES }))

@@ -6,7 +6,7 @@ import type { NotebookNode } from '../notebookPaths'
 
 interface NotebookPickerRowProps {
   notebook: NotebookNode
-  /** 0 for roots */
+  /** 0 for roots. */
   depth: number
   selectedId: string | null
   /** Where the notes are already: can't be chosen. */

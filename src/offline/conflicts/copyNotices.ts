@@ -1,7 +1,7 @@
 import { isWritableNote, type Note } from '@/api/records'
 import { openShelf } from '../cellar'
 
-/** What the writer reads: `offline.conflict.…` */
+/** What the writer reads: `offline.conflict.…`. */
 type Message = 'keptAsCopy' | 'lockedMeanwhile' | 'keptElsewhere' | 'movedOut'
 
 export interface CopyNotice {

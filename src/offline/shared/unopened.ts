@@ -12,7 +12,7 @@ import { hasWaitingWords } from './sharedNotes'
 
 const unopenedTime = 30 * 86_400_000
 /** Whoever has just opened a note wants to read it. */
-const quietTime = 60_000
+const quietDelay = 60_000
 
 let isPlanned = false
 
@@ -22,7 +22,7 @@ export function rememberOpened(noteId: string, userId: string): void {
   isPlanned = true
   setTimeout(
     () => forgetUnopenedNotes(userId).catch((error) => console.warn('[offline] old copies stay:', error)),
-    quietTime,
+    quietDelay,
   )
 }
 

@@ -39,13 +39,13 @@ const safeTimeout = 3000
 /** How long typing rests before the note on screen takes over the text, and how long it waits for that. */
 const takeOverAfter = 600
 const takeOverAtLast = 5000
-const quietTime = 400
+const quietDelay = 400
 /** Words that the server could have by another way don't wait any longer for a line that never opens. */
 const lineTimeout = 20_000
 /** Nor do those of an earlier visit. They are to be there before the pane lets anybody write without them. */
 const unseenTimeout = 3000
-const unkeptAfter = 2000
-const keepBaseAfter = 1000
+const unkeptDelay = 2000
+const keepBaseDelay = 1000
 /** What the server has sent on by then belongs to the text. */
 const relayDelay = 500
 
@@ -299,7 +299,7 @@ class Participation implements SharedNote {
       this.statusTimer = setTimeout(() => {
         this.learnText()
         endStatus(session, 'saved')
-      }, quietTime)
+      }, quietDelay)
       return
     }
     if (errorCode) endStatus(session, 'error')
@@ -308,8 +308,8 @@ class Participation implements SharedNote {
     this.keptTimer ??= setTimeout(() => {
       this.keptTimer = undefined
       session.setFlags({ isTextUnkept: !this.isKept })
-    }, unkeptAfter)
-    this.baseTimer ??= setTimeout(() => this.keepBase(), keepBaseAfter)
+    }, unkeptDelay)
+    this.baseTimer ??= setTimeout(() => this.keepBase(), keepBaseDelay)
     this.lineTimer ??= setTimeout(() => void this.lookForAnotherWay(), lineTimeout)
   }
 

@@ -17,7 +17,7 @@ import { SecuritySection } from './SecuritySection'
 import './texts'
 
 const successTime = 1200
-const shakeTime = 500
+const shakeDelay = 500
 const nobody: StoredProfile = { email: '', displayName: '' }
 const noSecrets = { currentPassword: '', newUsername: '', newPassword: '', confirmPassword: '' }
 
@@ -33,7 +33,7 @@ export function AccountSecurityForm() {
 
   useEffect(() => {
     if (!isShaking) return
-    const timer = setTimeout(() => setShaking(false), shakeTime)
+    const timer = setTimeout(() => setShaking(false), shakeDelay)
     return () => clearTimeout(timer)
   }, [isShaking])
 

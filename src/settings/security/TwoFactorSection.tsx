@@ -39,7 +39,7 @@ export function TwoFactorSection() {
   const copy = async (text: string, success: string) =>
     showNotice((await copyTextToClipboard(text)) ? success : t('security.copyFailed'))
 
-  /** Undefined when the user gives no password. */
+  /** undefined when the user gives no password. */
   const withPassword = async <T,>(title: string, action: (token: string) => Promise<T>) => {
     const placeholder = t('securitySettings.currentPasswordPlaceholder')
     const ask = () => showPromptDialog({ title, description: placeholder, type: 'password', placeholder })

@@ -1,7 +1,7 @@
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 
-const noticeTime = 2000
+const noticeDelay = 2000
 
 /** A few words at the bottom right of the window, gone by themselves. */
 export function useNotice(): [notice: ReactNode, showNotice: (text: string) => void] {
@@ -10,7 +10,7 @@ export function useNotice(): [notice: ReactNode, showNotice: (text: string) => v
   const show = useCallback((next: string) => {
     clearTimeout(timer.current)
     setText(next)
-    timer.current = setTimeout(() => setText(''), noticeTime)
+    timer.current = setTimeout(() => setText(''), noticeDelay)
   }, [])
   useEffect(() => () => clearTimeout(timer.current), [])
 

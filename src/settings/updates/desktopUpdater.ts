@@ -41,7 +41,7 @@ const keys = {
 } as const
 
 /** The start of the program is not the time for it. */
-const firstCheckAfter = 5500
+const firstCheckDelay = 5500
 
 export type DesktopUpdater = ReturnType<typeof createDesktopUpdater>
 
@@ -115,7 +115,7 @@ export function createDesktopUpdater() {
     timer = setTimeout(async () => {
       const answer = await checkDesktopUpdates().catch(() => null)
       if (answer?.state) apply(answer.state)
-    }, firstCheckAfter)
+    }, firstCheckDelay)
   }
 
   return {

@@ -6,7 +6,7 @@ import { toast } from '@/shell/feedback'
 import { createConversations, emptyConversation } from './conversations'
 import './texts'
 
-const pollInterval = 10_000
+const pollEvery = 10_000
 /** Nobody waits for highlights, and whoever looks through notes passes many. */
 const quietDelay = 400
 
@@ -35,7 +35,7 @@ export function useConversation(noteId: string | undefined, isOpen: boolean) {
     }
     void load(noteId, false)
     const poll = () => void load(noteId, true)
-    const timer = setInterval(poll, pollInterval)
+    const timer = setInterval(poll, pollEvery)
     window.addEventListener('focus', poll)
     return () => {
       clearInterval(timer)

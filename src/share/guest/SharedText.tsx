@@ -78,7 +78,7 @@ function SharedMarkdown({ content, onDrawn, ...rest }: TextProps) {
 }
 
 /** The beginning of a long text is on the screen by then. */
-const restAfter = 50
+const restDelay = 50
 
 /** React never looks into this text: a redraw would take out the formulas. */
 function SharedHtml({ content, onDrawn, ...others }: TextProps) {
@@ -102,7 +102,7 @@ function SharedHtml({ content, onDrawn, ...others }: TextProps) {
     const timer = setTimeout(() => {
       element.current?.append(sanitizeSharedHtml(drawn.rest))
       setDrawn({ ...drawn, rest: '' })
-    }, restAfter)
+    }, restDelay)
     return () => clearTimeout(timer)
   }, [drawn])
   return (

@@ -14,13 +14,13 @@ interface HostedRequest {
   request: DialogRequest
   /** What had the keyboard when the question came up. */
   origin: HTMLElement | null
-  /** False once answered, while the dialog still fades away. */
+  /** false once answered, while the dialog still fades away. */
   open: boolean
-  /** True once the dialog stands on the page. */
+  /** true once the dialog stands on the page. */
   ready: boolean
 }
 
-const leavingTime = 200
+const leavingDelay = 200
 
 let lastId = 0
 
@@ -39,7 +39,7 @@ export function DialogHost({ children }: { children: ReactNode }) {
       const entry = requests.current.find((candidate) => candidate.id === id && candidate.open)
       if (!entry) return
       change(requests.current.map((candidate) => (candidate === entry ? { ...entry, open: false } : candidate)))
-      setTimeout(() => change(requests.current.filter((candidate) => candidate.id !== id)), leavingTime)
+      setTimeout(() => change(requests.current.filter((candidate) => candidate.id !== id)), leavingDelay)
       settle(entry.request, value)
     },
     [change],

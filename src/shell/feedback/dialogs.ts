@@ -45,7 +45,7 @@ const hostDelay = 100
 let host: RegisteredDialogHost | null = null
 let waiting: DialogRequest[] = []
 
-/** True when confirmed, false when cancelled. */
+/** true when confirmed, false when cancelled. */
 export function showConfirmDialog(options: DialogOptions): Promise<boolean> {
   return new Promise((resolve) => ask({ kind: 'confirm', options, resolve }))
 }

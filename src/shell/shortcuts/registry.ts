@@ -4,7 +4,7 @@ import { type Chord, type ShortcutPlatform, type ShortcutSurface, shortcutPlatfo
 export const shortcutCategories = ['global', 'navigation', 'rich-text', 'markdown', 'desktop'] as const
 export type ShortcutCategory = (typeof shortcutCategories)[number]
 
-/** `noneditable`: not while typing; `input-safe`: also while typing; `editor`: only in an editor; `global`: everywhere */
+/** `noneditable`: not while typing; `input-safe`: also while typing; `editor`: only in an editor; `global`: everywhere. */
 export type ShortcutScope = 'noneditable' | 'input-safe' | 'editor' | 'global'
 
 /** Commands whose two texts stand under their id. */

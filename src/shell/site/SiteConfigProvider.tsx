@@ -12,7 +12,7 @@ interface SiteConfigContext {
   updateSiteConfig(title: string, favicon: string): Promise<void>
   updatePublicWebOrigin(origin: string): Promise<void>
   updateEditorFont(fontId: string): Promise<void>
-  /** True after the first load, whether it succeeded or not. */
+  /** true after the first load, whether it succeeded or not. */
   isLoaded: boolean
 }
 

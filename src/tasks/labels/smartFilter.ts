@@ -11,7 +11,7 @@ export interface TaskSmartFilter {
   statuses: TaskStatus[]
   due: DueRange
   keyword: string
-  /** null: tasks without a project; missing: any */
+  /** null: tasks without a project; missing: any. */
   projectId?: string | null
 }
 

@@ -47,7 +47,7 @@ export interface TaskOfflineState {
   queue: TaskOfflineOp[]
   /** From local ids to the server's. */
   idMap: Record<string, string>
-  /** 0: never written */
+  /** 0: never written. */
   updatedAt: number
 }
 

@@ -21,7 +21,7 @@ interface TaskRowsProps {
   openId: string | null
   /** The id by now of a task that was made without the server. */
   idOf(id: string): string
-  /** null: nothing is being selected */
+  /** null: nothing is being selected. */
   chosenIds: ReadonlySet<string> | null
   isSortedByDue: boolean
   isPhone: boolean

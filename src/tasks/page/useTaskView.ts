@@ -13,7 +13,7 @@ export function useTaskView({ setSelectedProjectId }: Pick<TaskProjects, 'setSel
   const [search, setSearch] = useState('')
   const [isSortedByDue, setSortedByDue] = useState(false)
   const [openId, setOpenId] = useState<string | null>(null)
-  /** null: nothing is being selected */
+  /** null: nothing is being selected. */
   const [chosenIds, setChosenIds] = useState<ReadonlySet<string> | null>(null)
   const [expandedIds, setExpandedIds] = useState<ReadonlySet<string>>(new Set())
   /** Changed or made here since the list was chosen: these stay in sight until then. */

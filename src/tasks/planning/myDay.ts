@@ -6,11 +6,11 @@ import { isDone } from '../model/tree'
 /** What somebody means to do on one day, in one space. */
 export interface DayPlan {
   date: string
-  /** "personal" or the workspace's id */
+  /** "personal" or the workspace's id. */
   workspaceId: string
   taskIds: string[]
   focusTaskIds: string[]
-  /** null: not stored yet */
+  /** null: not stored yet. */
   updatedAt: string | null
 }
 

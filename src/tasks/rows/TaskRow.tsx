@@ -41,7 +41,7 @@ interface TaskRowProps {
   ancestors?: readonly Task[]
   isBlocked: boolean
   isOpen: boolean
-  /** undefined: nothing is being selected */
+  /** undefined: nothing is being selected. */
   isChosen?: boolean
   isDropTarget: boolean
   isDraggable: boolean

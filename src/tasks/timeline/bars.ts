@@ -20,7 +20,7 @@ export interface BarSpan {
   clippedEnd: boolean
 }
 
-/** null: outside the window */
+/** null: outside the window. */
 export function ganttBarSpan(task: Dates, days: readonly string[]): BarSpan | null {
   const [first, last] = [days[0], days.at(-1)]
   const start = getGanttStartDay(task)

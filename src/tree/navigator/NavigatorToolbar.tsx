@@ -16,10 +16,10 @@ interface NavigatorToolbarProps {
   onFilter(text: string): void
   scope: SearchScope
   onScope(scope: SearchScope): void
-  /** Undefined where the list has an order of its own. */
+  /** undefined where the list has an order of its own. */
   sort: TreeSortMode | undefined
   onSort(mode: TreeSortMode): void
-  /** Undefined where there are no levels to expand. */
+  /** undefined where there are no levels to expand. */
   expansion: { isExpanded: boolean; canChange: boolean; toggle(): void } | undefined
   folder: KnowledgeTreeNode | undefined
   onCreate(anchor: DOMRect): void

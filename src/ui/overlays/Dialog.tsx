@@ -24,7 +24,7 @@ export interface DialogProps extends Omit<ComponentProps<'div'>, 'title'> {
   size?: keyof typeof widths
   /** The buttons: cancel first, the way forward last. */
   footer?: ReactNode
-  /** False while closing would lose something: only `onOpenChange` of the caller's own buttons ends the dialog then. */
+  /** false while closing would lose something: only `onOpenChange` of the caller's own buttons ends the dialog then. */
   dismissible?: boolean
   /** What the cross says it does, where closing is an answer. */
   closeLabel?: string

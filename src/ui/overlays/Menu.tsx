@@ -9,7 +9,7 @@ import { swallowTapOutside } from '../tapOutside'
 export interface MenuProps {
   /** The button that opens it. */
   trigger: ReactElement
-  /** `MenuItem`, `MenuCheckItem`, `MenuRadioGroup`, `MenuSub`, `MenuLabel`, `MenuSeparator` */
+  /** `MenuItem`, `MenuCheckItem`, `MenuRadioGroup`, `MenuSub`, `MenuLabel`, `MenuSeparator`. */
   children: ReactNode
   align?: 'start' | 'center' | 'end'
   side?: 'top' | 'right' | 'bottom' | 'left'

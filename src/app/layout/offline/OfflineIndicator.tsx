@@ -178,7 +178,7 @@ function useQueueLists() {
   return lists
 }
 
-/** True once a state has lasted for a while; a change of `subject` begins anew. */
+/** true once a state has lasted for a while; a change of `subject` begins anew. */
 function useLasting(isOn: boolean, delay: number, subject?: unknown): boolean {
   const [hasLasted, setLasted] = useState(false)
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above

@@ -106,7 +106,7 @@ function openLinkBeside(event: MouseEvent): void {
 
 const stop = (event: MouseEvent) => event.stopPropagation()
 
-/** Null while the newest source is being drawn. */
+/** null while the newest source is being drawn. */
 function useRenderedDiagram(source: string): MermaidRenderResult | null {
   const { resolvedTheme } = useTheme()
   const [result, setResult] = useState<MermaidRenderResult | null>(null)

@@ -164,7 +164,7 @@ function startsEditing(event: MouseEvent, start: () => void): boolean {
   return true
 }
 
-const flashTime = 1200
+const flashDelay = 1200
 
 function showPartner({ editor }: NodeViewProps, attribute: string, identifier: string): void {
   if (!identifier) return
@@ -172,5 +172,5 @@ function showPartner({ editor }: NodeViewProps, attribute: string, identifier: s
   if (!partner) return
   partner.scrollIntoView({ behavior: 'smooth', block: 'center' })
   partner.classList.add('footnote-flash')
-  setTimeout(() => partner.classList.remove('footnote-flash'), flashTime)
+  setTimeout(() => partner.classList.remove('footnote-flash'), flashDelay)
 }

@@ -12,7 +12,7 @@ const resolveTimeout = 10_000
 /** Each opening makes an earlier one, whose block is still being looked up, pointless. */
 let openings = 0
 
-/** True when the link is one to a note, and its opening has begun. */
+/** true when the link is one to a note, and its opening has begun. */
 export function openNoteLink(href: string): boolean {
   const target = parseNoteLink(href)
   if (!target) return false
