@@ -5,7 +5,7 @@ import { withQuery, workspaceQuery } from '@/api/routeHelpers'
 import type { LocalNote } from '@/api/services'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
-import { messageOf } from '@/lib/errors'
+import { codeOf, messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
 import { createListeners } from '@/lib/listeners'
 import { wait } from '@/lib/wait'
@@ -15,6 +15,7 @@ import { autoResolveVersionConflicts } from './conflicts/resolve'
 import { hasLeftDrafts, isLeftDraftHeldUp, queueLeftDrafts } from './leftDrafts'
 import {
   countQueuedWrites,
+  isSwitchedOff,
   isVersionConflictItem,
   listFailedQueueItems,
   loadOfflineQueue,
@@ -284,6 +285,8 @@ async function pullServerLists(): Promise<void> {
   const parts = failures.flatMap(([key, name, { status, ...outcome }]) => {
     if (status === 'fulfilled') return []
     const { reason } = outcome as { reason: unknown }
+    // There is nothing to bring until its notes are on again.
+    if (codeOf(reason) === 'FEATURE_DISABLED') return []
     console.warn(`[syncEngine] pull ${name} failed:`, reason)
     return [t(key, { error: messageOf(reason) })]
   })
@@ -306,7 +309,8 @@ function describePendingWrites(pending: number): string {
 function concludeRun(): string | null {
   const { pending, versionConflicts } = countWork()
   const error = pending > versionConflicts ? describePendingWrites(pending) : null
-  setSyncState(error ? 'error' : 'ready', error)
+  const hasFailed = pending > versionConflicts + loadOfflineQueue().filter(isSwitchedOff).length
+  setSyncState(hasFailed ? 'error' : 'ready', hasFailed ? error : null)
   return error
 }
 

@@ -1,7 +1,7 @@
 import { getServerUrl } from '@/api'
 import { getCurrentWorkspace, getTokenUserId } from '@/api/session'
 import { type TextKey, t } from '@/i18n'
-import { messageOf, statusOf } from '@/lib/errors'
+import { codeOf, messageOf, statusOf } from '@/lib/errors'
 import { createListeners } from '@/lib/listeners'
 import { joinLoads } from './joinLoads'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
@@ -60,6 +60,8 @@ export function createTreeStore() {
     const [own, shared] = await Promise.allSettled([knowledgeTreeApi.list(), knowledgeTreeApi.listShared()])
     if (!isCurrent()) return
     if (own.status === 'rejected') {
+      // Nothing failed: it loads again once notes are on.
+      if (codeOf(own.reason) === 'FEATURE_DISABLED') return
       // Without an answer at the start, the device shows what it has. Later, the last list is better.
       const status = statusOf(own.reason) ?? 0
       const nodes = state.isKnown || (status >= 400 && status < 500) ? [] : await readTreeOfDevice()

@@ -616,6 +616,8 @@ export const en = {
       keptDetails: 'Your local text is kept. Have a look, then sync again.',
       keptRetry: 'Nothing is lost. You can sync again.',
       waiting: 'Kept on this device until the server has it.',
+      switchedOff: 'Notes are switched off',
+      untilSwitchedOn: 'What you wrote is kept here, and saved once they are on again.',
       noRoom: 'This device has no room left for it. Keep this page open until the server has it.',
       details: 'View and retry',
       retry: 'Sync again',

@@ -584,6 +584,8 @@ export const zhCN = {
       keptDetails: '本地内容已保留，可查看后重新同步。',
       keptRetry: '本地内容未丢失，可以重新同步。',
       waiting: '本地内容已保存，正在等待服务器确认。',
+      switchedOff: '笔记功能已关闭',
+      untilSwitchedOn: '你写的内容保留在本设备，重新开启后会自动保存。',
       noRoom: '本机已没有空间保存。请保持此页面打开，直到服务器收到。',
       details: '查看并重试',
       retry: '重新同步',

@@ -65,6 +65,20 @@ export function isVersionConflictItem(item: QueueFailure): boolean {
   return !!item.conflict || item.errorCode === 'VERSION_CONFLICT'
 }
 
+const switchedOff = 'FEATURE_DISABLED'
+
+/** Its space has notes switched off. It is sent like any other, and arrives once they are on again. */
+export const isSwitchedOff = ({ errorCode }: QueueFailure) => errorCode === switchedOff
+
+export function markSwitchedOff(noteId: string, scope?: string): void {
+  const isMeant = (item: OfflineQueueItem) =>
+    item.noteId === noteId && !item.blocked && !isSwitchedOff(item) && !isVersionConflictItem(item)
+  changeQueue((items) => {
+    if (!items.some(isMeant)) return null
+    return items.map((item) => (isMeant(item) ? { ...item, errorCode: switchedOff, retryCount: 0 } : item))
+  }, scope)
+}
+
 /** The item's text. */
 export function queuedPayloadOf(item: OfflineQueueItem): Omit<NotePayload, 'version'> {
   const fields = ['title', 'content', 'contentText', 'contentFormat'] as const

@@ -29,6 +29,7 @@ import {
   isExpired,
   isVersionConflictItem,
   loadOfflineQueue,
+  markSwitchedOff,
   maxRetry,
   notifyQueueListeners,
   type OfflineQueueItem,
@@ -186,7 +187,10 @@ class Delivery {
       const answer = await this.transport(url, method, sent, { idempotencyKey: item.id, item })
       if (isNotAboutTheItem(answer)) return 'later' as const
       // Its space has notes switched off: the text waits until they are on again, and holds up nothing else.
-      if (answer.status === 403 && fieldsOf(answer).code === 'FEATURE_DISABLED') return 'passed' as const
+      if (answer.status === 403 && fieldsOf(answer).code === 'FEATURE_DISABLED') {
+        markSwitchedOff(item.noteId, this.scope)
+        return 'passed' as const
+      }
       // A network that asks for a sign-in of its own answers everything with a web page.
       if (answer.ok && !isFromServer(answer, method)) throw new TypeError(t('offline.queue.foreignAnswer'))
       // It may refuse everything that way, too: the note is neither gone nor out of reach.

@@ -160,6 +160,20 @@ describe('writing', () => {
     expect(page.loadOfflineQueue()).toMatchObject([{ noteId: 'n1', body: { content: 'kept' } }])
   })
 
+  it('counts for no failure while notes are switched off, and arrives once they are on again', async () => {
+    const { pane, page } = await openNote()
+    server.before = () => ({ status: 403, body: { error: 'no', code: 'FEATURE_DISABLED' } })
+    await pane.type('kept')
+    const isWaiting = () => page.loadOfflineQueue().map(page.isSwitchedOff)
+    expect(isWaiting()).toEqual([true])
+    expect(await page.syncNow()).toMatchObject({ ok: false, pending: 1 })
+    expect([isWaiting(), page.getSyncSummary().lastError]).toEqual([[true], null])
+    server.before = () => undefined
+    await page.sendWaitingNotes()
+    expect(server.texts()).toEqual(['kept'])
+    expect(page.countQueuedWrites()).toBe(0)
+  })
+
   it('takes no version for its own by the title alone while a shared text is without its line', async () => {
     const { pane, page } = await openNote()
     const { allSessions } = await import('./state')

@@ -12,6 +12,7 @@ import {
   isVersionConflict,
   learnOwnText,
   learnServerText,
+  markSwitchedOff,
   readDraft,
   recordVersionConflict,
   saveDraft,
@@ -203,6 +204,7 @@ function takeFailure(session: NoteSession, { turn, body }: Sent, error: CodedErr
   else retryLater(session)
   // Text in conflict waits for its copy, not for a better line.
   const isSwitchedOff = codeOf(error) === 'FEATURE_DISABLED'
+  if (isSwitchedOff) markSwitchedOff(session.noteId)
   if (!isSwitchedOff && !hasOpenConflict(session.noteId, body.version)) reportFailure(session)
   // Where notes are switched off, the text waits until they are on again.
   endStatus(session, error.queued || (isSwitchedOff && isQueued) ? 'queued' : 'error')

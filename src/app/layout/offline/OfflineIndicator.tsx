@@ -44,7 +44,7 @@ function Indicator() {
   const { t } = useTranslation()
   const { isOnline, wasOffline, pendingCount, flush } = useNetworkStatus()
   const { state, lastError } = useSyncSummary()
-  const { listed, conflictCount, failedCount: failedNotes } = useQueueLists()
+  const { listed, conflictCount, switchedOffCount, failedCount: failedNotes } = useQueueLists()
   const tasks = useRefusedTasks()
   const failedCount = failedNotes + tasks.refused.length
   const listedCount = listed.length + tasks.refused.length
@@ -69,6 +69,7 @@ function Indicator() {
     showPending: isPendingShown,
     failedCount,
     conflictCount,
+    switchedOffCount,
     lastError,
     queueCount: listedCount,
     suppressOffline: isTouchDevice(),

@@ -13,6 +13,7 @@ const quiet = {
   pendingCount: 0,
   failedCount: 0,
   conflictCount: 0,
+  switchedOffCount: 0,
   queueCount: 0,
 }
 
@@ -26,6 +27,8 @@ it.each([
   ['a refused change', { pendingCount: 3, failedCount: 1, queueCount: 3 }, ['error', 'details']],
   ['a failed pull', { lastError: 'x' }, ['error', 'retry']],
   ['a waiting change', { pendingCount: 1, queueCount: 1 }, ['pending', 'details']],
+  ['notes are switched off', { pendingCount: 1, switchedOffCount: 1 }, ['pending', 'none']],
+  ['and another change waits', { pendingCount: 2, switchedOffCount: 1, queueCount: 1 }, ['pending', 'details']],
   ['a change that waits briefly', { pendingCount: 1, queueCount: 1, showPending: false }, null],
 ])('indicator: %s', (_name, input, expected) => {
   const model = buildOfflineIndicatorModel({ ...quiet, ...input })

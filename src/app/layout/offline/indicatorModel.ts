@@ -20,6 +20,7 @@ interface OfflineIndicatorInput {
   showPending: boolean
   failedCount: number
   conflictCount: number
+  switchedOffCount: number
   queueCount: number
   lastError: string | null
   suppressOffline?: boolean
@@ -35,7 +36,7 @@ export function buildOfflineIndicatorModel(input: OfflineIndicatorInput): Offlin
   if (input.isBootstrapping) return input.showSyncing ? pill('syncing') : null
 
   const failed = Math.max(0, input.failedCount - input.conflictCount)
-  const pending = Math.max(0, input.pendingCount - input.conflictCount)
+  const pending = Math.max(0, input.pendingCount - input.conflictCount - input.switchedOffCount)
   const action =
     input.queueCount > 0
       ? ({ action: 'details', actionLabel: say('details') } as const)
@@ -50,7 +51,12 @@ export function buildOfflineIndicatorModel(input: OfflineIndicatorInput): Offlin
       compact: false,
     }
   }
-  if (pending === 0 || !input.showPending) return null
+  if (!input.showPending) return null
+  if (pending === 0) {
+    if (input.switchedOffCount === 0) return null
+    const [label, description] = [say('switchedOff'), say('untilSwitchedOn')]
+    return { tone: 'pending', label, description, action: 'none', compact: false }
+  }
   return {
     tone: 'pending',
     label: say('notSynced', pending),

@@ -4,6 +4,7 @@ import { sliceText } from '@/lib/sliceText'
 import {
   exportQueueDiagnostics,
   forceClearDraft,
+  isSwitchedOff,
   isVersionConflictItem,
   type OfflineQueueItem,
   removeQueuedWritesForNotes,
@@ -15,17 +16,22 @@ import { showConfirmDialog, toast } from '@/shell/feedback'
 interface QueueLists {
   failedCount: number
   conflictCount: number
-  /** Everything but conflicts, which settle themselves. */
+  /** They wait until notes are switched on again. */
+  switchedOffCount: number
+  /** Everything but those two, which settle themselves. */
   listed: OfflineQueueItem[]
 }
 
 export function sortQueue(items: readonly OfflineQueueItem[]): QueueLists {
   const conflicts = items.filter(isVersionConflictItem)
-  const failed = items.filter((item) => item.conflict || item.blocked || item.errorCode || item.retryCount > 0)
+  const switchedOff = items.filter(isSwitchedOff)
+  const others = items.filter((item) => !switchedOff.includes(item))
+  const failed = others.filter((item) => item.conflict || item.blocked || item.errorCode || item.retryCount > 0)
   return {
     failedCount: failed.length,
     conflictCount: conflicts.length,
-    listed: items.filter((item) => !conflicts.includes(item)),
+    switchedOffCount: switchedOff.length,
+    listed: others.filter((item) => !conflicts.includes(item)),
   }
 }
 
