@@ -42,4 +42,12 @@ export interface GrownFrom {
   base?: string
   /** Earlier states of the edit that may have reached the server. */
   sent: string[]
+  /** What all windows of this device have sent of late. */
+  written?: readonly WrittenText[]
+}
+
+export interface WrittenText {
+  content: string
+  /** What others had made of the note by then: the rest was typed on this device. */
+  under: string
 }

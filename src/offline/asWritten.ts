@@ -1,5 +1,5 @@
 import type { Note } from '@/api/records'
-import { adoptAncestry, ancestryOf, baseOf, hasContentFields, joinAncestry, learnServerText } from './ancestry'
+import { adoptAncestry, ancestryOf, baseOf, hasContentFields, joinAncestry, learnServerText, markOf } from './ancestry'
 import type { Ancestry } from './ancestryRecords'
 import { holdText, keepSent, prepareJoin, recallBase, recallSharedBase } from './grownFrom'
 import { joinTitles } from './joinTitles'
@@ -110,6 +110,7 @@ async function joinWaiting(
     // Where two have written in one block, the second text becomes a copy.
     if (!joined) continue
     note = { ...note, content: joined.content, contentText: joined.contentText }
+    keepSent(copy.id, note.content, { base: markOf({ content: start }), passed: [] })
     ancestry = joinAncestry(ancestry, item.ancestry, true)
   }
   if (!ancestry || note.content === start) return null

@@ -1,6 +1,6 @@
 import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
 import type { LocalNote } from '@/api/services'
-import type { Ancestry, GrownFrom, Join } from './ancestryRecords'
+import type { Ancestry, GrownFrom, Join, WrittenText } from './ancestryRecords'
 import { pageId } from './page'
 import { contentFingerprint } from './snapshots'
 
@@ -15,6 +15,8 @@ interface Kept {
   fingerprint: string
   content: string
   keptAt: number
+  /** Typed on this device: the last text under it that wasn't. */
+  writtenOn?: string
 }
 
 interface TextsSchema extends DBSchema {
@@ -95,23 +97,41 @@ export function keepDueBase(noteId: string): void {
   keepText('base', noteId, due.content)
 }
 
-/** It may reach the server though its answer doesn't. */
-export function keepSent(noteId: string, content: unknown): void {
+/** What this page's own texts were written on, by note and fingerprint, the last ones at the end. */
+const written = new Map<string, Map<string, string>>()
+
+/**
+ * It may reach the server though its answer doesn't. `ancestry`, of what was typed here: all windows of this device know
+ * their words again by what was under them.
+ */
+export function keepSent(noteId: string, content: unknown, ancestry?: Ancestry): void {
   if (typeof content !== 'string') return
   holdText(noteId, content)
-  keepText('sent', noteId, content)
+  const base = ancestry?.base?.content
+  const fingerprint = contentFingerprint(content)
+  if (!base || !fingerprint || fingerprint === base) {
+    keepText('sent', noteId, content)
+    return
+  }
+  const own = written.get(noteId) ?? new Map<string, string>()
+  const writtenOn = own.get(base) ?? base
+  moveToEnd(own, fingerprint, writtenOn, maxTexts)
+  moveToEnd(written, noteId, own, maxNotes)
+  const others = held.get(noteId)?.get(writtenOn)
+  if (others !== undefined) keepText('under', noteId, others)
+  keepText('sent', noteId, content, writtenOn)
 }
 
 /** What this page has in the database, by place. */
 const kept = new Map<string, string[]>()
 
-function keepText(kind: 'base' | 'sent', noteId: string, content: string): void {
+function keepText(kind: 'base' | 'sent' | 'under', noteId: string, content: string, writtenOn?: string): void {
   const place = `${noteId}:${pageId}:${kind}`
   const fingerprint = contentFingerprint(content)
   const known = kept.get(place) ?? []
   if (known.slice(-textsKept).includes(fingerprint)) return
   kept.set(place, [...known, fingerprint])
-  const text: Kept = { noteId, fingerprint, content, keptAt: Date.now() }
+  const text: Kept = { noteId, fingerprint, content, keptAt: Date.now(), ...(writtenOn && { writtenOn }) }
   const key = `${place}:${known.length % textsKept}`
   async function write(): Promise<void> {
     const transaction = (await openTexts()).transaction('texts', 'readwrite', { durability: 'strict' })
@@ -170,8 +190,17 @@ export async function prepareJoin(noteId: string, ancestry: Ancestry, isOtherFor
   const loading = isOtherFormat
     ? import('./otherFormat').then(({ joinOtherFormat }) => joinOtherFormat)
     : import('./joinOver').then(({ joinOver }) => joinOver)
-  const [grownFrom, join] = await Promise.all([recallTexts(noteId, ancestry), loading])
-  return (mine, server) => join(mine, server, grownFrom)
+  const [texts, written, join] = await Promise.all([recallTexts(noteId, ancestry), recallWritten(noteId), loading])
+  return (mine, server) => join(mine, server, { ...texts, written })
+}
+
+async function recallWritten(noteId: string): Promise<WrittenText[]> {
+  const texts = await readKept(noteId)
+  const byFingerprint = new Map(texts.map(({ fingerprint, content }) => [fingerprint, content]))
+  return texts.flatMap(({ content, writtenOn = '' }) => {
+    const under = byFingerprint.get(writtenOn)
+    return under === undefined ? [] : { content, under }
+  })
 }
 
 /** What the server held when an edit on this version of the note began. */

@@ -8,15 +8,15 @@ import { richTextToPlainText } from '@/content/noteBlocks'
 import { inEditorForm } from '@/content/richTextPatch/editorForm'
 import { sameJson } from '@/content/richTextPatch/sameJson'
 import { t } from '@/i18n'
-import type { GrownFrom, JoinedText, NotePayload } from './ancestryRecords'
+import type { GrownFrom, JoinedText, NotePayload, WrittenText } from './ancestryRecords'
 import { joinMarkdown } from './joinMarkdown'
-import { goesOn, laterOf } from './joinTitles'
+import { goesOn } from './joinTitles'
 
 /**
  * The writer's text with what others have changed in the server's. Nothing is joined over a note that is no longer
  * written in.
  */
-export function joinOver(mine: NotePayload, server: Note, { base, sent }: GrownFrom): JoinedText | null {
+export function joinOver(mine: NotePayload, server: Note, { base, sent, written = [] }: GrownFrom): JoinedText | null {
   const isOpen = !server.isLocked && !server.isTrashed
   if (!isOpen || base === undefined || formatOf(mine) !== formatOf(server)) return null
   if (server.contentFormat === 'markdown') {
@@ -29,10 +29,14 @@ export function joinOver(mine: NotePayload, server: Note, { base, sent }: GrownF
   const [old, own, stored] = [base, mine.content ?? '', server.content].map(documentOf)
   if (!old || !own || !stored) return null
   const earlier = sent.flatMap((text) => documentOf(text) ?? [])
-  const other = withKnownLines(stored, [old, own, ...earlier])
-  const doc = join(old, own, other, earlierLines(own, earlier))
-  if (!doc) return null
-  const isDelivered = sameJson(doc, inEditorForm(other))
+  const joinWith = (text: RichTextDocument) => {
+    const other = withKnownLines(stored, [old, text, ...earlier])
+    const doc = join(old, text, other, earlierLines(text, earlier), () => typedLines(written, documentOf))
+    return doc && { doc, isDelivered: sameJson(doc, inEditorForm(other)) }
+  }
+  const joined = joinWith(own)
+  if (!joined) return null
+  const { doc, isDelivered } = joined
   return isDelivered
     ? { content: server.content, contentText: server.contentText, isDelivered }
     : { content: JSON.stringify(doc), contentText: richTextToPlainText(doc), isDelivered }
@@ -55,30 +59,65 @@ function earlierLines(own: RichTextDocument, sent: readonly RichTextDocument[]):
   })
 }
 
+/** By their ids, the lines that were typed on this device. */
+function typedLines(
+  written: readonly WrittenText[],
+  documentOf: (text: string) => RichTextDocument | null,
+): Map<string, RichTextNode[]> {
+  const typed = new Map<string, RichTextNode[]>()
+  const read = (text: string) => readLines(inEditorForm(documentOf(text) ?? { type: 'doc' }))
+  for (const { content, under } of written) {
+    const others = read(under)
+    for (const [id, line] of read(content)) {
+      if (!sameJson(line, others.get(id))) typed.set(id, [...(typed.get(id) ?? []), line])
+    }
+  }
+  return typed
+}
+
 /**
- * Others may have gone on from this very text, since another window has taken it over, or an answer got lost. Then one
- * side's block holds all that the other's says, and counts for both.
+ * The server may have got a line from another window of this device, which has taken this very text over and gone on, or is
+ * behind it. Then one side's line holds all that the other's says, and counts for both. What somebody else has written there
+ * is another text, however alike they begin.
  */
 function join(
   base: RichTextDocument,
   own: RichTextDocument,
   other: RichTextDocument,
   sent: readonly RichTextDocument[],
+  readTyped: () => ReadonlyMap<string, RichTextNode[]>,
 ): RichTextDocument | null {
   const joined = joinRichText(base, own, other, sent)
   if (!joined.clashes) return joined.doc
   const [old, mine, theirs] = [base, own, other].map(readLines) as [Lines, Lines, Lines]
+  const typed = readTyped()
   const fuller = new Map<string, RichTextNode>()
   for (const [id, line] of mine) {
     const twin = theirs.get(id)
-    if (!twin) continue
-    const before = old.get(id)
-    const later = laterOf(before ? wordsOf(before) : [], wordsOf(line), wordsOf(twin))
-    if (later) fuller.set(id, later === 'own' ? line : twin)
+    if (!twin || !typed.get(id)?.some((known) => sameJson(known, inEditorForm(twin)))) continue
+    const later = laterOf(old.get(id), line, twin)
+    if (later) fuller.set(id, later)
   }
   const further = joinRichText(base, withLines(own, fuller), withLines(other, fuller), sent)
   return further.clashes ? null : further.doc
 }
+
+/** Has one of two lines gone on from the other, with all that it shows? */
+function laterOf(base: RichTextNode | undefined, own: RichTextNode, other: RichTextNode): RichTextNode | null {
+  const before = base ? wordsOf(base) : []
+  if (goesOn(before, wordsOf(own)) && goesOn(signsOf(own), signsOf(other))) return other
+  return goesOn(before, wordsOf(other)) && goesOn(signsOf(other), signsOf(own)) ? own : null
+}
+
+/** Words and signs with their marks, pictures, formulas and breaks. */
+function signsOf({ content = [] }: RichTextNode): string[] {
+  return content.flatMap(({ text, marks = [], ...node }) => {
+    const look = JSON.stringify(marks)
+    return text === undefined ? JSON.stringify(node) : (text.match(signs) ?? []).map((sign) => look + sign)
+  })
+}
+
+const signs = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{N}]+|\S/gu
 
 type Lines = ReadonlyMap<string, RichTextNode>
 

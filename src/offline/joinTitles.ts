@@ -2,12 +2,6 @@
 
 type Words = readonly string[]
 
-/** Has one of two texts gone on from the other? */
-export function laterOf(base: Words, own: Words, other: Words): 'own' | 'other' | null {
-  if (goesOn(base, own) && goesOn(own, other)) return 'other'
-  return goesOn(base, other) && goesOn(other, own) ? 'own' : null
-}
-
 /** All words of the first text stand in the second, in their order. The last one may still have been typed. */
 export function goesOn(text: Words, later: Words): boolean {
   let at = 0

@@ -109,6 +109,25 @@ it.each([
   expect(texts()).toEqual([content, 'a:one b:mine, c:three'].sort())
 })
 
+const bold = (text: string) => text.replace('"text":"two"', '"marks":[{"type":"bold"}],"text":"two"')
+
+it.each(
+  [
+    ['words that begin alike', rich('a:one b:two-Ann c:three'), rich('a:one b:two-Anna-and-Bert c:three')],
+    ['bold ones and more words', bold(rich('a:one b:two c:three')), rich('a:one b:two-more c:three')],
+    ['signs and words', rich('a:one b:two?! c:three'), rich('a:one b:two-more c:three')],
+  ].flatMap(([name, one, two]) => [
+    [name, one, two],
+    [name, two, one],
+  ]) as [string, string, string][],
+)('two who write %s in one paragraph both find their text', async (_, own, other) => {
+  const { page, note } = await open()
+  server.change('n1', { content: other })
+  await page.type(note, own)
+  await page.syncNow()
+  expect(server.texts()).toEqual([own, other].sort())
+})
+
 it.each(['the queue', 'the next save'])(
   'words that waited while somebody locked the note end as one copy when %s brings them',
   async (way) => {
@@ -133,7 +152,11 @@ it.each([
   const { joinOver } = await import('./joinOver')
   const [base, first, second] = ['two', 'two three', 'two three four'].map(text) as [string, string, string]
   const stored = { ...server.add({ id: 'n2', content: second.replace('one', 'ONE'), contentFormat }) }
-  const joined = joinOver({ content: first, contentFormat }, stored, { base, sent: [second, first] })
+  const joined = joinOver({ content: first, contentFormat }, stored, {
+    base,
+    sent: [second, first],
+    written: [{ content: second, under: base }],
+  })
   expect(joined).toMatchObject({ content: stored.content, isDelivered: true })
 })
 

@@ -82,7 +82,7 @@ export function takeOverQueuedText(noteId: string): QueuedText | null {
   if (text.content === undefined) return { ...text, ancestry: item.ancestry }
   const baseVersion = item.type === 'createNote' ? 1 : Number(item.body?.version ?? 0)
   adoptAncestry(noteId, baseVersion, withPassed(item.ancestry, text))
-  keepSent(noteId, text.content)
+  keepSent(noteId, text.content, item.ancestry)
   return { ...text, baseVersion }
 }
 

@@ -209,7 +209,7 @@ class Delivery {
   }
 
   private async send(item: OfflineQueueItem): Promise<Outcome | 'again'> {
-    keepSent(item.noteId, item.body?.content)
+    keepSent(item.noteId, item.body?.content, item.ancestry)
     const answer = await this.request(item, item.method, item.url, bodyToSend(item))
     if (typeof answer === 'string') return answer
     if (answer.ok && item.type === 'createNote' && item.merged && !isLocalNoteId(item.noteId)) {
