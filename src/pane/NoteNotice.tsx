@@ -1,7 +1,6 @@
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
-import { profileContent } from '@/content/runtime/contentProfile'
-import { isNearlyTooLong as isNearLimit } from '@/content/runtime/decideEditorRuntime'
+import { decideEditorRuntime, isNearlyTooLong } from '@/content/runtime/decideEditorRuntime'
 import { toolbarHeight } from '@/editor/ui/toolbarHeight'
 import { announce } from '@/lib/events'
 import { useValue } from '@/lib/value'
@@ -42,13 +41,13 @@ export function NoteNotice({
       const banner = isFullHtmlDocument(note.content) ? 'fullPageBanner' : 'banner'
       return [t(`editor.htmlPreview.${banner}`), [t('editor.htmlPreview.switchToEdit'), controller.toggleHtmlView]]
     }
-    const { isNearlyTooLong, canSplit } = measure(note)
-    if (!isNearlyTooLong || getEditorKind(note) !== 'tiptap') return null
+    const { limit, canSplit } = measure(note)
+    if (!limit || getEditorKind(note) !== 'tiptap') return null
     const split: WayOut = [t('pane.splitDocument'), () => openNotePanel(note.id, 'split')]
     const convert = () =>
       announce('sorna:request-note-format-conversion', { noteId: note.id, targetFormat: 'markdown' })
     return [
-      t('pane.nearlyTooLong'),
+      t(limit === 'passed' ? 'pane.tooLong' : 'pane.nearlyTooLong'),
       ...(canSplit && isInMainEditor ? [split] : []),
       [t('pane.convertToMarkdown'), convert],
     ]
@@ -81,17 +80,24 @@ export function NoteNotice({
   )
 }
 
-const short = { isNearlyTooLong: false, canSplit: false }
+interface Measure {
+  limit?: 'near' | 'passed'
+  canSplit: boolean
+}
+
+const short: Measure = { canSplit: false }
 let measured = { ...short, noteId: '', length: 0 }
 
-/** Reading the whole text takes a moment: it is done again when the note has grown or shrunk by some pages. */
-function measure(note: Note): typeof short {
+/** Reading the whole text takes a moment: it is done again after some pages, and near the limit after some lines. */
+function measure(note: Note): Measure {
   const { id, content } = note
   if (content.length < 500_000) return short
-  if (measured.noteId !== id || Math.abs(measured.length - content.length) > 20_000) {
-    const isNearlyTooLong = isNearLimit(profileContent(content))
-    const canSplit = isNearlyTooLong && detectSplitLevel(note) !== null
-    measured = { noteId: id, length: content.length, isNearlyTooLong, canSplit }
+  const step = measured.limit ? 2000 : 20_000
+  if (measured.noteId !== id || Math.abs(measured.length - content.length) > step) {
+    const { mode, profile } = decideEditorRuntime({ content })
+    const limit = mode === 'emergency-readonly' ? 'passed' : isNearlyTooLong(profile) ? 'near' : undefined
+    const canSplit = !!limit && detectSplitLevel(note) !== null
+    measured = { noteId: id, length: content.length, canSplit, ...(limit && { limit }) }
   }
   return measured
 }
