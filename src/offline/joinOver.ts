@@ -34,7 +34,8 @@ export function joinOver(mine: NotePayload, server: Note, { base, sent, written 
     const doc = join(old, text, other, earlierLines(text, earlier), () => typedLines(written, documentOf))
     return doc && { doc, isDelivered: sameJson(doc, inEditorForm(other)) }
   }
-  const joined = joinWith(own)
+  // What this writer has cut and put elsewhere may have got words of others meanwhile.
+  const joined = joinWith(own) ?? joinWith(withKnownLines(own, [old]))
   if (!joined) return null
   const { doc, isDelivered } = joined
   return isDelivered

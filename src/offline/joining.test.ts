@@ -128,6 +128,13 @@ it.each(
   expect(server.texts()).toEqual([own, other].sort())
 })
 
+it('a paragraph that was cut and put elsewhere goes there with what others have written in it meanwhile', async () => {
+  const { type } = await open()
+  server.change('n1', { content: rich('a:one b:two! c:three') })
+  await type('a:one c:three x:two')
+  expect(texts()).toEqual(['a:one c:three b:two!'])
+})
+
 it.each(['the queue', 'the next save'])(
   'words that waited while somebody locked the note end as one copy when %s brings them',
   async (way) => {
