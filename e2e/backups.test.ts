@@ -21,7 +21,7 @@ test('yesterday is restored on all open pages, and unsent words are kept beside 
   await settings.getByRole('button', { name: 'Settings', exact: true }).first().click()
   const dialog = settings.getByRole('dialog').first()
   await dialog.getByRole('tab', { name: 'Data', exact: true }).click()
-  await dialog.getByRole('tab', { name: 'System', exact: true }).click()
+  await dialog.getByRole('button', { name: 'System', exact: true }).click()
   await dialog.getByRole('tab', { name: 'Backup', exact: true }).click()
   await dialog.getByRole('button', { name: 'Full backup now' }).click()
   await settings.getByPlaceholder('Enter your login password').fill(admin.password)

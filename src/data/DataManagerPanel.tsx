@@ -7,6 +7,7 @@ import type { Workspace } from '@/api/routes/accounts'
 import { personalWorkspace } from '@/api/session'
 import { RemoteImageLocalizationCard } from '@/import/remoteImages/RemoteImageLocalizationCard'
 import { TaskDataCard } from '@/tasks/transfer/TaskDataCard'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { TabPanel, Tabs } from '@/ui/Tabs'
@@ -97,24 +98,12 @@ export function DataManagerPanel() {
       </div>
 
       <div className="mt-6 flex flex-wrap items-center gap-x-4 gap-y-2">
-        <div
-          role="tablist"
-          aria-label="data scope"
-          className="flex shrink-0 gap-0.5 rounded-card border border-line bg-surface p-0.5"
-        >
-          {scopes.map((one) => (
-            <button
-              key={one}
-              type="button"
-              role="tab"
-              aria-selected={one === scope}
-              onClick={() => chooseScope(one)}
-              className="h-7 whitespace-nowrap rounded-button px-3 text-tertiary hover:text-primary aria-selected:bg-active aria-selected:font-medium aria-selected:text-accent-strong"
-            >
-              {t(`dataManager.scope.${one}`)}
-            </button>
-          ))}
-        </div>
+        <SegmentedChoice
+          label={t('dataManager.scope.label')}
+          value={scope}
+          options={scopes.map((value) => ({ value, label: t(`dataManager.scope.${value}`) }))}
+          onChange={chooseScope}
+        />
         {scope === 'workspace' && workspaces.length > 0 && (
           <Select
             aria-label={t('dataManager.scope.currentWorkspaceLabel')}
@@ -127,7 +116,7 @@ export function DataManagerPanel() {
             className="max-w-56"
           />
         )}
-        <p className={clsx('min-w-0 flex-1 basis-64 text-sm text-tertiary')}>
+        <p className="min-w-0 flex-1 basis-64 text-sm text-tertiary">
           {scope === 'personal' && t('dataManager.scope.personalHint')}
           {scope === 'system' && t('dataManager.scope.systemHint')}
           {scope === 'workspace' &&

@@ -220,6 +220,7 @@ const zhCN = {
       danger: '危险区',
     },
     scope: {
+      label: '数据范围',
       personal: '个人空间',
       workspace: '工作区',
       system: '系统',
@@ -842,6 +843,7 @@ const en = {
       danger: 'Danger Zone',
     },
     scope: {
+      label: 'Whose data',
       personal: 'Personal',
       workspace: 'Workspace',
       system: 'System',

@@ -13,6 +13,7 @@ import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { TextField, WarningLine } from '@/ui/Field'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { HelpBox, HelpSteps } from '../HelpBox'
 import { askBeforeLeaving, formatImportFileSize } from '../importRun'
 import {
@@ -203,22 +204,17 @@ function Options({ found: { counts, stats, warnings }, config, onChange, isDisab
           disabled={isDisabled}
           onChange={(rootNotebookName) => change({ rootNotebookName })}
         />
-        <fieldset disabled={isDisabled}>
-          <legend className="mb-1 text-secondary">{t('favoritesImport.duplicates')}</legend>
-          <div className="flex w-fit gap-0.5 rounded-card border border-line bg-surface p-0.5">
-            {strategies.map((strategy) => (
-              <button
-                key={strategy}
-                type="button"
-                aria-pressed={strategy === config.duplicateStrategy}
-                onClick={() => change({ duplicateStrategy: strategy })}
-                className="h-7 whitespace-nowrap rounded-button px-3 text-tertiary hover:text-primary aria-pressed:bg-active aria-pressed:font-medium aria-pressed:text-accent-strong"
-              >
-                {t(`favoritesImport.${strategy}`)}
-              </button>
-            ))}
-          </div>
-        </fieldset>
+        <div>
+          <p className="mb-1 text-secondary">{t('favoritesImport.duplicates')}</p>
+          <SegmentedChoice
+            label={t('favoritesImport.duplicates')}
+            value={config.duplicateStrategy}
+            options={strategies.map((value) => ({ value, label: t(`favoritesImport.${value}`) }))}
+            disabled={isDisabled}
+            onChange={(duplicateStrategy) => change({ duplicateStrategy })}
+            className="w-fit"
+          />
+        </div>
       </div>
       <div className="flex flex-col gap-2">
         {(Object.keys(switches) as (keyof typeof switches)[]).map((name) => (

@@ -1,8 +1,8 @@
-import clsx from 'clsx'
 import { FileArchive, FolderOpen } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { readChoice, writeChoice } from '@/lib/choices'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { FolderImport } from '../FolderImport'
 import { formatImportFileSize } from '../importRun'
 import { FilePickerButton } from '../parts'
@@ -86,23 +86,17 @@ function FormatChoice({ value, disabled, onChange }: FormatChoiceProps) {
   return (
     <div>
       <p className="mb-1 text-secondary">{t('vaultImport.format')}</p>
-      <div className="inline-flex gap-0.5 rounded-card border border-line bg-surface p-0.5">
-        {(['markdown', 'tiptap-json'] as const).map((one) => (
-          <button
-            key={one}
-            type="button"
-            aria-pressed={one === value}
-            disabled={disabled}
-            onClick={() => onChange(one)}
-            className={clsx(
-              'h-7 whitespace-nowrap rounded-button px-3 text-tertiary enabled:hover:text-primary disabled:opacity-50',
-              'aria-pressed:bg-active aria-pressed:font-medium aria-pressed:text-accent-strong',
-            )}
-          >
-            {t(one === 'markdown' ? 'vaultImport.markdown' : 'vaultImport.richText')}
-          </button>
-        ))}
-      </div>
+      <SegmentedChoice
+        label={t('vaultImport.format')}
+        value={value}
+        options={[
+          { value: 'markdown', label: t('vaultImport.markdown') },
+          { value: 'tiptap-json', label: t('vaultImport.richText') },
+        ]}
+        disabled={disabled}
+        onChange={onChange}
+        className="w-fit"
+      />
       <p className="mt-1.5 text-sm text-tertiary">
         {t(value === 'markdown' ? 'vaultImport.markdownHint' : 'vaultImport.richTextHint')}
       </p>

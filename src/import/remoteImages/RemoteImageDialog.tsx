@@ -9,6 +9,7 @@ import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine, Field } from '@/ui/Field'
 import { Input } from '@/ui/Input'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { ImportFigures, ImportReport, ImportRows } from '../parts'
@@ -49,19 +50,16 @@ export function RemoteImageDialog({ open, onClose, localization }: RemoteImageDi
       description={t('remoteImages.subtitle')}
     >
       <div className="flex flex-col gap-4 border-line border-t pt-4">
-        <fieldset className="flex gap-0.5 self-start rounded-card border border-line bg-surface p-0.5">
-          {(Object.keys(kinds) as ScopeKind[]).map((one) => (
-            <button
-              key={one}
-              type="button"
-              aria-pressed={one === kind}
-              onClick={() => change(setKind, one)}
-              className="h-7 whitespace-nowrap rounded-button px-3 text-tertiary hover:text-primary aria-pressed:bg-active aria-pressed:font-medium aria-pressed:text-accent-strong"
-            >
-              {t(`remoteImages.${kinds[one]}`)}
-            </button>
-          ))}
-        </fieldset>
+        <SegmentedChoice
+          label={t('remoteImages.title')}
+          value={kind}
+          options={(Object.keys(kinds) as ScopeKind[]).map((value) => ({
+            value,
+            label: t(`remoteImages.${kinds[value]}`),
+          }))}
+          onChange={(next) => change(setKind, next)}
+          className="self-start"
+        />
         {kind === 'current' &&
           (activeNote ? (
             <div>

@@ -26,17 +26,15 @@ export function TokenUsageOverview() {
           <h4 className="truncate font-semibold">{t('tokens.usage.title')}</h4>
           <p className="truncate text-sm text-tertiary">{t('tokens.usage.subtitle')}</p>
         </div>
-        <fieldset disabled={isLoading} className="max-sm:w-full">
-          <SegmentedChoice
-            label={t('tokens.usage.title')}
-            value={String(days)}
-            options={TOKEN_USAGE_DAY_RANGES.map((n) => ({
-              value: String(n),
-              label: t('tokens.usage.daysLabel', { n }),
-            }))}
-            onChange={(value) => setDays(Number(value))}
-          />
-        </fieldset>
+        <SegmentedChoice
+          label={t('tokens.usage.title')}
+          value={String(days)}
+          options={TOKEN_USAGE_DAY_RANGES.map((n) => ({
+            value: String(n),
+            label: t('tokens.usage.daysLabel', { n }),
+          }))}
+          onChange={(value) => setDays(Number(value))}
+        />
       </header>
       {isLoading && !report ? (
         <WaitingLine className="py-8">{t('tokens.usage.loading')}</WaitingLine>
