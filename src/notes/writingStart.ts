@@ -20,17 +20,14 @@ export function clearWritingStart(noteId: string): void {
 }
 
 let typed = ''
-let isInText = false
 const endings = ['focusin', 'pointerdown'] as const
 
 /**
  * For whoever begins to make a note: its writer goes on typing while the note is on its way. Nothing on the page has the
- * keyboard then, so the words are kept here, until something else takes it. `inText`: they go on from words that are there
- * already, so the first key may end a line, or take a letter away, which is kept as "\\b".
+ * keyboard then, so the words are kept here, until something else takes it.
  */
-export function hearTyping({ inText = false } = {}): void {
+export function hearTyping(): void {
   typed = ''
-  isInText = inText
   if (isTouchDevice()) return
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
   window.addEventListener('keydown', hear, true)
@@ -53,9 +50,9 @@ function stopHearing(): void {
 function hear(event: KeyboardEvent): void {
   const { key } = event
   if (event.ctrlKey || event.metaKey || event.altKey || event.isComposing) return
-  if (key === 'Backspace') typed = isInText && !typed.replaceAll('\b', '') ? `${typed}\b` : typed.slice(0, -1)
+  if (key === 'Backspace') typed = typed.slice(0, -1)
   // A name is often confirmed twice.
-  else if (key === 'Enter') typed += typed || isInText ? '\n' : ''
+  else if (key === 'Enter') typed &&= `${typed}\n`
   else if (key.length === 1) typed += key
   else return
   event.preventDefault()

@@ -69,7 +69,9 @@ it.each((['markdown', 'tiptap-json'] as const).flatMap((format) => places.map((p
     note.contentFormat = other(format)
     writeOn?.()
     for (const key of keys) {
-      document.body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
+      const field = document.activeElement as HTMLTextAreaElement
+      field.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
+      if (key !== 'Backspace') field.value += key === 'Enter' ? '\n' : key
     }
     before.leave()
     const saved = buildConvertedNoteContent(before.read(), '', 'markdown', 'markdown').content

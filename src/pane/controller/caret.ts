@@ -1,9 +1,9 @@
 import type { Note } from '@/api/records'
 import { type MountedEditor, mountedEditors } from '@/editor/focusedEditor'
 import { wait } from '@/lib/wait'
-import { hearTyping, takeTyping } from '@/notes/writingStart'
 import { getEditorKind } from '../editorMode'
 import { type Caret, readCaret, type TitleCaret } from './readCaret'
+import { openStandIn } from './standInField'
 
 /*
  * A note that gets another format gets another editor here. Whoever writes in it, or in its title, writes on at the same
@@ -43,23 +43,24 @@ export function carryCaret(written: WrittenNote): (() => void) | undefined {
 }
 
 async function follow(written: WrittenNote, caret: Caret | TitleCaret): Promise<void> {
-  hearTyping({ inText: true })
+  const standIn = openStandIn()
   try {
     const { writeOn } = await import('./writeOn')
     let deadline = Date.now() + editorTimeout
     while (Date.now() < deadline && written.isShown) {
       await wait(checkDelay)
-      const editor = findWritable(written)
+      const editor = standIn.isComposing() ? undefined : findWritable(written)
       if (editor) {
-        writeOn(editor, caret)
+        writeOn(editor, caret, standIn)
         return
       }
-      if (written.flags.isConverting) deadline = Date.now() + editorTimeout
+      if (written.flags.isConverting || standIn.isComposing()) deadline = Date.now() + editorTimeout
     }
   } catch (error) {
     console.warn('[pane] the caret has not come along:', error)
+  } finally {
+    standIn.close()
   }
-  takeTyping()
 }
 
 /** The other pane may mirror the note: nobody writes there. */
@@ -72,11 +73,15 @@ function findWritable({ noteId, note, flags }: WrittenNote): MountedEditor | und
 const isWritable = ({ kind, view }: MountedEditor) => (kind === 'markdown' ? !view.state.readOnly : view.editable)
 
 /** An input method would lose the word that it is at, if its editor went. */
+export function isWordBegun(noteId: string): boolean {
+  return mountedEditors().some(
+    ({ noteId: id, view, title }) => id === noteId && (view.composing || title?.isComposing.current),
+  )
+}
+
 export async function untilWordIsDone(noteId: string): Promise<void> {
-  const isComposing = () =>
-    mountedEditors().some(
-      ({ noteId: id, view, title }) => id === noteId && (view.composing || title?.isComposing.current),
-    )
   // Editors take the word in a moment after its end.
-  for (let rest = isComposing() ? 3 : 0; rest > 0; rest = isComposing() ? 3 : rest - 1) await wait(checkDelay)
+  for (let rest = isWordBegun(noteId) ? 3 : 0; rest > 0; rest = isWordBegun(noteId) ? 3 : rest - 1) {
+    await wait(checkDelay)
+  }
 }

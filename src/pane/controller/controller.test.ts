@@ -476,6 +476,19 @@ describe('converting', () => {
     },
   )
 
+  it('on another device saves a title that is being typed here over the new text', async () => {
+    const { pane, page } = await openNote('n1', inBlocks('a:one'))
+    const waiting: number[] = []
+    page.subscribeOfflineQueue((count) => waiting.push(count))
+    pane.editor.typeTitle('Title mine')
+    server.change('n1', { title: 'Their title', content: 'one', contentFormat: 'markdown' })
+    window.dispatchEvent(new Event('online'))
+    await vi.waitFor(() => expect(pane.state.activeNote?.contentFormat).toBe('markdown'))
+    await pane.settled()
+    expect(server.notes.get('n1')).toMatchObject({ title: 'Their title mine', content: 'one' })
+    expect(Math.max(0, ...waiting)).toBe(0)
+  })
+
   it('on another device brings no word back that was mended while the line was slow', async () => {
     const { pane, page } = await openNote('n1', inBlocks('a:one b:two'))
     server.isDown = true

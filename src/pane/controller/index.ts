@@ -201,6 +201,7 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
     () => ({
       handleUpdate: async (update: EditorUpdate) => {
         session?.edited()
+        if (session?.titles && update.content === undefined) return session.titles.push(update) > 0
         return session !== null && saveUpdate(session, update)
       },
       onEdit: (listener: () => void) => session?.onEdit(listener),

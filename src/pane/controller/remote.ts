@@ -15,15 +15,17 @@ import {
   saveTypedTitle,
   subscribeOfflineQueue,
 } from '@/offline'
-import { ancestryOf, titleBeside } from '@/offline/ancestry'
+import { ancestryOf, isOtherFormat, titleBeside } from '@/offline/ancestry'
 import { growFromShown } from '@/offline/asWritten'
 import { getOfflineSnapshot } from '@/offline/snapshots'
 import type { NoteTab } from '@/shell/store'
+import { isWordBegun, untilWordIsDone } from './caret'
 import { saveAgain, saveUpdate, takeAlong } from './save'
 import {
   allSessions,
   draftOf,
   endStatus,
+  isTextOfNote,
   type NoteSession,
   type StoreAccess,
   takeSnapshot,
@@ -136,7 +138,11 @@ async function takeNewerVersion(session: NoteSession): Promise<void> {
   session.isFetching = true
   session.hasHeldNotice = false
   try {
-    const remote = await api.getNote(session.noteId)
+    let remote = await api.getNote(session.noteId)
+    while (isOtherFormat(session.note, remote) && isWordBegun(session.noteId)) {
+      await untilWordIsDone(session.noteId)
+      remote = await api.getNote(session.noteId)
+    }
     // This device's copy holds words that still wait here: it doesn't tell what the server has.
     if (getOfflineSnapshot(session.noteId)) return
     if (!session.isShown || !isNewerNoteVersion(session.note, remote)) return
@@ -150,14 +156,34 @@ async function takeNewerVersion(session: NoteSession): Promise<void> {
   }
 }
 
+/** The words that were typed here go into the new text, and a title is saved over it: the older one would be refused. */
+function applyOtherFormat(session: NoteSession, remote: Note): void {
+  session.titles = []
+  flushEditor(session)
+  const { titles, unsaved, note } = session
+  session.titles = null
+  if (takeAlong(session, remote)) return
+  const isTextWaiting = unsaved?.isTitleAlone === false || !isTextOfNote(session, takeSnapshot(session)?.content)
+  if (!isTextWaiting && !session.isSaving) {
+    session.unsaved = null
+    showServerNote(session, remote)
+    const title = unsaved && titleBeside(remote.title, unsaved.title, ancestryOf(note.id, note.version))
+    if (title) void saveUpdate(session, { title, _noteId: note.id })
+  }
+  for (const title of titles) void saveUpdate(session, title)
+}
+
 /** After a save has ended. */
 export function resumeNotice(session: NoteSession): void {
   if (session.hasHeldNotice) void takeNewerVersion(session)
 }
 
 function applyUnlessTyped(session: NoteSession, remote: Note): void {
+  if (isOtherFormat(session.note, remote)) {
+    applyOtherFormat(session, remote)
+    return
+  }
   flushEditor(session)
-  if (takeAlong(session, remote)) return
   const { unsaved, note } = session
   const hasText = unsaved?.isTitleAlone || unsaved?.content === remote.content
   const isDelivered =

@@ -21,6 +21,7 @@ import { leaveAsWhole } from '@/offline/shared/deliver'
 import type { DurabilitySnapshot } from '@/offline/shared/durability'
 import { closeSharedNote, openSharedNote } from '@/offline/shared/openNotes'
 import type { Refusal, YjsNoteProvider } from '@/offline/shared/provider'
+import { untilWordIsDone } from './caret'
 import { checkVersion, showServerNote, takeServerTitle } from './remote'
 import { showWaitingText } from './restore'
 import { saveUpdate } from './save'
@@ -343,7 +344,10 @@ class Participation implements SharedNote {
     this.isLeaving = true
     const { session, provider } = this
     try {
-      if (reason === 'other_format') this.learnConvertedText()
+      if (reason === 'other_format') {
+        await untilWordIsDone(session.noteId)
+        this.learnConvertedText()
+      }
       // The copy ends with this text: what closed windows have left there has to be in it.
       if (provider.hasUnread) await provider.takeUnread({ isLast: true })
       const server = reason === 'line' && this.isDirty ? await provider.exchange() : null

@@ -1,5 +1,5 @@
 import type { Note } from '@/api/records'
-import type { EditorHandle, EditorSnapshot } from '@/editor/saveContract'
+import type { EditorHandle, EditorSnapshot, EditorUpdate } from '@/editor/saveContract'
 import { type DraftText, isTextKept, setUnkept } from '@/offline'
 import { type AppActions, type AppState, findPlace, mainPlace, type NotePlace, type SyncStatus } from '@/shell/store'
 import { getEditorKind, getEditorModeForKind, getPaneKey } from '../editorMode'
@@ -88,6 +88,8 @@ export class NoteSession {
   hasHeldNotice = false
   isFetching = false
   flags = noFlags
+  /** Where it is there, a title that comes without a text is put here, and goes no further. */
+  titles: EditorUpdate[] | null = null
   /** While it is there, the text goes by it alone: no draft, no queue, no save. */
   shared: SharedNote | null = null
   private editorOf: (() => EditorHandle | null) | null = null
@@ -259,10 +261,13 @@ export function typedBeyondNote(session: NoteSession): (NoteText & { isTitleAlon
   if (!snapshot) return null
   const { title = note.title, content, contentText = '' } = snapshot
   if (session.shared) return title === note.title ? null : { ...note, title, isTitleAlone: true }
-  const isMarkdown = getEditorKind(note) === 'markdown'
-  const isSame = isMarkdown ? content === withLineFeeds(note.content) : !session.editor?.holdsText?.()
-  if (title === note.title && isSame) return null
+  if (title === note.title && isTextOfNote(session, content)) return null
   return { title, content, contentText }
+}
+
+/** Of a flushed editor, too. */
+export function isTextOfNote({ note, editor }: NoteSession, content: string | undefined): boolean {
+  return getEditorKind(note) === 'markdown' ? content === withLineFeeds(note.content) : !editor?.holdsText?.()
 }
 
 /** Neither on the server nor on this device. */

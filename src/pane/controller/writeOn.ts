@@ -3,16 +3,20 @@ import { Selection, TextSelection } from '@tiptap/pm/state'
 import type { EditorView as RichTextView } from '@tiptap/pm/view'
 import type { MountedEditor } from '@/editor/focusedEditor'
 import { placeAfter } from '@/editor/typedTitle'
-import { takeTyping } from '@/notes/writingStart'
 import { type Caret, hasLetters, listMark, type Reading, read, type TitleCaret, textBetween } from './readCaret'
+import type { StandInField } from './standInField'
 
 /** Puts the caret where it stood in the editor before, and types what was typed since. */
-export function writeOn(editor: MountedEditor, caret: Caret | TitleCaret): void {
-  const typed = takeTyping()
+export function writeOn(editor: MountedEditor, caret: Caret | TitleCaret, standIn: StandInField): void {
+  const typed = standIn.read()
+  const isHere = standIn.hasFocus()
+  if (!isHere && !typed) return
   if ('value' in caret) {
+    if (isHere) editor.title?.input.current?.focus()
     goOnInTitle(editor, caret, typed)
     return
   }
+  if (isHere) editor.view.focus()
   const place = findPlace(read(editor), caret)
   if (editor.kind === 'markdown') goOnInSource(editor.view, place, caret)
   else goOnInRichText(editor.view, place, caret)
@@ -25,7 +29,6 @@ function goOnInTitle(editor: MountedEditor, { value, at }: TitleCaret, text: str
   const [typed = '', ...lines] = text.split('\n')
   const taken = typed.lastIndexOf('\b') + 1
   const caret = placeAfter(value, at, title.value)
-  title.focus()
   title.setSelectionRange(caret, caret)
   if (typed) {
     title.setRangeText(typed.slice(taken), Math.max(0, caret - taken), caret, 'end')
@@ -40,7 +43,6 @@ function goOnInSource(view: SourceView, place: number | null, caret: Caret): voi
   const { doc } = view.state
   const end = place ?? doc.length
   const goTo = (anchor: number) => view.dispatch({ selection: { anchor }, scrollIntoView: true })
-  view.focus()
   if (caret.isAtStart) {
     goTo(end)
     return
@@ -79,7 +81,6 @@ function goOnInRichText(view: RichTextView, place: number | null, caret: Caret):
   const $end = doc.resolve(end)
   const goTo = (position: number) =>
     view.dispatch(view.state.tr.setSelection(TextSelection.create(view.state.doc, position)).scrollIntoView())
-  view.focus()
   if (caret.isAtStart) goTo(end)
   else if (!caret.newLineIn) {
     const text = textBetween(view, end, Math.min($end.end(), end + caret.gap.length + 1))
