@@ -96,7 +96,7 @@ export {
   type ConflictResolvedDetail,
   hasUnresolvedLocalEdits,
 } from './conflicts/resolve'
-export { followCopyNotices } from './conflicts/tellOfCopies'
+export { followCopyNotices, isTellingOfCopies } from './conflicts/tellOfCopies'
 export { recovered, recoverFromDisk } from './diskCopy'
 export {
   clearDraft,

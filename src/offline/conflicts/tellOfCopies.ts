@@ -15,11 +15,14 @@ import { type CopyNotice, copyNotices } from './copyNotices'
 const settlingDelay = 300
 /** A page that goes earlier leaves the message to the next one. */
 const readingDelay = 2000
-const longEnoughToChoose = 20_000
+const longEnoughToChoose = 12_000
 const untilAnswered = 0
 
 /** The messages on this page, by the copies that they tell of. */
 const standing = new Map<string, number>()
+
+/** A message stands, or is about to: it says all that its reader has to know. */
+export const isTellingOfCopies = () => standing.size > 0 || copyNotices.list().length > 0
 
 /** For as long as somebody is signed in. */
 export function followCopyNotices(): () => void {

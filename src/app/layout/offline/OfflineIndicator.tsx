@@ -6,6 +6,7 @@ import { api } from '@/api'
 import { on } from '@/lib/events'
 import {
   getSyncSummary,
+  isTellingOfCopies,
   loadOfflineQueue,
   retryAllQueueItems,
   retryQueueItem,
@@ -199,7 +200,7 @@ function useRecoveryToast(wasOffline: boolean, isSettled: boolean): void {
     if (!wasOffline) hasTold.current = false
     else if (isSettled && !hasTold.current) {
       hasTold.current = true
-      toast.success(t('offline.indicator.recovered'))
+      if (!isTellingOfCopies()) toast.success(t('offline.indicator.recovered'))
     }
   }, [wasOffline, isSettled, t])
 }
