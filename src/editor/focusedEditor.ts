@@ -49,6 +49,9 @@ export const isEditorAsked = (editor: object) => (last ?? mounted.keys().next().
 
 export const findMountedEditor = (editor: object) => mounted.get(editor)
 
+/** The one focused last, if it is still there. */
+export const lastFocusedEditor = () => (last ? mounted.get(last) : undefined)
+
 export const mountedEditors = () => [...mounted.values()]
 
 /** Hears of editors that come and go, and of each change of a text: at every key, so it must be quick. */

@@ -1,6 +1,7 @@
 import type { Note } from '@/api/records'
-import { type MountedEditor, mountedEditors } from '@/editor/focusedEditor'
+import { lastFocusedEditor, type MountedEditor, mountedEditors } from '@/editor/focusedEditor'
 import { wait } from '@/lib/wait'
+import { isTouchDevice } from '@/platform/isTouchDevice'
 import { getEditorKind } from '../editorMode'
 import { type Caret, readCaret, type TitleCaret } from './readCaret'
 import { openStandIn } from './standInField'
@@ -36,10 +37,21 @@ export function carryCaret(written: WrittenNote): (() => void) | undefined {
       return () => void follow(written, { value, at: selectionEnd })
     }
     if (editor.root.contains(activeElement)) {
-      const caret = readCaret(editor)
-      return () => void follow(written, caret)
+      return followFrom(written, editor)
     }
   }
+}
+
+/** The same for whoever has just chosen something in a menu: the caret comes back to where they wrote before. */
+export function recallCaret(written: WrittenNote): (() => void) | undefined {
+  const editor = lastFocusedEditor()
+  const isTheirs = editor?.noteId === written.noteId && !isTouchDevice()
+  return carryCaret(written) ?? (isTheirs ? followFrom(written, editor) : undefined)
+}
+
+function followFrom(written: WrittenNote, editor: MountedEditor): () => void {
+  const caret = readCaret(editor)
+  return () => void follow(written, caret)
 }
 
 async function follow(written: WrittenNote, caret: Caret | TitleCaret): Promise<void> {

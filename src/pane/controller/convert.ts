@@ -6,7 +6,7 @@ import { wait } from '@/lib/wait'
 import { isServerAway, isVersionConflict, readNoteFromServer } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { dropEditorModeParam, writeEditorMode } from '../editorMode'
-import { carryCaret, untilWordIsDone } from './caret'
+import { recallCaret, untilWordIsDone } from './caret'
 import { checkVersion } from './remote'
 import { bringToServer, takeRewritten } from './rewrite'
 import { endStatus, type NoteSession } from './state'
@@ -33,7 +33,7 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
   if (!session.isShown || session.flags.isConverting) return
   const { actions } = session.store
   let isAsked = false
-  const writeOn = carryCaret(session)
+  const writeOn = recallCaret(session)
   session.setFlags({ isConverting: true })
   writeOn?.()
   try {
