@@ -56,24 +56,35 @@ it('two browsers write without a pause in one rich-text note, which came without
 })
 
 it.each([
-  ['markdown', 'tiptap-json', doc('one', 'two')],
-  ['tiptap-json', 'markdown', 'one\n\ntwo'],
-] as const)('whoever writes in a note that becomes %s writes on in the new editor', async (target, format, content) => {
-  const note = await addNote(`Becomes ${target}`, format, content)
-  const [first, second] = [await open(note), await open(note)]
-  await placeBehind(second, 'one')
-  const typing = second.keyboard.type(' w0 w1 w2 w3 w4 w5 w6 w7 w8 w9 w10 w11 w12 w13 w14 w15 w16 w17 w18 w19', {
-    delay: 60,
-  })
-  await first.waitForTimeout(1500)
-  await first.evaluate(
-    (detail) => window.dispatchEvent(new CustomEvent('sorna:request-note-format-conversion', { detail })),
-    { noteId: note.id, targetFormat: target },
-  )
-  await typing
-  const words = Array.from({ length: 20 }, (_, count) => ` w${count}`).join('')
-  await expect.poll(async () => (await world.request<Note>(`/notes/${note.id}`)).contentFormat, patience).toBe(target)
-  await expect.poll(() => stored(note), patience).toMatch(new RegExp(`^one${words}\\s+two$`))
-  expect((await titles()).filter((title) => title.includes(`Becomes ${target}`))).toHaveLength(1)
-  for (const page of [first, second]) await page.context().close()
-})
+  ['markdown', 'tiptap-json', doc('one', 'two'), false],
+  ['tiptap-json', 'markdown', 'one\n\ntwo', true],
+] as const)(
+  'two who write in a note that becomes %s write on in the new editor',
+  async (target, format, content, isMirrored) => {
+    const title = `Becomes ${target}`
+    const note = await addNote(title, format, content)
+    const [first, second] = [await open(note), await open(note)]
+    if (isMirrored) {
+      await second.getByRole('treeitem', { name: title }).click({ button: 'right' })
+      await second.getByText('Open in split below').click()
+      await second.getByRole('button', { name: 'Close split' }).waitFor()
+    }
+    await placeBehind(second, 'one')
+    await placeBehind(first, 'two')
+    const words = (word: string) => Array.from({ length: 20 }, (_, count) => ` ${word}${count}`).join('')
+    const typing = Promise.all([
+      first.keyboard.type(words('a'), { delay: 60 }),
+      second.keyboard.type(words('b'), { delay: 60 }),
+    ])
+    await first.waitForTimeout(1500)
+    await first.evaluate(
+      (detail) => window.dispatchEvent(new CustomEvent('sorna:request-note-format-conversion', { detail })),
+      { noteId: note.id, targetFormat: target },
+    )
+    await typing
+    await expect.poll(async () => (await world.request<Note>(`/notes/${note.id}`)).contentFormat, patience).toBe(target)
+    await expect.poll(() => stored(note), patience).toMatch(new RegExp(`^one${words('b')}\\s+two${words('a')}$`))
+    expect((await titles()).filter((name) => name.includes(title))).toHaveLength(1)
+    for (const page of [first, second]) await page.context().close()
+  },
+)
