@@ -65,7 +65,7 @@ function moveToEnd<T>(map: Map<string, T>, key: string, value: T, most: number):
 export function keepBase(noteId: string, ancestry: Ancestry | undefined): void {
   const fingerprint = ancestry?.base?.content
   const content = fingerprint && held.get(noteId)?.get(fingerprint)
-  if (content) keepText('base', noteId, content)
+  if (content) keepText('base', noteId, { fingerprint, content })
 }
 
 const baseTimeout = 3000
@@ -94,7 +94,7 @@ export function keepDueBase(noteId: string): void {
   if (!due) return
   clearTimeout(due.timer)
   dueBases.delete(noteId)
-  keepText('base', noteId, due.content)
+  keepText('base', noteId, due)
 }
 
 /** What this page's own texts were written on, by note and fingerprint, the last ones at the end. */
@@ -109,8 +109,8 @@ export function keepSent(noteId: string, content: unknown, ancestry?: Ancestry):
   holdText(noteId, content)
   const base = ancestry?.base?.content
   const fingerprint = contentFingerprint(content)
-  if (!base || !fingerprint || fingerprint === base) {
-    keepText('sent', noteId, content)
+  if (!base || fingerprint === base) {
+    keepText('sent', noteId, { fingerprint, content })
     return
   }
   const own = written.get(noteId) ?? new Map<string, string>()
@@ -118,16 +118,19 @@ export function keepSent(noteId: string, content: unknown, ancestry?: Ancestry):
   moveToEnd(own, fingerprint, writtenOn, maxTexts)
   moveToEnd(written, noteId, own, maxNotes)
   const others = held.get(noteId)?.get(writtenOn)
-  if (others !== undefined) keepText('under', noteId, others)
-  keepText('sent', noteId, content, writtenOn)
+  if (others !== undefined) keepText('under', noteId, { fingerprint: writtenOn, content: others })
+  keepText('sent', noteId, { fingerprint, content, writtenOn })
 }
 
 /** What this page has in the database, by place. */
 const kept = new Map<string, string[]>()
 
-function keepText(kind: 'base' | 'sent' | 'under', noteId: string, content: string, writtenOn?: string): void {
+function keepText(
+  kind: 'base' | 'sent' | 'under',
+  noteId: string,
+  { fingerprint, content, writtenOn }: Omit<Kept, 'noteId' | 'keptAt'>,
+): void {
   const place = `${noteId}:${pageId}:${kind}`
-  const fingerprint = contentFingerprint(content)
   const known = kept.get(place) ?? []
   if (known.slice(-textsKept).includes(fingerprint)) return
   kept.set(place, [...known, fingerprint])
