@@ -57,4 +57,14 @@ export function isBlank({ type, text, content }: RichTextNode): boolean {
   return content ? content.every(isBlank) : type === 'paragraph' || type === 'heading'
 }
 
+/** All that a line shows: words and signs with their marks, pictures, formulas and breaks. */
+export function signsOf({ content = [] }: RichTextNode): string[] {
+  return content.flatMap(({ text, marks = [], ...node }) => {
+    const look = JSON.stringify(marks)
+    return text === undefined ? JSON.stringify(node) : (text.match(signs) ?? []).map((sign) => look + sign)
+  })
+}
+
+const signs = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{N}]+|\S/gu
+
 const words = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{N}]+/gu

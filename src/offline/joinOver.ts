@@ -1,7 +1,7 @@
 import type { Note } from '@/api/records'
 import { withDerivedIds } from '@/content/derivedIds'
 import type { RichTextDocument, RichTextNode } from '@/content/formats'
-import { wordsOf } from '@/content/joinBlock'
+import { signsOf, wordsOf } from '@/content/joinBlock'
 import { joinRichText } from '@/content/joinNotes'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { richTextToPlainText } from '@/content/noteBlocks'
@@ -20,7 +20,7 @@ export function joinOver(mine: NotePayload, server: Note, { base, sent, written 
   const isOpen = !server.isLocked && !server.isTrashed
   if (!isOpen || base === undefined || formatOf(mine) !== formatOf(server)) return null
   if (server.contentFormat === 'markdown') {
-    const content = joinMarkdown(base, mine.content ?? '', server.content, sent)
+    const content = joinMarkdown(base, mine.content ?? '', server.content, sent, written)
     if (content === null) return null
     const contentText = markdownToPlainText(content, t('links.defaultLabel'))
     return { content, contentText, isDelivered: content === server.content }
@@ -109,16 +109,6 @@ function laterOf(base: RichTextNode | undefined, own: RichTextNode, other: RichT
   if (goesOn(before, wordsOf(own)) && goesOn(signsOf(own), signsOf(other))) return other
   return goesOn(before, wordsOf(other)) && goesOn(signsOf(other), signsOf(own)) ? own : null
 }
-
-/** Words and signs with their marks, pictures, formulas and breaks. */
-function signsOf({ content = [] }: RichTextNode): string[] {
-  return content.flatMap(({ text, marks = [], ...node }) => {
-    const look = JSON.stringify(marks)
-    return text === undefined ? JSON.stringify(node) : (text.match(signs) ?? []).map((sign) => look + sign)
-  })
-}
-
-const signs = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{N}]+|\S/gu
 
 type Lines = ReadonlyMap<string, RichTextNode>
 

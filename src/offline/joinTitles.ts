@@ -2,12 +2,16 @@
 
 type Words = readonly string[]
 
-/** All words of the first text stand in the second, in their order. The last one may still have been typed. */
-export function goesOn(text: Words, later: Words): boolean {
+/**
+ * All words of the first text stand in the second, in their order. The last one may still have been typed, where `isBegun`
+ * doesn't know better.
+ */
+export function goesOn(text: Words, later: Words, isBegun = (_word: string, _later: string) => true): boolean {
   let at = 0
   return text.every((word, index) => {
     const isLast = index === text.length - 1
-    while (at < later.length && later[at] !== word && !(isLast && later[at]?.startsWith(word))) at += 1
+    const isHere = (now: string) => now === word || (isLast && now.startsWith(word) && isBegun(word, now))
+    while (at < later.length && !isHere(later[at] as string)) at += 1
     at += 1
     return at <= later.length
   })

@@ -172,10 +172,12 @@ it.each([
   ['one', 'one two three', 'one two', 'one two three'],
   ['one\n\nend', 'one two\n\nend', 'one\n\nmore\n\nend', 'one two\n\nmore\n\nend'],
   ['one', 'two', 'three', null],
+  ['one', 'one Ann', 'one Anna and Bert', /^one (?=.*Ann\b)(?=.*Anna and Bert)/],
 ])('Markdown "%s" that became "%s" and "%s"', async (base, own, other, joined) => {
   const { joinMarkdown } = await import('./joinMarkdown')
-  expect(joinMarkdown(base, own, other, [])).toBe(joined)
-  expect(joinMarkdown(base, other, own, [])).toBe(joined)
+  const results = [joinMarkdown(base, own, other, [own]), joinMarkdown(base, other, own, [other])]
+  if (joined instanceof RegExp) for (const result of results) expect(result).toMatch(joined)
+  else expect(results).toEqual([joined, joined])
 })
 
 it('paragraphs that have other ids since the note was Markdown are known by their words', async () => {
