@@ -16,7 +16,7 @@ export type MountedEditor = {
   /** The note on screen by now. */
   readonly noteId: string
 } & (
-  | { readonly kind: 'tiptap'; readonly view: RichTextView }
+  | { readonly kind: 'tiptap'; readonly view: RichTextView; putCaret(position: number): void }
   | { readonly kind: 'markdown'; readonly view: SourceView }
 )
 

@@ -22,6 +22,7 @@ export function useFormatEvents(editor: Editor | null, session: EditorSession, t
       root: view.dom,
       title,
       view,
+      putCaret: (position) => editor.chain().setTextSelection(position).scrollIntoView().run(),
       get noteId() {
         return session.getNote().id
       },

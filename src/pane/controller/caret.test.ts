@@ -15,7 +15,7 @@ beforeAll(() => {
 
 type Format = 'markdown' | 'tiptap-json'
 
-function enter(editor: Omit<MountedEditor, 'noteId' | 'root'>, root: HTMLElement): () => void {
+function enter(editor: Partial<MountedEditor>, root: HTMLElement): () => void {
   const leave = joinEditors(editor, { ...editor, root, noteId: 'n1' } as MountedEditor)
   onTestFinished(leave)
   return leave
@@ -32,7 +32,8 @@ function open(format: Format, text: string, isWritable = true) {
     return { root: view.contentDOM, leave, read: () => view.state.doc.toString() }
   }
   const { content } = buildConvertedNoteContent(text, '', 'tiptap-json', 'markdown')
-  const { view } = openEditor(content, isWritable).editor
+  const { editor } = openEditor(content, isWritable)
+  const { view } = editor
   document.body.append(view.dom)
   view.state.doc.descendants((node, position) => {
     const at = position + (node.text?.indexOf('‸') ?? -1)
@@ -40,7 +41,8 @@ function open(format: Format, text: string, isWritable = true) {
     const transaction = view.state.tr.delete(at, at + 1)
     view.dispatch(transaction.setSelection(Selection.near(transaction.doc.resolve(at))))
   })
-  const leave = enter({ kind: 'tiptap', view }, view.dom)
+  const putCaret = (position: number) => void editor.commands.setTextSelection(position)
+  const leave = enter({ kind: 'tiptap', view, putCaret }, view.dom)
   const read = () => buildConvertedNoteContent(JSON.stringify(view.state.doc), '', 'markdown', 'tiptap-json').content
   return { root: view.dom, leave, read }
 }

@@ -5,15 +5,17 @@ import { isTouchDevice } from '@/platform/isTouchDevice'
 import { getEditorKind } from '../editorMode'
 import { type Caret, readCaret, type TitleCaret } from './readCaret'
 import { openStandIn } from './standInField'
+import { writeOn } from './writeOn'
 
 /*
  * A note that gets another format gets another editor here. Whoever writes in it, or in its title, writes on at the same
  * word.
  */
 
-/** How long a new editor may take to load. */
-const editorTimeout = 10_000
 const checkDelay = 20
+/** Without a server, a new editor may be long in coming. */
+const lateCheckDelay = 500
+const lateAfter = 10_000
 
 /** The note's session. */
 interface WrittenNote {
@@ -57,19 +59,15 @@ function followFrom(written: WrittenNote, editor: MountedEditor): () => void {
 async function follow(written: WrittenNote, caret: Caret | TitleCaret): Promise<void> {
   const standIn = openStandIn()
   try {
-    const { writeOn } = await import('./writeOn')
-    let deadline = Date.now() + editorTimeout
-    while (Date.now() < deadline && written.isShown) {
-      await wait(checkDelay)
+    const startedAt = Date.now()
+    while (written.isShown && (standIn.hasFocus() || standIn.read())) {
+      await wait(Date.now() - startedAt > lateAfter ? lateCheckDelay : checkDelay)
       const editor = standIn.isComposing() ? undefined : findWritable(written)
       if (editor) {
         writeOn(editor, caret, standIn)
         return
       }
-      if (written.flags.isConverting || standIn.isComposing()) deadline = Date.now() + editorTimeout
     }
-  } catch (error) {
-    console.warn('[pane] the caret has not come along:', error)
   } finally {
     standIn.close()
   }

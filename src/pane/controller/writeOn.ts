@@ -1,6 +1,5 @@
 import type { EditorView as SourceView } from '@codemirror/view'
-import { Selection, TextSelection } from '@tiptap/pm/state'
-import type { EditorView as RichTextView } from '@tiptap/pm/view'
+import type { Node } from '@tiptap/pm/model'
 import type { MountedEditor } from '@/editor/focusedEditor'
 import { placeAfter } from '@/editor/typedTitle'
 import { type Caret, hasLetters, listMark, type Reading, read, type TitleCaret, textBetween } from './readCaret'
@@ -19,7 +18,7 @@ export function writeOn(editor: MountedEditor, caret: Caret | TitleCaret, standI
   if (isHere) editor.view.focus()
   const place = findPlace(read(editor), caret)
   if (editor.kind === 'markdown') goOnInSource(editor.view, place, caret)
-  else goOnInRichText(editor.view, place, caret)
+  else goOnInRichText(editor, place, caret)
   type(editor, typed)
 }
 
@@ -75,27 +74,37 @@ function insertInSource(view: SourceView, text: string): void {
   if (text) view.dispatch(view.state.replaceSelection(text), { userEvent: 'input.type' })
 }
 
-function goOnInRichText(view: RichTextView, place: number | null, caret: Caret): void {
+type RichTextEditor = Extract<MountedEditor, { kind: 'tiptap' }>
+
+function goOnInRichText({ view, putCaret }: RichTextEditor, place: number | null, caret: Caret): void {
   const { doc, schema } = view.state
-  const end = place ?? Selection.atEnd(doc).head
+  const end = place ?? doc.content.size - 1
   const $end = doc.resolve(end)
-  const goTo = (position: number) =>
-    view.dispatch(view.state.tr.setSelection(TextSelection.create(view.state.doc, position)).scrollIntoView())
-  if (caret.isAtStart) goTo(end)
+  if (caret.isAtStart) putCaret(end)
   else if (!caret.newLineIn) {
     const text = textBetween(view, end, Math.min($end.end(), end + caret.gap.length + 1))
     const { there, missing } = compareGap(caret, text)
-    goTo(end + there)
+    putCaret(end + there)
     if (missing) view.dispatch(view.state.tr.insertText(missing))
   } else if (caret.newLineIn === 'text') {
     const after = $end.after(1)
     view.dispatch(view.state.tr.insert(after, schema.node('paragraph')))
-    goTo(after + 1)
+    putCaret(after + 1)
   } else {
-    const next = caret.newLineIn === 'list' ? Selection.findFrom(doc.resolve($end.after()), 1, true) : null
-    goTo(next && next.$head.parent.content.size === 0 ? next.head : $end.end())
-    if (!next || next.$head.parent.content.size > 0) press(view.dom, 'Enter')
+    const next = caret.newLineIn === 'list' ? findLine(doc, $end.after()) : null
+    const isThere = next?.node.content.size === 0
+    putCaret(isThere ? next.start : $end.end())
+    if (!isThere) press(view.dom, 'Enter')
   }
+}
+
+function findLine(doc: Node, from: number): { node: Node; start: number } | null {
+  let found: { node: Node; start: number } | null = null
+  doc.nodesBetween(from, doc.content.size, (node, position) => {
+    if (!found && node.isTextblock && position >= from) found = { node, start: position + 1 }
+    return !found
+  })
+  return found
 }
 
 /** Like a person: '\n' and '\b' are the keys that they stand for. */
