@@ -105,6 +105,26 @@ it.each<[string, { base?: string; sent?: string[]; note: string; own: string; ad
     },
   ],
   [
+    'a word with which one of others begins, after it was sent',
+    {
+      base: doc(p('a', 'For')),
+      sent: [doc(p('a', 'For Ann')), doc(p('a', 'For Ann too'))],
+      note: doc(p('a', 'For Anna and Bert')),
+      own: doc(p('a', 'For Ann too')),
+      added: ['Ann too'],
+    },
+  ],
+  [
+    'a line of which only the look is new',
+    {
+      base: doc(p('a', 'Important')),
+      sent: [doc(p('a', text('Important', 'bold')))],
+      note: doc(p('a', 'Important words')),
+      own: doc(p('a', text('Important', 'bold'))),
+      added: ['*Important*'],
+    },
+  ],
+  [
     'all that the note lacks, where nobody knows what it grew from',
     { note: doc(p('a', 'one two')), own: doc(p('a', 'one three'), p('b', 'four')), added: ['three', 'four'] },
   ],
