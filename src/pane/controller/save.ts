@@ -22,6 +22,7 @@ import { adoptAncestry, ancestryOf, isOtherFormat, joinAncestry, rebase, withPas
 import { prepareJoin } from '@/offline/grownFrom'
 import { joinTitles } from '@/offline/joinTitles'
 import { toast } from '@/shell/feedback'
+import { untilWordIsDone } from './caret'
 import {
   currentSession,
   draftOf,
@@ -279,6 +280,7 @@ async function followConversion(session: NoteSession, server: Note): Promise<voi
   const { noteId } = session
   const originOfUnsaved = () => ancestryOf(noteId, session.unsaved?.baseVersion) ?? { passed: [] }
   const join = await prepareJoin(noteId, originOfUnsaved(), true)
+  await untilWordIsDone(noteId)
   // From here on nothing is awaited: somebody types. What has been sent or queued until now is taken along, too.
   const ancestry = originOfUnsaved()
   const { unsaved } = session
