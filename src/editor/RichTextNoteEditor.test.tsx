@@ -1,6 +1,6 @@
-import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { createRef, StrictMode } from 'react'
-import { describe, expect, it, vi } from 'vitest'
+import { afterEach, describe, expect, it, vi } from 'vitest'
 import { AppProvider } from '@/shell/store'
 import { editableState } from './editableState'
 import { handleLinkClick } from './linkClicks'
@@ -34,6 +34,8 @@ function mount(content = doc(p('text'))) {
   const { rerender, unmount } = render(draw(), { wrapper: AppProvider })
   return { updates, ref, note, unmount, redraw: (changes: object) => rerender(draw(changes)) }
 }
+
+afterEach(cleanup)
 
 describe('the note editor', () => {
   it('hands over title and text, and what is typed last when it goes', async () => {
