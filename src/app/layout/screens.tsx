@@ -150,6 +150,7 @@ export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   RichTextEditor.load,
   MarkdownEditor.load,
   () => import('@/pane/controller/sharedText'),
+  () => import('@/pane/controller/writeOn'),
   () => import('@/markdown/source/sharedText'),
   HtmlPreview.load,
   SecondPane.load,

@@ -1,11 +1,11 @@
 import type { Note } from '@/api/records'
 import { lastFocusedEditor, type MountedEditor, mountedEditors } from '@/editor/focusedEditor'
+import { onceLoaded } from '@/lib/onceLoaded'
 import { wait } from '@/lib/wait'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 import { getEditorKind } from '../editorMode'
 import { type Caret, readCaret, type TitleCaret } from './readCaret'
 import { openStandIn } from './standInField'
-import { writeOn } from './writeOn'
 
 /*
  * A note that gets another format gets another editor here. Whoever writes in it, or in its title, writes on at the same
@@ -16,6 +16,9 @@ const checkDelay = 20
 /** Without a server, a new editor may be long in coming. */
 const lateCheckDelay = 500
 const lateAfter = 10_000
+
+/** Like the new editor, it may have to be asked for more than once. */
+const loadWriteOn = onceLoaded(() => import('./writeOn'))
 
 /** The note's session. */
 interface WrittenNote {
@@ -62,9 +65,10 @@ async function follow(written: WrittenNote, caret: Caret | TitleCaret): Promise<
     const startedAt = Date.now()
     while (written.isShown && (standIn.hasFocus() || standIn.read())) {
       await wait(Date.now() - startedAt > lateAfter ? lateCheckDelay : checkDelay)
+      const loaded = await loadWriteOn().catch(() => null)
       const editor = standIn.isComposing() ? undefined : findWritable(written)
-      if (editor) {
-        writeOn(editor, caret, standIn)
+      if (loaded && editor) {
+        loaded.writeOn(editor, caret, standIn)
         return
       }
     }
