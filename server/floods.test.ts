@@ -100,16 +100,16 @@ it('one account does its worst, and everybody else is answered within a second',
   void Promise.all(Object.entries(floods).map(([name, flood]) => (!only || only === name) && flood()))
 
   // Beside other tests the machine itself holds everybody up: there, only what the server worked in the meantime counts.
-  const clock = isLong ? () => performance.now() : () => workOf(server)
+  const startClock = isLong ? startWatch : () => watchWork(server)
   const waits: number[] = []
   let memory = 0
   for (let round = 0; Date.now() < end; round += 1) {
-    const begun = clock()
+    const readClock = startClock()
     const signsIn = round % 20 === 1
     const { status } = signsIn
       ? await ask('/auth/login', '', 'POST', { username: 'alice', password })
       : await ask('/notebooks', alice)
-    waits.push(Math.round(clock() - begun))
+    waits.push(readClock())
     expect(status).toBe(200)
     memory = Math.max(memory, memoryOf(server))
     await sleep(50)
@@ -160,11 +160,27 @@ function memoryOf({ pid }: ChildProcess): number {
   return Number(/VmRSS:\s+(\d+)/.exec(status)?.[1]) * 1024
 }
 
-/** How long all its threads have worked so far, in milliseconds. */
-function workOf({ pid }: ChildProcess): number {
-  const [, figures = ''] = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')
-  const [asProgram = 0, inSystem = 0] = figures.split(' ').slice(11, 13).map(Number)
-  return (asProgram + inSystem) * 10
+function startWatch(): () => number {
+  const begun = performance.now()
+  return () => Math.round(performance.now() - begun)
+}
+
+/** How long the busiest of its threads works from now on, in milliseconds: the others work at the same time. */
+function watchWork({ pid }: ChildProcess): () => number {
+  const readThreads = () =>
+    new Map(readdirSync(`/proc/${pid}/task`).map((id) => [id, workOf(`/proc/${pid}/task/${id}`)]))
+  const before = readThreads()
+  return () => Math.max(...[...readThreads()].map(([id, work]) => work - (before.get(id) ?? 0)))
+}
+
+function workOf(thread: string): number {
+  try {
+    const [, figures = ''] = readFileSync(`${thread}/stat`, 'utf8').split(') ')
+    const [asProgram = 0, inSystem = 0] = figures.split(' ').slice(11, 13).map(Number)
+    return (asProgram + inSystem) * 10
+  } catch {
+    return 0 // ended in this moment
+  }
 }
 
 function sizeOf(path: string): number {
