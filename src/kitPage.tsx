@@ -44,6 +44,7 @@ import {
   MenuSub,
 } from '@/ui/Menu'
 import { Popover } from '@/ui/Popover'
+import { ProgressBar } from '@/ui/ProgressBar'
 import { ScrollArea } from '@/ui/ScrollArea'
 import { Select } from '@/ui/Select'
 import { Skeleton } from '@/ui/Skeleton'
@@ -431,7 +432,7 @@ function Rows() {
 
 function States() {
   return (
-    <Section title="EmptyState, Skeleton, Spinner, ErrorLine">
+    <Section title="EmptyState, Skeleton, Spinner, ProgressBar, ErrorLine">
       <div className="grid grid-cols-2 gap-3">
         <div className="rounded-card border border-line">
           <EmptyState
@@ -461,6 +462,9 @@ function States() {
             <Skeleton />
             <Spinner label="加载中" className="size-5 text-accent" />
             <WaitingLine className="py-2">正在加载…</WaitingLine>
+            <ProgressBar label="导入" value={40} />
+            <ProgressBar label="准备" />
+            <ProgressBar label="失败" value={100} className="text-danger" />
             <WarningLine>重命名后，旧链接会失效。</WarningLine>
             <ErrorLine text="密码不正确" />
           </div>

@@ -9,6 +9,7 @@ import type { TransferProgress } from '@/lib/transferProgress'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
+import { ProgressBar } from '@/ui/ProgressBar'
 import type { ScopeTarget } from './dataScope'
 import { Block, Notice } from './parts'
 import './texts'
@@ -62,9 +63,7 @@ export function ScopeExport({ target }: { target: ScopeTarget }) {
             message={{ kind: isDone ? 'ok' : progress.phase === 'error' ? 'error' : 'info', text: progress.message }}
           />
         )}
-        {progress?.phase === 'packing' && (
-          <progress max={100} value={progress.current} aria-label={progress.message} className="h-1.5 w-full" />
-        )}
+        {progress?.phase === 'packing' && <ProgressBar label={progress.message} value={progress.current} />}
         <Button busy={running === 'zip'} disabled={isOff} onClick={exportZip} className="self-start">
           {t(`dataManager.${label}`)}
         </Button>

@@ -8,6 +8,7 @@ import { toast } from '@/shell/feedback'
 import { useAppActions } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
+import { ProgressBar } from '@/ui/ProgressBar'
 import { Spinner } from '@/ui/Spinner'
 import { VirtualRows } from '@/ui/VirtualRows'
 import './texts'
@@ -173,12 +174,7 @@ export function ImportProgressLine({ progress }: { progress: TransferProgress })
           {current}/{total}
         </span>
       </p>
-      <div className="mt-1.5 h-1 overflow-hidden rounded-full bg-hover">
-        <div
-          style={{ width: `${total > 0 ? (100 * current) / total : 0}%` }}
-          className="h-full rounded-full bg-accent transition-[width]"
-        />
-      </div>
+      <ProgressBar label={message} value={current} max={total} className="mt-1.5" />
     </div>
   )
 }

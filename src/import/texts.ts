@@ -162,7 +162,6 @@ const zhCN = {
     title: '导入报告',
   },
   siyuanProgress: {
-    busy: '处理中',
     checkingSiyuanPackage: '正在检查思源导入包',
     readingFolders: '正在读取 {{name}} 的目录结构…',
     fileHasBeenRead: '文件读取完成',
@@ -684,7 +683,6 @@ const en = {
     title: 'Report',
   },
   siyuanProgress: {
-    busy: 'In progress',
     checkingSiyuanPackage: 'Checking the SiYuan package',
     readingFolders: 'Reading the folders of {{name}}…',
     fileHasBeenRead: 'The file has been read',

@@ -11,6 +11,7 @@ import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine } from '@/ui/Field'
+import { ProgressBar } from '@/ui/ProgressBar'
 import { Spinner } from '@/ui/Spinner'
 import { exportSingleNoteAsPDF } from '../pdf'
 import { defaultDestination, type NoteImageExportResult, renderNoteImageFiles } from './render'
@@ -224,7 +225,7 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
           </span>
         </button>
       </fieldset>
-      {progress && <ProgressBar progress={progress} />}
+      {progress && <WorkLine progress={progress} />}
       {error && (
         <ErrorLine
           text={
@@ -283,17 +284,14 @@ function Cards<T extends string>({ label, value, onChange, cards }: CardsProps<T
   )
 }
 
-function ProgressBar({ progress: { current, total, message } }: { progress: TransferProgress }) {
-  const width = total > 0 ? Math.max(8, (current / total) * 100) : 12
+function WorkLine({ progress: { current, total, message } }: { progress: TransferProgress }) {
   return (
     <div role="status" className="mt-4">
       <p className="flex items-center gap-2 text-sm text-tertiary">
         <Spinner className="size-3.5" />
         {message}
       </p>
-      <span aria-hidden className="mt-1.5 block h-1.5 overflow-hidden rounded-full bg-hover">
-        <span style={{ width: `${width}%` }} className="block h-full rounded-full bg-accent transition-[width]" />
-      </span>
+      <ProgressBar label={message} value={current} max={total} className="mt-1.5" />
     </div>
   )
 }

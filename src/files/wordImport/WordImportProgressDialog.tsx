@@ -6,6 +6,7 @@ import { formatNumber } from '@/lib/formatDate'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { WarningLine } from '@/ui/Field'
+import { ProgressBar } from '@/ui/ProgressBar'
 import { Spinner } from '@/ui/Spinner'
 import { formatWordImportSize } from '../word/docxArchive'
 import type { ImportRemains } from './importError'
@@ -18,8 +19,6 @@ import {
   type WordImportJobState,
 } from './wordImportJob'
 import './texts'
-
-const minBar = 2
 
 /** Shows itself whenever a Word document is being imported, and can't be closed while it is. */
 export function WordImportProgressDialog() {
@@ -64,20 +63,11 @@ function JobDialog({ job }: { job: WordImportJobState }) {
         {t(`wordImport.stages.${stage}`)}
         <span className="tabular-nums">{Math.round(percent)}%</span>
       </p>
-      <div
-        role="progressbar"
-        aria-label={t('wordImport.name')}
-        aria-valuenow={Math.round(percent)}
-        className="my-2 h-1.5 overflow-hidden rounded-full bg-line"
-      >
-        <div
-          style={{ width: `${Math.max(percent, minBar)}%` }}
-          className={clsx(
-            'h-full rounded-full transition-[width]',
-            { running: 'bg-accent', error: 'bg-warning', success: 'bg-success' }[status],
-          )}
-        />
-      </div>
+      <ProgressBar
+        label={t('wordImport.name')}
+        value={percent}
+        className={clsx('my-2', { running: '', error: 'text-warning', success: 'text-success' }[status])}
+      />
       <p aria-live="polite" className="text-sm text-tertiary">
         {message}
       </p>

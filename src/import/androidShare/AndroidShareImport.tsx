@@ -20,6 +20,7 @@ import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine, Field, WarningLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
+import { ProgressBar } from '@/ui/ProgressBar'
 import { SearchField } from '@/ui/SearchField'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
@@ -354,11 +355,7 @@ function ItemRow({ item, upload }: { item: ShareImportItem; upload: Upload | und
         )}
       </div>
       {error && <p className="pt-1 text-danger text-sm">{error}</p>}
-      {upload?.state === 'uploading' && (
-        <span aria-hidden className="mt-1.5 block h-1 overflow-hidden rounded-full bg-hover">
-          <span style={{ width: `${upload.percent}%` }} className="block h-full bg-accent" />
-        </span>
-      )}
+      {upload?.state === 'uploading' && <ProgressBar label={name} value={upload.percent} className="mt-1.5" />}
     </li>
   )
 }

@@ -9,6 +9,7 @@ import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine, Field } from '@/ui/Field'
 import { Input } from '@/ui/Input'
+import { ProgressBar } from '@/ui/ProgressBar'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
@@ -248,9 +249,7 @@ function JobState({ localization }: { localization: ImageLocalization }) {
         )}
       </header>
       <div>
-        <div className="h-1 overflow-hidden rounded-full bg-hover">
-          <div style={{ width: `${percent}%` }} className="h-full rounded-full bg-accent transition-[width]" />
-        </div>
+        <ProgressBar label={t('remoteImages.title')} value={percent} />
         <p className="mt-1.5 text-secondary text-sm tabular-nums">
           {summary.processedNotes} / {summary.totalNotes} · {percent}%
         </p>

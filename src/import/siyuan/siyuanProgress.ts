@@ -11,9 +11,8 @@ interface SiyuanProgressState {
   tone: 'working' | 'success' | 'error'
   title: string
   detail: string
+  /** Left away while nobody knows how far it is. */
   percent?: number
-  /** Nobody knows how far it is. */
-  indeterminate?: boolean
 }
 
 /** One card for picking and for sending: the latest word counts. */
@@ -94,7 +93,7 @@ function showStep(step: SiyuanImportStep): void {
   switch (step.step) {
     case 'sending': {
       const detail = t('siyuanProgress.sending')
-      show({ tone: 'working', title: working, detail, indeterminate: true })
+      show({ tone: 'working', title: working, detail })
       return
     }
     case 'storing': {
@@ -103,8 +102,8 @@ function showStep(step: SiyuanImportStep): void {
       const title = t('siyuanProgress.readingAndStoring')
       const detail = t('siyuanProgress.restoring')
       const [from, to] = share ?? [0, 0]
-      const progress = share && total ? { percent: from + ((to - from) * current) / total } : { indeterminate: true }
-      show({ tone: 'working', title, detail, ...progress })
+      const percent = share && total ? from + ((to - from) * current) / total : undefined
+      show({ tone: 'working', title, detail, percent })
       return
     }
     case 'done': {

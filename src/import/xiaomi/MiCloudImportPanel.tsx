@@ -8,6 +8,7 @@ import { formatSortableDay } from '@/lib/formatDate'
 import { Button } from '@/ui/Button'
 import { Field } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
+import { ProgressBar } from '@/ui/ProgressBar'
 import { Textarea } from '@/ui/Textarea'
 import { HelpBox, HelpLink, HelpSteps } from '../HelpBox'
 import { type Memo, MemoChoice } from '../MemoChoice'
@@ -244,9 +245,7 @@ function JobCard({ job, onCancel, onRetry }: { job: MiCloudImportJob; onCancel()
           {processed} / {total} · {percent}%
         </span>
       </p>
-      <div className="h-1 overflow-hidden rounded-full bg-hover">
-        <div style={{ width: `${percent}%` }} className="h-full rounded-full bg-accent transition-[width]" />
-      </div>
+      <ProgressBar label={t('miCloudImport.background')} value={percent} />
       <div className="flex flex-wrap items-center gap-3 text-secondary text-sm">
         <span className="min-w-0 flex-1 truncate">
           {t('miCloudImport.succeeded')} {succeeded} · {t('miCloudImport.failed')} {failed}

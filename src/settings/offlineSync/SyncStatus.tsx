@@ -8,6 +8,7 @@ import type { OfflineSyncState } from '@/offline/workspaceSync/progress'
 import { pauseOfflineWorkspaceSync, resumeOfflineWorkspaceSync } from '@/offline/workspaceSync/run'
 import type { OfflineWorkspaceSettings } from '@/offline/workspaceSync/settings'
 import { Button } from '@/ui/Button'
+import { ProgressBar } from '@/ui/ProgressBar'
 import { Spinner } from '@/ui/Spinner'
 import './texts'
 
@@ -90,27 +91,20 @@ function Bars({ progress, isBusy }: { progress: OfflineSyncState; isBusy: boolea
   return (
     <div className="flex flex-col gap-3">
       {(isBusy || totalNotes > 0) && (
-        <Bar
-          label={t('offlineSync.noteProgress')}
-          done={completedNotes}
-          total={totalNotes}
-          share={totalNotes > 0 ? completedNotes / totalNotes : 0}
-        />
+        <Bar label={t('offlineSync.noteProgress')} done={completedNotes} total={totalNotes} />
       )}
       {totalAttachments > 0 && (
         <Bar
           label={t('offlineSync.fileProgress', { size: formatSize(downloadedBytes) })}
           done={completedAttachments}
           total={totalAttachments}
-          share={completedAttachments / totalAttachments}
         />
       )}
     </div>
   )
 }
 
-function Bar({ label, done, total, share }: { label: string; done: number; total: number; share: number }) {
-  const percent = Math.min(100, Math.round(share * 100))
+function Bar({ label, done, total }: { label: string; done: number; total: number }) {
   return (
     <div>
       <div className="mb-1.5 flex justify-between gap-3 text-sm text-tertiary tabular-nums">
@@ -119,16 +113,7 @@ function Bar({ label, done, total, share }: { label: string; done: number; total
           {done} / {total}
         </span>
       </div>
-      <div
-        role="progressbar"
-        aria-label={label}
-        aria-valuenow={percent}
-        aria-valuemin={0}
-        aria-valuemax={100}
-        className="h-1.5 overflow-hidden rounded-full bg-active"
-      >
-        <div style={{ width: `${percent}%` }} className="h-full rounded-full bg-accent transition-[width]" />
-      </div>
+      <ProgressBar label={label} value={done} max={total} />
     </div>
   )
 }

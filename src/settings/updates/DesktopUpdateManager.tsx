@@ -7,6 +7,7 @@ import { useValue } from '@/lib/value'
 import { canDesktop, type DesktopUpdateStatus } from '@/platform/desktopBridge'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { ProgressBar } from '@/ui/ProgressBar'
 import { Spinner } from '@/ui/Spinner'
 import { TooltipProvider } from '@/ui/Tooltip'
 import { useLatestRelease } from '../useLatestRelease'
@@ -212,12 +213,7 @@ function DownloadCard() {
           <Minimize2 className="size-4" />
         </button>
       </header>
-      <progress
-        max={100}
-        value={percent}
-        aria-label={t('desktopUpdates.downloading', { version })}
-        className="my-3 block h-1.5 w-full"
-      />
+      <ProgressBar label={t('desktopUpdates.downloading', { version })} value={percent} className="my-3" />
       <p className="flex justify-between text-sm text-tertiary tabular-nums">
         <span>
           {formatDownloadSize(transferred)} / {formatDownloadSize(total ?? fileSize)}

@@ -3,7 +3,6 @@ import { FileArchive, FileJson, FileSpreadsheet, FileUp } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TextIn } from '@/i18n'
-import { clamp } from '@/lib/clamp'
 import { messageOf } from '@/lib/errors'
 import { formatBytes } from '@/lib/formatBytes'
 import type { TransferProgress } from '@/lib/transferProgress'
@@ -12,6 +11,7 @@ import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine } from '@/ui/Field'
+import { ProgressBar } from '@/ui/ProgressBar'
 import { Spinner } from '@/ui/Spinner'
 import type { TaskImportPreview } from './archive'
 import { readTaskTransferFile, saveBlobFile, saveTextFile } from './files'
@@ -297,16 +297,13 @@ function Figures({ figures }: { figures: readonly (readonly [label: string, valu
 function TransferProgressBar({ progress }: { progress: TransferProgress | null }) {
   if (!progress) return null
   const { current, total, message } = progress
-  const percent = total > 0 ? clamp(Math.round((current / total) * 100), 4, 100) : 12
   return (
     <div aria-live="polite" className="mt-4">
       <p className="flex justify-between gap-3 text-sm text-tertiary">
         <span>{message}</span>
         {total > 0 && <span className="tabular-nums">{`${current}/${total}`}</span>}
       </p>
-      <span aria-hidden className="mt-1 block h-1.5 overflow-hidden rounded-full bg-hover">
-        <span style={{ width: `${percent}%` }} className="block h-full rounded-full bg-accent transition-[width]" />
-      </span>
+      <ProgressBar label={message} value={current} max={total} className="mt-1" />
     </div>
   )
 }
