@@ -19,6 +19,7 @@ import { DependencyArea } from '../dependencies/DependencyArea'
 import { pictureMarkup, uploadTaskPictures } from '../input/pictures'
 import { taskDueDay } from '../model/fields'
 import { buildTaskTree, computeTaskProgress, isDone, type TaskTreeNode } from '../model/tree'
+import { Meter } from '../panels/Meter'
 import { ReminderBox } from '../reminders/ReminderBox'
 import { RepeatEditor } from '../repeat/RepeatEditor'
 import { PriorityFlag, TaskCheck, taskPriorities } from '../rows/marks'
@@ -339,9 +340,7 @@ function ProgressPart({ task, allTasks }: Pick<TaskDetailPanelProps, 'task' | 'a
           </span>
         )}
       </p>
-      <div className="mt-2 h-[3px] overflow-hidden rounded-full bg-line">
-        <div style={{ width: `${progress}%` }} className="h-full rounded-full bg-accent transition-[width]" />
-      </div>
+      <Meter percent={progress} className="mt-2 block" />
     </section>
   )
 }

@@ -148,7 +148,7 @@ export function MyDay(props: PlanningPanelProps) {
       onToggle={toggle}
       actions={
         <>
-          <Meter percent={percent} className="max-md:hidden" />
+          <Meter percent={percent} className="w-30 max-md:hidden" />
           <span className="text-sm text-tertiary tabular-nums">
             {`${completed}/${planned.length} ${t('myDay.completed')}`}
           </span>

@@ -300,7 +300,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
               </p>
               <p className="flex items-center gap-1.5 text-quaternary text-xs">
                 0h
-                <Meter percent={percent} isOver={isOver} />
+                <Meter percent={percent} isOver={isOver} className="w-30" />
                 8h
               </p>
             </div>

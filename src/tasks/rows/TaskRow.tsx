@@ -10,6 +10,7 @@ import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { taskDueDay } from '../model/fields'
 import { repeats } from '../model/repeat'
 import { isDone, type TaskProgress } from '../model/tree'
+import { Meter } from '../panels/Meter'
 import { PriorityFlag, TaskCheck } from './marks'
 import { TaskDueBadge } from './TaskDueBadge'
 import { TaskTitleView } from './TaskTitleView'
@@ -231,9 +232,7 @@ function Progress({ progress: { completedChildren, totalChildren, progress } }: 
   return (
     <span title={counts} className="flex items-center gap-2 text-sm text-tertiary tabular-nums max-lg:hidden">
       {counts}
-      <span className="h-[3px] w-11 overflow-hidden rounded-full bg-line">
-        <span style={{ width: `${progress}%` }} className="block h-full rounded-full bg-accent" />
-      </span>
+      <Meter percent={progress} className="w-11" />
     </span>
   )
 }
