@@ -7,6 +7,7 @@ import { useAppActions, useAppValue } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { onFirstUse } from '@/ui/onFirstUse'
+import { NotesOff, useAreNotesOff } from '@/workspace/NotesOff'
 import { useNoteController } from './controller'
 import { NoteLoad } from './NoteLoad'
 
@@ -28,6 +29,15 @@ function EmptyScreen() {
   useShortcutChanges()
   const keys = getShortcutLabel('new-note')
   const mayCreate = useMayCreateNotes()
+  const areNotesOff = useAreNotesOff()
+  if (areNotesOff) {
+    return (
+      <div className="relative flex flex-1 flex-col bg-bg">
+        <BackHeader />
+        <NotesOff />
+      </div>
+    )
+  }
   return (
     <div className="relative flex flex-1 flex-col bg-bg">
       <BackHeader />

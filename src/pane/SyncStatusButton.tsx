@@ -33,15 +33,19 @@ const looks: Record<SyncStatus, { Icon: typeof Check; color: string }> = {
 /** Whoever writes on meanwhile brings up the next conflict at once: "Saved" would only flash. */
 const settledDelay = 500
 
+/** What waits for the server is tried again with every few words. Only a try that lasts is news. */
+const trialDelay = 500
+
 /** Says whether the open note is saved, and saves it on a press. */
 export function SyncStatusButton({
-  syncStatus: status,
+  syncStatus: latestStatus,
   lastSyncedAt,
   onManualSync,
   compact = false,
 }: SyncStatusButtonProps) {
   // Draws anew when the language changes.
   useTranslation()
+  const { status, showNextTrial } = useWithoutBriefTrials(latestStatus)
   const isSettling = useSettling()
   const syncStatus = isSettling && (status === 'queued' || status === 'saved') ? 'saving' : status
   const { Icon, color } = looks[syncStatus]
@@ -54,7 +58,10 @@ export function SyncStatusButton({
         aria-label={compact ? joined(label, tooltip) : undefined}
         disabled={syncStatus === 'saving' || syncStatus === 'offline'}
         data-size={compact ? 'lg' : undefined}
-        onClick={onManualSync}
+        onClick={() => {
+          showNextTrial()
+          onManualSync()
+        }}
         className={clsx(
           compact
             ? 'ui-icon-button'
@@ -76,6 +83,16 @@ export function SyncStatusButton({
       </button>
     </Tooltip>
   )
+}
+
+function useWithoutBriefTrials(status: SyncStatus) {
+  const [shown, setShown] = useState(status)
+  const isTrial = status === 'saving' && shown === 'queued'
+  useEffect(() => {
+    const timer = setTimeout(setShown, isTrial ? trialDelay : 0, status)
+    return () => clearTimeout(timer)
+  }, [status, isTrial])
+  return { status: isTrial ? shown : status, showNextTrial: () => setShown('idle') }
 }
 
 /** Somebody else wrote in the open note at the same time. Nothing failed: in a moment, both texts are on the server. */

@@ -19,6 +19,7 @@ import { getWriterScope } from '../scope'
 import {
   type ConflictCopy,
   changeQueue,
+  isSwitchedOff,
   isVersionConflictItem,
   newQueueItemId,
   type OfflineQueueItem,
@@ -103,6 +104,8 @@ function mergeInto(host: OfflineQueueItem, item: OfflineQueueItem, body: Body): 
     ...stripQueueFailureFields(host),
     body: host.type === 'createNote' ? { ...host.body, ...body } : body,
     retryCount: 0,
+    // Nothing has failed, and one word more switches nothing on.
+    ...(isSwitchedOff(host) && { errorCode: host.errorCode }),
     // Says when the text was written: a flag must not make it look newer.
     ...(hasContentFields(item.body) && { writtenAt: item.writtenAt, ancestry }),
     ...(host.type === 'createNote' && { merged: true }),

@@ -166,11 +166,15 @@ describe('writing', () => {
     await pane.type('kept')
     const isWaiting = () => page.loadOfflineQueue().map(page.isSwitchedOff)
     expect(isWaiting()).toEqual([true])
+    const seen: boolean[] = []
+    page.subscribeOfflineQueue(() => seen.push(...isWaiting()))
+    await pane.type('kept on')
+    expect(new Set(seen)).toEqual(new Set([true]))
     expect(await page.syncNow()).toMatchObject({ ok: false, pending: 1 })
     expect([isWaiting(), page.getSyncSummary().lastError]).toEqual([[true], null])
     server.before = () => undefined
     await page.sendWaitingNotes()
-    expect(server.texts()).toEqual(['kept'])
+    expect(server.texts()).toEqual(['kept on'])
     expect(page.countQueuedWrites()).toBe(0)
   })
 
