@@ -26,7 +26,12 @@ export default defineConfig({
     'import.meta.env.SORNA_NAS_DOMAIN': JSON.stringify(process.env.SORNA_NAS_DOMAIN ?? ''),
     'import.meta.env.SORNA_NAS_CONTAINER_DOMAIN': JSON.stringify(process.env.SORNA_NAS_CONTAINER_DOMAIN ?? ''),
   },
-  resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
+  resolve: {
+    alias: {
+      '@': fileURLToPath(new URL('./src', import.meta.url)),
+      i18next: fileURLToPath(new URL('./src/i18n/selectorKeys.ts', import.meta.url)),
+    },
+  },
   build: {
     target: 'es2022',
     chunkSizeWarningLimit: 1200,

@@ -25,6 +25,6 @@ export function rows(): Promise<BenchRow[]> {
       const files = performance.getEntriesByType('resource') as PerformanceResourceTiming[]
       return files.filter(({ name }) => name.endsWith('.js')).reduce((sum, file) => sum + file.encodedBodySize, 0)
     })
-    return [{ name: 'Scripts of the signed-in start page', ours: bytes / 1000, bare: 1, goal: 250, unit: 'kB' }]
+    return [{ name: 'Scripts of the signed-in start page', ours: bytes / 1000, bare: 1, goal: 240, unit: 'kB' }]
   })
 }

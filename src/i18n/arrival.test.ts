@@ -29,7 +29,7 @@ function textsOf(file: string, code: string): string[] {
 
 it('whoever names a text imports its list, so that both arrive together', () => {
   const inShell = new Set(keysOf(en))
-  const known = new Set(keysOf(texts.en?.translation as TextTree).filter((key) => !inShell.has(key)))
+  const known = new Set(keysOf(texts.en as TextTree).filter((key) => !inShell.has(key)))
   const missing = filesIn(source)
     .filter((file) => !file.includes('/i18n/') && !file.endsWith('/texts.ts'))
     .flatMap((file) => {

@@ -7,8 +7,8 @@ function flatten(tree: TextTree, prefix = ''): [string, string][] {
   )
 }
 
-const zh = new Map(flatten(texts['zh-CN']?.translation as TextTree))
-const en = new Map(flatten(texts.en?.translation as TextTree))
+const zh = new Map(flatten(texts['zh-CN'] as TextTree))
+const en = new Map(flatten(texts.en as TextTree))
 const placeholders = (text = '') => [...new Set(text.match(/{{.*?}}/g))].sort()
 
 it('offers every text in both languages', () => {

@@ -1,5 +1,3 @@
-import type { i18n } from 'i18next'
-
 export interface TextTree {
   [key: string]: string | TextTree
 }
@@ -9,9 +7,7 @@ export const languages = ['zh-CN', 'en'] as const
 export type Language = (typeof languages)[number]
 
 /** What has been loaded so far. */
-export const texts: Partial<Record<Language, { translation: TextTree }>> = {}
-
-let shownBy: i18n | undefined
+export const texts: Partial<Record<Language, TextTree>> = {}
 
 /**
  * A feature's texts come with its code: `texts.ts` in its folder calls this, and whatever is loaded on first use imports
@@ -20,15 +16,8 @@ let shownBy: i18n | undefined
 export function addTexts(more: Partial<Record<Language, TextTree>>): void {
   for (const language of languages) {
     const tree = more[language]
-    if (!tree) continue
-    texts[language] = { translation: merge(texts[language]?.translation, tree) }
-    shownBy?.addResourceBundle(language, 'translation', tree, true, true)
+    if (tree) texts[language] = merge(texts[language], tree)
   }
-}
-
-/** Texts that are added from now on reach this instance. */
-export function showTextsIn(instance: i18n): void {
-  shownBy = instance
 }
 
 function merge(known: TextTree = {}, more: TextTree): TextTree {
