@@ -13,7 +13,7 @@ import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import type { SourceEditorInputs } from '../editorInputs'
 import { scrollPreviewToPosition } from '../preview/scrollPreview'
 import { fileHandlers } from '../shell/fileInput'
-import { InsertPlaces } from '../shell/insertPlaces'
+import { createInsertPlaces } from '../shell/insertPlaces'
 import { NoteHead } from '../shell/NoteHead'
 import { PreviewOnFirstUse } from '../shell/PreviewOnFirstUse'
 import { TypedLinkPicker } from '../shell/TypedLinkPicker'
@@ -54,7 +54,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
   const [openLink, setOpenLink] = useState<OpenNoteLink | null>(null)
 
   const opened = useRef<NoteView | null>(null)
-  const [places] = useState(() => new InsertPlaces())
+  const [places] = useState(createInsertPlaces)
   const [listeners] = useState(() => [
     places.extension,
     taskClicks,

@@ -3,7 +3,7 @@ import type { Note } from '@/api/records'
 import type { EditorRuntimeMode } from '@/content/runtime'
 import { getCachedRuntimeDecision } from '@/notes/largeNotePolicy'
 import type { SourceEditorInputs } from '../editorInputs'
-import { Handover } from '../source/handover'
+import { createHandover, type Handover } from '../source/handover'
 import { MarkdownSourceEditor } from '../source/MarkdownSourceEditor'
 import { noteText } from '../source/sourceSession'
 import { LargeMarkdownSafeEditor } from './LargeMarkdownSafeEditor'
@@ -12,7 +12,7 @@ const pause = 2500
 
 /** The editor that a Markdown note of this size needs. */
 export function MarkdownEditorOfSize(inputs: SourceEditorInputs) {
-  const [handover] = useState(() => new Handover())
+  const [handover] = useState(createHandover)
   const mode = useSettledMode(inputs.note, handover)
   if (mode === 'normal') return <MarkdownSourceEditor {...inputs} handover={handover} />
   return <LargeMarkdownSafeEditor key={mode} {...inputs} mode={mode} handover={handover} />

@@ -5,7 +5,7 @@ import { useValue } from '@/lib/value'
 import { MarkdownPreview } from '../preview/MarkdownPreview'
 import { findMarkdownTasks } from '../preview/tasks'
 import { setLivePreview } from '../source/createView'
-import { BlockPlaces } from './blockPlaces'
+import { createBlockPlaces } from './blockPlaces'
 import { livePreview } from './livePreview'
 import { collectReferences, definitionsFor, findAnchor } from './references'
 import './live.css'
@@ -14,7 +14,7 @@ const settleDelay = 200
 
 /** Draws the blocks of a source editor in their places, for as long as it is mounted. */
 export function LivePreview({ view, editable }: { view: EditorView; editable: boolean }) {
-  const [places] = useState(() => new BlockPlaces())
+  const [places] = useState(createBlockPlaces)
   const [references, setReferences] = useState(() => collectReferences(view.state.doc.toString()))
   const drawn = useValue(places)
 

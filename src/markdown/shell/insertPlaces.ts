@@ -7,43 +7,47 @@ export interface InsertPlace {
   to: number
 }
 
-export class InsertPlaces {
-  private readonly places = new Set<InsertPlace>()
+export type InsertPlaces = ReturnType<typeof createInsertPlaces>
 
-  readonly extension: Extension = EditorView.updateListener.of(({ docChanged, changes }) => {
+export function createInsertPlaces() {
+  const places = new Set<InsertPlace>()
+  const extension: Extension = EditorView.updateListener.of(({ docChanged, changes }) => {
     if (!docChanged) return
-    for (const place of this.places) {
+    for (const place of places) {
       const isEmpty = place.from === place.to
       place.from = changes.mapPos(place.from, isEmpty ? -1 : 1)
       place.to = Math.max(place.from, changes.mapPos(place.to, -1))
     }
   })
+  return {
+    extension,
 
-  take({ from, to }: InsertPlace): InsertPlace {
-    const place = { from, to }
-    this.places.add(place)
-    return place
-  }
+    take({ from, to }: InsertPlace): InsertPlace {
+      const place = { from, to }
+      places.add(place)
+      return place
+    },
 
-  release(place: InsertPlace): void {
-    this.places.delete(place)
-  }
+    release(place: InsertPlace): void {
+      places.delete(place)
+    },
 
-  /** Further text follows behind the last. The caret goes along only if the writer has not moved on. */
-  insert(view: EditorView, place: InsertPlace, textFor: (view: EditorView, place: InsertPlace) => string): boolean {
-    if (!view.dom.isConnected || view.state.readOnly || !this.places.has(place)) return false
-    const { from, to } = place
-    const insert = textFor(view, place)
-    const { main } = view.state.selection
-    const isCaretHere = main.from === from && main.to === to
-    const end = from + insert.length
-    view.dispatch({
-      changes: { from, to, insert },
-      ...(isCaretHere && { selection: { anchor: end }, scrollIntoView: true }),
-      userEvent: 'input.insert',
-    })
-    place.from = end
-    place.to = end
-    return true
+    /** Further text follows behind the last. The caret goes along only if the writer has not moved on. */
+    insert(view: EditorView, place: InsertPlace, textFor: (view: EditorView, place: InsertPlace) => string): boolean {
+      if (!view.dom.isConnected || view.state.readOnly || !places.has(place)) return false
+      const { from, to } = place
+      const insert = textFor(view, place)
+      const { main } = view.state.selection
+      const isCaretHere = main.from === from && main.to === to
+      const end = from + insert.length
+      view.dispatch({
+        changes: { from, to, insert },
+        ...(isCaretHere && { selection: { anchor: end }, scrollIntoView: true }),
+        userEvent: 'input.insert',
+      })
+      place.from = end
+      place.to = end
+      return true
+    },
   }
 }

@@ -22,7 +22,7 @@ import { LivePreviewOnFirstUse } from '../live/LivePreviewOnFirstUse'
 import { useLivePreviewChoice } from '../live/livePreviewChoice'
 import { scrollPreviewToPosition } from '../preview/scrollPreview'
 import { fileHandlers, pickFileOf } from '../shell/fileInput'
-import { type InsertPlace, InsertPlaces } from '../shell/insertPlaces'
+import { createInsertPlaces, type InsertPlace } from '../shell/insertPlaces'
 import { CompactToolbar, ExpandedToolbar } from '../shell/MarkdownToolbar'
 import { NoteHead } from '../shell/NoteHead'
 import { PreviewOnFirstUse } from '../shell/PreviewOnFirstUse'
@@ -69,7 +69,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   const [title] = useState(createTitleHandle)
   useTouchTracking()
 
-  const [places] = useState(() => new InsertPlaces())
+  const [places] = useState(createInsertPlaces)
   const [listeners] = useState(() => [
     places.extension,
     slashQueryPlugin(setSlash),

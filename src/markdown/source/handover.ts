@@ -9,32 +9,37 @@ interface Place {
   hasFocus: boolean
 }
 
+export type Handover = ReturnType<typeof createHandover>
+
 /** Carries caret, scroll place and undo history from one editor of a note to the next, when the note outgrows the first. */
-export class Handover {
-  undoHistory: unknown
-  private view: EditorView | null = null
-  private place: Place | null = null
+export function createHandover() {
+  let undoHistory: unknown
+  let current: EditorView | null = null
+  let place: Place | null = null
+  return {
+    getUndoHistory: () => undoHistory,
 
-  /** The editor that takes over, once it holds the text. */
-  enter(view: EditorView): void {
-    this.view = view
-    this.undoHistory = undefined
-    if (!this.place) return
-    const { selection, top, hasFocus } = this.place
-    this.place = null
-    view.dispatch({ selection, effects: EditorView.scrollIntoView(top, { y: 'start', yMargin: 0 }) })
-    if (hasFocus) view.focus()
-  }
+    /** The editor that takes over, once it holds the text. */
+    enter(view: EditorView): void {
+      current = view
+      undoHistory = undefined
+      if (!place) return
+      const { selection, top, hasFocus } = place
+      place = null
+      view.dispatch({ selection, effects: EditorView.scrollIntoView(top, { y: 'start', yMargin: 0 }) })
+      if (hasFocus) view.focus()
+    },
 
-  /** false: the editor can't go now. It holds words that the note lacks, or one that is still being composed. */
-  leave(text: string): boolean {
-    const view = this.view
-    if (!view || view.composing || view.state.doc.length !== text.length || view.state.doc.toString() !== text) {
-      return false
-    }
-    this.undoHistory = view.state.field(historyField, false)
-    this.place = { selection: view.state.selection, top: findVisibleTop(view), hasFocus: view.hasFocus }
-    return true
+    /** false: the editor can't go now. It holds words that the note lacks, or one that is still being composed. */
+    leave(text: string): boolean {
+      const view = current
+      if (!view || view.composing || view.state.doc.length !== text.length || view.state.doc.toString() !== text) {
+        return false
+      }
+      undoHistory = view.state.field(historyField, false)
+      place = { selection: view.state.selection, top: findVisibleTop(view), hasFocus: view.hasFocus }
+      return true
+    },
   }
 }
 

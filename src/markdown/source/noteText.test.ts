@@ -3,7 +3,7 @@ import { EditorView } from '@codemirror/view'
 import { describe, expect, it } from 'vitest'
 import { mergeIncoming } from '@/lib/mergeTexts'
 import { blockMarkerSet } from './blockMarkerSet'
-import { EmittedTexts } from './emittedTexts'
+import { createEmittedTexts } from './emittedTexts'
 import { insertNoteLink } from './linkTrigger'
 
 const M = ' ^blk_11111111-1111-4111-8111-111111111111'
@@ -45,7 +45,7 @@ describe('texts that come back', () => {
   const text = (value: string) => Text.of(value.split('\n'))
 
   it('are no news, however late, but a restored one is', () => {
-    const emitted = new EmittedTexts()
+    const emitted = createEmittedTexts()
     emitted.add(text('a'), 1)
     emitted.add(text('ab'), 1)
     expect(emitted.isEcho('ab', 1)).toBe(true) // the pane shows what it has not saved yet

@@ -8,7 +8,7 @@ import { TypedTitle, type TypedTitleField } from '@/editor/typedTitle'
 import { mergeIncoming } from '@/lib/mergeTexts'
 import type { TextCounts } from './countText'
 import { localTextSource, setTextSource, type TextSource } from './createView'
-import { EmittedTexts } from './emittedTexts'
+import { createEmittedTexts } from './emittedTexts'
 import { openTextReader, type TextReader } from './textReader'
 
 const saveDelay = 500
@@ -63,7 +63,7 @@ const ordinaryPace: SessionPace = { saveDelay, openReader: openTextReader }
 export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSave' | 'holdsText'>> {
   private readonly saves: SavePace<ReturnType<SourceSessionHost['onUpdate']>>
   private mirrorTimer: ReturnType<typeof setTimeout> | undefined
-  private readonly emitted = new EmittedTexts()
+  private readonly emitted = createEmittedTexts()
   /** The stored text that the editor last took note of. */
   private base: string
   private readonly title: TypedTitle

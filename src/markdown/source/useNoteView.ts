@@ -78,7 +78,7 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
     let session: SourceSession | undefined
     const view = createMarkdownView({
       parent,
-      source: localTextSource(noteText(note), inputs.handover?.undoHistory),
+      source: localTextSource(noteText(note), inputs.handover?.getUndoHistory()),
       editable,
       dark: isDark,
       placeholder: t('tiptap.placeholder'),
