@@ -14,6 +14,7 @@ import {
 import { createPortal } from 'react-dom'
 import { useLatest } from '@/lib/useLatest'
 import { placeFlyout, placeMenu } from './menuPlacement'
+import { focusOrigin } from './returnFocus'
 import { useMediaQuery } from './useMediaQuery'
 
 export interface ContextMenuItem {
@@ -72,6 +73,7 @@ function OpenMenu({ x, y, items, menuRef, onAction, header, hint }: Omit<Context
   useEffect(() => () => clearTimeout(closeTimer.current), [])
   useEffect(ignoreOpeningTouch, [])
   const releaseFocus = useMenuKeys(rootRef, openId, setOpenId)
+  useEffect(returnFromPress, [])
 
   const keepOpen = () => clearTimeout(closeTimer.current)
   const closeSoon = () => {
@@ -293,6 +295,15 @@ export function ignoreOpeningTouch(): () => void {
   window.addEventListener('touchstart', forget, true)
   window.addEventListener('touchend', swallow, { capture: true, passive: false })
   return forget
+}
+
+/** The press that opened the menu may have taken the keyboard from a text. */
+function returnFromPress(): () => void {
+  const pressed = document.activeElement
+  const origin = focusOrigin()
+  return () => {
+    if (document.activeElement === pressed) origin?.focus({ preventScroll: true })
+  }
 }
 
 /** Arrow keys walk through the entries, and only then take the focus; closing gives it back. */

@@ -1,4 +1,28 @@
-import { useRef } from 'react'
+import { type RefObject, useEffect, useRef } from 'react'
+import { isTouchDevice } from '@/platform/isTouchDevice'
+
+/** The text that somebody was last writing in, unless they have used the keys elsewhere since. */
+let lastText: HTMLElement | null = null
+
+/** Whoever presses a button or a row in the middle of writing has no use for the keyboard there. */
+export function followWriting(): void {
+  const keep = () => {
+    const { activeElement } = document
+    if (isText(activeElement)) lastText = activeElement
+  }
+  const follow = ({ target }: KeyboardEvent) => {
+    if (isText(target)) lastText = target
+    else if (!(target instanceof Element && target.closest('[role="dialog"], [role="menu"]'))) lastText = null
+  }
+  document.addEventListener('pointerdown', keep, true)
+  document.addEventListener('keydown', follow, true)
+}
+
+const isText = (target: EventTarget | null): target is HTMLElement =>
+  target instanceof HTMLElement && target.matches('textarea, [contenteditable="true"]')
+
+/** What somebody who has only pressed something since goes on with. Under a finger, its keyboard would cover the page. */
+export const textBeforePress = () => (lastText?.isConnected && !isTouchDevice() ? lastText : null)
 
 /**
  * The element that gets the keyboard back when a dialog that opens now has closed. An entry of a menu is gone by then,
@@ -6,26 +30,58 @@ import { useRef } from 'react'
  */
 export function focusOrigin(): HTMLElement | null {
   const active = document.activeElement
-  if (!(active instanceof HTMLElement) || active === document.body) return null
-  const menu = active.closest('[role="menu"][aria-labelledby]')
-  return menu ? document.getElementById(menu.getAttribute('aria-labelledby') ?? '') : active
+  const menu = active?.closest('[role="menu"][aria-labelledby]')
+  const origin = menu ? document.getElementById(menu.getAttribute('aria-labelledby') ?? '') : active
+  const text = textBeforePress()
+  // What lies below a dialog waits for its end.
+  if (text && dialogAround(text) === dialogAround(origin)) return text
+  return origin instanceof HTMLElement && origin !== document.body ? origin : null
 }
+
+const dialogAround = (element: Element | null) => element?.closest('[aria-modal="true"]') ?? null
 
 /** Unless somebody has put the keyboard elsewhere since: by then it lies with the page, or with a dialog below. */
 export function giveFocusBack(origin: HTMLElement | null): void {
-  const isFree = document.activeElement?.contains(origin) ?? true
+  const { activeElement } = document
+  const isFree = !activeElement || activeElement.contains(origin) || activeElement.closest(fading) !== null
   if (isFree && origin?.isConnected) origin.focus({ preventScroll: true })
+}
+
+const fading = '[role="dialog"][data-state="closed"]'
+/** The key that has closed a dialog must not come to the text as well. */
+const keyDelay = 30
+
+/** When a dialog is answered: whoever types on at once isn't to wait until it has faded. */
+export function giveFocusBackSoon(origin: HTMLElement | null): () => void {
+  const timer = setTimeout(() => giveFocusBack(origin), keyDelay)
+  return () => clearTimeout(timer)
 }
 
 /** For dialogs without a button of their own: what to do when the dialog has closed. */
 export function useReturnFocus(open: boolean): (event: Event) => void {
+  const origin = useOrigin(open)
+  useEffect(() => (open ? undefined : giveFocusBackSoon(origin.current)), [open, origin])
+  return (event) => {
+    event.preventDefault()
+    giveFocusBack(origin.current)
+  }
+}
+
+/** For what hangs on a button, which has the keyboard next unless it was pressed in the middle of writing. */
+export function useReturnToText(open: boolean): (event: Event) => void {
+  const origin = useOrigin(open)
+  return (event) => {
+    if (!isText(origin.current)) return
+    event.preventDefault()
+    giveFocusBack(origin.current)
+  }
+}
+
+function useOrigin(open: boolean): RefObject<HTMLElement | null> {
   const origin = useRef<HTMLElement | null>(null)
   const wasOpen = useRef(false)
   // Read while rendering: once the dialog stands, a menu that led here has already gone.
   if (open && !wasOpen.current) origin.current = focusOrigin()
   wasOpen.current = open
-  return (event) => {
-    event.preventDefault()
-    giveFocusBack(origin.current)
-  }
+  return origin
 }

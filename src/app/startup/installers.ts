@@ -8,6 +8,7 @@ import { readChoice, writeChoice } from '@/lib/choices'
 import { installSaveChain } from '@/offline'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import { installTaskUpdateSafety } from '@/tasks/saveGuard'
+import { followWriting } from '@/ui/returnFocus'
 import { keepOpenedFiles } from '../layout/openedFiles'
 import { installEditorPerfRunner, installSaveSignoffRecorder } from '../performance/install'
 
@@ -33,6 +34,7 @@ export const installers: readonly (() => void)[] = [
   chooseDefaultTheme,
   markDesktopPlatform,
   keepOpenedFiles,
+  followWriting,
 ]
 
 /** Few devices still have anything of them. */

@@ -1,7 +1,7 @@
 import { type ReactNode, useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { announce } from '@/lib/events'
 import { onFirstUse } from '@/ui/onFirstUse'
-import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
+import { focusOrigin, giveFocusBack, giveFocusBackSoon } from '@/ui/returnFocus'
 import { type DialogRequest, setDialogHost } from './dialogs'
 
 export const DialogView = onFirstUse(async () => (await import('./DialogView')).DialogView, {
@@ -40,6 +40,7 @@ export function DialogHost({ children }: { children: ReactNode }) {
       if (!entry) return
       change(requests.current.map((candidate) => (candidate === entry ? { ...entry, open: false } : candidate)))
       setTimeout(() => change(requests.current.filter((candidate) => candidate.id !== id)), leavingDelay)
+      giveFocusBackSoon(entry.origin)
       settle(entry.request, value)
     },
     [change],

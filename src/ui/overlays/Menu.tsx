@@ -4,6 +4,7 @@ import { DropdownMenu as Radix } from 'radix-ui'
 import { type ComponentProps, type ReactElement, type ReactNode, useContext } from 'react'
 import { InsideDialog } from '../insideDialog'
 import { useOpenLayer } from '../layers'
+import { useReturnToText } from '../returnFocus'
 import { swallowTapOutside } from '../tapOutside'
 
 export interface MenuProps {
@@ -29,6 +30,7 @@ export function Menu({
   className,
 }: MenuProps) {
   const layer = useOpenLayer(open, onOpenChange)
+  const returnToText = useReturnToText(layer.open)
   return (
     <Radix.Root {...layer} modal={useContext(InsideDialog)}>
       <Radix.Trigger asChild>{trigger}</Radix.Trigger>
@@ -39,6 +41,7 @@ export function Menu({
           sideOffset={4}
           collisionPadding={8}
           onPointerDownOutside={swallowTapOutside}
+          onCloseAutoFocus={returnToText}
           className={clsx(panel, 'max-h-(--radix-dropdown-menu-content-available-height)', className)}
         >
           {children}

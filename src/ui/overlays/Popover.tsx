@@ -3,6 +3,7 @@ import { Popover as Radix } from 'radix-ui'
 import { type ReactElement, type ReactNode, useContext } from 'react'
 import { InsideDialog } from '../insideDialog'
 import { useOpenLayer } from '../layers'
+import { useReturnToText } from '../returnFocus'
 import { swallowTapOutside } from '../tapOutside'
 
 export interface PopoverProps {
@@ -29,6 +30,7 @@ export function Popover({
   className,
 }: PopoverProps) {
   const layer = useOpenLayer(open, onOpenChange)
+  const returnToText = useReturnToText(layer.open)
   return (
     <Radix.Root {...layer} modal={useContext(InsideDialog)}>
       <Radix.Trigger asChild>{trigger}</Radix.Trigger>
@@ -40,6 +42,7 @@ export function Popover({
           sideOffset={4}
           collisionPadding={8}
           onPointerDownOutside={swallowTapOutside}
+          onCloseAutoFocus={returnToText}
           className={clsx('ui-panel z-popover animate-menu-in p-3', className)}
         >
           {children}

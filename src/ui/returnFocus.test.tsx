@@ -1,0 +1,56 @@
+import { cleanup, render, screen, waitFor } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { useState } from 'react'
+import { afterEach, beforeAll, expect, it } from 'vitest'
+import { ContextMenu } from './ContextMenu'
+import { Dialog } from './Dialog'
+import { Menu, MenuItem } from './Menu'
+import { followWriting } from './returnFocus'
+
+beforeAll(followWriting)
+afterEach(cleanup)
+
+function Page() {
+  const [open, setOpen] = useState('')
+  const dialog = (title: string, text: string) => (
+    <Dialog open={open.startsWith(title)} onOpenChange={() => setOpen(open.slice(0, -1))} title={title}>
+      <button type="button" onClick={() => setOpen(`${title}2`)}>
+        {text}
+      </button>
+    </Dialog>
+  )
+  return (
+    <>
+      <textarea aria-label="Text" defaultValue="word" />
+      <button type="button" onClick={() => setOpen('1')} onContextMenu={() => setOpen('menu')}>
+        Share
+      </button>
+      <Menu trigger={<button type="button">More</button>}>
+        <MenuItem onSelect={() => setOpen('1')}>History</MenuItem>
+      </Menu>
+      <ContextMenu isOpen={open === 'menu'} x={0} y={0} items={[{ id: '1', label: 'Move' }]} onAction={setOpen} />
+      {dialog('1', 'Stop sharing')}
+      {dialog('12', 'Sure')}
+    </>
+  )
+}
+
+const press = (name: string) => async () => userEvent.click(await screen.findByText(name))
+const key = (text: string) => () => userEvent.keyboard(text)
+const pressRight = async () => userEvent.pointer({ target: screen.getByText('Share'), keys: '[MouseRight]' })
+
+it.each([
+  ['a button', [press('Share')], 'Text'],
+  ['a menu', [press('More'), press('History')], 'Text'],
+  ['a menu at the pointer', [pressRight, press('Move')], 'Text'],
+  ['a button reached by keys', [key('{Tab}{Enter}')], 'Share'],
+  ['a dialog, which stays', [press('Share'), press('Stop sharing')], 'Stop sharing'],
+])('who is writing and opens a dialog by %s has the keyboard back after it', async (_, steps, expected) => {
+  render(<Page />)
+  await userEvent.click(screen.getByRole('textbox'))
+  for (const step of steps) await step()
+  await waitFor(() => expect(document.activeElement?.closest('[role=dialog]')).not.toBeNull())
+  await key('{Escape}')()
+  const origin = expected === 'Text' ? screen.getByLabelText(expected) : screen.getByText(expected)
+  await waitFor(() => expect(document.activeElement).toBe(origin))
+})
