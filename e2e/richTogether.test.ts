@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
 import { createWorld, editor, type World } from './world'
@@ -88,3 +88,29 @@ it.each([
     for (const page of [first, second]) await page.context().close()
   },
 )
+
+it('whoever is asked about another format writes on in the title or the text, whatever they answer', async () => {
+  const note = await addNote('Title', 'tiptap-json', doc('text'))
+  const page = await open(note)
+  const title = page.getByRole('textbox', { name: 'Note Title' })
+  const answer = async (name: string) => {
+    await page.getByRole('treeitem', { name: /^Titl/ }).click({ button: 'right' })
+    await page.getByRole('menuitem', { name: /^Convert to/ }).click()
+    await page.getByRole('dialog').getByRole('button', { name }).last().click()
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+  }
+  const goOn = async (field: Locator, read: () => Promise<string>, before: string) => {
+    await field.click()
+    await page.keyboard.press('End')
+    await page.keyboard.press('ArrowLeft')
+    await answer('Cancel')
+    await page.keyboard.type('1')
+    await answer('Convert')
+    await page.keyboard.type('2')
+    await expect.poll(read, patience).toBe(`${before.slice(0, -1)}12${before.slice(-1)}`)
+  }
+  await goOn(title, () => title.inputValue(), 'Title')
+  await page.locator('.cm-content').waitFor()
+  await goOn(editor(page), () => stored(note), 'text')
+  await page.context().close()
+})

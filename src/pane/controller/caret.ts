@@ -3,6 +3,7 @@ import { lastFocusedEditor, type MountedEditor, mountedEditors } from '@/editor/
 import { onceLoaded } from '@/lib/onceLoaded'
 import { wait } from '@/lib/wait'
 import { isTouchDevice } from '@/platform/isTouchDevice'
+import { textBeforePress } from '@/ui/returnFocus'
 import { getEditorKind } from '../editorMode'
 import { type Caret, readCaret, type TitleCaret } from './readCaret'
 import { openStandIn } from './standInField'
@@ -32,16 +33,15 @@ interface WrittenNote {
  * Call it before the editor goes, or is closed for a while. Where somebody writes there, the function returned has to be
  * called right afterwards: it keeps what they type, and lets them go on in the editor that is there next.
  */
-export function carryCaret(written: WrittenNote): (() => void) | undefined {
-  const { activeElement } = document
+export function carryCaret(written: WrittenNote, place = document.activeElement): (() => void) | undefined {
   for (const editor of mountedEditors()) {
-    if (editor.noteId !== written.noteId || !activeElement) continue
+    if (editor.noteId !== written.noteId || !place) continue
     const title = editor.title?.input.current
-    if (title && title === activeElement) {
+    if (title && title === place) {
       const { value, selectionEnd } = title
       return () => void follow(written, { value, at: selectionEnd })
     }
-    if (editor.root.contains(activeElement)) {
+    if (editor.root.contains(place)) {
       return followFrom(written, editor)
     }
   }
@@ -51,7 +51,11 @@ export function carryCaret(written: WrittenNote): (() => void) | undefined {
 export function recallCaret(written: WrittenNote): (() => void) | undefined {
   const editor = lastFocusedEditor()
   const isTheirs = editor?.noteId === written.noteId && !isTouchDevice()
-  return carryCaret(written) ?? (isTheirs ? followFrom(written, editor) : undefined)
+  return (
+    carryCaret(written) ??
+    carryCaret(written, textBeforePress()) ??
+    (isTheirs ? followFrom(written, editor) : undefined)
+  )
 }
 
 function followFrom(written: WrittenNote, editor: MountedEditor): () => void {
