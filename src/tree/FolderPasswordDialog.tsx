@@ -8,6 +8,7 @@ import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine, WarningLine } from '@/ui/Field'
+import { IconButton } from '@/ui/IconButton'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
 import type { KnowledgeTreeNode } from './model'
 import { failureMessage } from './treeStore'
@@ -195,14 +196,9 @@ function PasswordField(props: PasswordFieldProps) {
           maxLength={maxPasswordLength}
           className="ui-field pr-10"
         />
-        <button
-          type="button"
-          aria-label={showLabel}
-          onClick={onToggle}
-          className="ui-icon-button absolute top-1/2 right-1 -translate-y-1/2"
-        >
+        <IconButton label={showLabel} onClick={onToggle} className="absolute top-1/2 right-1 -translate-y-1/2">
           {isShown ? <EyeOff /> : <Eye />}
-        </button>
+        </IconButton>
       </div>
     </div>
   )

@@ -3,6 +3,7 @@ import { useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
 import { ErrorLine } from '@/ui/Field'
+import { IconButton } from '@/ui/IconButton'
 import { useFieldLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
 import { indentOf, NodeIcon } from './TreeRow'
@@ -59,28 +60,24 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
         {...naming}
         className="ui-field h-[25px] min-w-0 flex-1 px-1.5 pointer-coarse:h-9"
       />
-      <button
-        type="button"
+      <IconButton
+        label={t('tree.create.confirm')}
         disabled={saving}
-        title={t('tree.create.confirm')}
-        aria-label={t('tree.create.confirm')}
         onMouseDown={(event) => event.preventDefault()}
         onClick={submit}
-        className="ui-icon-button -mr-1 size-[22px]"
+        className="-mr-1 size-[22px]"
       >
         {saving ? <Spinner /> : <Check className="size-3.5" />}
-      </button>
-      <button
-        type="button"
+      </IconButton>
+      <IconButton
+        label={t('tree.create.cancel')}
         disabled={saving}
-        title={t('tree.create.cancel')}
-        aria-label={t('tree.create.cancel')}
         onMouseDown={(event) => event.preventDefault()}
         onClick={actions.cancelCreate}
-        className="ui-icon-button size-[22px]"
+        className="size-[22px]"
       >
         <X className="size-3.5" />
-      </button>
+      </IconButton>
       {error && (
         <div className="ui-panel absolute inset-x-1 top-full z-10 mt-0.5">
           <ErrorLine text={error} />

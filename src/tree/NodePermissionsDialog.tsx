@@ -90,14 +90,13 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
           className="ui-field pr-9 pl-8"
         />
         {filter && (
-          <button
-            type="button"
-            aria-label={t('nodeMembers.clearSearch')}
+          <IconButton
+            label={t('nodeMembers.clearSearch')}
             onClick={() => setFilter('')}
-            className="ui-icon-button absolute top-1/2 right-1 -translate-y-1/2"
+            className="absolute top-1/2 right-1 -translate-y-1/2"
           >
             <X />
-          </button>
+          </IconButton>
         )}
       </div>
       {isLoading ? (
@@ -232,9 +231,9 @@ function MemberRow({ member, isOwn, inherits, isBusy, isChanging, onRole, onRemo
         className="w-32 max-sm:ml-11 max-sm:flex-1"
       />
       <IconButton
-        size="md"
         label={`${removal} ${name}`}
         title={isOwn ? t('nodeMembers.notOneself') : removal}
+        size="md"
         disabled={isBusy || isOwn}
         onClick={onRemove}
       >

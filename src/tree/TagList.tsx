@@ -7,6 +7,7 @@ import type { Tag } from '@/api/records'
 import { readChoice, writeChoice } from '@/lib/choices'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
+import { IconButton } from '@/ui/IconButton'
 import { TagColorPicker } from '@/ui/TagColorPicker'
 import { failureMessage } from './treeStore'
 import type { TreeVariant } from './useTreeNodes'
@@ -101,16 +102,15 @@ export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown:
                   {tag.noteCount}
                 </small>
               )}
-              <button
-                type="button"
-                tabIndex={-1}
+              <IconButton
+                label={`${t('common.delete')} ${tag.name}`}
                 title={t('common.delete')}
-                aria-label={`${t('common.delete')} ${tag.name}`}
+                tabIndex={-1}
                 onClick={() => void remove(tag)}
-                className="ui-icon-button absolute top-[3px] right-1 size-[22px] opacity-0 focus-visible:opacity-100 group-hover:opacity-100 pointer-coarse:hidden"
+                className="absolute top-[3px] right-1 size-[22px] opacity-0 focus-visible:opacity-100 group-hover:opacity-100 pointer-coarse:hidden"
               >
                 <X className="size-3.5" />
-              </button>
+              </IconButton>
             </div>
           ))}
         </div>

@@ -3,6 +3,7 @@ import { ArrowDownUp, Ellipsis, RefreshCw, Search, X } from 'lucide-react'
 import type { RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
 import { refreshCurrentSpace, useIsRefreshing } from '@/notes/refreshSpace'
+import { IconButton } from '@/ui/IconButton'
 import { useFieldLayer } from '@/ui/layers'
 import { Menu, MenuItem, MenuLabel, MenuRadioGroup, MenuRadioItem, MenuSeparator } from '@/ui/Menu'
 import { type SearchScope, SearchScopeSwitch } from '@/ui/SearchScopeSwitch'
@@ -63,18 +64,16 @@ export function TreeFilterBox({
       <div className="absolute right-1 flex items-center">
         {keys && !filter && <kbd className="ui-key @min-[250px]:inline mr-1 hidden">{keys}</kbd>}
         {filter && (
-          <button
-            type="button"
-            title={clearLabel}
-            aria-label={clearLabel}
+          <IconButton
+            label={clearLabel}
             onClick={() => {
               onFilter('')
               filterRef.current?.focus()
             }}
-            className="ui-icon-button relative size-5 pointer-coarse:size-8 pointer-coarse:after:absolute pointer-coarse:after:inset-x-0 pointer-coarse:after:-inset-y-1.5"
+            className="relative size-5 pointer-coarse:size-8 pointer-coarse:after:absolute pointer-coarse:after:inset-x-0 pointer-coarse:after:-inset-y-1.5"
           >
             <X className="size-3.5" />
-          </button>
+          </IconButton>
         )}
         <SearchScopeSwitch compact scope={scope} onChange={onScope} />
       </div>
@@ -97,15 +96,14 @@ interface TreeSortMenuProps extends SortChoice {
 export function TreeSortMenu({ label, isMarked, ...choice }: TreeSortMenuProps) {
   const { t } = useTranslation()
   const trigger = (
-    <button
-      type="button"
-      data-knowledge-tree-sort-button=""
+    <IconButton
+      label={label}
       title={t('tree.sort.current', { mode: t(`tree.sort.${choice.sort}`) })}
-      aria-label={label}
-      className={clsx('ui-icon-button data-[state=open]:bg-active', isMarked && 'text-accent-strong')}
+      data-knowledge-tree-sort-button=""
+      className={clsx('data-[state=open]:bg-active', isMarked && 'text-accent-strong')}
     >
       <ArrowDownUp />
-    </button>
+    </IconButton>
   )
   return (
     <Menu trigger={trigger} align="end">
@@ -142,9 +140,9 @@ export function TreeMoreMenu({ label, sort, onSort, modes, toggle }: TreeMoreMen
   const { t } = useTranslation()
   const isRefreshing = useIsRefreshing()
   const trigger = (
-    <button type="button" title={label} aria-label={label} className="ui-icon-button">
+    <IconButton label={label}>
       <Ellipsis />
-    </button>
+    </IconButton>
   )
   return (
     <Menu trigger={trigger} align="end">
@@ -173,19 +171,15 @@ const refresh = () => void refreshCurrentSpace('manual', { notify: true, force: 
 export function RefreshSpaceButton() {
   const { t } = useTranslation()
   const isRefreshing = useIsRefreshing()
-  const label = t('tree.refresh')
   return (
-    <button
-      type="button"
+    <IconButton
+      label={t('tree.refresh')}
       data-sorna-workspace-refresh
       disabled={isRefreshing}
       aria-busy={isRefreshing}
-      title={label}
-      aria-label={label}
       onClick={refresh}
-      className="ui-icon-button"
     >
       <RefreshCw className={clsx('size-[15px]', isRefreshing && 'animate-spin')} />
-    </button>
+    </IconButton>
   )
 }

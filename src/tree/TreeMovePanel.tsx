@@ -1,6 +1,7 @@
 import { FolderInput, FolderRoot, X } from 'lucide-react'
 import { useEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
+import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
 import { ScrollArea } from '@/ui/ScrollArea'
 import { VirtualRows } from '@/ui/VirtualRows'
@@ -56,15 +57,9 @@ export function TreeMovePanel({ node, accessible, grouping, rowHeight, onMove, o
         <span className="min-w-0 flex-1 truncate font-medium">
           {t('tree.move.heading', { title: nodeTitle(node) })}
         </span>
-        <button
-          ref={closeButton}
-          type="button"
-          aria-label={t('tree.move.close')}
-          onClick={onClose}
-          className="ui-icon-button"
-        >
+        <IconButton ref={closeButton} label={t('tree.move.close')} title="" onClick={onClose}>
           <X />
-        </button>
+        </IconButton>
       </div>
       <ScrollArea ref={scroller} className="flex-1 p-2">
         {!node.sharedRootId && (

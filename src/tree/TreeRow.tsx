@@ -149,4 +149,5 @@ export const TreeRow = memo(function TreeRow(props: TreeRowProps) {
   )
 })
 
+/** Not the kit's part: with a tooltip of its own around each, rows would come later while somebody scrolls. */
 const rowButton = 'ui-icon-button size-[22px] pointer-coarse:size-9 max-md:text-faint'

@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { ChevronsDownUp, ChevronsUpDown, Plus } from 'lucide-react'
 import type { RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
+import { IconButton } from '@/ui/IconButton'
 import type { SearchScope } from '@/ui/SearchScopeSwitch'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { AllNotesEntry, useHasAllNotesEntry } from './AllNotesEntry'
@@ -66,16 +67,14 @@ export function TreeToolbar(props: TreeToolbarProps) {
           isMarked={sort !== 'manual'}
           label={t('tree.sort.currentLabel', { mode: t(`tree.sort.${sort}`) })}
         />
-        <button
-          type="button"
-          disabled={!canToggleAll}
+        <IconButton
+          label={toggleLabel}
           title={filter.trim() ? t('tree.expandWhileFiltering') : toggleLabel}
-          aria-label={toggleLabel}
+          disabled={!canToggleAll}
           onClick={onToggleAll}
-          className="ui-icon-button"
         >
           {isAllExpanded ? <ChevronsDownUp /> : <ChevronsUpDown />}
-        </button>
+        </IconButton>
         <NewRootButton onCreate={props.onCreate} />
         <RefreshSpaceButton />
       </div>
@@ -90,16 +89,14 @@ function NewRootButton({ onCreate }: Pick<TreeToolbarProps, 'onCreate'>) {
   const { t } = useTranslation()
   if (!useMayWriteInSpace()) return null
   return (
-    <button
-      type="button"
+    <IconButton
+      label={t('tree.create.atRoot')}
       title={t('tree.create.button')}
-      aria-label={t('tree.create.atRoot')}
       aria-haspopup="menu"
       data-sorna-create-scope="root"
       onClick={(event) => onCreate(event.currentTarget.getBoundingClientRect())}
-      className="ui-icon-button"
     >
       <Plus />
-    </button>
+    </IconButton>
   )
 }

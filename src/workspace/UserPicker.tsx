@@ -3,6 +3,7 @@ import { Search, X } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
+import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
 import { UserAvatar } from './UserAvatar'
@@ -86,14 +87,9 @@ export function UserPicker({
           <span className="font-medium">{name}</span>
           {value.displayName && <span className="ml-1.5 text-tertiary">@{value.username}</span>}
         </span>
-        <button
-          type="button"
-          aria-label={t('userPicker.clearChoice', { name })}
-          onClick={clearChoice}
-          className="ui-icon-button"
-        >
+        <IconButton label={t('userPicker.clearChoice', { name })} onClick={clearChoice}>
           <X />
-        </button>
+        </IconButton>
       </div>
     )
   }
@@ -130,15 +126,14 @@ export function UserPicker({
         <Spinner className="absolute top-1/2 right-2.5 size-3.5 -translate-y-1/2 text-tertiary" />
       ) : (
         query && (
-          <button
-            type="button"
-            aria-label={t('userPicker.clearSearch')}
+          <IconButton
+            label={t('userPicker.clearSearch')}
             onMouseDown={(event) => event.preventDefault()}
             onClick={() => setQuery('')}
-            className="ui-icon-button absolute top-1/2 right-1 -translate-y-1/2"
+            className="absolute top-1/2 right-1 -translate-y-1/2"
           >
             <X />
-          </button>
+          </IconButton>
         )
       )}
       {isOpen && (

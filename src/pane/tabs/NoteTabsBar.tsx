@@ -6,6 +6,7 @@ import type { TextIn } from '@/i18n'
 import { detectShortcutSurface, formatKeyCombo } from '@/shell/shortcuts'
 import { type NoteTab, useAppSnapshot, useAppValue, useContextMenu } from '@/shell/store'
 import { ContextMenu, type ContextMenuItem } from '@/ui/ContextMenu'
+import { IconButton } from '@/ui/IconButton'
 import { NewTabButton } from './NewTabButton'
 import { TabIcon } from './TabIcon'
 import { TabSwitcher } from './TabSwitcher'
@@ -78,18 +79,16 @@ function Strip({ tabs }: { tabs: readonly NoteTab[] }) {
                   tab.contentFormat === 'markdown' && <span className="shrink-0 text-2xs text-quaternary">MD</span>
                 )}
               </button>
-              <button
-                type="button"
-                aria-label={t('editorTabs.close')}
-                title={t('editorTabs.close')}
+              <IconButton
+                label={t('editorTabs.close')}
                 onClick={() => actions.close(tab.id)}
                 className={clsx(
-                  'ui-icon-button mr-1 ml-0.5 size-5! group-hover:opacity-100 focus-visible:opacity-100',
+                  'mr-1 ml-0.5 size-5! group-hover:opacity-100 focus-visible:opacity-100',
                   !isActive && 'opacity-0',
                 )}
               >
                 <X className="size-3" />
-              </button>
+              </IconButton>
               {isActive && <span aria-hidden className="absolute inset-x-0 bottom-0 h-0.5 bg-accent" />}
               {drag.mark?.tabId === tab.id && (
                 <span

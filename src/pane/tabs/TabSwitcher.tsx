@@ -2,6 +2,7 @@ import { Check, List, Pin, X } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { NoteTab } from '@/shell/store'
+import { IconButton } from '@/ui/IconButton'
 import { Popover } from '@/ui/Popover'
 import { ScrollArea } from '@/ui/ScrollArea'
 import { TabIcon } from './TabIcon'
@@ -64,14 +65,12 @@ export function TabSwitcher({ tabs, activeId, actions }: TabSwitcherProps) {
                 {tab.pinned ? <Pin className="size-3.5 text-faint" /> : <TabIcon tab={tab} />}
                 <span className="min-w-0 flex-1 truncate">{label}</span>
               </button>
-              <button
-                type="button"
-                aria-label={t('app.labelled', { label: t('editorTabs.close'), value: label })}
+              <IconButton
+                label={t('app.labelled', { label: t('editorTabs.close'), value: label })}
                 onClick={() => actions.close(tab.id)}
-                className="ui-icon-button"
               >
                 <X className="size-3.5" />
-              </button>
+              </IconButton>
             </div>
           )
         })}

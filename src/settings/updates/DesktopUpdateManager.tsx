@@ -7,6 +7,7 @@ import { useValue } from '@/lib/value'
 import { canDesktop, type DesktopUpdateStatus } from '@/platform/desktopBridge'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { IconButton } from '@/ui/IconButton'
 import { ProgressBar } from '@/ui/ProgressBar'
 import { Spinner } from '@/ui/Spinner'
 import { TooltipProvider } from '@/ui/Tooltip'
@@ -203,15 +204,13 @@ function DownloadCard() {
           <h2 className="truncate font-medium text-primary">{t('desktopUpdates.downloading', { version })}</h2>
           <p className="text-sm text-tertiary">{t('desktopUpdates.goOn')}</p>
         </div>
-        <button
-          type="button"
-          aria-label={t('desktopUpdates.minimise')}
-          title={t('desktopUpdates.minimise')}
+        <IconButton
+          label={t('desktopUpdates.minimise')}
           onClick={() => desktopUpdater.minimise(true)}
-          className="ui-icon-button size-7"
+          className="size-7"
         >
           <Minimize2 className="size-4" />
-        </button>
+        </IconButton>
       </header>
       <ProgressBar label={t('desktopUpdates.downloading', { version })} value={percent} className="my-3" />
       <p className="flex justify-between text-sm text-tertiary tabular-nums">
@@ -266,15 +265,13 @@ function MissingUpdateAssetNotice({ status }: { status: DesktopUpdateStatus }) {
             </a>
           )}
         </div>
-        <button
-          type="button"
-          aria-label={t('desktopUpdates.closeMissing')}
-          title={t('desktopUpdates.closeMissing')}
+        <IconButton
+          label={t('desktopUpdates.closeMissing')}
           onClick={desktopUpdater.closeNotice}
-          className="ui-icon-button size-7 shrink-0"
+          className="size-7 shrink-0"
         >
           <X className="size-4" />
-        </button>
+        </IconButton>
       </section>
     </div>,
     document.body,

@@ -4,6 +4,7 @@ import { useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { t } from '@/i18n'
 import { on } from '@/lib/events'
+import { IconButton } from '@/ui/IconButton'
 import { subscribeToasts, type Toast, toast } from './toasts'
 
 const looks = {
@@ -51,14 +52,9 @@ export function ToastStack() {
                 {action.label}
               </button>
             )}
-            <button
-              type="button"
-              aria-label="dismiss"
-              onClick={() => toast.dismiss(id)}
-              className="ui-icon-button -my-0.5 size-6"
-            >
+            <IconButton label="dismiss" title="" onClick={() => toast.dismiss(id)} className="-my-0.5 size-6">
               <X className="size-3.5" />
-            </button>
+            </IconButton>
           </div>
         )
       })}

@@ -1,6 +1,7 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react'
 import { useLayoutEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
+import { IconButton } from '@/ui/IconButton'
 import { IconText } from '@/ui/IconText'
 import type { KnowledgeTreeNode } from '../model'
 import { nodeTitle } from '../nodeTitle'
@@ -25,15 +26,9 @@ export function Breadcrumb({ path, goTo }: BreadcrumbProps) {
       data-mobile-knowledge-tree-breadcrumb=""
       className="flex shrink-0 items-center px-2 pb-0.5"
     >
-      <button
-        type="button"
-        title={t('navigator.back')}
-        aria-label={t('navigator.back')}
-        onClick={() => goTo(path.at(-2)?.id ?? null)}
-        className="ui-icon-button"
-      >
+      <IconButton label={t('navigator.back')} onClick={() => goTo(path.at(-2)?.id ?? null)}>
         <ChevronLeft className="size-4" />
-      </button>
+      </IconButton>
       <ol
         ref={steps}
         className="flex min-w-0 flex-1 items-center gap-1 overflow-x-auto whitespace-nowrap [scrollbar-width:none]"

@@ -37,6 +37,7 @@ export const NavigatorRow = memo(function NavigatorRow(props: NavigatorRowProps)
   const isDesktop = variant === 'desktop'
   const boxOf = (event: MouseEvent) => event.currentTarget.getBoundingClientRect()
   const mark = clsx('size-3.5 text-faint', isDesktop && 'group-hover:hidden')
+  // Not the kit's part: with a tooltip of its own around each, rows would come later while somebody scrolls.
   const button = clsx('ui-icon-button max-md:text-faint', isDesktop ? 'size-[22px] pointer-coarse:size-9' : 'h-10 w-8')
   return (
     <div

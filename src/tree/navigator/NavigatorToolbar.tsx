@@ -2,6 +2,7 @@ import { ChevronsDownUp, ChevronsUpDown, Plus } from 'lucide-react'
 import type { RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatKeyCombo } from '@/shell/shortcuts'
+import { IconButton } from '@/ui/IconButton'
 import type { SearchScope } from '@/ui/SearchScopeSwitch'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import type { KnowledgeTreeNode, TreeSortMode } from '../model'
@@ -35,17 +36,14 @@ export function NavigatorToolbar(props: NavigatorToolbarProps) {
   const toggleLabel = t(expansion?.isExpanded ? 'tree.collapseAll' : 'tree.expandAll')
   const createLabel = folder ? t('navigator.createIn', { title: nodeTitle(folder) }) : t('tree.create.button')
   const create = (
-    <button
-      type="button"
-      title={createLabel}
-      aria-label={createLabel}
+    <IconButton
+      label={createLabel}
       aria-haspopup="menu"
       disabled={!(folder ? folder.access.capabilities.canCreate : mayWriteInSpace)}
       onClick={(event) => props.onCreate(event.currentTarget.getBoundingClientRect())}
-      className="ui-icon-button"
     >
       <Plus />
-    </button>
+    </IconButton>
   )
   const keys = formatKeyCombo(['Mod', 'Shift', 'K'])
   const search = (
@@ -87,16 +85,14 @@ export function NavigatorToolbar(props: NavigatorToolbarProps) {
         />
       )}
       {expansion && (
-        <button
-          type="button"
-          disabled={!expansion.canChange}
+        <IconButton
+          label={toggleLabel}
           title={filter.trim() ? t('navigator.toggleWhileSearching') : toggleLabel}
-          aria-label={toggleLabel}
+          disabled={!expansion.canChange}
           onClick={expansion.toggle}
-          className="ui-icon-button"
         >
           {expansion.isExpanded ? <ChevronsDownUp /> : <ChevronsUpDown />}
-        </button>
+        </IconButton>
       )}
       {create}
       <RefreshSpaceButton />
