@@ -175,7 +175,7 @@ function AttachmentEntry({ file, onOpen }: { file: LibraryFile; onOpen(): void }
   const { t } = useTranslation()
   const { filename, mimeType, size, createdAt, url, thumbnailUrl, category } = file
   const [hasPicture, setPicture] = useState(category === 'image')
-  const { isCopied, copy } = useCopy(1800)
+  const { isCopied, copy } = useCopy()
   const copyAddress = async () => {
     if (await copy(url)) toast.success(t('files.relativeCopied'))
     else toast.error(t('files.copyTextFailed'))

@@ -1,8 +1,10 @@
 import { useEffect, useRef, useState } from 'react'
 import { copyTextToClipboard } from './clipboard'
 
+const shownFor = 1500
+
 /** For a button that copies, and shows for a moment that it did. */
-export function useCopy(shownFor = 1500) {
+export function useCopy() {
   const [isCopied, setCopied] = useState(false)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(timer.current), [])

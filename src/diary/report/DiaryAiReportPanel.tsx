@@ -31,7 +31,7 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
   const [wish, setWish] = useState('')
   const [result, setResult] = useState('')
   const [count, setCount] = useState(0)
-  const { isCopied, copy } = useCopy(1200)
+  const { isCopied, copy } = useCopy()
   const { isRunning, mayClose, write, stop } = useWriting()
   const range = diaryReportRange(kind, custom)
 

@@ -197,7 +197,7 @@ function Help({ service }: { service: MemoService }) {
 
 function CopyScript({ service }: { service: MemoService }) {
   const { t } = useTranslation()
-  const { isCopied, copy } = useCopy(2000)
+  const { isCopied, copy } = useCopy()
   return (
     <Button
       size="sm"

@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { CodeHighlighter } from '@/content/runtime/codeHighlighter'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
-import { copyTextToClipboard } from '@/platform/clipboard'
+import { useCopy } from '@/platform/useCopy'
 import '@/editor/texts'
 
 const labels: Record<string, string> = {
@@ -30,12 +30,7 @@ const plainLanguages = new Set(['text', 'plaintext', 'plain', 'txt'])
 export function CodeView({ code, language }: { code: string; language: string }) {
   const { t } = useTranslation()
   const lines = code ? code.split('\n').length : 0
-  const [isCopied, setCopied] = useState(false)
-  useEffect(() => {
-    if (!isCopied) return
-    const timer = setTimeout(() => setCopied(false), 1400)
-    return () => clearTimeout(timer)
-  }, [isCopied])
+  const { isCopied, copy } = useCopy()
   const copyLabel = t(isCopied ? 'common.copied' : 'common.copy')
   return (
     <div className="code-view">
@@ -48,7 +43,7 @@ export function CodeView({ code, language }: { code: string; language: string })
           type="button"
           title={isCopied ? copyLabel : t('code.copyTitle')}
           aria-label={isCopied ? copyLabel : t('code.copyTitle')}
-          onClick={async () => setCopied(await copyTextToClipboard(code))}
+          onClick={() => void copy(code)}
         >
           {isCopied ? <Check /> : <Copy />}
           {copyLabel}

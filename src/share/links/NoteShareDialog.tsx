@@ -23,9 +23,9 @@ interface NoteShareDialogProps {
 /** The share links of one note. */
 export function NoteShareDialog({ noteId, noteTitle, initialShareId, onClose }: NoteShareDialogProps) {
   const { t } = useTranslation()
-  const { publicOrigin, linkOf } = usePublicOrigin()
+  const { publicOrigin } = usePublicOrigin()
   const shares = useNoteShares(noteId, initialShareId)
-  const { links, isLoading, form, copiedId } = shares
+  const { links, isLoading, form } = shares
   return (
     <Dialog open size="xl" title={t('shareLinks.shareNote')} titleHidden onOpenChange={onClose}>
       <header className="flex shrink-0 items-start gap-2 pt-4 pr-3 pb-3.5 pl-6 max-md:pl-[18px]">
@@ -64,10 +64,7 @@ export function NoteShareDialog({ noteId, noteTitle, initialShareId, onClose }: 
                   <NoteShareLinkCard
                     key={link.id}
                     link={link}
-                    address={linkOf(link)}
                     isEdited={form.editingId === link.id}
-                    isCopied={copiedId === link.id}
-                    onCopy={() => void shares.copy(link)}
                     onEdit={() => shares.edit(link)}
                     onAct={(action) => void shares.act(link, action)}
                   />

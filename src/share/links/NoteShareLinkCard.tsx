@@ -5,29 +5,35 @@ import type { NoteShare } from '@/api/routes/sharing'
 import type { TextIn } from '@/i18n'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { parseServerDate } from '@/lib/serverTime'
+import { useCopy } from '@/platform/useCopy'
+import { toast } from '@/shell/feedback'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import type { ShareAction } from './changeLink'
 import { shareLinkPermissionLabel } from './records'
-import { openInNewTab } from './usePublicOrigin'
+import { openInNewTab, usePublicOrigin } from './usePublicOrigin'
 import './texts'
 
 interface CardProps {
   link: NoteShare
-  address: string
   isEdited: boolean
-  isCopied: boolean
-  onCopy(): void
   onEdit(): void
   onAct(action: ShareAction): void
 }
 
-export function NoteShareLinkCard({ link, address, isEdited, isCopied, onCopy, onEdit, onAct }: CardProps) {
+export function NoteShareLinkCard({ link, isEdited, onEdit, onAct }: CardProps) {
   const { t } = useTranslation()
+  const { publicOrigin, linkOf } = usePublicOrigin()
+  const { isCopied, copy } = useCopy()
+  const address = linkOf(link)
   const { shareToken, viewCount = 0, maxViews } = link
   const isOn = !!link.isActive
   const expiry = parseServerDate(link.expiresAt)
+  const copyAddress = async () => {
+    if (!(await copy(address))) toast.error(t('shareLinks.copyFailed'))
+    else toast.success(t(publicOrigin.requiresAnonymousCheck ? 'shareLinks.copiedCheck' : 'shareLinks.copied'))
+  }
   const word = (label: TextIn<'shareLinks'>, onClick: () => void) => (
     <Button size="sm" variant="ghost" onClick={onClick} className="px-2! font-normal! max-md:h-9! max-md:px-1.5!">
       {t(`shareLinks.${label}`)}
@@ -59,7 +65,7 @@ export function NoteShareLinkCard({ link, address, isEdited, isCopied, onCopy, o
           size="sm"
           variant="outline"
           icon={isCopied ? <Check className="text-success" /> : <Copy className="max-md:hidden" />}
-          onClick={onCopy}
+          onClick={copyAddress}
           className="mr-1.5 max-md:mr-0.5 max-md:h-8!"
         >
           {t('common.copy')}

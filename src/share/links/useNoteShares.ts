@@ -5,7 +5,6 @@ import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
 import { latest } from '@/lib/latest'
-import { copyTextToClipboard } from '@/platform/clipboard'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { changeLink, type ShareAction } from './changeLink'
 import { fromShareLinkExpiryInput, toShareLinkExpiryInput } from './records'
@@ -23,17 +22,15 @@ interface ShareForm {
 }
 
 const emptyForm: ShareForm = { editingId: null, permission: 'view', password: '', expiry: '', cap: '' }
-const copiedFor = 1600
 
 export type NoteShares = ReturnType<typeof useNoteShares>
 
 /** The links of one note, the form that makes and changes them, and what one does with each. */
 export function useNoteShares(noteId: string, initialShareId: string | undefined) {
-  const { publicOrigin, linkOf } = usePublicOrigin()
+  const { publicOrigin } = usePublicOrigin()
   const [links, setLinks] = useState<readonly NoteShare[]>([])
   const [isLoading, setLoading] = useState(true)
   const [isSaving, setSaving] = useState(false)
-  const [copiedId, setCopiedId] = useState<string | null>(null)
   const [form, setForm] = useState(emptyForm)
   const [ask] = useState(latest)
   const applied = useRef('')
@@ -68,12 +65,6 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
     return () => void ask()
   }, [load, ask])
 
-  useEffect(() => {
-    if (!copiedId) return
-    const timer = setTimeout(() => setCopiedId(null), copiedFor)
-    return () => clearTimeout(timer)
-  }, [copiedId])
-
   const save = async () => {
     if (isSaving) return
     const cap = form.cap.trim() ? Number(form.cap.trim()) : null
@@ -102,15 +93,6 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
       toast.error(messageOf(error, t('shareLinks.saveFailed')))
     }
     setSaving(false)
-  }
-
-  const copy = async (link: NoteShare) => {
-    if (!(await copyTextToClipboard(linkOf(link)))) {
-      toast.error(t('shareLinks.copyFailed'))
-      return
-    }
-    setCopiedId(link.id)
-    toast.success(t(publicOrigin.requiresAnonymousCheck ? 'shareLinks.copiedCheck' : 'shareLinks.copied'))
   }
 
   const act = async (link: NoteShare, action: ShareAction) => {
@@ -146,14 +128,12 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
     links,
     isLoading,
     isSaving,
-    copiedId,
     form,
     change: (fields: Partial<ShareForm>) => setForm((before) => ({ ...before, ...fields })),
     cancelEditing: () => setForm(emptyForm),
     load,
     edit,
     save,
-    copy,
     act,
   }
 }

@@ -17,7 +17,7 @@ import { isMermaidLanguage } from '@/content/diagrams'
 import { normalizeCodeLanguage } from '@/content/runtime/codeLanguageLabel'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { useValue } from '@/lib/value'
-import { copyTextToClipboard } from '@/platform/clipboard'
+import { useCopy } from '@/platform/useCopy'
 import { Popover } from '@/ui/Popover'
 import { editableState } from '../../editableState'
 import { clampIndent } from '../../keyboard/indent'
@@ -130,14 +130,8 @@ interface CodeBlockToolsProps {
 function CodeBlockTools({ view, language, takesFocus, toggle }: CodeBlockToolsProps) {
   const { t } = useTranslation()
   const { editor, node, getPos } = view
-  const [isCopied, setCopied] = useState(false)
+  const { isCopied, copy } = useCopy()
   const isEditable = useValue(editableState(editor))
-
-  useEffect(() => {
-    if (!isCopied) return
-    const timer = setTimeout(() => setCopied(false), 1500)
-    return () => clearTimeout(timer)
-  }, [isCopied])
   return (
     <>
       <LanguagePicker view={view} language={language} disabled={!isEditable} takesFocus={takesFocus} />
@@ -150,9 +144,8 @@ function CodeBlockTools({ view, language, takesFocus, toggle }: CodeBlockToolsPr
         icon={isCopied ? Check : Copy}
         title={t('code.copyTitle')}
         onClick={async () => {
-          const isDone = await copyTextToClipboard(node.textContent)
-          setCopied(isDone)
-          if (!isDone) console.error('Copy code block failed:', 'the clipboard refused the text')
+          if (await copy(node.textContent)) return
+          console.error('Copy code block failed:', 'the clipboard refused the text')
         }}
         className={clsx('keeps-label', isCopied && 'is-copied')}
       >
