@@ -10,6 +10,7 @@ import { sliceText } from '@/lib/sliceText'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { showConfirmDialog } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
+import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { aiFailureText } from '../failure'
 import '../texts'
@@ -42,16 +43,18 @@ function DocumentParsing() {
   const [isBusy, setBusy] = useState(false)
   const [filename, setFilename] = useState('')
   const [preview, setPreview] = useState<string | null>(null)
+  const [error, setError] = useState('')
 
   const parse = async ([file]: readonly File[]) => {
     if (!file || isBusy) return
     setBusy(true)
     setFilename(file.name)
     setPreview(null)
+    setError('')
     try {
       setPreview((await api.parseDocument(file, { formatMode: 'note' })).markdown)
     } catch (error) {
-      setPreview(failed(error))
+      setError(aiFailureText(error))
     }
     setBusy(false)
   }
@@ -67,6 +70,7 @@ function DocumentParsing() {
       onFiles={parse}
       className={clsx(preview !== null && 'md:col-span-3')}
     >
+      <ErrorLine text={error} className="mt-2" />
       {preview !== null && (
         <section aria-label={t('aiChat.previewResult')} className="mt-2 rounded-button border border-line">
           <header className="flex items-center border-line border-b pr-1 pl-2.5">
@@ -88,17 +92,23 @@ function DocumentParsing() {
   )
 }
 
-const failed = (failure: unknown) => `❌ ${aiFailureText(failure)}`
+/** What the tools below have brought about. */
+interface Outcome {
+  text: string
+  hasFailed?: boolean
+}
+
+const failed = (failure: unknown): Outcome => ({ text: aiFailureText(failure), hasFailed: true })
 
 function KnowledgeImport({ onImported }: { onImported(): void }) {
   const { t } = useTranslation()
   const [isBusy, setBusy] = useState(false)
-  const [result, setResult] = useState('')
+  const [result, setResult] = useState<Outcome | null>(null)
 
   const add = async (files: readonly File[]) => {
     if (files.length === 0 || isBusy) return
     setBusy(true)
-    setResult('')
+    setResult(null)
     try {
       const counts = await api.importToKnowledge(files)
       setResult(outcome('aiChat.importSuccess', counts))
@@ -120,32 +130,32 @@ function KnowledgeImport({ onImported }: { onImported(): void }) {
       isBusy={isBusy}
       onFiles={add}
     >
-      <ResultLine text={result} />
+      {result && <ResultLine {...result} />}
     </FileCard>
   )
 }
 
-function outcome(key: 'aiChat.importSuccess' | 'aiChat.formatSuccess', counts: BatchCounts): string {
+function outcome(key: 'aiChat.importSuccess' | 'aiChat.formatSuccess', counts: BatchCounts): Outcome {
   const { success, failed: missed, reason = '' } = counts
-  const told = `${t(key, { success, failed: missed })}\n${reason}`.trim()
-  return success === 0 && missed > 0 ? `❌ ${told}` : told
+  const text = `${t(key, { success, failed: missed })}\n${reason}`.trim()
+  return { text, hasFailed: success === 0 && missed > 0 }
 }
 
 function BatchFormatting({ lockedNotebookIds }: { lockedNotebookIds: ReadonlySet<string> }) {
   const { t } = useTranslation()
   const [isBusy, setBusy] = useState(false)
-  const [result, setResult] = useState('')
+  const [result, setResult] = useState<Outcome | null>(null)
 
   const format = async () => {
     setBusy(true)
-    setResult('')
+    setResult(null)
     try {
       const notes = (await api.getNotes())
         .filter((note) => !note.isLocked && !note.isTrashed && isWritableNote(note))
         .filter(({ notebookId }) => !lockedNotebookIds.has(notebookId))
         .slice(0, maxFormattedNotes)
       const names = notes.map(({ title }) => title || t('common.untitledNote'))
-      if (notes.length === 0) setResult(t('aiTools.nothingToFormat'))
+      if (notes.length === 0) setResult({ text: t('aiTools.nothingToFormat') })
       else if (await confirm(names)) {
         setResult(outcome('aiChat.formatSuccess', await api.batchFormatNotes(notes.map(({ id }) => id))))
       }
@@ -168,7 +178,7 @@ function BatchFormatting({ lockedNotebookIds }: { lockedNotebookIds: ReadonlySet
         {t(isBusy ? 'aiChat.formatting' : 'aiChat.batchFormat')}
       </Button>
       <Hint>{t('aiChat.selectNotesHint')}</Hint>
-      <ResultLine text={result} />
+      {result && <ResultLine {...result} />}
     </Card>
   )
 }
@@ -268,15 +278,11 @@ function useFileDrop(types: string, onFiles: (files: readonly File[]) => void) {
 
 const Hint = ({ children }: { children: ReactNode }) => <p className="mt-2 text-tertiary text-xs">{children}</p>
 
-function ResultLine({ text }: { text: string }) {
-  if (!text) return null
-  const hasFailed = text.startsWith('❌')
+function ResultLine({ text, hasFailed }: Outcome) {
+  if (hasFailed) return <ErrorLine text={text} className="mt-2 whitespace-pre-line" />
   return (
-    <p
-      role={hasFailed ? 'alert' : 'status'}
-      className={clsx('mt-2 flex items-start gap-1.5 break-words text-sm', hasFailed ? 'text-danger' : 'text-success')}
-    >
-      {!hasFailed && <CircleCheck className="mt-px size-3.5 shrink-0" />}
+    <p role="status" className="mt-2 flex items-start gap-1.5 break-words text-sm text-success">
+      <CircleCheck className="mt-px size-3.5 shrink-0" />
       <span className="min-w-0 whitespace-pre-line">{text}</span>
     </p>
   )
