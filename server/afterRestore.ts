@@ -19,6 +19,8 @@ export function afterRestore({ isForeign }: { isForeign: boolean }): readonly st
     own('file_places', '1'),
     // Files of an import that was under way are known, or gone, by now.
     'DELETE FROM main.arriving_files',
+    // What of it the backup caught stays.
+    'DELETE FROM main.arriving_things',
     // What was revoked since stays so.
     `UPDATE main.access_tokens SET revokedAt = COALESCE(revokedAt,
        (SELECT revokedAt FROM old.access_tokens AS token WHERE token.id = main.access_tokens.id))`,

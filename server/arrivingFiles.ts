@@ -11,6 +11,7 @@ export type Arrivals = ReturnType<typeof createArrivals>
 export function createArrivals({ db, files, transaction }: Pick<Services, 'db' | 'files' | 'transaction'>) {
   const insert = db.prepare('INSERT INTO arriving_files (id) VALUES (?)')
   const remove = db.prepare('DELETE FROM arriving_files WHERE id = ?')
+  const isStored = db.prepare('SELECT 1 FROM attachments WHERE id = ?')
 
   function expect(ids: Iterable<string>): void {
     transaction(() => {
@@ -25,6 +26,8 @@ export function createArrivals({ db, files, transaction }: Pick<Services, 'db' |
 
   async function giveUp(ids: Iterable<string>): Promise<void> {
     await forEachFew([...ids], async (id) => {
+      // Stored with something that failed later, and in use since.
+      if (isStored.get(id)) return
       try {
         await files.remove(id)
         remove.run(id)

@@ -1125,4 +1125,5 @@ export const migrations: readonly Migration[] = [
   { name: 'task text writers', up: taskTextWriters },
   { name: 'listed spaces', up: listedSpaces },
   { name: 'files by time', up: 'CREATE INDEX attachments_by_time ON attachments(createdAt)' },
+  { name: 'arriving things', up: 'CREATE TABLE arriving_things (thing TEXT PRIMARY KEY)' },
 ]

@@ -96,6 +96,19 @@ export function createTurns() {
     return false
   }
 
+  /** The same for whoever waits for what the work gives: each piece of something long. */
+  function inTurn<T>(key: string, piece: () => T): Promise<T> {
+    return new Promise((resolve, reject) => {
+      take(key, () => {
+        try {
+          resolve(piece())
+        } catch (error) {
+          reject(error)
+        }
+      })
+    })
+  }
+
   function goOn(account: Account): void {
     if (account.timer || account.waiting.length === 0 || account.unread > maxUnread) return
     function next(): void {
@@ -171,7 +184,7 @@ export function createTurns() {
     })
   }
 
-  return { take, install }
+  return { take, inTurn, install }
 }
 
 /** Bodies of other types are files, which go to the disk as they come. */

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
+import { openDatabase } from '../db'
 import { startTestServer, type TestServer, type Visitor } from '../testServer'
 
 let server: TestServer
@@ -95,4 +96,61 @@ test('a list whose answer got lost is sent again, and each note stands there onc
   expect(again.notes.map(({ id }) => id)).toEqual([two, three])
   const { body: notes } = await admin.ask<Note[]>(`/notes?notebookId=${again.notebookId}`)
   expect(notes.map(({ title }) => title).sort()).toEqual(['1', '2', '3'])
+})
+
+const plain = (title: string, folder: string, id?: string) => ({
+  id,
+  title,
+  content: title,
+  contentText: title,
+  contentFormat: 'markdown',
+  notebookPath: [folder],
+})
+
+test('a long list lets others in between, stands in its order, and comes whole or not at all', async () => {
+  const other = await server.register('other')
+  const titles = Array.from({ length: 950 }, (_, index) => `${index}`)
+  const ended: string[] = []
+  const sent = send({ notes: titles.map((title) => plain(title, 'Long')) }).finally(() => ended.push('import'))
+  while (!(await admin.ask<Notebook[]>('/notebooks')).body.some(({ name }) => name === 'Long'));
+  await other.ask('/notes').then(() => ended.push('other'))
+  const { notebookId } = await sent
+  expect(ended).toEqual(['other', 'import'])
+  const { body: notes } = await admin.ask<Note[]>(`/notes?notebookId=${notebookId}`)
+  expect(notes.map(({ title }) => title)).toEqual(titles)
+
+  const twice = randomUUID()
+  const failing = titles.map((title, index) => plain(title, 'Failing', index % 900 === 0 ? twice : undefined))
+  const picture = { ...plain('Picture', 'Failing'), content: `![](data:image/png;base64,${dot})` }
+  const files = async () => (await admin.ask<{ items: object[] }>('/files')).body.items.length
+  const filesBefore = await files()
+  const { status } = await admin.ask('/export/import', { method: 'POST', body: { notes: [picture, ...failing] } })
+  expect(status).toBe(409)
+  expect((await admin.ask<Notebook[]>('/notebooks')).body.map(({ name }) => name)).not.toContain('Failing')
+  expect((await admin.ask<Note[]>('/notes')).body.some(({ title }) => title === 'Picture')).toBe(false)
+  expect(await files()).toBe(filesBefore)
+})
+
+test('what a stopped server had of a long list goes at its next start, but for what somebody has gone on with', async () => {
+  const picture = { ...plain('Touched', 'Kept'), content: `![](data:image/png;base64,${dot})` }
+  const { notes } = await send({ notes: [picture, plain('Untouched', 'Kept'), plain('Untouched', 'Gone')] })
+  const { body: touched } = await admin.ask<Note>(`/notes/${notes[0]?.id}`)
+  await admin.ask(`/notes/${touched.id}`, { method: 'PUT', body: { title: 'Renamed', version: touched.version } })
+  const { dataFolder } = server
+  await server.stop()
+  const db = openDatabase(dataFolder)
+  db.exec(
+    `INSERT INTO arriving_things (thing) SELECT 'file:' || id FROM attachments;
+     INSERT INTO arriving_things (thing) SELECT 'notebook:' || id FROM notebooks WHERE name IN ('Kept', 'Gone');
+     INSERT INTO arriving_things (thing) SELECT 'note:' || id FROM notes WHERE title IN ('Renamed', 'Untouched')`,
+  )
+  db.close()
+  server = await startTestServer({ dataFolder })
+  admin = await server.signIn()
+  const { body: folders } = await admin.ask<Notebook[]>('/notebooks')
+  expect(folders.map(({ name }) => name).filter((name) => name === 'Kept' || name === 'Gone')).toEqual(['Kept'])
+  const { body: left } = await admin.ask<Note[]>('/notes')
+  expect(left.filter(({ title }) => /Renamed|Untouched/.test(title)).map(({ title }) => title)).toEqual(['Renamed'])
+  const [, file] = /\/attachments\/([\w-]+)/.exec(touched.content) ?? []
+  expect((await admin.fetch(`/api/attachments/${file}`)).status).toBe(200)
 })

@@ -1,17 +1,19 @@
 import { randomUUID } from 'node:crypto'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ImportBatchResult } from '@/api/importBatches'
 import { createArrivals } from '../arrivingFiles'
-import type { ArrivedFile, Attachments } from '../attachments'
+import { type ArrivedFile, type Attachments, removeGoneFiles } from '../attachments'
 import { arrivedWith, filesNamedIn } from '../fileUses'
 import { mediaEnding, mediaTypeOf } from '../mediaType'
 import { insertNotebook, type StoredNotebook } from '../notes/folders'
 import { crossWorkspace, type Library, sameSpace } from '../notes/library'
-import { findNote, firstOrder, insertNote, type NoteFields, type StoredNote } from '../notes/notes'
+import { findNoteHead, firstOrder, insertNote, type NoteFields, type NoteHead, type StoredNote } from '../notes/notes'
 import { indexRest } from '../notes/searchIndex'
 import { joinTags } from '../notes/tags'
-import { listedFolder, notebookKey, noteKey, spaceFilter, spaceValue } from '../notes/tree'
+import { findPlaced, listedFolder, notebookKey, noteKey, spaceFilter, spaceValue } from '../notes/tree'
 import type { Services } from '../services'
 import type { Asker, NodeKey, SignedInUser, Space, Thing } from '../types'
+import { endTrial, putOnTrial, takeBack } from './onTrial'
 import { repeatedly } from './repeatedly'
 import { tellImported } from './tellImported'
 
@@ -55,10 +57,13 @@ interface FiledNotes extends ImportBatchResult {
 
 /** More would hold up everybody else. */
 const indexedAtOnce = 100
+const maxAtOnce = 100
+const maxCharactersAtOnce = 8 * 2 ** 20
 
 /**
- * Where every import ends: folders are made or used again, pictures become files of their notes, and all notes are
- * stored in one transaction, in the order of the list. Afterwards the others hear of it.
+ * Where every import ends: folders are made or used again, pictures become files of their notes, and the notes are stored
+ * in the order of the list: all of them, or none. Long lists are stored in portions, between which everybody else gets
+ * their turn. Afterwards the others hear of it.
  */
 export async function fileNotes(
   { services, library, attachments }: Filing,
@@ -67,30 +72,41 @@ export async function fileNotes(
   notes: readonly ArrivingNote[],
   target: ImportTarget,
 ): Promise<FiledNotes> {
-  const { access, db, transaction, realtime } = services
+  const { access, db, transaction, turns, realtime } = services
   access.requireTransfer(user, space, 'import')
   const pictures = new Map<string, ArrivedFile>()
+  const stored: StoredNote[] = []
+  /** What the portions so far have brought. */
+  const onTrial: string[] = []
+  const isIndexedLater = notes.length > indexedAtOnce
   try {
     const texts: string[] = []
     for (const note of notes) texts.push(await withoutData(note.content ?? '', pictures, attachments))
+    const files = [...pictures.values(), ...(target.files ?? [])]
+    const fileIds = new Set(files.map(({ id }) => id))
     const quick = repeatedly(library)
-    const stored = transaction(() => {
+    let first = 0
+
+    function storePortion(from: number, to: number) {
       const { db } = quick
+      const made: string[] = []
       const isAtTop = target.notebookId === spaceValue(space)
       const root = targetFolder(library, user, space, target.notebookId)
       const { parent, ...place } = library.placeFor(user, root, space.workspaceId)
-      const files = [...pictures.values(), ...(target.files ?? [])]
-      for (const file of files) file.record(user, { workspaceId: place.workspaceId })
-      if (target.files) createArrivals(services).arrived(target.files.map(({ id }) => id))
-      const fileIds = new Set(files.map(({ id }) => id))
-      const first = firstOrder(db, place) - Math.max(notes.length, target.room ?? 0) + 1
-      const folders = folderFinder(quick, place)
-      const isIndexedLater = notes.length > indexedAtOnce
+      if (from === 0) {
+        for (const file of files) file.record(user, { workspaceId: place.workspaceId })
+        if (target.files) createArrivals(services).arrived(target.files.map(({ id }) => id))
+        made.push(...files.map(({ id }) => `file:${id}`))
+        first = firstOrder(db, place) - Math.max(notes.length, target.room ?? 0) + 1
+      }
+      const folders = folderFinder(quick, place, (folder) => made.push(folder))
       const giveFile = db.prepare('UPDATE attachments SET noteId = ? WHERE id = ? AND noteId IS NULL')
-      const all = notes.map(({ folders: path = [], folderIcon, below, icon, tags = [], ...note }, index) => {
+      const filed = notes.slice(from, to).map((arriving, at) => {
+        const { folders: path = [], folderIcon, below, icon, tags = [], ...note } = arriving
+        const index = from + at
         const names = namesBelow(path, root, isAtTop ? [] : [target.folder])
         const id = note.id ?? randomUUID()
-        const filed = insertNote(quick, user, {
+        const storedNote = insertNote(quick, user, {
           ...note,
           ...place,
           id,
@@ -98,14 +114,16 @@ export async function fileNotes(
           sortOrder: note.sortOrder ?? first + index,
           content: texts[index] ?? '',
           origin: arrivedWith(texts[index] ?? '', fileIds),
-          parent: below
-            ? noteKey(below)
-            : names.reduce(
-                (above, name, at) => folders(above, name, at === names.length - 1 ? folderIcon : ''),
-                parent,
-              ),
+          parent:
+            // Somebody may have deleted it since it came.
+            below && findPlaced(db, noteKey(below))?.gone === 0
+              ? noteKey(below)
+              : names.reduce(
+                  (above, name, at) => folders(above, name, at === names.length - 1 ? folderIcon : ''),
+                  parent,
+                ),
         })
-        for (const fileId of fileIds.size > 0 ? filesNamedIn(filed.content) : []) {
+        for (const fileId of fileIds.size > 0 ? filesNamedIn(storedNote.content) : []) {
           if (fileIds.has(fileId)) giveFile.run(id, fileId)
         }
         if (icon) db.prepare('INSERT INTO note_icons (userId, noteId, icon) VALUES (?, ?, ?)').run(user.id, id, icon)
@@ -115,25 +133,65 @@ export async function fileNotes(
           id,
           tags.map((name) => ({ name, color: '#58a6ff' })),
         )
-        return filed
+        made.push(noteKey(id))
+        return storedNote
       })
-      target.alsoStore?.(all)
-      return all
+      if (to < notes.length) putOnTrial(db, made)
+      else {
+        target.alsoStore?.([...stored, ...filed])
+        if (from > 0) endTrial(db, onTrial)
+      }
+      return { filed, made }
+    }
+
+    do {
+      const from = stored.length
+      const store = () => transaction(() => storePortion(from, endOfPortion(texts, from)))
+      const { filed, made } = from === 0 ? store() : await turns.inTurn(user.id, store)
+      stored.push(...filed)
+      onTrial.push(...made)
+    } while (stored.length < notes.length)
+  } catch (error) {
+    if (onTrial.length > 0) await takeAllBack()
+    else for (const picture of pictures.values()) await picture.drop()
+    throw error
+  }
+  if (isIndexedLater) {
+    indexRest(db).catch((error) => {
+      if (db.open) console.error('Search does not know all notes yet:', error)
     })
-    if (notes.length > indexedAtOnce) {
-      indexRest(db).catch((error) => {
-        if (db.open) console.error('Search does not know all notes yet:', error)
-      })
+  }
+  tellImported(realtime, space)
+  return { ...answerFor(space, stored), stored }
+
+  /** The other portions can't come. */
+  async function takeAllBack(): Promise<void> {
+    onTrial.reverse()
+    try {
+      while (onTrial.length > 0) {
+        const some = onTrial.splice(0, maxAtOnce)
+        await turns.inTurn(user.id, () => transaction(() => takeBack(db, some)))
+      }
+      await removeGoneFiles(services)
+    } catch (error) {
+      console.error('Half an import stays until the next start:', error)
     }
     tellImported(realtime, space)
-    return { ...answerFor(space, stored), stored }
-  } catch (error) {
-    for (const picture of pictures.values()) await picture.drop()
-    throw error
   }
 }
 
-function answerFor(space: Thing, stored: readonly StoredNote[]): ImportBatchResult {
+function endOfPortion(texts: readonly string[], from: number): number {
+  let end = from
+  let size = 0
+  while (end < texts.length && end < from + maxAtOnce) {
+    size += texts[end]?.length ?? 0
+    if (end > from && size > maxCharactersAtOnce) break
+    end += 1
+  }
+  return end
+}
+
+function answerFor(space: Thing, stored: readonly NoteHead[]): ImportBatchResult {
   const notebookIds = [...new Set(stored.map(listedFolder))]
   return {
     success: true,
@@ -145,16 +203,46 @@ function answerFor(space: Thing, stored: readonly StoredNote[]): ImportBatchResu
   }
 }
 
-/** For senders who try again when an answer got lost: what they have stored under its id already is there once. */
-export async function fileNotesOnce(
+/** The last list of each account that is being stored. */
+const underWay = new Map<string, Promise<unknown>>()
+
+/**
+ * For senders who try again when an answer got lost: what they have stored under its id already is there once. A list that
+ * is still being stored is waited for.
+ */
+export function fileNotesOnce(
   filing: Filing,
   user: SignedInUser,
   space: Thing,
   notes: readonly ArrivingNote[],
   target: ImportTarget,
 ): Promise<ImportBatchResult> {
-  const { services } = filing
-  const holders = notes.map(({ id }) => (id ? findNote(services.db, id) : undefined))
+  const before = underWay.get(user.id)?.catch(() => {}) // told to whoever sent it
+  const own = (async () => {
+    if (before) await before
+    return fileMissing(filing, user, space, notes, target)
+  })()
+  underWay.set(user.id, own)
+  const forget = () => {
+    if (underWay.get(user.id) === own) underWay.delete(user.id)
+  }
+  own.then(forget, forget)
+  return own
+}
+
+async function fileMissing(
+  filing: Filing,
+  user: SignedInUser,
+  space: Thing,
+  notes: readonly ArrivingNote[],
+  target: ImportTarget,
+): Promise<ImportBatchResult> {
+  const { db } = repeatedly(filing.services)
+  const holders: (NoteHead | undefined)[] = []
+  for (const { id } of notes) {
+    holders.push(id ? findNoteHead(db, id) : undefined)
+    if (holders.length % 500 === 0) await nextTurn()
+  }
   const known = holders.map((note) =>
     note && note.userId === user.id && !note.isTrashed && sameSpace(space, note) ? note : undefined,
   )
@@ -199,6 +287,7 @@ function namesBelow(
 function folderFinder(
   { db }: Pick<Services, 'db'>,
   place: Space,
+  onMade: (folder: NodeKey) => void,
 ): (parent: NodeKey | null, name: string, icon?: string) => NodeKey {
   const known = new Map<string, NodeKey>()
   const find = db
@@ -209,13 +298,19 @@ function folderFinder(
     .pluck()
   return (parent: NodeKey | null, name: string, icon = ''): NodeKey => {
     const key = `${parent}/${name}`
-    const folder =
-      known.get(key) ??
-      notebookKey(
-        (find.get(spaceValue(place), parent, name) as string | undefined) ??
-          insertNotebook(db, place, { name, icon, parent }),
-      )
+    const folder = known.get(key) ?? foundFolder(parent, name) ?? newFolder(parent, name, icon)
     known.set(key, folder)
+    return folder
+  }
+
+  function foundFolder(parent: NodeKey | null, name: string): NodeKey | undefined {
+    const id = find.get(spaceValue(place), parent, name) as string | undefined
+    return id === undefined ? undefined : notebookKey(id)
+  }
+
+  function newFolder(parent: NodeKey | null, name: string, icon: string): NodeKey {
+    const folder = notebookKey(insertNotebook(db, place, { name, icon, parent }))
+    onMade(folder)
     return folder
   }
 }
