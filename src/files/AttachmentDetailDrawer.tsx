@@ -32,7 +32,7 @@ interface AttachmentDetailDrawerProps {
   onJumpToNote?(noteId: string): void
   onAfterDelete?(attachmentId: string): void
   onAfterRename?(attachmentId: string, filename: string): void
-  showDelete?: boolean
+  canDelete?: boolean
   /** Whoever may only read keeps the name as it is. */
   isReadOnly?: boolean
   /** Links to the outside are what matters most. */
@@ -43,7 +43,7 @@ interface AttachmentDetailDrawerProps {
 
 /** One file: what is in it, its links, and the notes that use it. */
 export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
-  const { attachmentId, onClose, showDelete = false, onAfterDelete } = props
+  const { attachmentId, onClose, canDelete = false, onAfterDelete } = props
   const { t } = useTranslation()
   const [file, setFile] = useState<FileDetails | null>(null)
   const [isExpanded, setExpanded] = useState(false)
@@ -117,7 +117,7 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
                 {t('files.downloadFile')}
               </Button>
             )}
-            {showDelete && (
+            {canDelete && (
               <Button variant="outline" icon={<Trash2 />} onClick={remove} className="text-danger">
                 {t('files.deleteFile')}
               </Button>

@@ -28,7 +28,7 @@ export interface NoteCardProps {
   canReorder: boolean
   dragHint: string
   searchQuery: string
-  showNoteTime: boolean
+  isTimeShown: boolean
   notebookLabel?: string
 }
 
@@ -41,7 +41,7 @@ const cutAt = 300
  * One note of the list. It hears nothing: the list listens once for all its cards, and finds them by `data-note-id`.
  */
 export const NoteCard = memo(function NoteCard(props: NoteCardProps) {
-  const { note, isActive, isSelected, isContextTarget, notebookLabel, showNoteTime } = props
+  const { note, isActive, isSelected, isContextTarget, notebookLabel, isTimeShown } = props
   return (
     <div
       role="option"
@@ -83,7 +83,7 @@ export const NoteCard = memo(function NoteCard(props: NoteCardProps) {
       )}
       <footer className={clsx('flex h-[15px] items-center gap-2 text-quaternary text-xs', !notebookLabel && 'mt-auto')}>
         <span className="min-w-0 flex-1 truncate">
-          {showNoteTime && <RelativeTimeIn value={note.updatedAt} t={props.t} />}
+          {isTimeShown && <RelativeTimeIn value={note.updatedAt} t={props.t} />}
         </span>
         <AuthorOrLength note={note} t={props.t} />
       </footer>

@@ -223,7 +223,7 @@ function NotesOfView() {
             canReorder={canReorder}
             dragHint={t(canReorder ? 'notes.reorder.drag' : 'notes.reorder.switch')}
             searchQuery={searchQuery}
-            showNoteTime={prefs.showNoteListUpdatedTime}
+            isTimeShown={prefs.showNoteListUpdatedTime}
           >
             {rows.length === 0 && (
               <NoteListState

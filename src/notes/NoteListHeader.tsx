@@ -37,8 +37,8 @@ export function NoteListHeader(props: NoteListHeaderProps) {
           <NoteSortMenu
             value={props.sort}
             onChange={props.onSort}
-            showNoteTime={prefs.showNoteListUpdatedTime}
-            onToggleShowTime={() => setPref('showNoteListUpdatedTime', !prefs.showNoteListUpdatedTime)}
+            isTimeShown={prefs.showNoteListUpdatedTime}
+            onToggleTime={() => setPref('showNoteListUpdatedTime', !prefs.showNoteListUpdatedTime)}
           />
           <IconButton
             label={t('noteList.dateFilter')}

@@ -14,12 +14,12 @@ const entries = [
 interface NoteSortMenuProps {
   value: NoteListSort
   onChange(sort: NoteListSort): void
-  showNoteTime: boolean
-  onToggleShowTime(): void
+  isTimeShown: boolean
+  onToggleTime(): void
 }
 
 /** The sort button of the list's header, with its menu. */
-export function NoteSortMenu({ value, onChange, showNoteTime, onToggleShowTime }: NoteSortMenuProps) {
+export function NoteSortMenu({ value, onChange, isTimeShown, onToggleTime }: NoteSortMenuProps) {
   const { t } = useTranslation()
   const Direction = value.dir === 'asc' ? ArrowUp : ArrowDown
   return (
@@ -54,11 +54,11 @@ export function NoteSortMenu({ value, onChange, showNoteTime, onToggleShowTime }
       <MenuSeparator />
       <MenuItem
         role="menuitemcheckbox"
-        aria-checked={showNoteTime}
-        icon={<Check className={showNoteTime ? 'text-accent-strong' : 'invisible'} />}
+        aria-checked={isTimeShown}
+        icon={<Check className={isTimeShown ? 'text-accent-strong' : 'invisible'} />}
         onSelect={(event) => {
           event.preventDefault()
-          onToggleShowTime()
+          onToggleTime()
         }}
       >
         {t('noteList.showUpdatedTime')}

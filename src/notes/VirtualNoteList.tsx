@@ -18,7 +18,7 @@ const iconRows = 50
 const heights = { plain: 90, labelled: 104 }
 const firstHeight = 600
 
-type SharedCardProps = Pick<NoteCardProps, 'draggable' | 'canReorder' | 'dragHint' | 'searchQuery' | 'showNoteTime'>
+type SharedCardProps = Pick<NoteCardProps, 'draggable' | 'canReorder' | 'dragHint' | 'searchQuery' | 'isTimeShown'>
 
 interface VirtualNoteListProps extends SharedCardProps, Omit<ComponentProps<'div'>, 'draggable'> {
   notes: readonly NoteListItem[]
@@ -54,7 +54,7 @@ export function VirtualNoteList({
   canReorder,
   dragHint,
   searchQuery,
-  showNoteTime,
+  isTimeShown,
   children,
   ...rest
 }: VirtualNoteListProps) {
@@ -76,7 +76,7 @@ export function VirtualNoteList({
   }, [notes, part, isVirtual])
 
   const { t } = useTranslation()
-  const cards = { t, draggable, canReorder, dragHint, searchQuery, showNoteTime }
+  const cards = { t, draggable, canReorder, dragHint, searchQuery, isTimeShown }
   return (
     <div
       {...rest}

@@ -147,7 +147,7 @@ export function NoteAttachmentsPanel({ noteId, noteTitle, isReadOnly = false, on
       </ul>
       <AttachmentDetailDrawer
         attachmentId={openId}
-        showDelete={!isReadOnly}
+        canDelete={!isReadOnly}
         isReadOnly={isReadOnly}
         onClose={() => setOpenId(null)}
         onJumpToNote={(id) => {

@@ -12,7 +12,7 @@ interface NoteLoadingViewProps {
   state: NoteLoadingState
   /** "overlay" covers its container, and with it the note shown so far. */
   mode?: 'page' | 'overlay'
-  showHeader?: boolean
+  hasHeader?: boolean
   onRetry(): void
   /** Shows a way back on phones. */
   onBack?(): void
@@ -27,7 +27,7 @@ interface NoteLoadingViewProps {
 export function NoteLoadingView({
   state,
   mode = 'page',
-  showHeader = true,
+  hasHeader = true,
   onRetry,
   onBack,
   loadingLabel,
@@ -48,7 +48,7 @@ export function NoteLoadingView({
         mode === 'overlay' ? 'absolute inset-0 z-30' : 'min-h-0 flex-1',
       )}
     >
-      {showHeader && (
+      {hasHeader && (
         <header className="flex min-h-11 shrink-0 items-center gap-1 border-line border-b px-5 max-md:min-h-[calc(52px+var(--safe-area-top,0px))] max-md:px-2 max-md:pt-(--safe-area-top,0px)">
           {onBack && (
             <IconButton size="lg" label={t('pane.backToList')} title="" onClick={onBack} className="md:hidden">

@@ -63,14 +63,14 @@ export function AppLayout() {
   return (
     <div className="app-layout flex h-(--page-height) w-full overflow-hidden bg-bg">
       {isPhone && <DrawerWithSwipe />}
-      {!isPhone && panels.showRail && (
+      {!isPhone && panels.isRailShown && (
         <NamedSection id="NavRail">
           <ErrorBoundary>
             <NavRail tree={tree} />
           </ErrorBoundary>
         </NamedSection>
       )}
-      {!isPhone && panels.showSidebar && (
+      {!isPhone && panels.isSidebarShown && (
         <>
           <SidebarColumn>
             <NamedSection id="Sidebar">
@@ -91,7 +91,7 @@ export function AppLayout() {
               </ErrorBoundary>
             </div>
           ) : (
-            <ListAndEditor showNoteList={panels.showNoteList} isSearching={view.viewMode === 'search'} />
+            <ListAndEditor isNoteListShown={panels.isNoteListShown} isSearching={view.viewMode === 'search'} />
           )}
         </MainArea>
       </BelowPageTitle>
@@ -139,16 +139,16 @@ function MainArea({ children }: { children: ReactNode }) {
   )
 }
 
-function ListAndEditor({ showNoteList, isSearching }: { showNoteList: boolean; isSearching: boolean }) {
+function ListAndEditor({ isNoteListShown, isSearching }: { isNoteListShown: boolean; isSearching: boolean }) {
   const mobileView = useAppValue(({ mobileView }) => mobileView)
   const { NoteList, EditorPane, SearchCenter } = columns
   return (
     <>
-      {(mobileView === 'list' || showNoteList) && (
+      {(mobileView === 'list' || isNoteListShown) && (
         <>
           <NoteListColumn
             inert={isSearching}
-            className={clsx(mobileView !== 'list' && 'max-md:hidden', !showNoteList && 'md:hidden')}
+            className={clsx(mobileView !== 'list' && 'max-md:hidden', !isNoteListShown && 'md:hidden')}
           >
             <NamedSection id="NoteList">
               <ErrorBoundary>
@@ -156,7 +156,7 @@ function ListAndEditor({ showNoteList, isSearching }: { showNoteList: boolean; i
               </ErrorBoundary>
             </NamedSection>
           </NoteListColumn>
-          {showNoteList && (
+          {isNoteListShown && (
             <div className="contents max-md:hidden">
               <NoteListResizer />
             </div>

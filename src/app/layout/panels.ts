@@ -10,15 +10,15 @@ interface PanelInput {
 
 /** Which columns stand beside the main area on a wide screen. */
 export function resolvePanelVisibility(input: PanelInput): {
-  showRail: boolean
-  showSidebar: boolean
-  showNoteList: boolean
+  isRailShown: boolean
+  isSidebarShown: boolean
+  isNoteListShown: boolean
 } {
   const { editorFullscreen, railVisible, sidebarCollapsed, noteListCollapsed } = input
   return {
-    showRail: !editorFullscreen && railVisible,
-    showSidebar: !editorFullscreen && !sidebarCollapsed,
-    showNoteList: !editorFullscreen && !noteListCollapsed,
+    isRailShown: !editorFullscreen && railVisible,
+    isSidebarShown: !editorFullscreen && !sidebarCollapsed,
+    isNoteListShown: !editorFullscreen && !noteListCollapsed,
   }
 }
 

@@ -55,7 +55,7 @@ export function NavRail({ tree }: { tree?: TreeColumn }) {
             <RailButton
               icon={NotebookText}
               name={t('sidebar.allNotes')}
-              showLabel={isLabelShown}
+              isLabelShown={isLabelShown}
               isCurrent={viewMode === 'all'}
               onClick={() => open('all')}
             />
@@ -70,7 +70,7 @@ export function NavRail({ tree }: { tree?: TreeColumn }) {
                 key={mode}
                 icon={icon}
                 name={t(labelKey)}
-                showLabel={isLabelShown}
+                isLabelShown={isLabelShown}
                 isCurrent={mode === viewMode}
                 onClick={() => open(mode)}
                 className={clsx(mode === 'trash' && mode !== viewMode && '[&_svg]:opacity-70')}
@@ -78,23 +78,23 @@ export function NavRail({ tree }: { tree?: TreeColumn }) {
             ))}
           </Fragment>
         ))}
-        <Spaces showLabel={isLabelShown} closeDrawer={isMobile ? () => setMobileSidebar(false) : undefined} />
+        <Spaces isLabelShown={isLabelShown} closeDrawer={isMobile ? () => setMobileSidebar(false) : undefined} />
       </div>
       <Divider />
       <RailButton
         icon={Settings}
         name={t('sidebar.settings')}
-        showLabel={isLabelShown}
+        isLabelShown={isLabelShown}
         onClick={() => announce('sorna:open-settings')}
       />
-      {isAccountHistoryAvailable() && <Accounts showLabel={isLabelShown} />}
-      {isDesktopApp() && <SwitchToLocal showLabel={isLabelShown} />}
+      {isAccountHistoryAvailable() && <Accounts isLabelShown={isLabelShown} />}
+      {isDesktopApp() && <SwitchToLocal isLabelShown={isLabelShown} />}
       {/* It acts at once, so no slip from its neighbour may reach it. */}
       <Divider apart />
       <RailButton
         icon={LogOut}
         name={t('sidebar.logout')}
-        showLabel={isLabelShown}
+        isLabelShown={isLabelShown}
         onClick={signOut}
         className="hover:bg-danger-muted hover:text-danger"
       />
@@ -102,7 +102,7 @@ export function NavRail({ tree }: { tree?: TreeColumn }) {
   )
 }
 
-function Accounts({ showLabel }: { showLabel: boolean }) {
+function Accounts({ isLabelShown }: { isLabelShown: boolean }) {
   const { t } = useTranslation()
   const [isOpen, setOpen] = useState(false)
   return (
@@ -111,7 +111,7 @@ function Accounts({ showLabel }: { showLabel: boolean }) {
         icon={Users}
         name={t('auth.loginHistory.title')}
         label={t('auth.loginHistory.shortTitle')}
-        showLabel={showLabel}
+        isLabelShown={isLabelShown}
         onClick={() => setOpen(true)}
       />
       <AccountSwitcherSheet open={isOpen} onClose={() => setOpen(false)} />

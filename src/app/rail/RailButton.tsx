@@ -8,7 +8,7 @@ interface RailButtonProps extends ComponentProps<'button'> {
   name: string
   /** Where the name is too long to stand below the icon. */
   label?: string
-  showLabel?: boolean
+  isLabelShown?: boolean
   isCurrent?: boolean
 }
 
@@ -16,13 +16,13 @@ export function RailButton({
   icon: Icon,
   name,
   label = name,
-  showLabel,
+  isLabelShown,
   isCurrent,
   className,
   ...rest
 }: RailButtonProps) {
   return (
-    <Tooltip content={showLabel ? '' : name} side="right">
+    <Tooltip content={isLabelShown ? '' : name} side="right">
       <button
         {...rest}
         type="button"
@@ -31,7 +31,7 @@ export function RailButton({
         data-mobile-drawer-rail-item=""
         className={clsx(
           'relative flex shrink-0 flex-col items-center justify-center gap-0.5 rounded-button transition-colors duration-100',
-          showLabel ? 'h-11 w-14' : 'size-9 pointer-coarse:h-10',
+          isLabelShown ? 'h-11 w-14' : 'size-9 pointer-coarse:h-10',
           isCurrent
             ? 'bg-active text-accent-strong before:absolute before:inset-y-1.5 before:-left-1 before:w-0.5 before:rounded-full before:bg-accent'
             : 'text-tertiary hover:bg-hover hover:text-primary',
@@ -39,7 +39,7 @@ export function RailButton({
         )}
       >
         <Icon className="size-[18px]" />
-        {showLabel && <span className="max-w-full truncate px-0.5 text-2xs">{label}</span>}
+        {isLabelShown && <span className="max-w-full truncate px-0.5 text-2xs">{label}</span>}
       </button>
     </Tooltip>
   )

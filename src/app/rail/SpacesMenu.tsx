@@ -34,12 +34,12 @@ export const openPublicSpace: SpaceAction = {
 
 interface SpacesMenuProps {
   actions: readonly SpaceAction[]
-  showLabel: boolean
+  isLabelShown: boolean
   closeDrawer?: (() => void) | undefined
 }
 
 /** On the rail, below the views: beside it on wide screens, a sheet at the bottom on phones. */
-export function SpacesMenu({ actions, showLabel, closeDrawer }: SpacesMenuProps) {
+export function SpacesMenu({ actions, isLabelShown, closeDrawer }: SpacesMenuProps) {
   const { t } = useTranslation()
   const [isOpen, setOpen] = useState(false)
   const isPhone = useIsPhone()
@@ -54,7 +54,7 @@ export function SpacesMenu({ actions, showLabel, closeDrawer }: SpacesMenuProps)
     <RailButton
       icon={Orbit}
       name={t('spacesMenu.label')}
-      showLabel={showLabel}
+      isLabelShown={isLabelShown}
       isCurrent={isOpen}
       aria-haspopup="menu"
       aria-expanded={isOpen}

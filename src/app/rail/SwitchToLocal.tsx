@@ -5,7 +5,7 @@ import { hasLocalAccount, isDesktopCloudAccount, switchToLocal } from './desktop
 import { RailButton } from './RailButton'
 
 /** For whoever has left the desktop program's own account. */
-export function SwitchToLocal({ showLabel }: { showLabel: boolean }) {
+export function SwitchToLocal({ isLabelShown }: { isLabelShown: boolean }) {
   const { t } = useTranslation()
   const [isElsewhere, setElsewhere] = useState(false)
   useEffect(() => {
@@ -22,7 +22,7 @@ export function SwitchToLocal({ showLabel }: { showLabel: boolean }) {
         icon={MonitorDown}
         name={t('sidebar.switchToLocal')}
         label={t('sidebar.switchToLocalShort')}
-        showLabel={showLabel}
+        isLabelShown={isLabelShown}
         onClick={() => void switchToLocal()}
       />
     )

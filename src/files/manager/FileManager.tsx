@@ -85,7 +85,7 @@ export function FileManager({ onOpenNote }: FileManagerProps) {
         onJumpToNote={onOpenNote}
         onAfterDelete={(id) => state.removeShown([id])}
         onAfterRename={state.renameShown}
-        showDelete={mayWrite}
+        canDelete={mayWrite}
         isReadOnly={!mayWrite}
         isImageHostMode={state.isHost}
       />

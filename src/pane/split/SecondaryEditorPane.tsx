@@ -99,7 +99,7 @@ export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
         {loading.state.visible && (
           <NoteLoadingView
             mode="overlay"
-            showHeader={false}
+            hasHeader={false}
             state={loading.state}
             onRetry={loading.retry}
             loadingLabel={t('editor.noteLoading')}

@@ -70,7 +70,7 @@ export function TaskRows(props: TaskRowsProps) {
       const entry = entries[index]
       if (entry?.kind !== 'task') return 36
       const task = entry.row.node
-      return taskRowHeight({ task, ancestors: ancestorsOf(task), showCreator: isCreatorShown, isNarrow })
+      return taskRowHeight({ task, ancestors: ancestorsOf(task), isCreatorShown, isNarrow })
     },
     [entries, ancestorsOf, isCreatorShown, isNarrow],
   )
@@ -144,7 +144,7 @@ export function TaskRows(props: TaskRowsProps) {
               isChosen={chosenIds ? chosenIds.has(node.id) : undefined}
               isDropTarget={target === node.id && dragged !== node.id}
               isDraggable={mayWrite && !chosenIds && !isSortedByDue && !isMobileAgent()}
-              showCreator={isCreatorShown}
+              isCreatorShown={isCreatorShown}
               isNarrow={isNarrow}
               actions={actions}
             />

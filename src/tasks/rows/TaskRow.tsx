@@ -46,7 +46,7 @@ interface TaskRowProps {
   isChosen?: boolean
   isDropTarget: boolean
   isDraggable: boolean
-  showCreator: boolean
+  isCreatorShown: boolean
   isNarrow: boolean
   actions: TaskRowActions
 }
@@ -57,12 +57,12 @@ const maxAncestorLength = 12
 export function taskRowHeight({
   task,
   ancestors,
-  showCreator,
+  isCreatorShown,
   isNarrow,
-}: Pick<TaskRowProps, 'task' | 'ancestors' | 'showCreator' | 'isNarrow'>): number {
+}: Pick<TaskRowProps, 'task' | 'ancestors' | 'isCreatorShown' | 'isNarrow'>): number {
   const hasNote = task.description?.trim() ? 1 : 0
   const hasPlace = ancestors && ancestors.length > 0 ? 1 : 0
-  const hasCreator = showCreator && task.creatorName ? 1 : 0
+  const hasCreator = isCreatorShown && task.creatorName ? 1 : 0
   if (!isNarrow) return 36 + 16 * (hasNote + hasPlace + hasCreator)
   return 44 + 16 * (hasNote + hasPlace) + (taskDueDay(task) || hasCreator ? 18 : 0)
 }
@@ -74,7 +74,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
   const isCompleted = isDone(task)
   const hasChildren = (progress?.totalChildren ?? 0) > 0
   const name = titleText(task.title)
-  const creator = props.showCreator && task.creatorName
+  const creator = props.isCreatorShown && task.creatorName
   return (
     // biome-ignore lint/a11y/useSemanticElements: a row of several controls; its title is the button for the keyboard
     <div

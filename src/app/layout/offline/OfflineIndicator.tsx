@@ -65,9 +65,9 @@ function Indicator() {
   const current = buildOfflineIndicatorModel({
     isOnline,
     isBootstrapping,
-    showSyncing: isSyncingShown,
+    isSyncingShown,
     pendingCount,
-    showPending: isPendingShown,
+    isPendingShown,
     failedCount,
     conflictCount,
     switchedOffCount,

@@ -7,8 +7,8 @@ import { describeItem } from './queuedItems'
 const quiet = {
   isOnline: true,
   isBootstrapping: false,
-  showSyncing: false,
-  showPending: true,
+  isSyncingShown: false,
+  isPendingShown: true,
   lastError: null,
   pendingCount: 0,
   failedCount: 0,
@@ -22,14 +22,14 @@ it.each([
   ['no server', { isOnline: false, failedCount: 2 }, ['offline', 'none']],
   ['no server, on a phone', { isOnline: false, suppressOffline: true, lastError: 'x' }, null],
   ['a short run', { isBootstrapping: true, failedCount: 1 }, null],
-  ['a long run', { isBootstrapping: true, showSyncing: true }, ['syncing', 'none']],
+  ['a long run', { isBootstrapping: true, isSyncingShown: true }, ['syncing', 'none']],
   ['only conflicts', { pendingCount: 2, failedCount: 2, conflictCount: 2 }, null],
   ['a refused change', { pendingCount: 3, failedCount: 1, queueCount: 3 }, ['error', 'details']],
   ['a failed pull', { lastError: 'x' }, ['error', 'retry']],
   ['a waiting change', { pendingCount: 1, queueCount: 1 }, ['pending', 'details']],
   ['notes are switched off', { pendingCount: 1, switchedOffCount: 1 }, ['pending', 'none']],
   ['and another change waits', { pendingCount: 2, switchedOffCount: 1, queueCount: 1 }, ['pending', 'details']],
-  ['a change that waits briefly', { pendingCount: 1, queueCount: 1, showPending: false }, null],
+  ['a change that waits briefly', { pendingCount: 1, queueCount: 1, isPendingShown: false }, null],
 ])('indicator: %s', (_name, input, expected) => {
   const model = buildOfflineIndicatorModel({ ...quiet, ...input })
   expect(model && [model.tone, model.action]).toEqual(expected)

@@ -15,9 +15,9 @@ export interface OfflineIndicatorModel {
 interface OfflineIndicatorInput {
   isOnline: boolean
   isBootstrapping: boolean
-  showSyncing: boolean
+  isSyncingShown: boolean
   pendingCount: number
-  showPending: boolean
+  isPendingShown: boolean
   failedCount: number
   conflictCount: number
   switchedOffCount: number
@@ -33,7 +33,7 @@ export function buildOfflineIndicatorModel(input: OfflineIndicatorInput): Offlin
   }
   const pill = (tone: 'offline' | 'syncing') => ({ tone, label: say(tone), action: 'none', compact: true }) as const
   if (!input.isOnline) return input.suppressOffline ? null : pill('offline')
-  if (input.isBootstrapping) return input.showSyncing ? pill('syncing') : null
+  if (input.isBootstrapping) return input.isSyncingShown ? pill('syncing') : null
 
   const failed = Math.max(0, input.failedCount - input.conflictCount)
   const pending = Math.max(0, input.pendingCount - input.conflictCount - input.switchedOffCount)
@@ -51,7 +51,7 @@ export function buildOfflineIndicatorModel(input: OfflineIndicatorInput): Offlin
       compact: false,
     }
   }
-  if (!input.showPending) return null
+  if (!input.isPendingShown) return null
   if (pending === 0) {
     if (input.switchedOffCount === 0) return null
     const [label, description] = [say('switchedOff'), say('untilSwitchedOn')]
