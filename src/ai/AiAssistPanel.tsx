@@ -22,11 +22,19 @@ import {
   WandSparkles,
   X,
 } from 'lucide-react'
-import { type ReactNode, type Ref, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
+import {
+  type ReactNode,
+  type Ref,
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import type { TextKey } from '@/i18n'
-import { useLatest } from '@/lib/useLatest'
 import { useCopy } from '@/platform/useCopy'
 import { Button } from '@/ui/Button'
 import { ErrorLine } from '@/ui/Field'
@@ -269,13 +277,12 @@ function Frame({ ref, title, position, onClose, children }: FrameProps) {
     },
   }))
 
-  const close = useLatest(onClose)
+  const press = useEffectEvent(({ target }: PointerEvent) => {
+    if (isAsking.current || !(target instanceof Element)) return
+    if (!panel.current?.contains(target) && !target.closest('[data-toasts]')) onClose()
+  })
   useEffect(() => {
     panel.current?.focus({ preventScroll: true })
-    const press = ({ target }: PointerEvent) => {
-      if (isAsking.current || !(target instanceof Element)) return
-      if (!panel.current?.contains(target) && !target.closest('[data-toasts]')) close.current()
-    }
     document.addEventListener('pointerdown', press, true)
     return () => document.removeEventListener('pointerdown', press, true)
   }, [])

@@ -1,9 +1,8 @@
 import clsx from 'clsx'
 import { ChevronDown, Network, Server } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { bracketIpv6Host, type ServerUrlParts } from '@/api/serverAddress'
-import { useLatest } from '@/lib/useLatest'
 import type { LanServerRecord } from '@/platform/desktopBridge'
 import { Spinner } from '@/ui/Spinner'
 import { getLanDiscoverySource, lanServerHost, lanServerToParts } from './lanDiscovery'
@@ -109,7 +108,7 @@ function useLanServers(pick: (server: LanServerRecord) => boolean) {
   const [isAvailable, setAvailable] = useState(true)
   const [hasWaited, setWaited] = useState(false)
   const [search, setSearch] = useState(0)
-  const latestPick = useLatest(pick)
+  const offer = useEffectEvent(pick)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each search begins anew
   useEffect(() => {
@@ -123,7 +122,7 @@ function useLanServers(pick: (server: LanServerRecord) => boolean) {
       const [first] = list
       if (!first) return
       setWaited(false)
-      if (!isPicked) isPicked = latestPick.current(first)
+      if (!isPicked) isPicked = offer(first)
     })
     void source.start().then(({ available }) => isCurrent && setAvailable(available))
     const timer = setTimeout(() => setWaited(true), searchTimeout)

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { type AccountToSwitchTo, holdsPasswordOf, takePendingAccountReauth } from './accountSwitch'
 import {
   canPersistPassword,
@@ -18,14 +18,15 @@ export function useRememberedLogin(isClientMode: boolean, fill: Fill) {
   const [canKeep, setCanKeep] = useState(false)
   const [isRemembered, setRemember] = useState(isClientMode)
   const sentHere = useRef<AccountToSwitchTo | null>(null)
-  const latestFill = useRef(fill)
+  const fillAccount = useEffectEvent(fill.account)
+  const fillLogin = useEffectEvent(fill.login)
 
   useEffect(() => {
     if (!isClientMode) return
     let isCurrent = true
     sentHere.current ??= takePendingAccountReauth()
     const account = sentHere.current
-    if (account) latestFill.current.account(account)
+    if (account) fillAccount(account)
     void Promise.all([canPersistPassword(), loadRememberedCredentials()]).then(([canPersist, login]) => {
       if (!isCurrent) return
       setCanKeep(canPersist)
@@ -37,7 +38,7 @@ export function useRememberedLogin(isClientMode: boolean, fill: Fill) {
         setRemember(true)
         return
       }
-      latestFill.current.login(login)
+      fillLogin(login)
       setRemember(login.hasPassword)
     })
     return () => {

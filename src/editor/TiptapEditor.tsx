@@ -5,6 +5,7 @@ import { createPortal } from 'react-dom'
 import { markdownToHtml } from '@/content/markdownToHtml'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { t } from '@/i18n'
+import { useLatest } from '@/lib/useLatest'
 import { useValue } from '@/lib/value'
 import { toast } from '@/shell/feedback'
 import { getActiveListKind } from './activeList'
@@ -46,7 +47,7 @@ interface LiveEditor {
 export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInputs) {
   const { ref, note, editable, isGuest = false, presentationMode = false, onTagsChange, onEditorReady } = inputs
   const { windowedSection, useParentScrollContainer: isWindowed, toolbarPlace, noteStats } = inputs
-  const latest = useRef(inputs)
+  const latest = useLatest(inputs)
   const live = useRef<LiveEditor | null>(null)
   const [editor, setEditor] = useState<Editor | null>(null)
   const sheet = useRef<HTMLDivElement>(null)
@@ -64,10 +65,6 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
       },
     }),
   )
-
-  useLayoutEffect(() => {
-    latest.current = inputs
-  })
 
   useLayoutEffect(() => {
     const { note, editable } = latest.current

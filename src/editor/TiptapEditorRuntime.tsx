@@ -1,7 +1,8 @@
-import { useCallback, useEffect, useImperativeHandle, useRef, useState } from 'react'
+import { useCallback, useImperativeHandle, useRef, useState } from 'react'
 import { computeBlockPatch } from '@/content/richTextPatch'
 import { getEditorRuntimeState } from '@/content/runtime'
 import { readChoice } from '@/lib/choices'
+import { useLatest } from '@/lib/useLatest'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { postBlockPatch } from './blockPatchRequest'
 import type { BlockFormat } from './blockSaver'
@@ -26,11 +27,7 @@ export function TiptapEditorRuntime(inputs: RichTextEditorInputs) {
 }
 
 function WholeNoteEditor({ onUpdate, ...inputs }: RichTextEditorInputs) {
-  const latest = useRef(onUpdate)
-  useEffect(() => {
-    latest.current = onUpdate
-  }, [onUpdate])
-
+  const latest = useLatest(onUpdate)
   const saveUpdate = useCallback((update: EditorUpdate) => saveWhole(latest.current, update), [])
   return <TiptapEditor {...inputs} onUpdate={saveUpdate} />
 }

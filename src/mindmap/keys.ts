@@ -1,6 +1,5 @@
-import { type RefObject, useEffect } from 'react'
+import { type RefObject, useEffect, useEffectEvent } from 'react'
 import { t } from '@/i18n'
-import { useLatest } from '@/lib/useLatest'
 import type { MindMapEditor } from './editor/createEditor'
 import * as act from './editor/operations'
 import { primaryOf } from './editor/state'
@@ -16,19 +15,20 @@ interface MindMapKeys {
 
 /** The keys work while the keyboard is in the editor, or nowhere: never for the tree, a field, a dialog or a menu. */
 export function useMindMapKeys(keys: MindMapKeys): void {
-  const latest = useLatest(keys)
+  const { isSpaceHeld } = keys
+  const workOf = useEffectEvent((event: KeyboardEvent) => handleMindMapKeyDown(event, keys))
   useEffect(() => {
     /** A short press folds; held, or used to pan, the key does nothing else. */
     let fold: (() => void) | undefined
     const down = (event: KeyboardEvent) => {
-      const work = handleMindMapKeyDown(event, latest.current)
+      const work = workOf(event)
       if (event.key === ' ') fold = event.repeat ? undefined : work
       else work?.()
     }
 
     const up = ({ key }: KeyboardEvent) => {
       if (key !== ' ') return
-      latest.current.isSpaceHeld.current = false
+      isSpaceHeld.current = false
       fold?.()
       fold = undefined
     }
@@ -39,7 +39,7 @@ export function useMindMapKeys(keys: MindMapKeys): void {
 
     const leave = () => {
       forget()
-      latest.current.isSpaceHeld.current = false
+      isSpaceHeld.current = false
     }
     const listening = new AbortController()
     const { signal } = listening
@@ -48,7 +48,7 @@ export function useMindMapKeys(keys: MindMapKeys): void {
     window.addEventListener('pointerdown', forget, { capture: true, signal })
     window.addEventListener('blur', leave, { signal })
     return () => listening.abort()
-  }, [])
+  }, [isSpaceHeld])
 }
 
 /** What the key is there for. */

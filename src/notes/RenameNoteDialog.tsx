@@ -1,11 +1,10 @@
 import { Pencil } from 'lucide-react'
-import { type SubmitEvent, useEffect, useId, useRef, useState } from 'react'
+import { type SubmitEvent, useEffect, useEffectEvent, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
-import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
@@ -115,7 +114,7 @@ export function RenameNoteDialog({ noteId, initialTitle = '', onClose }: RenameN
 /** An answer for a dialog that has closed or moved on is dropped. */
 function useNoteToRename(noteId: string | null, initialTitle: string, onClose: () => void) {
   const [loaded, setLoaded] = useState<{ note: Note; initialTitle: string } | null>(null)
-  const close = useLatest(onClose)
+  const close = useEffectEvent(onClose)
   useEffect(() => {
     setLoaded(null)
     if (!noteId) return
@@ -126,7 +125,7 @@ function useNoteToRename(noteId: string | null, initialTitle: string, onClose: (
         if (!isCurrent) return
         console.error('Failed to load note before rename:', error)
         toast.error(messageOf(error, t('notes.rename.failed')))
-        close.current()
+        close()
       },
     )
     return () => {

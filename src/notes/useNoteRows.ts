@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { api } from '@/api'
 import { isAbort } from '@/api/callServer'
 import { type RealtimeMessages, realtimeClient } from '@/api/realtime'
@@ -196,13 +196,13 @@ export function useDayCounts(view: NoteListView, isOpen: boolean): ReadonlyMap<s
   const locked = useLockedNotebookIds()
   const refreshToken = useAppValue(({ notesRefreshToken }) => notesRefreshToken)
   const whole = { ...view, day: null }
-  const latest = useLatest(whole)
+  const request = useEffectEvent(() => requestNotes(whole))
   const query = noteListQuery(whole)
   // biome-ignore lint/correctness/useExhaustiveDependencies: another query or a raised token is what counts again
   useEffect(() => {
     if (!isOpen) return
     let isCurrent = true
-    requestNotes(latest.current).then(
+    request().then(
       (loaded) => isCurrent && setNotes(loaded),
       (error) => console.warn('[calendar] fetch failed:', error),
     )

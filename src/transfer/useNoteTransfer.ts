@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { api } from '@/api'
 import type { NoteTransferPreview, NoteTransferRequest, NoteTransferResult } from '@/api/routes/noteTransfers'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
@@ -6,7 +6,6 @@ import { t } from '@/i18n'
 import { codeOf, messageOf } from '@/lib/errors'
 import { announce, on } from '@/lib/events'
 import { latest } from '@/lib/latest'
-import { useLatest } from '@/lib/useLatest'
 import { sendWaitingNotes } from '@/offline'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { useWorkspaces } from '@/workspace/workspaces'
@@ -81,16 +80,17 @@ export function useNoteTransfer() {
     }
   }
 
-  const load = useLatest({ loadNotes, loadNotebooks })
-  useEffect(() => void load.current.loadNotes(source), [source])
-  useEffect(() => void load.current.loadNotebooks(target), [target])
+  const showNotes = useEffectEvent(loadNotes)
+  const showNotebooks = useEffectEvent(loadNotebooks)
+  useEffect(() => void showNotes(source), [source])
+  useEffect(() => void showNotebooks(target), [target])
 
   const follow = changing(setSource)
-  const followCurrent = useLatest(follow)
+  const followCurrent = useEffectEvent(follow)
   useEffect(
     () =>
       on('sorna:workspace-changed', (detail) => {
-        if (detail?.reason !== 'note-transfer') followCurrent.current(getCurrentWorkspace())
+        if (detail?.reason !== 'note-transfer') followCurrent(getCurrentWorkspace())
       }),
     [],
   )

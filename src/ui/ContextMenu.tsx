@@ -7,12 +7,12 @@ import {
   type RefObject,
   useCallback,
   useEffect,
+  useEffectEvent,
   useLayoutEffect,
   useRef,
   useState,
 } from 'react'
 import { createPortal } from 'react-dom'
-import { useLatest } from '@/lib/useLatest'
 import { placeFlyout, placeMenu } from './menuPlacement'
 import { focusOrigin } from './returnFocus'
 import { useMediaQuery } from './useMediaQuery'
@@ -312,7 +312,7 @@ function useMenuKeys(
   openId: string | undefined,
   setOpenId: (id?: string) => void,
 ): () => void {
-  const submenuOpen = useLatest(openId)
+  const isSubmenuOpen = useEffectEvent(() => openId !== undefined)
   const origin = useRef<Element | null>(null)
   const releaseFocus = useCallback(() => {
     if (origin.current instanceof HTMLElement) origin.current.focus({ preventScroll: true })
@@ -343,7 +343,7 @@ function useMenuKeys(
         requestAnimationFrame(() =>
           focused.parentElement?.querySelector<HTMLElement>(':scope [role="menu"] [role="menuitem"]')?.focus(),
         )
-      } else if (event.key === 'ArrowLeft' && list !== root && submenuOpen.current) {
+      } else if (event.key === 'ArrowLeft' && list !== root && isSubmenuOpen()) {
         list.parentElement?.querySelector<HTMLElement>('[role="menuitem"]')?.focus()
         setOpenId(undefined)
       } else return

@@ -1,9 +1,8 @@
 import clsx from 'clsx'
 import { Check } from 'lucide-react'
-import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
-import { useLatest } from '@/lib/useLatest'
 import { ignoreOpeningTouch } from './ContextMenu'
 import { useLayer } from './layers'
 import { placeMenu } from './menuPlacement'
@@ -46,7 +45,6 @@ export function TagColorPicker({ x, y, currentColor, title, trigger, onPick, onC
   const { t } = useTranslation()
   const root = useRef<HTMLDivElement>(null)
   const [place, setPlace] = useState({ x, y })
-  const close = useLatest(onClose)
 
   useLayoutEffect(() => {
     if (!root.current) return
@@ -61,8 +59,9 @@ export function TagColorPicker({ x, y, currentColor, title, trigger, onPick, onC
     return () => giveFocusBack(origin)
   }, [])
   useLayer(true, onClose)
+  const close = useEffectEvent(onClose)
   useEffect(() => {
-    const end = () => close.current()
+    const end = () => close()
     const endOutside = ({ target }: Event) => {
       if (!(target instanceof Node) || ![root, trigger].some((inside) => inside?.current?.contains(target))) end()
     }

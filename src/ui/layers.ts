@@ -1,6 +1,5 @@
-import { useLayoutEffect, useRef, useState } from 'react'
+import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { isComposing } from '@/lib/isComposing'
-import { useLatest } from '@/lib/useLatest'
 
 interface Layer {
   /** Higher lies above lower. */
@@ -23,10 +22,10 @@ export function useLayer(isOpen: boolean, close: () => void, kind?: 'page'): voi
   if (!isOpen) place.current = 0
   else if (!place.current) place.current = ++lastPlace
 
-  const latestClose = useLatest(close)
+  const end = useEffectEvent(close)
   useLayoutEffect(() => {
     if (!isOpen) return
-    return register({ place: place.current, close: () => latestClose.current() }, kind === 'page' ? pages : overlays)
+    return register({ place: place.current, close: () => end() }, kind === 'page' ? pages : overlays)
   }, [isOpen, kind])
 }
 

@@ -1,10 +1,9 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import { api } from '@/api'
 import { aiProfilesApi } from '@/api/aiProviders'
 import type { AiModel, AiProfile, AiProfileForm } from '@/api/records'
 import { t } from '@/i18n'
 import { latest } from '@/lib/latest'
-import { useLatest } from '@/lib/useLatest'
 import { showConfirmDialog } from '@/shell/feedback'
 import { aiFailureText } from '../failure'
 import type { Message } from './Parts'
@@ -202,11 +201,11 @@ function useDiscovery(
     setFetching(false)
   }
 
-  const latestDiscover = useLatest(discover)
+  const discoverNow = useEffectEvent(discover)
   const { provider, apiUrl, apiKey } = form
   // biome-ignore lint/correctness/useExhaustiveDependencies: name and model have no say in what the provider offers
   useEffect(() => {
-    const timer = setTimeout(() => void latestDiscover.current(), discoveryDelay)
+    const timer = setTimeout(() => void discoverNow(), discoveryDelay)
     return () => clearTimeout(timer)
   }, [provider, apiUrl, apiKey, selectedId])
 

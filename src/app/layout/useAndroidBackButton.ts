@@ -1,6 +1,5 @@
-import { useEffect } from 'react'
+import { useEffect, useEffectEvent } from 'react'
 import { announce } from '@/lib/events'
-import { useLatest } from '@/lib/useLatest'
 import { exitNativeApp, isHarmonyOS, isNativeApp, onBackButton } from '@/platform/nativeApp'
 import { closeTopLayer } from '@/ui/layers'
 
@@ -12,18 +11,17 @@ interface Place {
 }
 
 /** The phone's back button closes what lies on top, then leads to the list; two quick presses there leave the app. */
-export function useAndroidBackButton(place: Place): void {
-  const latest = useLatest(place)
+export function useAndroidBackButton({ mobileView, onBackToList }: Place): void {
+  /** false: there is nothing to go back to. */
+  const goBack = useEffectEvent(() => {
+    if (mobileView === 'editor') onBackToList()
+    return mobileView === 'editor'
+  })
   useEffect(() => {
     if (!isNativeApp() || isHarmonyOS()) return
     let lastPress = Number.NEGATIVE_INFINITY
     return onBackButton(() => {
-      if (closeTopLayer()) return
-      const { mobileView, onBackToList } = latest.current
-      if (mobileView === 'editor') {
-        onBackToList()
-        return
-      }
+      if (closeTopLayer() || goBack()) return
       const now = Date.now()
       const isSecond = now - lastPress < secondPress
       lastPress = now

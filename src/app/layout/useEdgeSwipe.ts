@@ -1,5 +1,4 @@
-import { useEffect } from 'react'
-import { useLatest } from '@/lib/useLatest'
+import { useEffect, useEffectEvent } from 'react'
 
 interface EdgeSwipe {
   onSwipeRight(): void
@@ -15,8 +14,12 @@ const steepest = 0.6
 const elsewhere = '[data-swipe-blocker], [role="dialog"], [role="alertdialog"]'
 
 /** Tells of a swipe from the left edge while the drawer is closed, and of one to the left while it is open. */
-export function useEdgeSwipe(options: EdgeSwipe): void {
-  const latest = useLatest(options)
+export function useEdgeSwipe({ mobileSidebarOpen, onSwipeRight, onSwipeLeft }: EdgeSwipe): void {
+  const isOpen = useEffectEvent(() => mobileSidebarOpen)
+  const swipe = useEffectEvent((dx: number, isFromEdge: boolean) => {
+    if (dx > distance && isFromEdge && !mobileSidebarOpen) onSwipeRight()
+    else if (dx < -distance && mobileSidebarOpen) onSwipeLeft()
+  })
 
   useEffect(() => {
     let start: { x: number; y: number } | null = null
@@ -24,21 +27,18 @@ export function useEdgeSwipe(options: EdgeSwipe): void {
     const begin = (event: TouchEvent) => {
       const touch = event.touches[0]
       const isBlocked = event.target instanceof Element && event.target.closest(elsewhere) !== null
-      const isTracked = touch && !isBlocked && (touch.clientX <= edge || latest.current.mobileSidebarOpen)
+      const isTracked = touch && !isBlocked && (touch.clientX <= edge || isOpen())
       start = isTracked ? { x: touch.clientX, y: touch.clientY } : null
     }
 
     const end = (event: TouchEvent) => {
       const touch = event.changedTouches[0]
       if (!start || !touch) return
-      const { onSwipeRight, onSwipeLeft, mobileSidebarOpen } = latest.current
       const dx = touch.clientX - start.x
       const dy = touch.clientY - start.y
       const isFromEdge = start.x <= edge
       start = null
-      if (Math.abs(dy) > steepest * Math.abs(dx)) return
-      if (dx > distance && isFromEdge && !mobileSidebarOpen) onSwipeRight()
-      else if (dx < -distance && mobileSidebarOpen) onSwipeLeft()
+      if (Math.abs(dy) <= steepest * Math.abs(dx)) swipe(dx, isFromEdge)
     }
 
     const cancel = () => {

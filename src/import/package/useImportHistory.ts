@@ -1,10 +1,9 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { api } from '@/api'
 import type { ImportBatch } from '@/api/routes/packageImports'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
-import { useLatest } from '@/lib/useLatest'
 import { showConfirmDialog } from '@/shell/feedback'
 import '../texts'
 
@@ -99,9 +98,9 @@ export function useImportHistory(isOpen: boolean, initialBatchId: string) {
     setUndoing(false)
   }
 
-  const load = useLatest(refresh)
+  const load = useEffectEvent(refresh)
   useEffect(() => {
-    if (isOpen) void load.current(initialBatchId)
+    if (isOpen) void load(initialBatchId)
   }, [isOpen, initialBatchId])
 
   return {

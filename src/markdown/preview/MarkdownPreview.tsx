@@ -15,6 +15,7 @@ import Markdown, { type Options } from 'react-markdown'
 import rehypeRaw from 'rehype-raw'
 import rehypeSanitize from 'rehype-sanitize'
 import { isAllowedLinkHref } from '@/content/linkRule'
+import { useLatest } from '@/lib/useLatest'
 import { PreviewContext, type PreviewContextValue, SegmentStart } from './context'
 import { noteDialect } from './dialect'
 import { previewElements } from './elements'
@@ -79,10 +80,7 @@ export function MarkdownPreview({
     }
   }, [source, definitions])
 
-  const latest = useRef({ source, onTaskCheckboxChange })
-  useLayoutEffect(() => {
-    latest.current = { source, onTaskCheckboxChange }
-  })
+  const latest = useLatest({ source, onTaskCheckboxChange })
   const canTick = onTaskCheckboxChange !== undefined
   const context = useMemo<PreviewContextValue>(
     () => ({

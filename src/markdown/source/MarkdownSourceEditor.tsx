@@ -12,6 +12,7 @@ import { useWritingStart } from '@/editor/useWritingStart'
 import { useTouchTracking } from '@/editor/viewState/lastTouch'
 import { usePhoneLayout } from '@/editor/viewState/usePhoneLayout'
 import { formatNumber } from '@/lib/formatDate'
+import { useLatest } from '@/lib/useLatest'
 import { useMediaQuery } from '@/ui/useMediaQuery'
 import { buildMarkdownJournalSlashItems } from '../commands/journalItems'
 import { MarkdownSlashMenu } from '../commands/MarkdownSlashMenu'
@@ -138,10 +139,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     if (file) await uploadFiles(view, places, note.id, [file], 'editor', { at: place })
     places.release(place)
   }
-  const latestOpenTool = useRef(openTool)
-  useEffect(() => {
-    latestOpenTool.current = openTool
-  })
+  const latestOpenTool = useLatest(openTool)
   const slashItems = useMemo(
     () =>
       [

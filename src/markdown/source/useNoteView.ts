@@ -16,6 +16,7 @@ import { tellEditorChanged } from '@/editor/focusedEditor'
 import type { EditorHandle } from '@/editor/saveContract'
 import { typedTitleField } from '@/editor/typedTitle'
 import type { TextKey } from '@/i18n'
+import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
 import { captureMarks } from '@/shell/taskCapture'
 import type { TitleHandle } from '@/ui/TitleField'
@@ -67,10 +68,7 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
   const [current, setCurrent] = useState<NoteView | null>(null)
   const [afterPaint] = useState(() => around.manner?.afterPaint ?? atOnce)
   const opened = useRef<NoteView | null>(null)
-  const latest = useRef({ inputs, around })
-  useLayoutEffect(() => {
-    latest.current = { inputs, around }
-  })
+  const latest = useLatest({ inputs, around })
 
   const create = useEffectEvent((parent: HTMLDivElement): NoteView => {
     const { listeners, manner } = around

@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { CloudOff, History, X } from 'lucide-react'
-import { type KeyboardEvent, type ReactNode, type Ref, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, type Ref, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
@@ -8,7 +8,6 @@ import { ApiError } from '@/api/request'
 import type { NoteVersion } from '@/api/routes/sharing'
 import { messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
-import { useLatest } from '@/lib/useLatest'
 import { MarkdownPreview } from '@/markdown/preview/MarkdownPreview'
 import { toast } from '@/shell/feedback'
 import { Badge } from '@/ui/Badge'
@@ -245,9 +244,9 @@ function moveByArrow(event: KeyboardEvent<HTMLDivElement>): void {
 /** The end of a list that goes on. */
 function WhenNear({ run }: { run(): void }) {
   const end = useRef<HTMLDivElement>(null)
-  const latestRun = useLatest(run)
+  const runNow = useEffectEvent(run)
   useEffect(() => {
-    const watcher = new IntersectionObserver(([entry]) => entry?.isIntersecting && latestRun.current(), {
+    const watcher = new IntersectionObserver(([entry]) => entry?.isIntersecting && runNow(), {
       root: end.current?.parentElement ?? null,
       rootMargin: '200px',
     })

@@ -351,29 +351,26 @@ function useNoteBlocks(note: NoteSearchHit | null) {
 
 /** Before the editor sees them. A key that belongs to a composition is nobody else's. */
 function usePageKeys(keys: Record<string, () => boolean>, onOtherKey: () => void): void {
-  const latest = useLatest({ keys, onOtherKey })
-  useEffect(() => {
-    const onKey = (event: KeyboardEvent) => {
-      const { keys, onOtherKey } = latest.current
-      if (event.isComposing || event.keyCode === 229 || !keys[event.key]?.()) {
-        onOtherKey()
-        return
-      }
-      event.preventDefault()
-      event.stopPropagation()
+  const onKey = useEffectEvent((event: KeyboardEvent) => {
+    if (event.isComposing || event.keyCode === 229 || !keys[event.key]?.()) {
+      onOtherKey()
+      return
     }
+    event.preventDefault()
+    event.stopPropagation()
+  })
+  useEffect(() => {
     window.addEventListener('keydown', onKey, true)
     return () => window.removeEventListener('keydown', onKey, true)
   }, [])
 }
 
 function usePressOutside(panel: { current: HTMLElement | null }, onClose: () => void): void {
-  const latest = useLatest(onClose)
+  const onPress = useEffectEvent(({ target }: MouseEvent) => {
+    if (!(target instanceof Node) || !panel.current?.contains(target)) onClose()
+  })
   useEffect(() => {
-    const onPress = ({ target }: MouseEvent) => {
-      if (!(target instanceof Node) || !panel.current?.contains(target)) latest.current()
-    }
     document.addEventListener('mousedown', onPress, true)
     return () => document.removeEventListener('mousedown', onPress, true)
-  }, [panel])
+  }, [])
 }
