@@ -4,7 +4,8 @@ import { join } from 'node:path'
 import { finished } from 'node:stream'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 import { clearLog } from './db'
-import type { Database, Transaction } from './types'
+import type { Services } from './services'
+import type { Asker, Database } from './types'
 
 const maxKept = 8 * 2 ** 20
 /** Files take a little more than their content. */
@@ -91,40 +92,42 @@ export function keepDiskReserve(app: FastifyInstance, db: Database, folder: stri
 
 /** Of texts that go, in bytes. */
 const atOnce = 2 ** 20
+const maxTexts = 100
 
 /**
  * Who deletes texts, into the trash or for good, has the database write down about as much as they hold. A full disk has no
- * room for all of it together, and there they go a few at a time; elsewhere `work` gets them all, in one transaction.
+ * room for all of it together, and everybody else would wait for the end: `work` gets them a portion at a time, each in a
+ * transaction of its own, and has to look whether they are still to go.
  */
-export function deleteTexts<T extends { size: number }>(
-  { db, transaction, settings }: { db: Database; transaction: Transaction; settings: { dataFolder: string } },
+export async function deleteTexts<T extends { size: number }>(
+  { db, transaction, turns, settings }: Pick<Services, 'db' | 'transaction' | 'turns' | 'settings'>,
+  user: Pick<Asker, 'id'>,
   texts: readonly T[],
   work: (portion: readonly T[], isLast: boolean) => void,
-): void {
+): Promise<void> {
   const total = texts.reduce((sum, { size }) => sum + size, 0)
-  if (total <= atOnce || freeBytes(settings.dataFolder) > 4 * total) {
-    transaction(() => work(texts, true))
-    return
-  }
+  const isTight = total > atOnce && freeBytes(settings.dataFolder) <= 4 * total
   let portion: T[] = []
   let size = 0
-  function finish(isLast: boolean): void {
-    try {
-      clearLog(db)
-    } catch (error) {
-      // It may still have room of its own.
-      console.warn('The log of the database could not be emptied:', error)
+  async function finish(isLast: boolean): Promise<void> {
+    if (isTight) {
+      try {
+        clearLog(db)
+      } catch (error) {
+        // It may still have room of its own.
+        console.warn('The log of the database could not be emptied:', error)
+      }
     }
-    transaction(() => work(portion, isLast))
+    await turns.inTurn(user.id, () => transaction(() => work(portion, isLast)))
     portion = []
     size = 0
   }
   for (const text of texts) {
-    if (portion.length > 0 && size + text.size > atOnce) finish(false)
+    if (portion.length === maxTexts || (isTight && portion.length > 0 && size + text.size > atOnce)) await finish(false)
     portion.push(text)
     size += text.size
   }
-  finish(true)
+  await finish(true)
 }
 
 export function freeBytes(folder: string): number {

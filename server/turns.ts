@@ -16,6 +16,7 @@ const maxWaiting = 1000
 /** Bytes of JSON that come and go at once. Further requests wait for their turn. */
 const maxArriving = 64 * 2 ** 20
 const maxUnread = 64 * 2 ** 20
+const portionSize = 100
 /** Not worth counting. */
 const small = 64 * 2 ** 10
 
@@ -109,6 +110,13 @@ export function createTurns() {
     })
   }
 
+  /** A list of any length: a short one at once. */
+  async function inPortions<T>(key: string, items: readonly T[], work: (portion: readonly T[]) => void): Promise<void> {
+    for (let at = 0; at < items.length; at += portionSize) {
+      await inTurn(key, () => work(items.slice(at, at + portionSize)))
+    }
+  }
+
   function goOn(account: Account): void {
     if (account.timer || account.waiting.length === 0 || account.unread > maxUnread) return
     function next(): void {
@@ -184,7 +192,7 @@ export function createTurns() {
     })
   }
 
-  return { take, inTurn, install }
+  return { take, inTurn, inPortions, install }
 }
 
 /** Bodies of other types are files, which go to the disk as they come. */

@@ -7,7 +7,7 @@ import type { Say } from '../refusal'
 import type { Services } from '../services'
 import type { Access, Asker, Database, NodeKey, Space, Thing } from '../types'
 import { serverTimestamp } from './time'
-import { notebookAbove, notebookKey, promoteChildren, spaceFilter, spaceValue, splitNodeKey } from './tree'
+import { notebookAbove, notebookKey, promoteChildren, spaceFilter, spaceValue, splitNodeKey, subtree } from './tree'
 
 export interface StoredNotebook extends Thing {
   node: NodeKey
@@ -97,21 +97,19 @@ export function insertFirstNotebook(db: Database, space: Space, say: Say): strin
 }
 
 /** A whole branch goes to the recycle bin, its folders last: a note whose folder is gone could not be seen. */
-export function trashBranch(
-  services: Pick<Services, 'db' | 'transaction' | 'settings'>,
-  keys: readonly NodeKey[],
-): string[] {
+export async function trashBranch(services: Services, user: Asker, keys: readonly NodeKey[]): Promise<string[]> {
   const { db } = services
   const weigh = db.prepare('SELECT octet_length(content) + octet_length(contentText) FROM notes WHERE id = ?').pluck()
   const notes = keys.flatMap((key) => {
     const node = splitNodeKey(key)
     return node?.table === 'notes' ? [{ key, size: Number(weigh.get(node.id) ?? 0) }] : []
   })
-  const folders = keys.filter((key) => splitNodeKey(key)?.table === 'notebooks')
   const noteIds: string[] = []
-  deleteTexts(services, notes, (portion, isLast) => {
-    const going = portion.map(({ key }) => key)
-    noteIds.push(...trashNodes(db, isLast ? [...going, ...folders] : going))
+  await deleteTexts(services, user, notes, (portion, isLast) => {
+    const [root] = keys
+    // With what somebody has put there meanwhile, or nobody would find it again.
+    const going = isLast && root ? subtree(db, root) : portion.map(({ key }) => key)
+    noteIds.push(...trashNodes(db, going))
   })
   return noteIds
 }
@@ -119,16 +117,13 @@ export function trashBranch(
 /** These nodes go to the recycle bin; the notes among them are told. */
 function trashNodes(db: Database, keys: readonly NodeKey[]): string[] {
   const now = serverTimestamp()
+  const trashFolder = db.prepare('UPDATE notebooks SET isDeleted = 1 WHERE id = ?')
+  const trashNote = db.prepare('UPDATE notes SET isTrashed = 1, trashedAt = ? WHERE id = ? AND isTrashed = 0')
   const noteIds: string[] = []
   for (const key of keys) {
     const node = splitNodeKey(key)
-    if (node?.table === 'notebooks') db.prepare('UPDATE notebooks SET isDeleted = 1 WHERE id = ?').run(node.id)
-    else if (node) {
-      const { changes } = db
-        .prepare('UPDATE notes SET isTrashed = 1, trashedAt = ? WHERE id = ? AND isTrashed = 0')
-        .run(now, node.id)
-      if (changes > 0) noteIds.push(node.id)
-    }
+    if (node?.table === 'notebooks') trashFolder.run(node.id)
+    else if (node && trashNote.run(now, node.id).changes > 0) noteIds.push(node.id)
   }
   return noteIds
 }

@@ -2,8 +2,10 @@ import { randomUUID } from 'node:crypto'
 import type { ContentFormat, Flag, Note, NoteTag } from '@/api/records'
 import { deleteTexts } from '../diskReserve'
 import { recordFileUses, type TextOrigin } from '../fileUses'
+import { repeatedly } from '../imports/repeatedly'
 import { shortName } from '../input'
-import type { Access, Asker, Database, NodeKey, Settings, Space, Thing, Transaction } from '../types'
+import type { Services } from '../services'
+import type { Access, Asker, Database, NodeKey, Space, Thing } from '../types'
 import { recordLinks } from './links'
 import { indexNote } from './searchIndex'
 import { serverTimestamp } from './time'
@@ -256,12 +258,13 @@ export function deleteNote(db: Database, id: string): void {
   db.prepare('DELETE FROM notes WHERE id = ?').run(id)
 }
 
-export function emptyTrash(
-  services: { db: Database; access: Access; transaction: Transaction; settings: Settings },
+export async function emptyTrash(
+  services: Services,
   user: Asker,
   space: Space,
-): { noteIds: string[]; skipped: number; freedBytesEstimate: number } {
-  const { db, access } = services
+): Promise<{ noteIds: string[]; skipped: number; freedBytesEstimate: number }> {
+  const { access } = services
+  const { db } = repeatedly(services)
   const { where, values } = access.listed(user, space, 'maintain')
   const trashed = db
     .prepare(
@@ -270,14 +273,19 @@ export function emptyTrash(
     )
     .all(...values) as { id: string; isLocked: Flag; size: number }[]
   const doomed = trashed.filter(({ isLocked }) => !isLocked)
-  deleteTexts(services, doomed, (portion, isLast) => {
-    for (const note of portion) deleteNote(db, note.id)
+  const isTrashed = db.prepare('SELECT 1 FROM notes WHERE id = ? AND isTrashed = 1 AND isLocked = 0')
+  const gone: typeof doomed = []
+  await deleteTexts(services, user, doomed, (portion, isLast) => {
+    // Somebody may have brought one back meanwhile.
+    const going = portion.filter(({ id }) => isTrashed.get(id))
+    for (const note of going) deleteNote(db, note.id)
+    gone.push(...going)
     if (isLast) forgetEmptyFolders(db, access.listed(user, space, 'maintain', { table: 'notebooks' }))
   })
   return {
-    noteIds: doomed.map(({ id }) => id),
-    skipped: trashed.length - doomed.length,
-    freedBytesEstimate: doomed.reduce((sum, note) => sum + note.size, 0),
+    noteIds: gone.map(({ id }) => id),
+    skipped: trashed.length - gone.length,
+    freedBytesEstimate: gone.reduce((sum, note) => sum + note.size, 0),
   }
 }
 

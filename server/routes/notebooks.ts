@@ -4,6 +4,7 @@ import { insertNotebook, listNotebooks, renameNotebook, type StoredNotebook, tra
 import { createLibrary } from '../notes/library'
 import { noteKey, placeNode } from '../notes/tree'
 import { notFound } from '../refusal'
+import { reorder } from '../reorder'
 import type { InSpace, RouteFamily } from '../services'
 import type { SignedInUser } from '../types'
 
@@ -91,24 +92,20 @@ export const notebookRoutes: RouteFamily = (app, services) => {
     return tellAndAnswer(user, request.params.id)
   })
 
-  app.put('/notebooks/reorder/batch', forWriting, (request) => {
+  app.put('/notebooks/reorder/batch', forWriting, async (request) => {
     const user = auth.requireUser(request)
     const items = listOf(inputOf(request.body), 'items')
-    const touched = transaction(() =>
-      items.map((item) => {
-        const notebook = library.notebook(user, idOf(item, 'id') ?? '', 'maintain')
-        setOrder(notebook.id, numberOf(item, 'sortOrder'))
-        return notebook
-      }),
+    const first = await reorder(services, user, 'notebooks', items, (item) =>
+      library.notebook(user, idOf(item, 'id') ?? '', 'maintain'),
     )
-    if (touched[0]) realtime.publishNotesImported(touched[0], 'folders-changed')
+    if (first) realtime.publishNotesImported(first, 'folders-changed')
     return { success: true }
   })
 
-  app.delete<OneNotebook>('/notebooks/:id', forWriting, (request) => {
+  app.delete<OneNotebook>('/notebooks/:id', forWriting, async (request) => {
     const user = auth.requireUser(request)
     const notebook = library.notebook(user, request.params.id, 'maintain')
-    const trashedNoteIds = trashBranch(services, library.wholeBranch(user, notebook))
+    const trashedNoteIds = await trashBranch(services, user, library.wholeBranch(user, notebook))
     for (const id of trashedNoteIds) realtime.publishNoteDeleted({ ...notebook, node: noteKey(id), id }, user, true)
     realtime.publishNotesImported(notebook, 'folders-changed')
     return { success: true, trashedNoteIds }

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -242,6 +243,26 @@ describe('the tree', () => {
     expect(emptied.noteIds).not.toContain(locked.id)
     expect(emptied.skipped).toBe(1)
     expect((await refused('GET', `/notes/${loose.id}`)).status).toBe(404)
+  })
+
+  it('deletes a large folder with what somebody puts there meanwhile, and orders a long list only as a whole', async () => {
+    const { id: notebookId } = await folder('Large')
+    const notes = Array.from({ length: 250 }, (_, index) => ({ title: `Large ${index}`, content: '' }))
+    const { notes: stored } = await send<{ notes: Note[] }>('POST', '/export/import', { notebookId, notes })
+    const orders = async () => (await send<Note[]>('GET', `/notes?notebookId=${notebookId}`)).map(({ id }) => id)
+    const before = await orders()
+    const items = stored.map(({ id }, index) => ({ id, sortOrder: -index }))
+    const missing = { id: randomUUID(), sortOrder: 1 }
+    expect((await refused('PUT', '/notes/reorder/batch', { items: [...items, missing] })).status).toBe(404)
+    expect(await orders()).toEqual(before)
+    await send('PUT', '/notes/reorder/batch', { items })
+    expect(await orders()).toEqual(before.toReversed())
+
+    const deletion = send('DELETE', `/notebooks/${notebookId}`)
+    const late = await note({ notebookId }).catch(() => undefined)
+    await deletion
+    if (late) expect((await read(late.id)).isTrashed).toBe(1)
+    expect((await send<Note[]>('GET', '/notes')).filter(({ title }) => title.startsWith('Large'))).toEqual([])
   })
 
   it('opens a locked folder only with its password', async () => {

@@ -3,7 +3,7 @@ import type { EmptiedTrash, YjsExchange } from '@/api/routes/notes'
 import { listHeadings } from '@/content/headingSections'
 import { startOfDay, timeZoneOf } from '../clientTime'
 import { originOf } from '../fileUses'
-import { countOf, flagOf, type Input, idOf, inputOf, listOf, numberOf, textOf } from '../input'
+import { countOf, flagOf, type Input, idOf, inputOf, listOf, textOf } from '../input'
 import { findNotebook } from '../notes/folders'
 import { splitNote, undoSplit } from '../notes/headingSplit'
 import { createLibrary, type Library, sameSpace } from '../notes/library'
@@ -23,6 +23,7 @@ import {
 } from '../notes/notes'
 import { firstOpenFolder, listedFolder, placeNode, spaceValue } from '../notes/tree'
 import { Refusal, sayTo } from '../refusal'
+import { reorder } from '../reorder'
 import type { InSpace, RouteFamily } from '../services'
 import type { SignedInUser, Space } from '../types'
 
@@ -84,23 +85,19 @@ export const noteRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  app.delete<InSpace>('/notes/trash/empty', forWriting, (request): EmptiedTrash => {
+  app.delete<InSpace>('/notes/trash/empty', forWriting, async (request): Promise<EmptiedTrash> => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId, 'maintain')
-    const emptied = emptyTrash(services, user, space)
+    const emptied = await emptyTrash(services, user, space)
     realtime.publishNotesDeleted(space, emptied.noteIds, user)
     return { ...emptied, count: emptied.noteIds.length, vacuumed: false }
   })
 
-  app.put('/notes/reorder/batch', forWriting, (request) => {
+  app.put('/notes/reorder/batch', forWriting, async (request) => {
     const user = auth.requireUser(request)
     const items = listOf(inputOf(request.body), 'items')
-    const [first] = transaction(() =>
-      items.map((item) => {
-        const note = library.note(user, idOf(item, 'id') ?? '', 'maintain')
-        saveFlags(db, note, { sortOrder: numberOf(item, 'sortOrder') })
-        return note
-      }),
+    const first = await reorder(services, user, 'notes', items, (item) =>
+      library.note(user, idOf(item, 'id') ?? '', 'maintain'),
     )
     // The tree shows the same order.
     if (first) realtime.publishNotesImported(first, 'order-changed')

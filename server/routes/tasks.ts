@@ -13,6 +13,7 @@ import { colorOf, countOf, type Input, idOf, inputOf, listOf, numberOf, required
 import { sameSpace } from '../notes/library'
 import { serverTimestamp } from '../notes/time'
 import { invalid, Refusal } from '../refusal'
+import { reorder } from '../reorder'
 import type { InSpace, RouteFamily } from '../services'
 import { createTaskStore, timeOf } from '../tasks/tasks'
 import type { Asker, Right, Space } from '../types'
@@ -33,7 +34,7 @@ const projectFields = `id, name, icon, color, sortOrder, createdAt, updatedAt,
   (SELECT COUNT(*) FROM tasks WHERE projectId = task_projects.id AND isCompleted = 1) AS completedCount`
 
 export const taskRoutes: RouteFamily = (app, services) => {
-  const { db, auth, transaction } = services
+  const { db, auth, transaction, turns } = services
   const store = createTaskStore(services)
   const { access } = store
 
@@ -163,22 +164,17 @@ export const taskRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.put('/tasks/reorder/batch', (request) => {
+  app.put('/tasks/reorder/batch', async (request) => {
     const user = auth.requireUser(request)
-    const items = listOf(inputOf(request.body), 'items')
-    transaction(() => {
-      for (const item of items) {
-        const task = store.task(user, textOf(item, 'id') ?? '', 'write')
-        db.prepare('UPDATE tasks SET sortOrder = ? WHERE id = ?').run(
-          Math.trunc(numberOf(item, 'sortOrder') ?? 0),
-          task.id,
-        )
-      }
-    })
+    const items = listOf(inputOf(request.body), 'items').map((item) => ({
+      id: textOf(item, 'id') ?? '',
+      sortOrder: Math.trunc(numberOf(item, 'sortOrder') ?? 0),
+    }))
+    await reorder(services, user, 'tasks', items, ({ id }) => ({ ...store.task(user, id, 'write'), node: null }))
     return { success: true }
   })
 
-  app.post('/tasks/batch', (request) => {
+  app.post('/tasks/batch', async (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const ids = input.ids
@@ -187,14 +183,20 @@ export const taskRoutes: RouteFamily = (app, services) => {
     }
     const isDeletion = textOf(input, 'action') === 'delete'
     if (!isDeletion && textOf(input, 'action') !== 'complete') throw invalid('This action is unknown.', '未知操作')
-    transaction(() => {
-      // A subtask may be named beside its parent: rights first, or it would be gone by its turn.
-      const tasks = ids.map((id) => store.task(user, id, isDeletion ? 'maintain' : 'write'))
-      for (const task of tasks) {
-        if (isDeletion) store.remove(user, task)
-        else if (!task.isCompleted) store.update(request, user, task, { isCompleted: 1 })
-      }
-    })
+    const find = (id: string) => store.task(user, id, isDeletion ? 'maintain' : 'write')
+    // Rights first: all of it is refused, or nothing.
+    await turns.inPortions(user.id, ids, (portion) => portion.forEach(find))
+    await turns.inPortions(user.id, ids, (portion) =>
+      transaction(() => {
+        for (const id of portion) {
+          // A subtask that is named beside its parent goes with it.
+          if (!store.has(id)) continue
+          const task = find(id)
+          if (isDeletion) store.remove(user, task)
+          else if (!task.isCompleted) store.update(request, user, task, { isCompleted: 1 })
+        }
+      }),
+    )
     return { success: true }
   })
 

@@ -133,7 +133,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.delete<OneNode & { Querystring: { mode?: string } }>('/knowledge-tree/nodes/:id', (request) => {
+  app.delete<OneNode & { Querystring: { mode?: string } }>('/knowledge-tree/nodes/:id', async (request) => {
     const user = auth.requireUser(request)
     const node = nodeOf(user, request.params.id, 'maintain')
     function promote(): string[] {
@@ -142,7 +142,9 @@ export const treeRoutes: RouteFamily = (app, services) => {
       return isNote(node) ? [node.id] : []
     }
     const trashedNoteIds =
-      request.query.mode === 'promote' ? transaction(promote) : trashBranch(services, library.wholeBranch(user, node))
+      request.query.mode === 'promote'
+        ? transaction(promote)
+        : await trashBranch(services, user, library.wholeBranch(user, node))
     for (const id of trashedNoteIds) realtime.publishNoteDeleted({ ...node, node: noteKey(id), id }, user, true)
     realtime.publishNotesImported(node, 'tree-changed')
     return { success: true, trashedNoteIds }

@@ -79,6 +79,8 @@ export function createTaskStore(services: Services) {
     afterCommit(db, () => services.realtime.publishTasks({ userId, workspaceId, node: null }, taskIds, user))
   }
 
+  const has = (id: string) => findRow.get(id) !== undefined
+
   /** The task, for somebody who holds that right on its space. */
   function task(user: Asker, id: string, right: Right): StoredTask {
     const row = findRow.get(id) as StoredTask | undefined
@@ -317,7 +319,7 @@ export function createTaskStore(services: Services) {
     tell.run(stored.id, stored.userId, stored.workspaceId, 'completed', completedAt)
   }
 
-  return { access, task, answer, answers, keysOf, inSpace, create, update, remove, list, setCompletedAt }
+  return { access, has, task, answer, answers, keysOf, inSpace, create, update, remove, list, setCompletedAt }
 }
 
 const textOfTask = ({ title, description }: Partial<Pick<Task, 'title' | 'description'>>) => `${title}\n${description}`
