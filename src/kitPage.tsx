@@ -26,6 +26,7 @@ import { SkinPicker, ThemeProvider, ThemeToggle } from '@/shell/theme'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
+import { ChoiceCards } from '@/ui/ChoiceCards'
 import { ContextMenu, type ContextMenuItem } from '@/ui/ContextMenu'
 import { Dialog } from '@/ui/Dialog'
 import { EmojiPicker } from '@/ui/EmojiPicker'
@@ -45,7 +46,9 @@ import {
 } from '@/ui/Menu'
 import { Popover } from '@/ui/Popover'
 import { ProgressBar } from '@/ui/ProgressBar'
+import { Radio } from '@/ui/Radio'
 import { ScrollArea } from '@/ui/ScrollArea'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Select } from '@/ui/Select'
 import { Skeleton } from '@/ui/Skeleton'
 import { Spinner, WaitingLine } from '@/ui/Spinner'
@@ -182,8 +185,9 @@ function Line({ children }: { children: ReactNode }) {
 function Fields() {
   const [isChecked, setChecked] = useState(true)
   const [font, setFont] = useState('')
+  const [format, setFormat] = useState<'png' | 'jpg'>('png')
   return (
-    <Section title="Input, Textarea, Select, Checkbox, Switch">
+    <Section title="Input, Textarea, Select, Checkbox, Switch, Radio, ChoiceCards, SegmentedChoice">
       <div className="grid gap-2.5">
         <Input placeholder="输入笔记标题" aria-label="title" />
         <Input aria-invalid defaultValue="a/b" aria-label="invalid" />
@@ -206,6 +210,28 @@ function Fields() {
         <Checkbox label="Off" checked={false} />
         <Switch aria-label="sample" checked={isChecked} onCheckedChange={setChecked} />
         <Switch aria-label="disabled" checked={false} disabled />
+      </div>
+      <div className="mt-3 grid gap-2.5">
+        <Radio name="kept" checked={isChecked} onChoose={() => setChecked(true)} label="保留" hint="副本留在原处" />
+        <Radio name="kept" checked={!isChecked} onChoose={() => setChecked(false)} label="移走" />
+        <ChoiceCards
+          label="格式"
+          value={format}
+          onChange={setFormat}
+          cards={[
+            { value: 'png', label: 'PNG', hint: '清晰' },
+            { value: 'jpg', label: 'JPG' },
+          ]}
+        />
+        <SegmentedChoice
+          label="格式"
+          value={format}
+          onChange={setFormat}
+          options={[
+            { value: 'png', label: 'PNG' },
+            { value: 'jpg', label: 'JPG' },
+          ]}
+        />
       </div>
     </Section>
   )

@@ -6,6 +6,7 @@ import { formatBytes } from '@/lib/formatBytes'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
+import { ChoiceCards } from '@/ui/ChoiceCards'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine, Field } from '@/ui/Field'
 import { IconText } from '@/ui/IconText'
@@ -181,27 +182,15 @@ function Target({ transfer }: { transfer: NoteTransfer }) {
         )}
       </Field>
       <fieldset disabled={work !== null}>
-        <legend className="mb-1 text-secondary">{t('noteTransfer.mode')}</legend>
-        <div className="grid grid-cols-2 gap-2">
-          {(['copy', 'move'] satisfies TransferMode[]).map((value) => (
-            <label
-              key={value}
-              className={clsx(
-                'flex h-9 items-center gap-2 rounded-button border px-3 has-focus-visible:outline-2 has-focus-visible:outline-accent',
-                mode === value ? 'border-accent bg-accent-muted text-accent-strong' : 'border-line hover:bg-hover',
-              )}
-            >
-              <input
-                type="radio"
-                name="transfer-mode"
-                checked={mode === value}
-                onChange={() => transfer.setMode(value)}
-                className="accent-accent"
-              />
-              {t(`noteTransfer.${value}`)}
-            </label>
-          ))}
-        </div>
+        <ChoiceCards
+          label={t('noteTransfer.mode')}
+          value={mode}
+          onChange={transfer.setMode}
+          cards={(['copy', 'move'] satisfies TransferMode[]).map((value) => ({
+            value,
+            label: t(`noteTransfer.${value}`),
+          }))}
+        />
       </fieldset>
       <div className="flex flex-wrap gap-x-5 gap-y-2">
         <Checkbox

@@ -7,6 +7,7 @@ import { messageOf } from '@/lib/errors'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Input } from '@/ui/Input'
+import { Radio } from '@/ui/Radio'
 import { Switch } from '@/ui/Switch'
 import { Block, type Message, Notice } from '../parts'
 import type { SudoWrite } from '../useSudoWrites'
@@ -83,16 +84,15 @@ export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
         <div className="flex flex-wrap items-center gap-4">
           <span className="text-secondary">{t('dataManager.backup.scheduleModeLabel')}</span>
           {(['interval', 'daily'] as const).map((mode) => (
-            <label key={mode} className="flex items-center gap-1.5">
-              <input
-                type="radio"
-                name={modeName}
-                checked={form.mode === mode}
-                onChange={() => change({ mode })}
-                className="accent-accent"
-              />
-              {t(mode === 'daily' ? 'dataManager.backup.scheduleModeDaily' : 'dataManager.backup.scheduleModeInterval')}
-            </label>
+            <Radio
+              key={mode}
+              name={modeName}
+              checked={form.mode === mode}
+              onChoose={() => change({ mode })}
+              label={t(
+                mode === 'daily' ? 'dataManager.backup.scheduleModeDaily' : 'dataManager.backup.scheduleModeInterval',
+              )}
+            />
           ))}
         </div>
         {form.mode === 'interval' ? (

@@ -6,6 +6,7 @@ import { messageOf } from '@/lib/errors'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { Field, TextField } from '@/ui/Field'
+import { Radio } from '@/ui/Radio'
 import { Textarea } from '@/ui/Textarea'
 import { formatDataSize } from '../formatDataSize'
 import { type Message, Notice } from '../parts'
@@ -86,24 +87,15 @@ export function SendBackupEmailDialog({ target, defaultTo, write, onClose, onSen
         <fieldset className="flex flex-col gap-2">
           <legend className="mb-1 text-secondary">{t('dataManager.backup.sendEmailFormat')}</legend>
           {formats.map(([value, label, hint]) => (
-            <label
+            <Radio
               key={value}
-              className="flex gap-2.5 rounded-card border border-line px-3 py-2 has-checked:border-accent has-checked:bg-active"
-            >
-              <input
-                type="radio"
-                name={name}
-                checked={format === value}
-                onChange={() => setFormat(value)}
-                className="mt-1 accent-accent"
-              />
-              <span>
-                {label}
-                <span className="block text-sm text-tertiary">
-                  {t(`dataManager.backup.sendEmailFormat${hint}Hint`)}
-                </span>
-              </span>
-            </label>
+              name={name}
+              checked={format === value}
+              onChoose={() => setFormat(value)}
+              label={label}
+              hint={t(`dataManager.backup.sendEmailFormat${hint}Hint`)}
+              className="rounded-card border border-line px-3 py-2 has-checked:border-accent has-checked:bg-active"
+            />
           ))}
         </fieldset>
         {isTooLarge && <Notice message={{ kind: 'error', text: t('dataManager.backup.sendEmailTooLarge') }} />}

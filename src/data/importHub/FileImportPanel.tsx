@@ -7,6 +7,7 @@ import { ImportProgressLine, ImportReport } from '@/import/parts'
 import { SiyuanProgressCard } from '@/import/siyuan/SiyuanProgressCard'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
+import { Radio } from '@/ui/Radio'
 import { switchWorkspace } from '@/workspace/workspaces'
 import type { ScopeTarget } from '../dataScope'
 import { Notice } from '../parts'
@@ -102,16 +103,15 @@ function FormatChoice({ format, onChange }: { format: ImportFormat; onChange(for
     <div className="flex flex-wrap items-center gap-x-4 gap-y-2">
       <span className="text-secondary">{t('dataManager.siyuanImportFormatLabel')}</span>
       {(['markdown', 'tiptap-json'] as const).map((one) => (
-        <label key={one} className="flex items-center gap-1.5">
-          <input
-            type="radio"
-            name={radioName}
-            checked={format === one}
-            onChange={() => onChange(one)}
-            className="accent-accent"
-          />
-          {t(one === 'markdown' ? 'dataManager.siyuanImportFormatMarkdown' : 'dataManager.siyuanImportFormatRichText')}
-        </label>
+        <Radio
+          key={one}
+          name={radioName}
+          checked={format === one}
+          onChoose={() => onChange(one)}
+          label={t(
+            one === 'markdown' ? 'dataManager.siyuanImportFormatMarkdown' : 'dataManager.siyuanImportFormatRichText',
+          )}
+        />
       ))}
       <p className="w-full text-sm text-tertiary">
         {t(

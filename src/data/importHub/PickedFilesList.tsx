@@ -6,6 +6,7 @@ import { useAppValue } from '@/shell/store'
 import { Badge } from '@/ui/Badge'
 import { Checkbox } from '@/ui/Checkbox'
 import { IconButton } from '@/ui/IconButton'
+import { Radio } from '@/ui/Radio'
 import { Select } from '@/ui/Select'
 import { formatDataSize } from '../formatDataSize'
 import type { PickedFiles } from './usePickedFiles'
@@ -108,16 +109,14 @@ export function ImportPlace({ picked, isHere, duplicates, onDuplicates }: Import
           {isPerFile && (
             <div className="mt-2 flex flex-wrap gap-4 pl-6">
               {(['merge', 'unique'] as const).map((one) => (
-                <label key={one} className="flex items-center gap-1.5 text-secondary">
-                  <input
-                    type="radio"
-                    name={radioName}
-                    checked={duplicates === one}
-                    onChange={() => onDuplicates(one)}
-                    className="accent-accent"
-                  />
-                  {t(one === 'merge' ? 'dataManager.duplicateMerge' : 'dataManager.duplicateUnique')}
-                </label>
+                <Radio
+                  key={one}
+                  name={radioName}
+                  checked={duplicates === one}
+                  onChoose={() => onDuplicates(one)}
+                  label={t(one === 'merge' ? 'dataManager.duplicateMerge' : 'dataManager.duplicateUnique')}
+                  className="text-secondary"
+                />
               ))}
             </div>
           )}

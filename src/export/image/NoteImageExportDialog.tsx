@@ -1,6 +1,5 @@
-import clsx from 'clsx'
 import { Download, FileText, FolderOpen, Image as ImageIcon, Images, Share2 } from 'lucide-react'
-import { type ReactNode, useId, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { messageOf } from '@/lib/errors'
 import type { TransferProgress } from '@/lib/transferProgress'
@@ -9,6 +8,7 @@ import { openAndroidUri } from '@/platform/mediaStore'
 import { hasMediaStore, isNativeApp } from '@/platform/nativeApp'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
+import { ChoiceCards } from '@/ui/ChoiceCards'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine } from '@/ui/Field'
 import { ProgressBar } from '@/ui/ProgressBar'
@@ -160,7 +160,7 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
       }
     >
       <fieldset disabled={isBusy} className="space-y-4">
-        <Cards
+        <ChoiceCards
           label={t('noteImage.format')}
           value={format}
           onChange={(next) => {
@@ -189,9 +189,14 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
             />
           </label>
         )}
-        <Cards label={t('noteImage.destination')} value={destination} onChange={setDestination} cards={destinations} />
+        <ChoiceCards
+          label={t('noteImage.destination')}
+          value={destination}
+          onChange={setDestination}
+          cards={destinations}
+        />
         {format !== 'svg' && (
-          <Cards
+          <ChoiceCards
             label={t('noteImage.layout')}
             value={layout}
             onChange={setLayout}
@@ -202,7 +207,7 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
             ]}
           />
         )}
-        <Cards
+        <ChoiceCards
           label={t('noteImage.theme')}
           value={theme}
           onChange={setTheme}
@@ -238,49 +243,6 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
         />
       )}
     </Dialog>
-  )
-}
-
-interface CardsProps<T extends string> {
-  label: string
-  value: T
-  onChange(value: NoInfer<T>): void
-  cards: readonly { value: NoInfer<T>; label: string; hint?: string; icon?: ReactNode; disabled?: boolean }[]
-}
-
-/** One choice of a few, as cards in a row. The arrow keys change it. */
-function Cards<T extends string>({ label, value, onChange, cards }: CardsProps<T>) {
-  const name = useId()
-  return (
-    <fieldset>
-      <legend className="pb-1.5 font-medium text-sm">{label}</legend>
-      <div className={clsx('grid gap-2', cards.length === 3 ? 'grid-cols-3' : 'grid-cols-2')}>
-        {cards.map((card) => (
-          <label
-            key={card.value}
-            className={clsx(
-              'relative flex cursor-pointer flex-col rounded-card border px-3 py-2 has-disabled:cursor-default has-disabled:opacity-50',
-              'has-focus-visible:outline-2 has-focus-visible:outline-accent',
-              card.value === value ? 'border-accent bg-active' : 'border-line hover:bg-hover',
-            )}
-          >
-            <input
-              type="radio"
-              name={name}
-              checked={card.value === value}
-              disabled={card.disabled}
-              onChange={() => onChange(card.value)}
-              className="pointer-events-none absolute opacity-0"
-            />
-            <span className="flex items-center gap-2 font-medium [&_svg]:size-4 [&_svg]:text-tertiary">
-              {card.icon}
-              {card.label}
-            </span>
-            {card.hint && <span className="text-sm text-tertiary">{card.hint}</span>}
-          </label>
-        ))}
-      </div>
-    </fieldset>
   )
 }
 

@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { Check, CircleAlert, FileText, Image, Import } from 'lucide-react'
-import { type ReactNode, useEffect, useId, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { clamp } from '@/lib/clamp'
 import { messageOf } from '@/lib/errors'
@@ -17,6 +17,7 @@ import {
 } from '@/platform/shareImport'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
+import { ChoiceCards } from '@/ui/ChoiceCards'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine, Field, WarningLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
@@ -368,34 +369,18 @@ interface WaysProps {
 
 function Ways({ value, onChange, hasFiles }: WaysProps) {
   const { t } = useTranslation()
-  const name = useId()
   return (
-    <fieldset>
-      <legend className="pb-1.5 text-secondary">{t('androidShare.way')}</legend>
-      <div className="grid grid-cols-3 gap-2">
-        {(['files', 'existing', 'new'] as const).map((kind) => (
-          <label
-            key={kind}
-            className={clsx(
-              'relative flex cursor-pointer flex-col rounded-card border px-2.5 py-2 has-disabled:cursor-default has-disabled:opacity-50',
-              'has-focus-visible:outline-2 has-focus-visible:outline-accent',
-              kind === value ? 'border-accent bg-active' : 'border-line hover:bg-hover',
-            )}
-          >
-            <input
-              type="radio"
-              name={name}
-              checked={kind === value}
-              disabled={kind === 'files' && !hasFiles}
-              onChange={() => onChange(kind)}
-              className="pointer-events-none absolute opacity-0"
-            />
-            <span className="font-medium">{t(`androidShare.${kind}`)}</span>
-            <span className="text-sm text-tertiary">{t(`androidShare.${kind}Hint`)}</span>
-          </label>
-        ))}
-      </div>
-    </fieldset>
+    <ChoiceCards
+      label={t('androidShare.way')}
+      value={value}
+      onChange={onChange}
+      cards={(['files', 'existing', 'new'] as const).map((kind) => ({
+        value: kind,
+        label: t(`androidShare.${kind}`),
+        hint: t(`androidShare.${kind}Hint`),
+        disabled: kind === 'files' && !hasFiles,
+      }))}
+    />
   )
 }
 

@@ -9,6 +9,7 @@ import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine } from '@/ui/Field'
+import { Radio } from '@/ui/Radio'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import type { WithTabSudo } from './useTabSudo'
@@ -179,20 +180,15 @@ interface ModeCardProps {
 function ModeCard({ checked, onChoose, label, description, children }: ModeCardProps) {
   return (
     <div className={clsx('rounded-card border px-3.5 py-3', checked ? 'border-accent' : 'border-line')}>
-      <label className="flex cursor-pointer gap-2.5">
-        <input
-          type="radio"
-          name="delete-mode"
-          checked={checked}
-          onChange={onChoose}
-          className="mt-0.5 size-4 shrink-0 accent-accent"
-        />
-        <span>
-          <span className="font-medium">{label}</span>
-          <span className="mt-0.5 block text-sm text-tertiary">{description}</span>
-        </span>
-      </label>
-      {children && <div className="pl-6.5">{children}</div>}
+      <Radio
+        name="delete-mode"
+        checked={checked}
+        onChoose={onChoose}
+        label={label}
+        hint={description}
+        className="font-medium"
+      />
+      {children && <div className="pl-6">{children}</div>}
     </div>
   )
 }

@@ -12,6 +12,7 @@ import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { IconText } from '@/ui/IconText'
 import { Input } from '@/ui/Input'
+import { Radio } from '@/ui/Radio'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { Switch } from '@/ui/Switch'
@@ -97,22 +98,18 @@ function Spaces({ settings: { workspaceMode, workspaceIds }, change }: ChoicesPr
       description={t('offlineSync.scopeHint') + t('offlineSync.lockedHint')}
     >
       {(['all', 'selected'] as const).map((mode) => (
-        <label key={mode} className="flex items-start gap-2.5 py-3">
-          <input
-            type="radio"
-            name={name}
-            checked={workspaceMode === mode}
-            onChange={() => change({ workspaceMode: mode })}
-            className="mt-0.5 size-4 shrink-0 accent-accent"
-          />
-          <span className="min-w-0">
-            <span className="font-medium text-primary">{t(`offlineSync.${mode}`)}</span>
-            <span className="mt-0.5 block text-sm text-tertiary">{t(`offlineSync.${mode}Hint`)}</span>
-          </span>
-        </label>
+        <Radio
+          key={mode}
+          name={name}
+          checked={workspaceMode === mode}
+          onChoose={() => change({ workspaceMode: mode })}
+          label={t(`offlineSync.${mode}`)}
+          hint={t(`offlineSync.${mode}Hint`)}
+          className="py-3 font-medium text-primary"
+        />
       ))}
       {workspaceMode === 'selected' && (
-        <div className="flex flex-col gap-2.5 py-3 pl-6.5">
+        <div className="flex flex-col gap-2.5 py-3 pl-6">
           {workspaces.length === 0 && <p className="text-sm text-tertiary">{t('offlineSync.noWorkspaces')}</p>}
           {workspaces.map(({ id, icon, name }) => (
             <Checkbox
