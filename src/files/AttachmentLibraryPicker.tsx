@@ -13,6 +13,7 @@ import { Badge } from '@/ui/Badge'
 import { Dialog } from '@/ui/Dialog'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
 import { FileTypeIcon } from './FileTypeIcon'
 import './texts'
@@ -104,7 +105,7 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
       <div className="sticky top-0 z-1 -mx-5 bg-elevated px-5">
         <div className="relative">
           <Search className="pointer-events-none absolute top-1/2 left-2.5 size-3.5 -translate-y-1/2 text-faint" />
-          <input
+          <Input
             ref={field}
             role="combobox"
             aria-expanded
@@ -115,7 +116,7 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
             value={query}
             onChange={(event) => setQuery(event.target.value)}
             onKeyDown={answerKey}
-            className="ui-field px-8!"
+            className="px-8!"
           />
           <span className="absolute top-1/2 right-1 flex -translate-y-1/2 items-center text-tertiary">
             {isLoading && <Spinner className="mr-1.5 size-3.5" />}

@@ -9,6 +9,7 @@ import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine, WarningLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
 import type { KnowledgeTreeNode } from './model'
 import { failureMessage } from './treeStore'
@@ -185,7 +186,7 @@ function PasswordField(props: PasswordFieldProps) {
         {label}
       </label>
       <div className="relative">
-        <input
+        <Input
           ref={ref}
           id={id}
           type={isShown ? 'text' : 'password'}
@@ -194,7 +195,7 @@ function PasswordField(props: PasswordFieldProps) {
           placeholder={placeholder}
           autoComplete={autoComplete}
           maxLength={maxPasswordLength}
-          className="ui-field pr-10"
+          className="pr-10"
         />
         <IconButton label={showLabel} onClick={onToggle} className="absolute top-1/2 right-1 -translate-y-1/2">
           {isShown ? <EyeOff /> : <Eye />}

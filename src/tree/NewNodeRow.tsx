@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
 import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
 import { useFieldLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
 import { indentOf, NodeIcon } from './TreeRow'
@@ -46,7 +47,7 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
       className="relative flex h-7 items-center gap-1.5 pr-1 pointer-coarse:h-[38px]"
     >
       <NodeIcon node={{ nodeType: kind, icon: '' }} />
-      <input
+      <Input
         ref={input}
         value={title}
         disabled={saving}
@@ -58,7 +59,7 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
           if (event.key === 'Enter' && !isComposing(event.nativeEvent)) submit()
         }}
         {...naming}
-        className="ui-field h-[25px] min-w-0 flex-1 px-1.5 pointer-coarse:h-9"
+        className="h-[25px] min-w-0 flex-1 px-1.5 pointer-coarse:h-9"
       />
       <IconButton
         label={t('tree.create.confirm')}

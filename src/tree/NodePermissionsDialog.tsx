@@ -6,6 +6,7 @@ import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { UserAvatar } from '@/workspace/UserAvatar'
@@ -81,13 +82,12 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
 
       <div className="relative">
         <Search className="absolute top-1/2 left-2.5 size-3.5 -translate-y-1/2 text-faint" />
-        <input
-          type="text"
+        <Input
           aria-label={t('nodeMembers.search')}
           placeholder={t('nodeMembers.search')}
           value={filter}
           onChange={(event) => setFilter(event.target.value)}
-          className="ui-field pr-9 pl-8"
+          className="pr-9 pl-8"
         />
         {filter && (
           <IconButton

@@ -4,6 +4,7 @@ import type { RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
 import { refreshCurrentSpace, useIsRefreshing } from '@/notes/refreshSpace'
 import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
 import { useFieldLayer } from '@/ui/layers'
 import { Menu, MenuItem, MenuLabel, MenuRadioGroup, MenuRadioItem, MenuSeparator } from '@/ui/Menu'
 import { type SearchScope, SearchScopeSwitch } from '@/ui/SearchScopeSwitch'
@@ -43,7 +44,7 @@ export function TreeFilterBox({
   return (
     <div data-tree-filter-surface className="@container relative flex min-w-0 flex-1 items-center">
       <Search className="pointer-events-none absolute left-2 size-3.5 text-faint" />
-      <input
+      <Input
         ref={filterRef}
         value={filter}
         data-knowledge-tree-search={navigatorMarker === undefined ? '' : undefined}
@@ -56,7 +57,7 @@ export function TreeFilterBox({
         onChange={(event) => onFilter(event.target.value)}
         {...clearing}
         className={clsx(
-          'ui-field h-7 text-ellipsis border-line pl-7 pointer-coarse:h-9',
+          'h-7 text-ellipsis border-line pl-7 pointer-coarse:h-9',
           filter ? 'pr-[72px] pointer-coarse:pr-[104px]' : 'pr-12 pointer-coarse:pr-[72px]',
           keys && !filter && '@min-[250px]:pr-[132px]',
         )}

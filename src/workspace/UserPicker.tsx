@@ -4,6 +4,7 @@ import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
 import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
 import { useLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
 import { UserAvatar } from './UserAvatar'
@@ -96,9 +97,8 @@ export function UserPicker({
   return (
     <div className="relative">
       <Search className="pointer-events-none absolute top-1/2 left-2.5 size-3.5 -translate-y-1/2 text-faint" />
-      <input
+      <Input
         ref={input}
-        type="text"
         role="combobox"
         autoComplete="off"
         aria-label={placeholder ?? t('userPicker.placeholder')}
@@ -120,7 +120,7 @@ export function UserPicker({
           closing.current = setTimeout(() => setOpen(false), closingDelay)
         }}
         onKeyDown={onKeyDown}
-        className="ui-field pr-9 pl-8"
+        className="pr-9 pl-8"
       />
       {isLoading ? (
         <Spinner className="absolute top-1/2 right-2.5 size-3.5 -translate-y-1/2 text-tertiary" />

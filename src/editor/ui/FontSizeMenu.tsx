@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { FONT_SIZE_PRESETS } from '@/content/schema/textStyle'
 import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
 import { useRichTextEditor } from '../editorContext'
 import { useCaret } from './caret'
 import { PopoverCaption, ToolbarPopover } from './ToolbarPopover'
@@ -51,7 +52,7 @@ export function FontSizeMenu() {
               {t('editor.style.customSize')}
             </label>
             <div className="flex items-center gap-1">
-              <input
+              <Input
                 id="custom-font-size"
                 value={custom}
                 inputMode="numeric"
@@ -64,7 +65,7 @@ export function FontSizeMenu() {
                   event.preventDefault()
                   applyCustom()
                 }}
-                className="ui-field h-8"
+                className="h-8"
               />
               <IconButton label={t('editor.style.apply')} size="md" onClick={applyCustom}>
                 <Check />

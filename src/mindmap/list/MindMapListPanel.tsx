@@ -10,6 +10,7 @@ import { Button } from '@/ui/Button'
 import { ContextMenu } from '@/ui/ContextMenu'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
 import { useFieldLayer } from '@/ui/layers'
 import { MindMapListItem } from './MindMapListItem'
 import type { ListedMap, MindMapList } from './useMindMapList'
@@ -254,8 +255,7 @@ function FolderNameField({ name, indent, staysOnBlur, onEnd }: FolderNameFieldPr
     onEnd(text.trim())
   }
   return (
-    <input
-      // biome-ignore lint/a11y/noAutofocus: it appears because somebody asked for it
+    <Input
       autoFocus
       aria-label={t('mindMap.folderName')}
       placeholder={t('mindMap.folderName')}
@@ -268,7 +268,7 @@ function FolderNameField({ name, indent, staysOnBlur, onEnd }: FolderNameFieldPr
         layer.onBlur()
         if (!staysOnBlur) onEnd(text.trim())
       }}
-      className="ui-field my-0.5 h-7 min-w-0 flex-1"
+      className="my-0.5 h-7 min-w-0 flex-1"
     />
   )
 }

@@ -11,6 +11,7 @@ import { textSince } from '@/lib/textSince'
 import { toast } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
+import { Textarea } from '@/ui/Textarea'
 import { keepGuestComment, takeOverGuestComment } from './guestDrafts'
 import type { SharedNote } from './useSharedNote'
 import './texts'
@@ -98,14 +99,14 @@ export function SharedComments({ ref, shareToken, shared, nickname }: SharedComm
         ))}
       </div>
       <div className="relative m-4 mt-2.5 shrink-0">
-        <textarea
+        <Textarea
           value={content}
           maxLength={maxCommentLength}
           onChange={(event) => write(event.target.value)}
           onKeyDown={sendByKey}
           aria-label={t('guestPage.commentField')}
           placeholder={t('guestPage.commentField')}
-          className="ui-field block! h-[76px]! w-full resize-none rounded-card! py-2! pr-10!"
+          className="block! h-[76px]! w-full resize-none rounded-card! py-2! pr-10!"
         />
         <IconButton
           label={t('guestPage.send')}

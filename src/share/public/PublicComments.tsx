@@ -10,6 +10,7 @@ import { textSince } from '@/lib/textSince'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
+import { Textarea } from '@/ui/Textarea'
 import { keepGuestComment, takeOverGuestComment } from '../guest/guestDrafts'
 import type { PublicNotebook } from './usePublicNotebook'
 import './texts'
@@ -90,14 +91,14 @@ export function PublicComments({ notebook, note }: { notebook: PublicNotebook; n
             className="absolute -left-[9999px] size-px opacity-0"
           />
           <div className="relative">
-            <textarea
+            <Textarea
               value={content}
               maxLength={maxCommentLength}
               onChange={(event) => write(event.target.value)}
               onKeyDown={sendByKey}
               aria-label={t('publicNotebook.writeComment')}
               placeholder={t('publicNotebook.writeComment')}
-              className="ui-field block! h-[84px]! w-full resize-none rounded-card! py-2! pr-10!"
+              className="block! h-[84px]! w-full resize-none rounded-card! py-2! pr-10!"
             />
             <IconButton
               label={t('publicNotebook.send')}
