@@ -1,7 +1,18 @@
 import { exposeOfflineAttachments } from '@/api/attachmentAccess'
 import type { Note } from '@/api/records'
 import type { LocalNote } from '@/api/services'
-import { asWritten, cacheNoteContent, getNote, holdLocalText, isNoteDetailCached, keepConfirmed } from '@/offline'
+import { wait } from '@/lib/wait'
+import {
+  asWritten,
+  cacheNoteContent,
+  getNote,
+  hasLeftDraftOf,
+  holdLocalText,
+  isNoteDetailCached,
+  keepConfirmed,
+} from '@/offline'
+
+const serverTimeout = 2000
 
 interface CachedFirstOptions {
   noteId: string
@@ -22,6 +33,8 @@ export async function loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated }
   )
   const row = await getNote(noteId).catch(() => undefined)
   if (row) holdLocalText(row)
+  // Whether the last words of a window that died still fit is for the server to say, if it is there.
+  if (!answered && hasLeftDraftOf(noteId)) await Promise.race([remote.catch(() => {}), wait(serverTimeout)])
   // A note that the caller holds already answers sooner than the device, and is newer than its copy.
   if (!answered && row && isNoteDetailCached(row)) {
     // Pictures that are here, too, are drawn from here at once.

@@ -3,6 +3,7 @@ import { adoptAncestry, ancestryOf, baseOf, hasContentFields, joinAncestry, lear
 import type { Ancestry } from './ancestryRecords'
 import { holdText, keepSent, prepareJoin, recallBase, recallSharedBase } from './grownFrom'
 import { joinTitles } from './joinTitles'
+import { queueLeftDraftsOf } from './leftDrafts'
 import { isOtherPageOpen, pageId } from './page'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem, queuedPayloadOf } from './queue/items'
 import { hasWaitingWords } from './shared/sharedNotes'
@@ -33,9 +34,13 @@ interface Joined {
 /** By note, as it was last read here with words of others. */
 const joinedNotes = new Map<string, Joined>()
 
-/** The device's copy of a note, with all that waits for the server beside the text that this page goes on with. */
+/**
+ * The device's copy of a note, with all that waits for the server beside the text that this page goes on with. Where windows
+ * have left drafts, ask the server first: if it is there, it says whether they still fit.
+ */
 export async function asWritten(copy: Note): Promise<Note> {
   joinedNotes.delete(copy.id)
+  await queueLeftDraftsOf(copy)
   const waiting = listWaitingTexts(copy.id)
   const own = findOwnToBe(waiting)
   const joined = waiting.some((item) => item !== own) ? await joinWaiting(copy, waiting, own) : null

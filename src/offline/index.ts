@@ -113,6 +113,7 @@ export {
   takeOverDraft,
 } from './drafts'
 export { holdLocalText } from './grownFrom'
+export { hasLeftDraftOf } from './leftDrafts'
 export { lendRoom } from './localSpace'
 export { whenWordsMayLeave } from './mayLeave'
 export { areOthersOpen, createClientUuid, isOtherPageOpen, onPageGone, pageId } from './page'

@@ -1,6 +1,8 @@
+import type { Note } from '@/api/records'
 import { descendsFrom, rebaseOrJoin } from './ancestry'
-import { draftTextFor, forceClearDraft, listLeftDrafts, type NoteDraft } from './drafts'
-import { holdLocalText } from './grownFrom'
+import type { NotePayload } from './ancestryRecords'
+import { draftTextFor, forceClearDraft, hasGoneOnFrom, listLeftDrafts, type NoteDraft } from './drafts'
+import { holdLocalText, holdText, keepBase } from './grownFrom'
 import { addWrite } from './queue/coalesce'
 import {
   changeQueue,
@@ -8,9 +10,11 @@ import {
   loadOfflineQueue,
   newQueueItemId,
   type OfflineQueueItem,
+  queuedPayloadOf,
 } from './queue/items'
 import { withQueueLock } from './queue/replay'
 import { isServerAway, readNoteFromServer } from './serverNote'
+import { hasWaitingWords } from './shared/sharedNotes'
 import { getNote } from './store/notes'
 
 /*
@@ -34,6 +38,8 @@ function listUnqueued(): NoteDraft[] {
   }
   return drafts.filter((draft) => !isQueued(draft))
 }
+
+export const hasLeftDraftOf = (id: string) => listUnqueued().some(({ noteId }) => noteId === id)
 
 export const isLeftDraftHeldUp = () => listUnqueued().some(isHeldUp)
 
@@ -62,23 +68,65 @@ export async function queueLeftDrafts(): Promise<boolean> {
   })
 }
 
+/**
+ * Whoever opens a note without the server goes on in what windows that are gone had typed last, and not beside it. Where others
+ * are known to have written in the same place, its writer is asked.
+ */
+export async function queueLeftDraftsOf(copy: Note): Promise<void> {
+  // Words that wait in the note's document are in no draft.
+  if (!isOpenNote(copy) || hasWaitingWords(copy.id)) return
+  holdText(copy.id, copy.content)
+  for (const draft of listUnqueued()) {
+    if (draft.noteId !== copy.id || !(await fitsOn(copy, draft))) continue
+    // Another window may have been faster.
+    const isLeft = listUnqueued().some((left) => isSameDraft(left, draft))
+    if (isLeft && goesOnFromQueue(draft)) queueText(draft, draftTextFor(draft, copy), copy.contentFormat)
+  }
+}
+
+async function fitsOn(copy: Note, draft: NoteDraft): Promise<boolean> {
+  if (copy.version <= draft.baseVersion) return true
+  if (copy.contentFormat === 'markdown') return false
+  const { kind } = await rebaseOrJoin(draftTextFor(draft, copy), draft.ancestry, copy, { unattended: true })
+  return kind !== 'conflict'
+}
+
+/** From all that its page has left there. */
+function goesOnFromQueue(draft: NoteDraft): boolean {
+  const own = loadOfflineQueue().filter(({ noteId, page }) => noteId === draft.noteId && page === draft.page)
+  return own.every((item) => {
+    const text = queuedPayloadOf(item)
+    return !isVersionConflictItem(item) && (text.content === undefined || hasGoneOnFrom(draft, text))
+  })
+}
+
+const isSameDraft = (a: NoteDraft, b: NoteDraft) =>
+  a.noteId === b.noteId && a.page === b.page && a.content === b.content
+
+/** Somebody may write in it. */
+const isOpenNote = ({ isLocked, isTrashed, contentFormat }: Note) => !isLocked && !isTrashed && contentFormat !== 'html'
+
 async function queueDraft(draft: NoteDraft): Promise<boolean> {
-  const { noteId, page, baseVersion, ancestry } = draft
+  const { noteId, page, ancestry } = draft
   // The page may have died before it had kept what its words grew from.
   const copy = await getNote(noteId)
   if (copy) holdLocalText(copy)
   const server = await readNoteFromServer(noteId)
   const text = draftTextFor(draft, server)
-  const { content } = text
-  const isOpen = !server.isLocked && !server.isTrashed && server.contentFormat !== 'html'
-  if (!isOpen || content === server.content) return false
+  if (!isOpenNote(server) || text.content === server.content) return false
   const { kind } = await rebaseOrJoin(text, ancestry, server, { unattended: true })
   if (kind === 'delivered') forceClearDraft(noteId, page)
   // Its writer may have come back to it meanwhile.
-  const isLeft = listLeftDrafts().some(
-    (left) => left.noteId === noteId && left.page === page && left.content === content,
-  )
-  if (kind !== 'send' || !isLeft) return false
+  const isLeft = listLeftDrafts().some((left) => isSameDraft(left, draft))
+  return kind === 'send' && isLeft && queueText(draft, text, server.contentFormat)
+}
+
+function queueText(
+  { noteId, page, baseVersion, savedAt, ancestry }: NoteDraft,
+  text: NotePayload,
+  contentFormat: Note['contentFormat'],
+): boolean {
+  keepBase(noteId, ancestry)
   const now = Date.now()
   const item: OfflineQueueItem = {
     id: newQueueItemId(),
@@ -86,9 +134,9 @@ async function queueDraft(draft: NoteDraft): Promise<boolean> {
     noteId,
     url: `/notes/${noteId}`,
     method: 'PUT',
-    body: { contentFormat: server.contentFormat, ...text, version: baseVersion },
+    body: { contentFormat, ...text, version: baseVersion },
     enqueuedAt: now,
-    writtenAt: draft.savedAt,
+    writtenAt: savedAt,
     retryCount: 0,
     page,
     ancestry,

@@ -375,6 +375,8 @@ describe('a draft that a closed page left behind', () => {
   })
 })
 
+const wordsOf = (content = '') => [...content.matchAll(/"text":"([^"]*)"/g)].map(([, word]) => word).join(' ')
+
 /** Texts of blocks, each with its id: 'a:one b:two'. */
 const inBlocks = (text: string) => {
   const content = text.split(' ').map((part) => {
@@ -416,6 +418,29 @@ describe('a text that waited while others wrote on', () => {
     },
   )
 
+  it('is shown without the server also where windows have left it in drafts alone, and is written on', async () => {
+    rich('n1', inBlocks('a:one b:two c:three'))
+    const texts = ['a:mine b:two c:three', 'a:one b:too c:three'].map(inBlocks)
+    const left = [await openPage(), await openPage()]
+    for (const window of left) await window.api.getNote('n1')
+    server.isDown = true
+    for (const [index, window] of left.entries()) {
+      const text = { title: 'Title', content: texts[index]!, contentText: '' }
+      window.saveDraft({ noteId: 'n1', editorMode: 'tiptap', ...text, baseVersion: 1, savedAt: Date.now() })
+      window.leave()
+    }
+    const page = await openPage()
+    const { openPane } = await import('./testPane')
+    const pane = await openPane(await page.api.getNote('n1'))
+    await vi.waitFor(() => expect(wordsOf(pane.editor.content)).toBe('mine too three'))
+    expect(pane.controller.isEditable).toBe(true)
+    await pane.type(inBlocks('a:mine, b:too c:three!'))
+    server.isDown = false
+    await page.syncNow()
+    await pane.settled()
+    await vi.waitFor(() => expect(server.texts().map(wordsOf)).toEqual(['mine, too three!']))
+  })
+
   it('is shown together with what waits in other windows, and each brings its own to the server', async () => {
     rich('n1', inBlocks('a:one b:two c:three'))
     const [beside, before] = [await openPage(), await openPage()]
@@ -428,7 +453,6 @@ describe('a text that waited while others wrote on', () => {
     await vi.waitFor(() => expect(page.isOtherPageOpen(before.pageId)).toBe(false))
     const { openPane } = await import('./testPane')
     const pane = await openPane(await page.api.getNote('n1'))
-    const wordsOf = (content = '') => [...content.matchAll(/"text":"([^"]*)"/g)].map(([, word]) => word).join(' ')
     await vi.waitFor(() => expect(wordsOf(pane.editor.content)).toBe('mine theirs three'))
     await pane.type(inBlocks('a:mine, b:theirs c:three'))
     await beside.type(notes[0], inBlocks('a:one b:changed c:three'))
