@@ -194,6 +194,59 @@ test('what the server holds as this writer sent it was changed by nobody else', 
   expect(join(base, own, other, sent)).toBe('one more / two')
 })
 
+test.each([
+  ['a paragraph', 'a:1 / b:two / c:3', 'a:1 / c:3', 'a:1 / c:3 / b:two', 'a:1 / b:two! / c:3', '1 / 3 / two!'],
+  [
+    'where an empty line was left',
+    'a:1 / b:two / c:3',
+    'a:1 / n: / c:3',
+    'a:1 / n: / c:3 / b:two',
+    'a:1 / n: / b:two! / c:3',
+    '1 /  / 3 / two!',
+  ],
+  [
+    'several, one of them the first',
+    'a:1 / b:two / c:3 / d:4',
+    'd:4',
+    'd:4 / a:1 / b:two / c:3',
+    'b:two! / d:4',
+    '4 / 1 / two! / 3',
+  ],
+  [
+    'an item of a list',
+    'a:0 / [b:1, c:two, d:3] / e:4',
+    'a:0 / [b:1, d:3] / e:4',
+    'a:0 / [b:1, d:3, c:two] / e:4',
+    'a:0 / [b:1, c:two!, d:3] / e:4',
+    '0 / [1, 3, two!] / 4',
+  ],
+  [
+    'a whole list',
+    'a:0 / [b:1, c:two] / d:3',
+    'a:0 / d:3',
+    'a:0 / d:3 / [b:1, c:two]',
+    'a:0 / [c:two!] / d:3',
+    '0 / 3 / [1, two!]',
+  ],
+  ['one that both have changed', 'a:1 / b:two', 'a:1', 'b:one / a:1', 'a:1 / b:two!', clash],
+  ['one that is only there again', 'a:1 / b:two', 'a:1', 'a:1 / b:two', 'a:1 / b:two!', '1 / two!'],
+])('what was cut, and put elsewhere a save later, takes along what was written in it: %s', (_, ...texts) => {
+  const expected = texts.pop()
+  const [earlier, base, own, other] = texts.map(read) as [
+    RichTextDocument,
+    RichTextDocument,
+    RichTextDocument,
+    RichTextDocument,
+  ]
+  for (const [mine, theirs] of [
+    [own, other],
+    [other, own],
+  ] as const) {
+    const { doc, clashes } = joinRichText(base, mine, theirs, [], () => [earlier, base])
+    expect(clashes ? clash : write(doc)).toBe(expected)
+  }
+})
+
 /** Changes a note at random, as writers do. Every word that it writes exists once. */
 function change(document: RichTextDocument, random: (below: number) => number, mark: string): RichTextDocument {
   const next = structuredClone(document)

@@ -12,6 +12,7 @@ import {
   readBlocks,
   root,
 } from './joinReading'
+import { withReturned } from './joinReturned'
 import { foldRuns, runLength, unfoldRuns } from './joinRuns'
 import { inEditorForm } from './richTextPatch/editorForm'
 import { isList, itemTypeOf } from './richTextPatch/operations'
@@ -29,15 +30,18 @@ interface JoinedText {
  * texts that are stored without any get theirs first (`withDerivedIds`).
  *
  * `sent` are texts that this writer sent without hearing of them again: what `other` holds as one of them was changed by
- * nobody else.
+ * nobody else. `readEarlier` knows texts that both writers had before the base, the newest at the end: what one of them has
+ * cut and put elsewhere since goes there with what the other wrote in it.
  */
 export function joinRichText(
   base: RichTextDocument,
   own: RichTextDocument,
   other: RichTextDocument,
   sent: readonly RichTextDocument[] = [],
+  readEarlier?: () => readonly RichTextDocument[],
 ): JoinedText {
-  const doc = new Join(...foldRuns([base, own, other]), sent).run()
+  const before = readEarlier ? withReturned(base, own, other, readEarlier) : base
+  const doc = new Join(...foldRuns([before, own, other]), sent).run()
   return doc ? { doc, clashes: false } : { doc: own, clashes: true }
 }
 

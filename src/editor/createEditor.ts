@@ -6,6 +6,7 @@ import { captureMarks } from '@/shell/taskCapture'
 import { getActiveListKind } from './activeList'
 import { withBlockIds } from './blockIds'
 import { handleImageClick } from './commands/images'
+import { forgetCut } from './cutLines'
 import type { EditorSession } from './editorSession'
 import { emptyBlockId } from './emptyBlockId'
 import { editorExtensions } from './extensions'
@@ -70,6 +71,7 @@ function editorProps(session: EditorSession): EditorProps {
     }),
     clipboardTextSerializer: (slice) => getCachedPlainText(slice.content),
     handleDOMEvents: {
+      copy: forgetCut,
       click: (view, event) => handleLinkClick(session, event) || (!view.editable && handleImageClick(session, event)),
       // The text has no use for it, but would keep it from whatever it ends outside.
       keydown: (_view, event) => event.key === 'Escape' && !isComposing(event),

@@ -1,12 +1,14 @@
 import type { Editor } from '@tiptap/core'
+import { Slice } from '@tiptap/pm/model'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
 import { getEditorPlainText } from './analysis/liveAnalysis'
 import { createEditor } from './createEditor'
 import { createEditorSession } from './editorSession'
 import { NoteSync } from './noteSync'
+import { handlePaste } from './paste/handlePaste'
 import type { EditorUpdate } from './saveContract'
-import { doc, outline, p, testNote, type } from './testEditor'
+import { doc, outline, p, select, testNote, type } from './testEditor'
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -53,7 +55,7 @@ function open(note: Note = testNote(doc(p('a')))) {
   })
   editor.commands.focus('end')
   const composing = (is: boolean) => vi.spyOn(editor.view, 'composing', 'get').mockReturnValue(is)
-  return { note, editor, sync, updates, title, emit, composing }
+  return { note, editor, session, sync, updates, title, emit, composing }
 }
 
 describe('what the writer types', () => {
@@ -181,6 +183,81 @@ describe('what comes back', () => {
     vi.advanceTimersByTime(500)
     // The text lacks what version 3 has.
     expect(updates[1]).toMatchObject({ contentText: 'ONE\ntwo!!', _baseVersion: 2 })
+  })
+
+  describe('a line that was cut and is put elsewhere', () => {
+    const lines = (...texts: string[]) => doc(...texts.map((text) => p(text.slice(2), { blockId: text[0] })))
+    const written = ({ state }: Editor) =>
+      state.doc.children.map(({ attrs, textContent }) => `${String(attrs.blockId)[0]}:${textContent}`).join(' / ')
+
+    function openLines() {
+      const opened = open(testNote(lines('a:one', 'c:two', 'd:end')))
+      const { editor, session, note, sync } = opened
+      const { view } = editor
+      let slice = Slice.empty
+      let saved = editor.getJSON()
+      return {
+        ...opened,
+        take(text: string, uiEvent: 'cut' | 'copy') {
+          select(editor, text, true)
+          slice = view.state.selection.content()
+          if (uiEvent === 'cut') view.dispatch(view.state.tr.deleteSelection().setMeta('uiEvent', 'cut'))
+          else view.dom.dispatchEvent(new Event('copy'))
+          vi.advanceTimersByTime(600)
+          saved = editor.getJSON()
+        },
+        paste(behind: string) {
+          select(editor, behind)
+          editor.commands.splitBlock()
+          const clipboardData = {
+            files: [],
+            getData: (type: string) => (type === 'text/html' ? '<p data-pm-slice=""/>' : ''),
+          }
+          handlePaste(session, view, { clipboardData, preventDefault() {} } as unknown as ClipboardEvent, slice)
+        },
+        /** Others have kept the line, below the empty one. */
+        receive(text: string) {
+          const { type, content = [] } = saved
+          const others = [...content.slice(0, 2), p(text, { blockId: 'c' }), ...content.slice(2)]
+          sync.noteChanged({ ...note, version: 2, content: JSON.stringify({ type, content: others }) })
+        },
+      }
+    }
+
+    it('goes there with what others have written in it, which had brought it back', () => {
+      const { editor, take, paste, receive } = openLines()
+      take('two', 'cut')
+      expect(written(editor)).toBe('a:one / b: / d:end')
+      receive('two more')
+      paste('end')
+      expect(written(editor)).toBe('a:one / b: / d:end / c:two more')
+      paste('one')
+      expect(written(editor)).toBe('a:one / b:two / b: / d:end / c:two more')
+    })
+
+    it('also where their words come later', () => {
+      const { editor, take, paste, receive } = openLines()
+      take('two', 'cut')
+      paste('end')
+      expect(written(editor)).toBe('a:one / b: / d:end / c:two')
+      receive('two more')
+      expect(written(editor)).toBe('a:one / b: / d:end / c:two more')
+    })
+
+    it('but not when it was copied, or brought back by its writer', () => {
+      const { editor, take, paste, receive } = openLines()
+      take('two', 'copy')
+      paste('one')
+      expect(written(editor)).toBe('a:one / b:two / c:two / d:end')
+      editor.commands.undo()
+
+      take('two', 'cut')
+      receive('two more')
+      editor.commands.undo()
+      expect(written(editor)).toBe('a:one / c:two more / d:end')
+      paste('end')
+      expect(written(editor)).toBe('a:one / c:two more / d:end / b:two')
+    })
   })
 
   it('loads an emitted text again after it was discarded, as a restored version does', () => {

@@ -1,11 +1,13 @@
 import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
-import { EditorState } from '@tiptap/pm/state'
+import { EditorState, type Transaction } from '@tiptap/pm/state'
 import type { Note } from '@/api/records'
 import type { RichTextDocument } from '@/content/formats'
 import { joinRichText } from '@/content/joinNotes'
+import { generateBlockId } from '@/content/schema/blockId'
 import { withBlockIds } from './blockIds'
 import { changeDocument } from './changeDocument'
+import { rememberCut, undoCut } from './cutLines'
 import { documentRecord, documentText } from './documentText'
 import { parseRichTextContent } from './parseRichTextContent'
 import {
@@ -19,6 +21,9 @@ import { SavePace } from './savePace'
 import { TypedTitle, type TypedTitleField } from './typedTitle'
 
 const saveDelay = 500
+const earlierKept = 8
+
+type Versions = [base: RichTextDocument, own: RichTextDocument, other: RichTextDocument]
 
 interface NoteSyncOptions {
   editor: Editor
@@ -46,6 +51,8 @@ export class NoteSync {
   private ack: SaveAcknowledgement | null = null
   /** What the document and the note last had in common, and the version that this belongs to. */
   private common: { document: Node; version: number }
+  /** What that was before, the newest at the end. */
+  private earlier: Node[] = []
   /** The note holds changes that the document lacks. */
   private isBehind = false
   /** The note that the editor shows: a new one only once its text has been loaded. */
@@ -63,6 +70,7 @@ export class NoteSync {
       keep: () => this.options.keep?.(this.read()),
       save: () => this.emitContent(),
     })
+    options.editor.on('transaction', this.followCut)
   }
 
   get noteId(): string {
@@ -75,6 +83,18 @@ export class NoteSync {
     this.pace.changed()
   }
 
+  private readonly followCut = ({ transaction }: { transaction: Transaction }): void => {
+    const { view } = this.options.editor
+    if (transaction.getMeta('uiEvent') === 'cut') {
+      const left = rememberCut(this.note.id, transaction, this.common.document)
+      if (left === null) return
+      view.dispatch(view.state.tr.setNodeAttribute(left, 'blockId', generateBlockId()).setMeta('addToHistory', false))
+    } else {
+      const known = undoCut(this.note.id, transaction, view.state)
+      if (known) view.dispatch(known)
+    }
+  }
+
   private read(): EditorUpdate & { content: string } {
     const content = documentText(this.options.editor.state.doc)
     const about = { title: this.title.text, _noteId: this.note.id, _baseVersion: this.common.version }
@@ -84,8 +104,13 @@ export class NoteSync {
   private emitContent(): ReturnType<NoteEditorInputs['onUpdate']> {
     const update = { ...this.read(), ...this.title.take() }
     this.lastEmittedContent = update.content
-    this.common.document = this.options.editor.state.doc
+    this.setCommon(this.options.editor.state.doc, this.common.version)
     return this.options.emit({ ...update, _saveGeneration: ++this.generation })
+  }
+
+  private setCommon(document: Node, version: number): void {
+    if (document !== this.common.document) this.earlier = [...this.earlier, this.common.document].slice(-earlierKept)
+    this.common = { document, version }
   }
 
   /** When the writer leaves the title field. */
@@ -153,6 +178,7 @@ export class NoteSync {
     const doc = withBlockIds(parseRichTextContent(next.content, schema), next.id)
     editor.view.updateState(EditorState.create({ doc, plugins }))
     this.common = { document: doc, version: next.version }
+    this.earlier = []
     this.isBehind = false
     this.options.onDocumentReplaced()
   }
@@ -174,7 +200,9 @@ export class NoteSync {
     const document = isSame ? state.doc : withBlockIds(parseRichTextContent(noteContent, state.schema), noteId)
     this.isBehind = !this.takeDocument(document)
     if (this.isBehind) return
-    this.common = { document, version: noteVersion }
+    // What is on screen shares its blocks with what was there before.
+    const shown = this.options.editor.state.doc
+    this.setCommon(shown.eq(document) ? shown : document, noteVersion)
     this.lastEmittedContent = null
     if (!isSame) this.options.onDocumentReplaced()
   }
@@ -202,8 +230,8 @@ export class NoteSync {
 
   private joinTyped(document: Node): Node | null {
     const { doc: typed, schema } = this.options.editor.state
-    const [base, own, other] = [this.common.document, typed, document].map(documentRecord)
-    const { doc, clashes } = joinRichText(base as RichTextDocument, own as RichTextDocument, other as RichTextDocument)
+    const [base, own, other] = [this.common.document, typed, document].map(documentRecord) as Versions
+    const { doc, clashes } = joinRichText(base, own, other, [], () => this.earlier.map(documentRecord))
     return clashes ? null : schema.nodeFromJSON(doc)
   }
 
@@ -211,6 +239,7 @@ export class NoteSync {
   destroy(): void {
     this.flush()
     this.discard()
+    this.options.editor.off('transaction', this.followCut)
     this.pace.end()
   }
 }

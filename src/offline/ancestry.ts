@@ -1,6 +1,6 @@
 import type { Note } from '@/api/records'
 import type { Ancestry, BaseMark, Join, NotePayload, TextMark } from './ancestryRecords'
-import { holdText, prepareJoin } from './grownFrom'
+import { holdServerText, prepareJoin } from './grownFrom'
 import { joinTitles } from './joinTitles'
 import { contentFingerprint } from './snapshots'
 
@@ -118,7 +118,7 @@ function setAncestry(noteId: string, version: number, ancestry: Ancestry): void 
 
 /** The server's own text of a note. */
 export function learnServerText(note: Pick<Note, 'id' | 'version' | 'title' | 'content'>): void {
-  holdText(note.id, note.content)
+  holdServerText(note)
   setAncestry(note.id, note.version, { passed: [], ...versionsOf(note.id).get(note.version), base: baseOf(note) })
 }
 

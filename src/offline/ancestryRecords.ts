@@ -42,6 +42,8 @@ export interface GrownFrom {
   base?: string
   /** Earlier states of the edit that may have reached the server. */
   sent: string[]
+  /** What the server held before the base, as far as this page knows it, the newest at the end. */
+  earlier?: readonly string[]
   /** What all windows of this device have sent of late. */
   written?: readonly WrittenText[]
 }

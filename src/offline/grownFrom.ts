@@ -1,4 +1,5 @@
 import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
+import type { Note } from '@/api/records'
 import type { LocalNote } from '@/api/services'
 import type { Ancestry, GrownFrom, Join, WrittenText } from './ancestryRecords'
 import { pageId } from './page'
@@ -44,6 +45,25 @@ export function holdText(noteId: string, content: unknown): void {
   moveToEnd(held, noteId, texts, maxNotes)
 }
 
+/** What the server has held, by note: fingerprints of its versions. */
+const serverTexts = new Map<string, Map<number, string>>()
+
+export function holdServerText({ id, version, content }: Pick<Note, 'id' | 'version' | 'content'>): void {
+  holdText(id, content)
+  const fingerprint = contentFingerprint(content)
+  if (!fingerprint) return
+  const versions = serverTexts.get(id) ?? new Map<number, string>()
+  moveToEnd(versions, version, fingerprint, maxTexts)
+  moveToEnd(serverTexts, id, versions, maxNotes)
+}
+
+/** From the oldest on, what it held before it came to this text. */
+function listEarlier(noteId: string, fingerprint: string | undefined): string[] {
+  const versions = [...(serverTexts.get(noteId) ?? [])].sort(([one], [other]) => one - other)
+  const at = versions.findLastIndex(([, text]) => text === fingerprint)
+  return versions.slice(0, Math.max(at, 0)).flatMap(([, text]) => held.get(noteId)?.get(text) ?? [])
+}
+
 /**
  * Before the server's newer text takes its place on this device: words may wait that grew from it, of a page that was gone
  * before it had kept it for them.
@@ -52,7 +72,7 @@ export function holdLocalText({ id, content, __earlier }: LocalNote): void {
   holdText(id, __earlier?.content ?? content)
 }
 
-function moveToEnd<T>(map: Map<string, T>, key: string, value: T, most: number): void {
+function moveToEnd<Key, T>(map: Map<Key, T>, key: Key, value: T, most: number): void {
   map.delete(key)
   map.set(key, value)
   for (const oldest of map.keys()) {
@@ -224,6 +244,7 @@ export async function recallTexts(noteId: string, { base, passed }: Ancestry): P
   return {
     base: find(base?.content),
     sent: passed.flatMap(({ content }) => find(content) ?? []),
+    earlier: listEarlier(noteId, base?.content),
   }
 }
 

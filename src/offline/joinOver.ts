@@ -16,7 +16,11 @@ import { goesOn } from './joinTitles'
  * The writer's text with what others have changed in the server's. Nothing is joined over a note that is no longer
  * written in.
  */
-export function joinOver(mine: NotePayload, server: Note, { base, sent, written = [] }: GrownFrom): JoinedText | null {
+export function joinOver(
+  mine: NotePayload,
+  server: Note,
+  { base, sent, written = [], earlier = [] }: GrownFrom,
+): JoinedText | null {
   const isOpen = !server.isLocked && !server.isTrashed
   if (!isOpen || base === undefined || formatOf(mine) !== formatOf(server)) return null
   if (server.contentFormat === 'markdown') {
@@ -28,10 +32,13 @@ export function joinOver(mine: NotePayload, server: Note, { base, sent, written 
   const documentOf = (text: string) => read(server.id, text)
   const [old, own, stored] = [base, mine.content ?? '', server.content].map(documentOf)
   if (!old || !own || !stored) return null
-  const earlier = sent.flatMap((text) => documentOf(text) ?? [])
+  const passed = sent.flatMap((text) => documentOf(text) ?? [])
+  const readEarlier = () => earlier.flatMap((text) => documentOf(text) ?? [])
   const joinWith = (text: RichTextDocument) => {
-    const other = withKnownLines(stored, [old, text, ...earlier])
-    const doc = join(old, text, other, earlierLines(text, earlier), () => typedLines(written, documentOf))
+    const other = withKnownLines(stored, [old, text, ...passed])
+    const sent = earlierLines(text, passed)
+    const joinBoth: JoinBoth = (mine, theirs) => joinRichText(old, mine, theirs, sent, readEarlier)
+    const doc = join(joinBoth, [old, text, other], () => typedLines(written, documentOf))
     return doc && { doc, isDelivered: sameJson(doc, inEditorForm(other)) }
   }
   // What this writer has cut and put elsewhere may have got words of others meanwhile.
@@ -76,19 +83,19 @@ function typedLines(
   return typed
 }
 
+type JoinBoth = (own: RichTextDocument, other: RichTextDocument) => ReturnType<typeof joinRichText>
+
 /**
  * The server may have got a line from another window of this device, which has taken this very text over and gone on, or is
  * behind it. Then one side's line holds all that the other's says, and counts for both. What somebody else has written there
  * is another text, however alike they begin.
  */
 function join(
-  base: RichTextDocument,
-  own: RichTextDocument,
-  other: RichTextDocument,
-  sent: readonly RichTextDocument[],
+  joinBoth: JoinBoth,
+  [base, own, other]: readonly [RichTextDocument, RichTextDocument, RichTextDocument],
   readTyped: () => ReadonlyMap<string, RichTextNode[]>,
 ): RichTextDocument | null {
-  const joined = joinRichText(base, own, other, sent)
+  const joined = joinBoth(own, other)
   if (!joined.clashes) return joined.doc
   const [old, mine, theirs] = [base, own, other].map(readLines) as [Lines, Lines, Lines]
   const typed = readTyped()
@@ -99,7 +106,7 @@ function join(
     const later = laterOf(old.get(id), line, twin)
     if (later) fuller.set(id, later)
   }
-  const further = joinRichText(base, withLines(own, fuller), withLines(other, fuller), sent)
+  const further = joinBoth(withLines(own, fuller), withLines(other, fuller))
   return further.clashes ? null : further.doc
 }
 

@@ -135,6 +135,20 @@ it('a paragraph that was cut and put elsewhere goes there with what others have 
   expect(texts()).toEqual(['a:one c:three b:two!'])
 })
 
+it('so does one that was put there a save later, whoever of the two comes last', async () => {
+  const { page, type } = await open()
+  const cut = (await type('a:one c:three')) as Note
+  server.change('n1', { content: rich('a:one b:two! c:three') })
+  await type('a:one c:three b:two', cut)
+  expect(texts()).toEqual(['a:one c:three b:two!'])
+
+  server.change('n1', { content: rich('a:one c:three') })
+  const seen = await page.api.getNote('n1')
+  server.change('n1', { content: rich('b:two! a:one c:three') })
+  await type('a:one c:three b:two!!', seen)
+  expect(texts()).toEqual(['b:two!! a:one c:three'])
+})
+
 it.each(['the queue', 'the next save'])(
   'words that waited while somebody locked the note end as one copy when %s brings them',
   async (way) => {

@@ -8,6 +8,7 @@ import { sanitizeEditorHtml } from '@/content/sanitize'
 import { t } from '@/i18n'
 import { showChoiceDialog } from '@/shell/feedback'
 import { insertAt } from '../commands/insertMedia'
+import { pasteCut } from '../cutLines'
 import { closedNoteLinkPicker, type EditorSession } from '../editorSession'
 import type { InsertAnchor } from '../insertAnchor'
 import { insertFiles } from '../media/insertFiles'
@@ -70,7 +71,7 @@ function paste(
 
   // Copied in an editor of ours: the framework has read it back as it was.
   if (slice.size > 0 && /\bdata-pm-slice=/.test(rawHtml)) {
-    insertSlice(view, event, slice)
+    insertSlice(view, event, slice, (transaction, replaced) => pasteCut(session.getNote().id, transaction, replaced))
     return
   }
 

@@ -1,0 +1,126 @@
+import { getChangedRanges } from '@tiptap/core'
+import { isHistoryTransaction } from '@tiptap/pm/history'
+import type { Node } from '@tiptap/pm/model'
+import type { EditorState, Transaction } from '@tiptap/pm/state'
+import type { RichTextNode } from '@/content/formats'
+import { joinLeaf } from '@/content/joinBlock'
+
+/*
+ * The lines that this page has cut last. Somebody else may be writing in one: then it is back in its old place before it is
+ * pasted, and goes to the new one with all that stands in it by now. Others know it by its id, which goes along.
+ */
+
+interface CutLine {
+  id: string
+  line: Node
+  /** As others had it by then. */
+  shared: Node | undefined
+}
+
+let cut: { noteId: string; lines: readonly CutLine[]; isPasted: boolean } | null = null
+
+/** The clipboard holds something else now. */
+export function forgetCut(): void {
+  cut = null
+}
+
+/** Answers where the cut has left an empty line: it is another one than the line that was cut. */
+export function rememberCut(noteId: string, { before, doc, mapping }: Transaction, shared: Node): number | null {
+  const lines: CutLine[] = []
+  let left: number | null = null
+  mapping.maps[0]?.forEach((from, to) => {
+    before.nodesBetween(from, to, (node, position) => {
+      const [start, end] = [position + 1, position + node.nodeSize - 1]
+      const id = node.attrs.blockId
+      if (!node.isTextblock || !id || start < from || end > to || start === end) return
+      lines.push({ id, line: node, shared: findBlock(shared, id) })
+      const rest = doc.resolve(mapping.map(start))
+      if (rest.parent.attrs.blockId === id && rest.parent.childCount === 0) left = rest.before()
+    })
+  })
+  cut = lines.length > 0 ? { noteId, lines, isPasted: false } : null
+  return left
+}
+
+/** Of what was just pasted over a selection, the lines that were cut before are those lines again. */
+export function pasteCut(noteId: string, transaction: Transaction, replaced: { from: number; to: number }): void {
+  const { mapping } = transaction
+  putBack(noteId, transaction, { from: mapping.map(replaced.from, -1), to: mapping.map(replaced.to) })
+}
+
+/** So are those that their writer brings back by undoing. */
+export function undoCut(noteId: string, undone: Transaction, state: EditorState): Transaction | null {
+  const range = cut?.noteId === noteId && isHistoryTransaction(undone) && getChangedRanges(undone)[0]?.newRange
+  if (!range) return null
+  const { tr } = state
+  putBack(noteId, tr, range)
+  return tr.docChanged ? tr.setMeta('appendedTransaction', undone) : null
+}
+
+function putBack(noteId: string, transaction: Transaction, { from, to }: { from: number; to: number }): void {
+  const pasted = new Map<number, Node>()
+  const places = new Map<string, number>()
+  transaction.doc.descendants((node, position) => {
+    if (position + node.nodeSize > from && position < to) pasted.set(position, node)
+    else if (node.attrs.blockId) places.set(node.attrs.blockId, position)
+    return !node.isTextblock
+  })
+  // Where a block is still in its place, what was pasted is another one.
+  for (const [position, node] of pasted) {
+    if (places.has(node.attrs.blockId)) transaction.setNodeAttribute(position, 'blockId', null)
+  }
+  if (cut?.noteId !== noteId) return
+  const { lines, isPasted } = cut
+  const start = transaction.steps.length
+  const now = (position: number) => transaction.mapping.slice(start).map(position)
+  const found = new Set<CutLine>()
+  for (const [position, node] of pasted) {
+    const known = lines.find((each) => !found.has(each) && isSameText(each.line, node))
+    if (!known) continue
+    found.add(known)
+    const place = places.get(known.id)
+    if (node.attrs.blockId === known.id) continue
+    if (place === undefined) transaction.setNodeAttribute(now(position), 'blockId', known.id)
+    else if (!isPasted) moveLine(transaction, known, now(place), now(position))
+  }
+  if (found.size > 0) cut.isPasted = true
+}
+
+const isSameText = (one: Node, other: Node) =>
+  other.isTextblock && one.content.size === other.content.size && one.textContent === other.textContent
+
+/** Where its writer and others have changed the same of it, both texts stay. */
+function moveLine(transaction: Transaction, { id, line, shared }: CutLine, from: number, to: number): void {
+  const { doc } = transaction
+  const [pasted, present] = [doc.nodeAt(to), doc.nodeAt(from)] as [Node, Node]
+  const joined = joinLeaf(shared && recordOf(shared), recordOf(line), recordOf(present))
+  if (!joined) return
+  const { content } = doc.type.schema.nodeFromJSON(joined)
+  const start = transaction.steps.length
+  if (!content.eq(pasted.content)) transaction.replaceWith(to + 1, to + 1 + pasted.content.size, content)
+  transaction.setNodeAttribute(to, 'blockId', id)
+  removeBlock(transaction, transaction.mapping.slice(start).map(from))
+}
+
+const recordOf = (node: Node) => node.toJSON() as RichTextNode
+
+/** With all that held nothing else. */
+function removeBlock(transaction: Transaction, position: number): void {
+  const $place = transaction.doc.resolve(position)
+  let { depth } = $place
+  while (depth > 0 && $place.node(depth).childCount === 1 && !$place.node(depth).type.spec.isolating) depth -= 1
+  const from = $place.posAtIndex($place.index(depth), depth)
+  const to = $place.posAtIndex($place.index(depth) + 1, depth)
+  const mayGo = $place.node(depth).canReplace($place.index(depth), $place.index(depth) + 1)
+  if (mayGo) transaction.delete(from, to)
+  else transaction.replaceWith(from, to, transaction.doc.type.schema.node('paragraph'))
+}
+
+function findBlock(document: Node, id: string): Node | undefined {
+  let found: Node | undefined
+  document.descendants((node) => {
+    if (node.attrs.blockId === id) found = node
+    return !found && !node.isTextblock
+  })
+  return found
+}
