@@ -20,7 +20,7 @@ export function EditorFontSection({ isAdmin }: { isAdmin: boolean }) {
   const [fonts, setFonts] = useState<readonly EditorFont[]>([])
   const [isOpen, setOpen] = useState(false)
   const [isApplying, setApplying] = useState(false)
-  const { isUploading, message, upload, load } = useFontUpload(setFonts)
+  const { isUploading, upload, load } = useFontUpload(setFonts)
   const picker = useRef<HTMLInputElement>(null)
   const current = siteConfig.editorFontFamily
   const builtIn = builtInFonts.find(({ id }) => id === current)
@@ -112,11 +112,6 @@ export function EditorFontSection({ isAdmin }: { isAdmin: boolean }) {
           <span className="text-sm text-tertiary">{t('settings.fontAdminOnly')}</span>
         )}
       </div>
-      {message && (
-        <p role="status" className={message.isGood ? 'text-sm text-success' : 'text-sm text-warning'}>
-          {message.text}
-        </p>
-      )}
       <div className="rounded-card bg-surface px-4 py-3 font-editor text-lg text-secondary">
         <p>{t('settings.fontPreviewEn')}</p>
         <p>{t('settings.fontPreviewZh')}</p>
@@ -146,37 +141,25 @@ function FontChoice({ chosen, family, onChoose, children }: FontChoiceProps) {
 function useFontUpload(setFonts: (fonts: EditorFont[]) => void) {
   const { t } = useTranslation()
   const [isUploading, setUploading] = useState(false)
-  const [message, setMessage] = useState<{ text: string; isGood: boolean } | null>(null)
 
   // Without the list the built-in fonts can still be chosen.
   const load = useCallback(() => api.getFonts().then(setFonts, () => setFonts([])), [setFonts])
-
-  useEffect(() => {
-    if (!message?.isGood) return
-    const timer = setTimeout(() => setMessage(null), 4000)
-    return () => clearTimeout(timer)
-  }, [message])
 
   const upload = async (event: ChangeEvent<HTMLInputElement>) => {
     const files = [...(event.target.files ?? [])]
     event.target.value = ''
     if (files.length === 0) return
     setUploading(true)
-    setMessage(null)
     try {
       const { uploaded, errors } = await api.uploadFonts(files)
-      const parts = [
-        ...(uploaded.length > 0 ? [t('settings.fontUploadSuccess', { count: uploaded.length })] : []),
-        ...(errors.length > 0 ? [errors.join('; ')] : []),
-      ]
-      setMessage({ text: parts.join(' · '), isGood: uploaded.length > 0 })
+      if (uploaded.length > 0) toast.success(t('settings.fontUploadSuccess', { count: uploaded.length }))
+      if (errors.length > 0) toast.error(errors.join('\n'))
       await load()
     } catch (error) {
-      const text = messageOf(error, t('settings.fontUploadFailed'))
-      setMessage({ text, isGood: false })
+      toast.error(messageOf(error, t('settings.fontUploadFailed')))
     }
     setUploading(false)
   }
 
-  return { isUploading, message, upload, load }
+  return { isUploading, upload, load }
 }

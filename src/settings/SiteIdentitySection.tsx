@@ -1,8 +1,11 @@
 import { ImageUp } from 'lucide-react'
-import { type ChangeEvent, useEffect, useId, useState } from 'react'
+import { type ChangeEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { toast } from '@/shell/feedback'
+import { useSending } from '@/shell/feedback/useSending'
 import { useSiteConfig } from '@/shell/site'
 import { Button } from '@/ui/Button'
+import { ErrorLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
 import { SettingsSection } from './SettingsRow'
 import './texts'
@@ -16,45 +19,31 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
   const { siteConfig, updateSiteConfig } = useSiteConfig()
   const [name, setName] = useState(siteConfig.title)
   const [icon, setIcon] = useState(siteConfig.favicon)
-  const [isSaving, setSaving] = useState(false)
-  const [message, setMessage] = useState<{ text: string; isGood: boolean } | null>(null)
+  const { isBusy, error, setError, send } = useSending(t('settings.saveFailed'))
   const hasChanged = name !== siteConfig.title || icon !== siteConfig.favicon
-
-  useEffect(() => {
-    if (!message?.isGood) return
-    const timer = setTimeout(() => setMessage(null), 2000)
-    return () => clearTimeout(timer)
-  }, [message])
 
   const pick = (event: ChangeEvent<HTMLInputElement>) => {
     const file = event.target.files?.[0]
     event.target.value = ''
     if (!file) return
     if (file.size > maxIconBytes) {
-      setMessage({ text: t('settings.iconTooLarge'), isGood: false })
+      setError(t('settings.iconTooLarge'))
       return
     }
     const reader = new FileReader()
     reader.onload = () => {
       setIcon(String(reader.result))
-      setMessage(null)
+      setError('')
     }
-    reader.onerror = () => setMessage({ text: t('settings.saveFailed'), isGood: false })
+    reader.onerror = () => setError(t('settings.saveFailed'))
     reader.readAsDataURL(file)
   }
 
-  const save = async () => {
-    setSaving(true)
-    setMessage(null)
-    try {
+  const save = () =>
+    send(async () => {
       await updateSiteConfig(name.trim(), icon)
-      setMessage({ text: t('settings.saveSuccess'), isGood: true })
-    } catch (error) {
-      console.error('[settings] name and icon not stored:', error)
-      setMessage({ text: t('settings.saveFailed'), isGood: false })
-    }
-    setSaving(false)
-  }
+      toast.success(t('settings.saveSuccess'))
+    })
   return (
     <SettingsSection title={t('settings.siteIdentity')} description={t('settings.siteIdentityDesc')}>
       <div className="flex flex-col gap-4">
@@ -89,7 +78,7 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
                 size="sm"
                 onClick={() => {
                   setIcon('')
-                  setMessage(null)
+                  setError('')
                 }}
               >
                 {t('settings.remove')}
@@ -108,30 +97,26 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
               placeholder={t('settings.siteNamePlaceholder')}
               onChange={(event) => {
                 setName(event.target.value)
-                setMessage(null)
+                setError('')
               }}
             />
             <div className="flex min-h-8 items-center gap-3 text-sm">
               <span className="text-tertiary tabular-nums">
                 {name.length} / {maxNameLetters}
               </span>
-              {message && (
-                <span role="status" className={message.isGood ? 'text-success' : 'text-danger'}>
-                  {message.text}
-                </span>
-              )}
               {isAdmin && (
                 <Button
                   size="sm"
-                  busy={isSaving}
+                  busy={isBusy}
                   disabled={!name.trim() || !hasChanged}
-                  onClick={() => void save()}
+                  onClick={save}
                   className="ml-auto"
                 >
                   {t('settings.saveChanges')}
                 </Button>
               )}
             </div>
+            <ErrorLine text={error} />
           </div>
         </div>
       </div>

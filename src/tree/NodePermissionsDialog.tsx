@@ -1,4 +1,4 @@
-import { GitBranch, Search, ShieldCheck, Trash2, Undo2, UserPlus, Users, X } from 'lucide-react'
+import { GitBranch, ShieldCheck, Trash2, Undo2, UserPlus, Users } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { t } from '@/i18n'
@@ -6,7 +6,7 @@ import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { IconButton } from '@/ui/IconButton'
-import { Input } from '@/ui/Input'
+import { SearchField } from '@/ui/SearchField'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { UserAvatar } from '@/workspace/UserAvatar'
@@ -80,27 +80,9 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
         <NewMember unavailable={unavailable} isBusy={busy !== null} isSending={busy === 'add'} onAdd={add} />
       )}
 
-      <div className="relative">
-        <Search className="absolute top-1/2 left-2.5 size-3.5 -translate-y-1/2 text-faint" />
-        <Input
-          aria-label={t('nodeMembers.search')}
-          placeholder={t('nodeMembers.search')}
-          value={filter}
-          onChange={(event) => setFilter(event.target.value)}
-          className="pr-9 pl-8"
-        />
-        {filter && (
-          <IconButton
-            label={t('nodeMembers.clearSearch')}
-            onClick={() => setFilter('')}
-            className="absolute top-1/2 right-1 -translate-y-1/2"
-          >
-            <X />
-          </IconButton>
-        )}
-      </div>
+      <SearchField label={t('nodeMembers.search')} value={filter} onChange={setFilter} />
       {isLoading ? (
-        <Spinner className="mx-auto my-8 size-5 text-tertiary" />
+        <Spinner label={t('common.loading')} className="mx-auto my-8 size-5 text-tertiary" />
       ) : shown.length === 0 ? (
         <p className="py-8 text-center text-tertiary">
           {t(members.length > 0 ? 'nodeMembers.noMatch' : inherits ? 'nodeMembers.noneInherit' : 'nodeMembers.none')}
