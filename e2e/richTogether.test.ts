@@ -114,3 +114,33 @@ it('whoever is asked about another format writes on in the title or the text, wh
   await goOn(editor(page), () => stored(note), 'text')
   await page.context().close()
 })
+
+it.each(['opens another note', 'reloads'])(
+  'what somebody types while the new editor is on its way stands in that note, also if their writer %s',
+  async (way) => {
+    const other = await addNote(`Other: ${way}`, 'markdown', 'other')
+    const note = await addNote(`Left: ${way}`, 'tiptap-json', doc('one two'))
+    const page = await open(note)
+    let bringEditor = () => {}
+    const isAwaited = new Promise<void>((resolve) => {
+      bringEditor = resolve
+    })
+    await page.route(/MarkdownEditor[^/]*\.js/, async (route) => {
+      await isAwaited
+      await route.continue().catch(() => {}) // the page has gone
+    })
+    await placeBehind(page, 'one two')
+    await page.evaluate(
+      (detail) => window.dispatchEvent(new CustomEvent('sorna:request-note-format-conversion', { detail })),
+      { noteId: note.id, targetFormat: 'markdown' },
+    )
+    await page.locator('.ProseMirror').waitFor({ state: 'detached' })
+    await page.keyboard.type(' three')
+    if (way === 'reloads') await page.reload()
+    else await page.locator('[role=option][data-note-id]', { hasText: other.title }).click()
+    bringEditor()
+    await expect.poll(() => stored(note), patience).toBe('one two three')
+    expect((await world.request<Note>(`/notes/${other.id}`)).content).toBe('other')
+    await page.context().close()
+  },
+)

@@ -18,6 +18,7 @@ vi.mock('@/offline', () => ({
   SYNC_SNAPSHOT_APPLIED_EVENT: 'sorna:sync-snapshot-applied',
   deleteNotes: async () => {},
   followCopyNotices: () => () => {},
+  openShelf: () => ({}),
   syncNow: async () => {},
   subscribeOfflineQueue(listener: (length: number) => void) {
     queue.tell = listener

@@ -151,6 +151,7 @@ export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   MarkdownEditor.load,
   () => import('@/pane/controller/sharedText'),
   () => import('@/pane/controller/writeOn'),
+  () => import('@/pane/controller/bringKeys'),
   () => import('@/markdown/source/sharedText'),
   HtmlPreview.load,
   SecondPane.load,

@@ -6,6 +6,7 @@ import { startI18n } from '@/i18n'
 import { forgetMiCloudCookieOfOthers } from '@/import/xiaomi/cookie'
 import { startMindMaps } from '@/mindmap/start'
 import { offlineServices, startOffline } from '@/offline'
+import { startKeptKeys } from '@/pane/controller/keptKeys'
 import { getNativePlatform, isAndroidApp, isHarmonyOS } from '@/platform/nativeApp'
 import { toast } from '@/shell/feedback'
 import { provideMindMaps } from '@/shell/mindMaps'
@@ -27,6 +28,7 @@ export const startupSteps: readonly (() => void)[] = [
   lendMindMaps,
   startMoments,
   startMindMaps,
+  startKeptKeys,
   forgetMiCloudCookieOfOthers,
 ]
 

@@ -64,7 +64,7 @@ it.each((['markdown', 'tiptap-json'] as const).flatMap((format) => places.map((p
   'from %s, its writer goes on %s',
   async (format, _, text, keys, expected) => {
     const note = { id: 'n1', contentFormat: format, content: '' } as Note
-    const session = { noteId: 'n1', note, isShown: true, flags: { isConverting: false } }
+    const session = { noteId: 'n1', note, isShown: true, isAttached: true, flags: { isConverting: false } }
     const before = open(format, text)
     before.root.focus()
     const writeOn = carryCaret(session)

@@ -5,6 +5,7 @@ import { wait } from '@/lib/wait'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 import { textBeforePress } from '@/ui/returnFocus'
 import { getEditorKind } from '../editorMode'
+import { keepKeys } from './keptKeys'
 import { type Caret, readCaret, type TitleCaret } from './readCaret'
 import { openStandIn } from './standInField'
 
@@ -26,6 +27,8 @@ interface WrittenNote {
   readonly noteId: string
   readonly note: Note
   readonly isShown: boolean
+  /** A pane is there for it. */
+  readonly isAttached: boolean
   readonly flags: { readonly isConverting: boolean }
 }
 
@@ -64,20 +67,23 @@ function followFrom(written: WrittenNote, editor: MountedEditor): () => void {
 }
 
 async function follow(written: WrittenNote, caret: Caret | TitleCaret): Promise<void> {
-  const standIn = openStandIn()
+  const kept = keepKeys(written.noteId, caret)
+  const standIn = openStandIn(kept.keep)
   try {
     const startedAt = Date.now()
-    while (written.isShown && (standIn.hasFocus() || standIn.read())) {
+    while (written.isShown && written.isAttached && (standIn.hasFocus() || standIn.read())) {
       await wait(Date.now() - startedAt > lateAfter ? lateCheckDelay : checkDelay)
       const loaded = await loadWriteOn().catch(() => null)
       const editor = standIn.isComposing() ? undefined : findWritable(written)
       if (loaded && editor) {
         loaded.writeOn(editor, caret, standIn)
+        kept.drop()
         return
       }
     }
   } finally {
     standIn.close()
+    kept.end()
   }
 }
 

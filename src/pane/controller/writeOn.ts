@@ -6,7 +6,11 @@ import { type Caret, hasLetters, listMark, type Reading, read, type TitleCaret, 
 import type { StandInField } from './standInField'
 
 /** Puts the caret where it stood in the editor before, and types what was typed since. */
-export function writeOn(editor: MountedEditor, caret: Caret | TitleCaret, standIn: StandInField): void {
+export function writeOn(
+  editor: MountedEditor,
+  caret: Caret | TitleCaret,
+  standIn: Pick<StandInField, 'read' | 'hasFocus'>,
+): void {
   const typed = standIn.read()
   const isHere = standIn.hasFocus()
   if (!isHere && !typed) return

@@ -1,0 +1,47 @@
+import { onceLoaded } from '@/lib/onceLoaded'
+import { createClientUuid, isOtherPageOpen, openShelf, pageId, whenWordsMayLeave } from '@/offline'
+import type { Caret, TitleCaret } from './readCaret'
+
+/*
+ * What somebody types while their note has no editor lies on this device until one is there. Whoever leaves the note
+ * before that, or the page, finds it in the note all the same.
+ */
+
+export interface KeptKeys {
+  noteId: string
+  caret: Caret | TitleCaret
+  /** See `read` in `standInField.ts`. */
+  typed: string
+  /** They may have arrived, and only the answer be lost. */
+  isTried?: boolean
+}
+
+const shelf = openShelf<KeptKeys>('keys')
+/** Those for which an editor is still awaited here. */
+const awaited = new Set<string>()
+
+const loadBringing = onceLoaded(() => import('./bringKeys'))
+
+/** What nobody looks after any more. */
+const listLeft = () =>
+  shelf.list().filter(({ id, page }) => (page === pageId ? !awaited.has(id) : !isOtherPageOpen(page)))
+
+function bring(): void {
+  if (listLeft().length > 0) loadBringing().then(({ bringKeys }) => bringKeys(shelf, listLeft), console.error)
+}
+
+export const startKeptKeys = () => whenWordsMayLeave(bring)
+
+export function keepKeys(noteId: string, caret: Caret | TitleCaret) {
+  const id = createClientUuid()
+  awaited.add(id)
+  return {
+    keep: (typed: string) => void (typed ? shelf.keep(id, { noteId, caret, typed }) : shelf.drop(id)),
+    /** The editor has them. */
+    drop: () => shelf.drop(id),
+    end: () => {
+      awaited.delete(id)
+      if (shelf.read(id)) bring()
+    },
+  }
+}
