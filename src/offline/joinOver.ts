@@ -32,13 +32,20 @@ export function joinOver(
   const documentOf = (text: string) => read(server.id, text)
   const [old, own, stored] = [base, mine.content ?? '', server.content].map(documentOf)
   if (!old || !own || !stored) return null
-  const passed = sent.flatMap((text) => documentOf(text) ?? [])
-  const readEarlier = () => earlier.flatMap((text) => documentOf(text) ?? [])
+  // A save may come late: what was sent after it is none of its past.
+  const at = sent.lastIndexOf(mine.content ?? '')
+  const end = at === -1 ? sent.length : at
+  const readAll = (texts: readonly string[]) => texts.flatMap((text) => documentOf(text) ?? [])
+  const [past, newer] = [readAll(sent.slice(0, end)), readAll(sent.slice(end))]
+  const isTyped = knowTyped(written, documentOf)
+  const readEarlier = () => readAll(earlier)
   const joinWith = (text: RichTextDocument) => {
-    const other = withKnownLines(stored, [old, text, ...passed])
-    const sent = earlierLines(text, passed)
+    const other = withKnownLines(stored, [old, text, ...past, ...newer])
+    const lines = readLines(other)
+    const isOwn: IsTyped = (id, line) => isAlike(line, lines.get(id)) && isTyped(id, line)
+    const sent = [...earlierLines(text, past, isOwn), ...earlierLines(text, newer)]
     const joinBoth: JoinBoth = (mine, theirs) => joinRichText(old, mine, theirs, sent, readEarlier)
-    const doc = join(joinBoth, [old, text, other], () => typedLines(written, documentOf))
+    const doc = join(joinBoth, [old, text, other], isTyped)
     return doc && { doc, isDelivered: sameJson(doc, inEditorForm(other)) }
   }
   // What this writer has cut and put elsewhere may have got words of others meanwhile.
@@ -53,21 +60,36 @@ export function joinOver(
 const formatOf = ({ contentFormat }: NotePayload) => contentFormat || 'tiptap-json'
 
 /**
- * Of the texts that this writer has sent, the lines that the present one has gone on from. A save that comes late, after
- * newer ones, must not pass for their successor.
+ * Of the texts that this writer has sent, the lines that the present one has gone on from, and those that are theirs alone:
+ * they may have taken words back there since, or divided the line, or made it a part of another one.
  */
-function earlierLines(own: RichTextDocument, sent: readonly RichTextDocument[]): RichTextDocument[] {
+function earlierLines(
+  own: RichTextDocument,
+  sent: readonly RichTextDocument[],
+  isOwn: IsTyped = () => false,
+): RichTextDocument[] {
   const now = readLines(own)
   return sent.map((text) => {
     const lines = [...readLines(text)].filter(([id, line]) => {
       const later = now.get(id)
-      return later && goesOn(wordsOf(line), wordsOf(later))
+      return (later && goesOn(wordsOf(line), wordsOf(later))) || isOwn(id, line)
     })
     return { type: 'doc', content: lines.map(([, line]) => line) }
   })
 }
 
-/** By their ids, the lines that were typed on this device. */
+type IsTyped = (id: string, line: RichTextNode) => boolean
+
+/** Tells whether a line was typed on this device, just as it is. */
+function knowTyped(written: readonly WrittenText[], documentOf: (text: string) => RichTextDocument | null): IsTyped {
+  let typed: ReadonlyMap<string, RichTextNode[]> | undefined
+  return (id, line) => {
+    typed ??= typedLines(written, documentOf)
+    return !!typed.get(id)?.some((known) => isAlike(known, line))
+  }
+}
+
+/** By their ids. */
 function typedLines(
   written: readonly WrittenText[],
   documentOf: (text: string) => RichTextDocument | null,
@@ -93,16 +115,15 @@ type JoinBoth = (own: RichTextDocument, other: RichTextDocument) => ReturnType<t
 function join(
   joinBoth: JoinBoth,
   [base, own, other]: readonly [RichTextDocument, RichTextDocument, RichTextDocument],
-  readTyped: () => ReadonlyMap<string, RichTextNode[]>,
+  isTyped: IsTyped,
 ): RichTextDocument | null {
   const joined = joinBoth(own, other)
   if (!joined.clashes) return joined.doc
   const [old, mine, theirs] = [base, own, other].map(readLines) as [Lines, Lines, Lines]
-  const typed = readTyped()
   const fuller = new Map<string, RichTextNode>()
   for (const [id, line] of mine) {
     const twin = theirs.get(id)
-    if (!twin || !typed.get(id)?.some((known) => sameJson(known, inEditorForm(twin)))) continue
+    if (!twin || !isTyped(id, twin)) continue
     const later = laterOf(old.get(id), line, twin)
     if (later) fuller.set(id, later)
   }
@@ -116,6 +137,9 @@ function laterOf(base: RichTextNode | undefined, own: RichTextNode, other: RichT
   if (goesOn(before, wordsOf(own)) && goesOn(signsOf(own), signsOf(other))) return other
   return goesOn(before, wordsOf(other)) && goesOn(signsOf(other), signsOf(own)) ? own : null
 }
+
+const isAlike = (one: RichTextNode, other: RichTextNode | undefined) =>
+  !!other && sameJson(inEditorForm(one), inEditorForm(other))
 
 type Lines = ReadonlyMap<string, RichTextNode>
 

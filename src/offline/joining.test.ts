@@ -98,6 +98,21 @@ it('a text that has arrived without an answer is nobody else’s', async () => {
 })
 
 it.each([
+  ['takes its last word back', 'a:one b:two c:three', 'a:ONE b:two c:three'],
+  ['corrects it', 'a:one b:two-for c:three', 'a:ONE b:two-for c:three'],
+  ['divides the line before it', 'a:one b:two- x:new-four c:three', 'a:ONE b:two- x:new-four c:three'],
+  ['makes the line a part of the next one', 'a:one c:two-four-three', 'a:ONE c:two-four-three'],
+])('whoever %s after it has arrived without an answer finds it so, while others write', async (_, next, joined) => {
+  const { type, page } = await open()
+  server.losesNextAnswer = true
+  await type('a:one b:two-four c:three')
+  server.change('n1', { content: rich('a:ONE b:two-four c:three') })
+  await type(next)
+  await page.syncNow()
+  expect(texts()).toEqual([joined])
+})
+
+it.each([
   ['the same block', 'a:one b:other c:three', {}],
   ['a note that was locked', 'a:ONE b:two c:three', { isLocked: 1 as const }],
 ])('%s ends as one copy', async (_, content, flags) => {
@@ -175,7 +190,7 @@ it.each([
   const stored = { ...server.add({ id: 'n2', content: second.replace('one', 'ONE'), contentFormat }) }
   const joined = joinOver({ content: first, contentFormat }, stored, {
     base,
-    sent: [second, first],
+    sent: [first, second],
     written: [{ content: second, under: base }],
   })
   expect(joined).toMatchObject({ content: stored.content, isDelivered: true })
