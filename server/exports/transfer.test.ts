@@ -119,3 +119,28 @@ it('does nothing when a note has changed since the check, or may not go', async 
   const byReader = await make<NoteTransferPreview>('/note-transfers/preview', requestFor([note]), ben)
   expect(byReader.blockers.map(({ code }) => code)).toEqual(['TARGET_FORBIDDEN', 'SOURCE_NOT_FOUND'])
 })
+
+it('moves hundreds in their order, or leaves them all where they were', async () => {
+  const titles = Array.from({ length: 230 }, (_, index) => `Many ${index}`)
+  const list = titles.map((title) => ({ title, content: title, contentFormat: 'markdown' }))
+  const { notes } = await make<{ notes: Note[] }>('/export/import', { notebookId: own.id, notes: list })
+  const many = async (workspaceId = '') =>
+    (await ann.ask<NoteListItem[]>(`/notes?workspaceId=${workspaceId}`)).body
+      .map(({ title }) => title)
+      .filter((title) => title.startsWith('Many'))
+  const request = requestFor(notes, { mode: 'move' })
+  const { sourceVersions } = await make<NoteTransferPreview>('/note-transfers/preview', request)
+  const body = { ...request, expectedVersions: sourceVersions }
+  const sent = ann.ask('/note-transfers', { method: 'POST', body })
+  // Into the middle, where the machine is fast enough: then nothing is moved.
+  const last = notes.at(-1) as Note
+  const change = { title: 'Many more', version: last.version }
+  while ((await many(teamId)).length === 0);
+  const { status: changed } = await ann.ask(`/notes/${last.id}`, { method: 'PUT', body: change })
+  const { status } = await sent
+  if (status === 409) {
+    expect([changed, await many(teamId), (await many()).length]).toEqual([200, [], 230])
+    expect((await transfer(request)).answer.body.movedSourceNoteCount).toBe(230)
+  }
+  expect((await many(teamId)).slice(0, 229)).toEqual(titles.slice(0, 229))
+})

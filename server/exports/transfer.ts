@@ -4,6 +4,8 @@ import { listLinkTargets } from '@/content/outgoingLinks'
 import { replaceIds } from '@/lib/replaceIds'
 import { createArrivals } from '../arrivingFiles'
 import { arrivedWith, filesNamedIn, originOf } from '../fileUses'
+import { endTrial, putOnTrial, takeAllBack } from '../imports/onTrial'
+import { repeatedly } from '../imports/repeatedly'
 import { findNotebook, type StoredNotebook } from '../notes/folders'
 import { type Library, sameSpace } from '../notes/library'
 import { firstOrder, insertNote, noteTags, type StoredNote, trashNote } from '../notes/notes'
@@ -38,11 +40,11 @@ interface StoredFile {
 
 /** Notes on their way from one space into another. */
 export function createTransfers(services: Services, library: Library) {
-  const { db, files, transaction, realtime } = services
+  const { db, files, transaction, turns, realtime } = services
   const { access } = library
   const arrivals = createArrivals(services)
 
-  function judge({ user, locked }: TransferReader, request: NoteTransferRequest): Judged {
+  async function judge({ user, locked }: TransferReader, request: NoteTransferRequest): Promise<Judged> {
     const blockers: Judged['blockers'] = []
     const block = (code: string, en: string, zh: string) => blockers.push({ code, said: { en, zh } })
     const space: Space = { userId: user.id, workspaceId: request.targetWorkspaceId }
@@ -54,7 +56,7 @@ export function createTransfers(services: Services, library: Library) {
       block('TARGET_LOCKED', 'The chosen folder is locked. Open it first.', '目标笔记本已锁定，请先解锁')
     }
     const notes: StoredNote[] = []
-    for (const id of new Set(request.sourceNoteIds)) {
+    function judgeNote(id: string): void {
       const note = library.find(id)
       if (!note || note.isTrashed || !access.may(user, 'read', note)) {
         block('SOURCE_NOT_FOUND', 'A chosen note no longer exists.', '所选笔记中有一篇已不存在')
@@ -78,16 +80,18 @@ export function createTransfers(services: Services, library: Library) {
         }
       }
     }
-    return { notes, target, files: filesOf(user, notes), blockers }
+    await turns.inPortions(user.id, [...new Set(request.sourceNoteIds)], (portion) => portion.forEach(judgeNote))
+    return { notes, target, files: await filesOf(user, notes), blockers }
   }
 
-  function filesOf(user: SignedInUser, notes: readonly StoredNote[]): StoredFile[] {
-    const named = new Set(
-      notes.flatMap((note) => {
+  async function filesOf(user: SignedInUser, notes: readonly StoredNote[]): Promise<StoredFile[]> {
+    const named = new Set<string>()
+    await turns.inPortions(user.id, notes, (portion) => {
+      for (const note of portion) {
         const { shown } = originOf(db, note)
-        return [...filesNamedIn(note.content)].filter((id) => shown.has(id))
-      }),
-    )
+        for (const id of filesNamedIn(note.content)) if (shown.has(id)) named.add(id)
+      }
+    })
     const find = db.prepare('SELECT id, filename, mimeType, size, hash FROM attachments WHERE id = ?')
     return [...named].flatMap((id) => {
       const file = find.get(id) as StoredFile | undefined
@@ -95,8 +99,8 @@ export function createTransfers(services: Services, library: Library) {
     })
   }
 
-  function preview(reader: TransferReader, request: NoteTransferRequest): NoteTransferPreview {
-    const judged = judge(reader, request)
+  async function preview(reader: TransferReader, request: NoteTransferRequest): Promise<NoteTransferPreview> {
+    const judged = await judge(reader, request)
     const { notes, files: shown, blockers } = judged
     const copied = request.includeAttachments ? shown : []
     const tags = new Set(notes.flatMap(({ id }) => noteTags(db, id)).map(({ name }) => name))
@@ -151,7 +155,7 @@ export function createTransfers(services: Services, library: Library) {
 
   /** Judges everything anew. All of it happens, or nothing. */
   async function execute(reader: TransferReader, request: NoteTransferRequest): Promise<NoteTransferResult> {
-    const { files: shown } = requireSame(reader, request)
+    const { files: shown } = await requireSame(reader, request)
     // Without its file, an address leads nowhere: the old one would open it for whoever reads the copy.
     const newIds = new Map(shown.map(({ id }) => [id, randomUUID() as string]))
     const copied: StoredFile[] = []
@@ -163,18 +167,16 @@ export function createTransfers(services: Services, library: Library) {
         await files.copy(file.id, newIds.get(file.id) as string)
         copied.push(file)
       }
-      const { notes, target, created } = transaction(() => {
-        const { notes, target } = requireSame(reader, request)
-        arrivals.arrived(newIds.values())
-        return { notes, target, created: store(reader.user, request, notes, target, copied, newIds) }
-      })
-      if (request.mode === 'move') for (const note of notes) realtime.publishNoteDeleted(note, reader.user, true)
+      const { notes, target } = await requireSame(reader, request)
+      await store(reader.user, request, notes, target, copied, newIds)
+      const moved = request.mode === 'move' ? await trashSources(reader.user, notes) : []
+      for (const note of moved) realtime.publishNoteDeleted(note, reader.user, true)
       realtime.publishNotesImported(target, 'notes-imported')
       return {
         mode: request.mode,
-        copiedNoteCount: created,
+        copiedNoteCount: notes.length,
         copiedAttachmentCount: copied.length,
-        movedSourceNoteCount: request.mode === 'move' ? notes.length : 0,
+        movedSourceNoteCount: moved.length,
       }
     } catch (error) {
       await arrivals.giveUp(newIds.values())
@@ -182,8 +184,8 @@ export function createTransfers(services: Services, library: Library) {
     }
   }
 
-  function requireSame(reader: TransferReader, request: NoteTransferRequest) {
-    const { notes, target, files: shown, blockers } = judge(reader, request)
+  async function requireSame(reader: TransferReader, request: NoteTransferRequest) {
+    const { notes, target, files: shown, blockers } = await judge(reader, request)
     const [first] = blockers
     if (first || !target || notes.length === 0) {
       const said = first?.said ?? { en: 'No notes were chosen.', zh: '没有选择笔记' }
@@ -191,73 +193,128 @@ export function createTransfers(services: Services, library: Library) {
       throw new Refusal(409, first?.code ?? 'NO_NOTES', said, { details: { blockers: details } })
     }
     const changed = notes.find(({ id, version }) => request.expectedVersions?.[id] !== version)
-    if (changed) {
-      throw new Refusal(409, 'SOURCE_VERSION_CONFLICT', {
-        en: `“${changed.title || '—'}” has changed since the check. Please check again.`,
-        zh: `「${changed.title || '—'}」在预检后已被修改，请重新预检`,
-      })
-    }
+    if (changed) throw changedSince(changed)
     return { notes, target, files: shown }
   }
 
-  function store(
+  const isSame = ({ id, version }: StoredNote) => {
+    const now = library.find(id)
+    return now?.version === version && !now.isTrashed
+  }
+
+  /** A portion at a time, and in the end all of it or nothing. */
+  async function store(
     user: SignedInUser,
     request: NoteTransferRequest,
     notes: readonly StoredNote[],
     target: StoredNotebook,
     copied: readonly StoredFile[],
     newIds: Map<string, string>,
-  ): number {
-    const { parent, ...place } = library.placeFor(user, target)
+  ): Promise<void> {
     const ids = new Map(newIds)
     for (const { id } of notes) ids.set(id, randomUUID())
-    const now = serverTimestamp()
-    const insertFile = db.prepare(
-      `INSERT INTO attachments (id, userId, workspaceId, filename, mimeType, size, hash, createdAt)
-       VALUES (@newId, @userId, @workspaceId, @filename, @mimeType, @size, @hash, @now)`,
-    )
-    for (const file of copied) {
-      insertFile.run({ ...file, newId: ids.get(file.id), userId: user.id, workspaceId: place.workspaceId, now })
-    }
-    const giveFile = db.prepare('UPDATE attachments SET noteId = ? WHERE id = ? AND noteId IS NULL')
-    const copyIcon = db.prepare(
-      'INSERT INTO note_icons (userId, noteId, icon) SELECT userId, ?, icon FROM note_icons WHERE noteId = ? AND userId = ?',
-    )
+    const idOf = ({ id }: StoredNote) => ids.get(id) as string
     const filesThere = new Set(copied.map(({ id }) => ids.get(id) as string))
-    const first = firstOrder(db, place) - notes.length + 1
-    for (const [index, note] of notes.entries()) {
-      const { title, contentFormat, createdAt, updatedAt, isPinned, isFavorite, isLocked, isArchived } = note
-      const id = ids.get(note.id) as string
-      const content = replaceIds(note.content, ids)
-      const contentText = replaceIds(note.contentText, ids)
-      const flags = { isPinned, isFavorite, isLocked, isArchived }
-      const times = { createdAt, updatedAt }
-      const sortOrder = first + index
-      insertNote(library, user, {
-        id,
-        title,
-        content,
-        contentText,
-        contentFormat,
-        sortOrder,
-        parent,
-        origin: arrivedWith(content, filesThere),
-        ...flags,
-        ...times,
-        ...place,
+    const quick = repeatedly(library)
+    const onTrial: string[] = []
+    let first = 0
+
+    function storeFiles(place: Space): void {
+      const now = serverTimestamp()
+      const insertFile = db.prepare(
+        `INSERT INTO attachments (id, userId, workspaceId, filename, mimeType, size, hash, createdAt)
+         VALUES (@newId, @userId, @workspaceId, @filename, @mimeType, @size, @hash, @now)`,
+      )
+      for (const file of copied) {
+        insertFile.run({ ...file, newId: ids.get(file.id), userId: user.id, workspaceId: place.workspaceId, now })
+      }
+      arrivals.arrived(newIds.values())
+    }
+
+    function storePortion(portion: readonly StoredNote[]): string[] {
+      const { parent, ...place } = library.placeFor(user, library.notebook(user, target.id, 'write'))
+      const isFirst = onTrial.length === 0
+      if (isFirst) {
+        storeFiles(place)
+        first = firstOrder(db, place) - notes.length + 1
+      }
+      const giveFile = db.prepare('UPDATE attachments SET noteId = ? WHERE id = ? AND noteId IS NULL')
+      const copyIcon = db.prepare(
+        'INSERT INTO note_icons (userId, noteId, icon) SELECT userId, ?, icon FROM note_icons WHERE noteId = ? AND userId = ?',
+      )
+      for (const note of portion) {
+        const { title, contentFormat, createdAt, updatedAt, isPinned, isFavorite, isLocked, isArchived } = note
+        const id = idOf(note)
+        const content = replaceIds(note.content, ids)
+        const contentText = replaceIds(note.contentText, ids)
+        const flags = { isPinned, isFavorite, isLocked, isArchived }
+        const times = { createdAt, updatedAt }
+        insertNote(quick, user, {
+          id,
+          title,
+          content,
+          contentText,
+          contentFormat,
+          sortOrder: first,
+          parent,
+          origin: arrivedWith(content, filesThere),
+          ...flags,
+          ...times,
+          ...place,
+        })
+        first += 1
+        for (const file of filesNamedIn(content)) if (filesThere.has(file)) giveFile.run(id, file)
+        copyIcon.run(id, note.id, user.id)
+        if (request.includeTags) joinTags(db, place, id, noteTags(db, note.id))
+      }
+      const made = [...(isFirst ? [...filesThere].map((id) => `file:${id}`) : []), ...portion.map(idOf).map(noteKey)]
+      putOnTrial(db, made)
+      return made
+    }
+
+    /** Pages below pages stay so, as far as both came along. */
+    function placePages(portion: readonly StoredNote[]): void {
+      for (const note of portion) {
+        const above = note.treeParent?.startsWith('note:') && ids.get(note.treeParent.slice(5))
+        if (above) placeNode(db, noteKey(idOf(note)), noteKey(above))
+      }
+    }
+
+    try {
+      await turns.inPortions(user.id, notes, (portion) => {
+        onTrial.push(...transaction(() => storePortion(portion)))
       })
-      for (const file of filesNamedIn(content)) if (filesThere.has(file)) giveFile.run(id, file)
-      copyIcon.run(id, note.id, user.id)
-      if (request.includeTags) joinTags(db, place, id, noteTags(db, note.id))
+      await turns.inPortions(user.id, notes, (portion) => transaction(() => placePages(portion)))
+      await turns.inPortions(user.id, notes, (portion) => {
+        const changed = portion.find((note) => !isSame(note))
+        if (changed) throw changedSince(changed)
+      })
+      transaction(() => endTrial(db, onTrial))
+    } catch (error) {
+      await takeAllBack(services, user, onTrial)
+      throw error
     }
-    // Pages below pages stay so, as far as both came along.
-    for (const note of notes) {
-      const above = note.treeParent?.startsWith('note:') && ids.get(note.treeParent.slice(5))
-      if (above) placeNode(db, noteKey(ids.get(note.id) as string), noteKey(above))
-    }
-    if (request.mode === 'move') for (const { id } of notes) trashNote(db, id)
-    return notes.length
+  }
+
+  /** Once their copies are there. What somebody has gone on with in this moment stays, too. */
+  async function trashSources(user: SignedInUser, notes: readonly StoredNote[]): Promise<StoredNote[]> {
+    const moved: StoredNote[] = []
+    await turns.inPortions(user.id, notes, (portion) =>
+      transaction(() => {
+        const going = portion.filter(isSame)
+        for (const { id } of going) trashNote(db, id)
+        moved.push(...going)
+      }),
+    )
+    return moved
   }
 
   return { preview, execute }
+}
+
+function changedSince({ title }: StoredNote): Refusal {
+  return new Refusal(409, 'SOURCE_VERSION_CONFLICT', {
+    en: `“${title || '—'}” has changed since the check. Please check again.`,
+    zh: `「${title || '—'}」在预检后已被修改，请重新预检`,
+  })
 }

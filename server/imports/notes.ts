@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ImportBatchResult } from '@/api/importBatches'
 import { createArrivals } from '../arrivingFiles'
-import { type ArrivedFile, type Attachments, removeGoneFiles } from '../attachments'
+import type { ArrivedFile, Attachments } from '../attachments'
 import { arrivedWith, filesNamedIn } from '../fileUses'
 import { mediaEnding, mediaTypeOf } from '../mediaType'
 import { insertNotebook, type StoredNotebook } from '../notes/folders'
@@ -13,7 +13,7 @@ import { joinTags } from '../notes/tags'
 import { findPlaced, listedFolder, notebookKey, noteKey, spaceFilter, spaceValue } from '../notes/tree'
 import type { Services } from '../services'
 import type { Asker, NodeKey, SignedInUser, Space, Thing } from '../types'
-import { endTrial, putOnTrial, takeBack } from './onTrial'
+import { endTrial, putOnTrial, takeAllBack } from './onTrial'
 import { repeatedly } from './repeatedly'
 import { tellImported } from './tellImported'
 
@@ -152,8 +152,10 @@ export async function fileNotes(
       onTrial.push(...made)
     } while (stored.length < notes.length)
   } catch (error) {
-    if (onTrial.length > 0) await takeAllBack()
-    else for (const picture of pictures.values()) await picture.drop()
+    if (onTrial.length > 0) {
+      await takeAllBack(services, user, onTrial)
+      tellImported(realtime, space)
+    } else for (const picture of pictures.values()) await picture.drop()
     throw error
   }
   if (isIndexedLater) {
@@ -163,21 +165,6 @@ export async function fileNotes(
   }
   tellImported(realtime, space)
   return { ...answerFor(space, stored), stored }
-
-  /** The other portions can't come. */
-  async function takeAllBack(): Promise<void> {
-    onTrial.reverse()
-    try {
-      while (onTrial.length > 0) {
-        const some = onTrial.splice(0, maxAtOnce)
-        await turns.inTurn(user.id, () => transaction(() => takeBack(db, some)))
-      }
-      await removeGoneFiles(services)
-    } catch (error) {
-      console.error('Half an import stays until the next start:', error)
-    }
-    tellImported(realtime, space)
-  }
 }
 
 function endOfPortion(texts: readonly string[], from: number): number {

@@ -1,11 +1,14 @@
+import { removeGoneFiles } from '../attachments'
 import { isFileInUse } from '../fileUses'
 import { deleteNote } from '../notes/notes'
 import { splitNodeKey } from '../notes/tree'
-import type { Database } from '../types'
+import type { Services } from '../services'
+import type { Asker, Database } from '../types'
 
 /*
- * A long import is stored in portions, so that everybody else gets their turn. What it has brought is on trial until the
- * last one is there: when that fails, or the server stops, all of it goes again, but for what somebody has used meanwhile.
+ * A long import or transfer is stored in portions, so that everybody else gets their turn. What it has brought is on trial
+ * until the last one is there: when that fails, or the server stops, all of it goes again, but for what somebody has used
+ * meanwhile.
  */
 
 /** Inside the transaction that stores the things: keys of folders and notes, and `file:…`. */
@@ -20,7 +23,7 @@ export function endTrial(db: Database, things: readonly string[]): void {
 }
 
 /** Inside a transaction, the last things first: what lies in a folder goes before it. */
-export function takeBack(db: Database, things: readonly string[]): void {
+function takeBack(db: Database, things: readonly string[]): void {
   const findUsed = db.prepare(
     `SELECT 1 FROM notes WHERE id = @id AND (version > 1
        OR EXISTS (SELECT 1 FROM note_documents WHERE noteId = @id AND isAhead = 1)
@@ -40,6 +43,21 @@ export function takeBack(db: Database, things: readonly string[]): void {
     else if (!findUsed.get(node)) deleteNote(db, node.id)
   }
   endTrial(db, things)
+}
+
+/** After a failure, while the server goes on for everybody else. */
+export async function takeAllBack(
+  services: Services,
+  user: Pick<Asker, 'id'>,
+  things: readonly string[],
+): Promise<void> {
+  const { db, transaction, turns } = services
+  try {
+    await turns.inPortions(user.id, things.toReversed(), (portion) => transaction(() => takeBack(db, portion)))
+    await removeGoneFiles(services)
+  } catch (error) {
+    console.error('Half of something long stays until the next start:', error)
+  }
 }
 
 /** Before the first request: what a stopped server left. */
