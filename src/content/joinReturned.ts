@@ -27,8 +27,9 @@ export function withReturned(
     const older = earlier[at] as RichTextDocument
     const returned = new Set<string>()
     for (const [id, node] of readNodes(older)) {
-      if (!missing.delete(id)) continue
-      if (isSure(node, mine.get(id) as RichTextNode, theirs.get(id) as RichTextNode)) returned.add(id)
+      if (!missing.has(id) || !isSure(node, mine.get(id) as RichTextNode, theirs.get(id) as RichTextNode)) continue
+      missing.delete(id)
+      returned.add(id)
     }
     if (returned.size > 0) whole = { ...whole, content: putBack(whole.content, older.content, returned, known) }
   }

@@ -79,9 +79,9 @@ function putBack(noteId: string, transaction: Transaction, { from, to }: { from:
     if (!known) continue
     found.add(known)
     const place = places.get(known.id)
-    if (node.attrs.blockId === known.id) continue
-    if (place === undefined) transaction.setNodeAttribute(now(position), 'blockId', known.id)
-    else if (!isPasted) moveLine(transaction, known, now(place), now(position))
+    if (place !== undefined) {
+      if (!isPasted) moveLine(transaction, known, now(place), now(position))
+    } else if (node.attrs.blockId !== known.id) transaction.setNodeAttribute(now(position), 'blockId', known.id)
   }
   if (found.size > 0) cut.isPasted = true
 }

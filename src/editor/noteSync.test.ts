@@ -190,7 +190,7 @@ describe('what comes back', () => {
     const written = ({ state }: Editor) =>
       state.doc.children.map(({ attrs, textContent }) => `${String(attrs.blockId)[0]}:${textContent}`).join(' / ')
 
-    function openLines() {
+    function openLines(depth = 1) {
       const opened = open(testNote(lines('a:one', 'c:two', 'd:end')))
       const { editor, session, note, sync } = opened
       const { view } = editor
@@ -200,7 +200,7 @@ describe('what comes back', () => {
         ...opened,
         take(text: string, uiEvent: 'cut' | 'copy') {
           select(editor, text, true)
-          slice = view.state.selection.content()
+          slice = new Slice(view.state.selection.content().content, depth, depth)
           if (uiEvent === 'cut') view.dispatch(view.state.tr.deleteSelection().setMeta('uiEvent', 'cut'))
           else view.dom.dispatchEvent(new Event('copy'))
           vi.advanceTimersByTime(600)
@@ -224,8 +224,11 @@ describe('what comes back', () => {
       }
     }
 
-    it('goes there with what others have written in it, which had brought it back', () => {
-      const { editor, take, paste, receive } = openLines()
+    it.each([
+      ['text', 1],
+      ['a line', 0],
+    ])('goes there as %s with what others have written in it, which had brought it back', (_, depth) => {
+      const { editor, take, paste, receive } = openLines(depth)
       take('two', 'cut')
       expect(written(editor)).toBe('a:one / b: / d:end')
       receive('two more')
