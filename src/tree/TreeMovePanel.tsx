@@ -3,6 +3,7 @@ import { useEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
+import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
 import { ScrollArea } from '@/ui/ScrollArea'
 import { VirtualRows } from '@/ui/VirtualRows'
 import {
@@ -45,7 +46,11 @@ export function TreeMovePanel({ node, accessible, grouping, rowHeight, onMove, o
   }, [node, accessible, grouping])
 
   useLayer(true, onClose)
-  useEffect(() => closeButton.current?.focus(), [])
+  useEffect(() => {
+    const origin = focusOrigin()
+    closeButton.current?.focus()
+    return () => giveFocusBack(origin)
+  }, [])
   return (
     <div
       role="dialog"

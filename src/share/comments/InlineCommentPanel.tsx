@@ -10,6 +10,7 @@ import { toast } from '@/shell/feedback'
 import { findShownNote, useAppSnapshot, useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
+import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
 import { useIsPhone } from '@/ui/useIsPhone'
 import { useMediaQuery } from '@/ui/useMediaQuery'
 import { AddCommentButton, AddCommentShell } from './AddCommentButton'
@@ -41,6 +42,8 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
   const [activeId, setActiveId] = useState<string | null>(null)
   const { conversations, conversation } = useConversation(noteId, isOpen)
   const onClose = useRef<(() => void) | undefined>(undefined)
+  /** What had the keyboard before the panel. */
+  const origin = useRef<HTMLElement | null>(null)
   const panel = useRef<HTMLElement>(null)
   const composer = useRef<HTMLTextAreaElement>(null)
   const titleId = useId()
@@ -55,6 +58,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
   const [ask] = useState(latest)
   const open = useEffectEvent(async ({ noteId: id, anchor, ...rest }: InlineCommentOpenRequest) => {
     onClose.current = rest.onClose
+    if (!isOpen) origin.current = focusOrigin()
     setOpen(true)
     const passage = parseCommentAnchor(anchor)
     if (passage) conversations.write(id, { anchor: passage, replyTo: null })
@@ -87,6 +91,9 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
   useEffect(() => on('sorna:inline-comments:close', () => closeAsked()), [])
   const isShown = isOpen && isWithNotes
   useLayer(isShown, close, isOverNote ? undefined : 'page')
+  useEffect(() => {
+    if (!isShown) giveFocusBack(origin.current)
+  }, [isShown])
 
   const passagePressed = useEffectEvent(({ target, button, clientX, clientY }: PointerEvent) => {
     const isSelecting = getSelection()?.isCollapsed === false
