@@ -3,6 +3,7 @@ import type { Ancestry, BaseMark, Join, NotePayload, TextMark } from './ancestry
 import { holdServerText, prepareJoin } from './grownFrom'
 import { joinTitles } from './joinTitles'
 import { contentFingerprint } from './snapshots'
+import { isTypedHere, keepTypedWords } from './typedWords'
 
 /*
  * Where an edit comes from. Queue and editor write the same note, and answers get lost, so the server's version may have
@@ -30,30 +31,22 @@ const sameMark = (a: TextMark, b: TextMark) => a.title === b.title && a.content 
 // Answers get lost when a connection breaks or just before it returns: keep both ends of a long row of attempts.
 const keptAtEachEnd = 12
 
-function addMark(passed: TextMark[], mark: TextMark): TextMark[] {
+function addMark(passed: BaseMark[], mark: BaseMark): BaseMark[] {
   if (!mark.title && !mark.content) return passed
   const marks = [...passed.filter((known) => !sameMark(known, mark)), mark]
   return marks.length <= 2 * keptAtEachEnd ? marks : [...marks.slice(0, keptAtEachEnd), ...marks.slice(-keptAtEachEnd)]
-}
-
-/** Titles that this page has read or sent, by their fingerprints. */
-const titleTexts = new Map<string, string>()
-const maxTitles = 200
-
-function rememberTitle(title: unknown): void {
-  const mark = contentFingerprint(title)
-  if (!mark) return
-  titleTexts.delete(mark)
-  titleTexts.set(mark, String(title))
-  for (const old of [...titleTexts.keys()].slice(0, -maxTitles)) titleTexts.delete(old)
 }
 
 export function withPassed(
   ancestry: Ancestry | undefined,
   ...texts: { title?: unknown; content?: unknown }[]
 ): Ancestry {
-  for (const { title } of texts) rememberTitle(title)
-  return { ...ancestry, passed: texts.reduce((passed, text) => addMark(passed, markOf(text)), ancestry?.passed ?? []) }
+  const base = ancestry?.base?.titleText
+  function withTitle(text: { title?: unknown; content?: unknown }): BaseMark {
+    const isNew = typeof text.title === 'string' && text.title !== base
+    return { ...markOf(text), ...(isNew && { titleText: text.title as string }) }
+  }
+  return { ...ancestry, passed: texts.map(withTitle).reduce(addMark, ancestry?.passed ?? []) }
 }
 
 /** `newer` was written on top of `older`. */
@@ -75,12 +68,27 @@ export function descendsFrom(ancestry: Ancestry | undefined, field: 'title' | 'c
 }
 
 /** A writer's title beside what others have made of it since. null: nobody knows what it grew from. */
-export function titleBeside(others: string, own: string, ancestry: Ancestry | undefined): string | null {
+export function titleBeside(
+  { id, title: others }: Pick<Note, 'id' | 'title'>,
+  own: string,
+  ancestry: Ancestry | undefined,
+): string | null {
   if (own === others || descendsFrom(ancestry, 'title', others)) return own
   const base = ancestry?.base?.titleText
   if (base === undefined) return contentFingerprint(own) === ancestry?.base?.title ? others : null
-  const sent = ancestry?.passed.flatMap(({ title = '' }) => titleTexts.get(title) ?? []) ?? []
-  return joinTitles(base, own, others, sent)
+  return joinSentTitle(id, { base, own, others }, ancestry)
+}
+
+/** `own` may have arrived, and so may the names that its writer has sent on the way to it. */
+export function joinSentTitle(
+  noteId: string,
+  { base, own, others }: { base: string; own: string; others: string },
+  { passed = [] }: Partial<Ancestry> = {},
+): string {
+  const mark = contentFingerprint(own)
+  const at = passed.findLastIndex(({ title }) => title === mark)
+  const earlier = passed.slice(0, at === -1 ? passed.length : at).flatMap(({ titleText }) => titleText ?? [])
+  return joinTitles(base, own, others, [...earlier, own], (word) => isTypedHere(noteId, word))
 }
 
 export interface TitleOrigin {
@@ -90,11 +98,11 @@ export interface TitleOrigin {
 
 /** The same over a note that may be older than what the title grew from, as this device's copy is at times. */
 export function titleOver(
-  note: Pick<Note, 'title' | 'version'>,
+  note: Pick<Note, 'id' | 'title' | 'version'>,
   own: string,
   { ancestry, baseVersion }: TitleOrigin,
 ): string | null {
-  return note.version >= baseVersion ? titleBeside(note.title, own, ancestry) : own
+  return note.version >= baseVersion ? titleBeside(note, own, ancestry) : own
 }
 
 // ---- what this page knows, by note and server version ----
@@ -125,6 +133,13 @@ export function learnServerText(note: Pick<Note, 'id' | 'version' | 'title' | 'c
 /** Text on this version that later edits of this page grow from. */
 export function learnOwnText(noteId: string, version: number, text: { title?: unknown; content?: unknown }): void {
   setAncestry(noteId, version, withPassed(versionsOf(noteId).get(version), text))
+}
+
+/** `title` was typed on `base`, which may hold words that have yet to arrive. */
+export function learnTypedTitle(noteId: string, version: number, base: string, title: string): void {
+  if (title === base) return
+  learnOwnText(noteId, version, { title: base })
+  keepTypedWords(noteId, base, title)
 }
 
 /** The same once it is sent, or left to the queue: by then its writer may be further on. */
@@ -207,7 +222,7 @@ export function rebase<T extends object>(
       delete next[field]
       if (field === 'content') delete next.contentText
     } else if (field === 'title') {
-      const title = titleBeside(server.title, mine, ancestry)
+      const title = titleBeside(server, mine, ancestry)
       if (title === null && typeof next.content === 'string') return { kind: 'conflict' }
       // For a title alone, nobody needs a second note.
       next.title = title ?? joinTitles('', mine, server.title)

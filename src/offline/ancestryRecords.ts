@@ -24,7 +24,7 @@ export interface Ancestry {
   /** What the server held when the edit began. Text equal to it holds no change of its own. */
   base?: BaseMark
   /** Texts the edit passed through since; any of them may have reached the server. */
-  passed: TextMark[]
+  passed: BaseMark[]
 }
 
 export interface JoinedText {

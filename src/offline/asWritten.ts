@@ -1,8 +1,16 @@
 import type { Note } from '@/api/records'
-import { adoptAncestry, ancestryOf, baseOf, hasContentFields, joinAncestry, learnServerText, markOf } from './ancestry'
+import {
+  adoptAncestry,
+  ancestryOf,
+  baseOf,
+  hasContentFields,
+  joinAncestry,
+  joinSentTitle,
+  learnServerText,
+  markOf,
+} from './ancestry'
 import type { Ancestry } from './ancestryRecords'
 import { holdText, keepSent, prepareJoin, recallBase, recallSharedBase } from './grownFrom'
-import { joinTitles } from './joinTitles'
 import { queueLeftDraftsOf } from './leftDrafts'
 import { isOtherPageOpen, pageId } from './page'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem, queuedPayloadOf } from './queue/items'
@@ -86,12 +94,12 @@ function titleAsWritten(copy: Note, waiting: readonly OfflineQueueItem[]): strin
   let base = named[0]?.ancestry?.base?.titleText ?? serverTitleOf(copy, waiting)
   let title = base
   function takeServerTitle(next = base): void {
-    title = joinTitles(base, title, next)
+    title = joinSentTitle(copy.id, { base, own: title, others: next })
     base = next
   }
   for (const item of named) {
     takeServerTitle(item.ancestry?.base?.titleText)
-    title = joinTitles(base, String(item.body?.title), title)
+    title = joinSentTitle(copy.id, { base, own: String(item.body?.title), others: title }, item.ancestry)
   }
   if (named.every((item) => versionOf(item) < copy.version)) takeServerTitle(copy.title)
   return title

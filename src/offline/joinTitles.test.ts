@@ -9,6 +9,9 @@ it.each([
   ['Plan of 2026', 'Plan', 'Plan of 2026 theirs', 'Plan theirs'],
   ['Plan', 'Plan half', 'Plan half a word', 'Plan half a word'],
   ['Plan', 'Plan of t', 'Plan of the team', 'Plan of the team t'],
+  ['Plan', 'Plan?', 'Plan!', 'Plan!?'],
+  ['Plan?', 'Plan', 'Plan. Now', 'Plan. Now'],
+  ['Plan : a', 'Plan : b', 'Plan of May : a', 'Plan of May : b'],
   // An earlier name by this writer has arrived, and others have gone on from it.
   ['Plan', 'Plan one two', 'Plan one theirs', 'Plan one theirs two'],
   ['Plan', 'Plan a b c d e', 'Plan c d a b', 'Plan c d a b e'],
@@ -17,6 +20,16 @@ it.each([
 ])('"%s" that became "%s" and "%s"', (base, own, other, joined) => {
   expect(joinTitles(base, own, other)).toBe(joined)
 })
+
+it.each([
+  [false, 'Plan Anna Ann'],
+  [true, 'Plan Anna'],
+])(
+  'a word that the other one begins with is half of it only where the same writer has typed both: %s',
+  (isTyped, joined) => {
+    expect(joinTitles('Plan', 'Plan Ann', 'Plan Anna', ['Plan Ann'], () => isTyped)).toBe(joined)
+  },
+)
 
 it('of any changes that two make, none is lost and none is there twice', () => {
   for (let seed = 1; seed <= 300; seed += 1) {

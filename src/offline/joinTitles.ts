@@ -23,31 +23,62 @@ export function isNamedAnew(before: string, title: string): boolean {
 }
 
 /** Chinese has no spaces between its words. */
-const wordsOf = (title: string): Words => title.match(/\p{Script=Han}|[^\s\p{Script=Han}]+/gu) ?? []
+export const wordsOf = (title: string): Words => title.match(/\p{Script=Han}|[^\s\p{Script=Han}]+/gu) ?? []
 
 /**
  * Both have given the note another name: each keeps the words that they added, and what one of them took out is gone.
- * `sent`: earlier names by this writer, which may have arrived.
+ * `sent`: names that this writer has given it meanwhile, and which may have arrived. A word that was half typed by then may
+ * stand there in full, if `isTyped` says that it comes from the same writer: somebody else's is another word.
  */
-export function joinTitles(base: string, own: string, other: string, sent: readonly string[] = []): string {
+export function joinTitles(
+  base: string,
+  own: string,
+  other: string,
+  sent: readonly string[] = [],
+  isTyped = (_word: string) => false,
+): string {
   if (own === base || own === other) return other
   if (other === base) return own
-  const [old, mine, theirs] = [wordsOf(base), wordsOf(own), wordsOf(other)]
+  const read = readerOf([base, own, other])
+  const [old, mine, theirs] = [read(base), read(own), read(other)]
   // Half a word of one is no beginning of another's.
   if (isWithin(old, mine) && isWithin(mine, theirs)) return other
   if (isWithin(old, theirs) && isWithin(theirs, mine)) return own
-  const hasArrived = (words: Words) => [mine, theirs].every((now) => goesOn(words, now)) && !goesOn(words, old)
-  return write(joinWords(sent.map(wordsOf).findLast(hasArrived) ?? old, mine, theirs), [other, own]) || other
+  const hasArrived = (words: Words) => isBegun(words, theirs, isTyped) && !isBegun(words, old, () => true)
+  return write(joinWords(sent.map(read).findLast(hasArrived) ?? old, mine, theirs), [other, own]) || other
 }
 
-/** Chinese words stand apart only where they did before. */
+/** All words of a title stand in a later one, in their order, whole or as beginnings of others. */
+function isBegun(words: Words, later: Words, isLonger: (word: string) => boolean): boolean {
+  let at = 0
+  return words.every((word) => {
+    at = later.findIndex((now, index) => index >= at && (now === word || (now.startsWith(word) && isLonger(now)))) + 1
+    return at > 0
+  })
+}
+
+const withoutSigns = (word: string) => word.replace(/[!?.,:;…！？。，：；]+$/u, '')
+
+/** Where a word stands with other signs behind it, or with none, in another title, they are no part of it. */
+function readerOf(titles: readonly string[]): (title: string) => Words {
+  const known = [...new Set(titles.flatMap(wordsOf))].map(withoutSigns)
+  return (title) =>
+    wordsOf(title).flatMap((word) => {
+      const bare = withoutSigns(word)
+      const isSame = !bare || known.indexOf(bare) === known.lastIndexOf(bare)
+      return isSame ? [word] : [bare, ...word.slice(bare.length)]
+    })
+}
+
+/** Chinese words stand apart only where they did before, and so do signs. */
 function write(words: Words, titles: readonly string[]): string {
   const isHan = (word: string) => /\p{Script=Han}/u.test(word)
+  const isKnown = (text: string) => titles.some((title) => title.includes(text))
   return words.reduce((title, word, index) => {
     const last = words[index - 1]
     if (last === undefined) return word
-    const isApart = !isHan(last) && !isHan(word)
-    return title + (isApart || titles.some((known) => known.includes(`${last} ${word}`)) ? ' ' : '') + word
+    const isApart = isHan(last) || isHan(word) ? isKnown(`${last} ${word}`) : withoutSigns(word) || isKnown(` ${word}`)
+    return title + (isApart ? ' ' : '') + word
   }, '')
 }
 

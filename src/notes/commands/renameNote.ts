@@ -4,6 +4,7 @@ import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
 import { isSharedHere } from '@/offline'
+import { learnTypedTitle } from '@/offline/ancestry'
 import { toast } from '@/shell/feedback'
 import type { NoteContext } from './context'
 import { noteChanged } from './noteChanged'
@@ -18,6 +19,7 @@ export async function renameNote(
 ): Promise<string | null> {
   // An open editor's words carry the title that it shows: sent with the old one, they would bring it back.
   announce('sorna:before-note-switch')
+  learnTypedTitle(note.id, note.version, note.title, title)
   noteChanged(context, { id: note.id, title })
   let saved: Partial<Note> = {}
   try {

@@ -82,7 +82,7 @@ export function takeListedNote(session: NoteSession, listed: ListedNote): void {
 export function takeServerTitle(session: NoteSession, title: string): string {
   const { note, unsaved } = session
   if (!unsaved) return title
-  const joined = titleBeside(title, note.title, ancestryOf(note.id, note.version)) ?? note.title
+  const joined = titleBeside({ id: note.id, title }, note.title, ancestryOf(note.id, note.version)) ?? note.title
   session.unsaved = { ...unsaved, title: joined }
   if (joined === title && unsaved.isTitleAlone && !session.isSaving) {
     // The offline queue has brought it there.
@@ -167,7 +167,7 @@ function applyOtherFormat(session: NoteSession, remote: Note): void {
   if (!isTextWaiting && !session.isSaving) {
     session.unsaved = null
     showServerNote(session, remote)
-    const title = unsaved && titleBeside(remote.title, unsaved.title, ancestryOf(note.id, note.version))
+    const title = unsaved && titleBeside(remote, unsaved.title, ancestryOf(note.id, note.version))
     if (title) void saveUpdate(session, { title, _noteId: note.id })
   }
   for (const title of titles) void saveUpdate(session, title)
@@ -186,8 +186,7 @@ function applyUnlessTyped(session: NoteSession, remote: Note): void {
   flushEditor(session)
   const { unsaved, note } = session
   const hasText = unsaved?.isTitleAlone || unsaved?.content === remote.content
-  const isDelivered =
-    hasText && titleBeside(remote.title, unsaved.title, ancestryOf(note.id, note.version)) === remote.title
+  const isDelivered = hasText && titleBeside(remote, unsaved.title, ancestryOf(note.id, note.version)) === remote.title
   if ((unsaved && !isDelivered) || session.isSaving || typedBeyondNote(session)) {
     const versions = { localVersion: note.version, remoteVersion: remote.version }
     console.warn('[EditorPane] skip active note remote refresh', {
@@ -256,7 +255,7 @@ export function takeResolvedConflict(session: NoteSession, detail: ConflictResol
   }
   showServerNote(session, server)
   // What they have made of the title stays with the note.
-  const title = titleBeside(server.title, note.title, ancestryOf(note.id, note.version)) ?? server.title
+  const title = titleBeside(server, note.title, ancestryOf(note.id, note.version)) ?? server.title
   if (isWritableNote(server) && !server.isLocked) void saveUpdate(session, { title, _noteId: note.id })
   endStatus(session, 'saved')
 }

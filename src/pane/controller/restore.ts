@@ -49,7 +49,7 @@ export function showWaitingText(session: NoteSession, { evenShown = false } = {}
     const { content = note.content, contentText = note.contentText } = waiting
     const isTitleAlone = waiting.content === undefined
     const named = waiting.title ?? note.title
-    const title = (isTitleAlone && titleBeside(note.title, named, waiting.ancestry)) || named
+    const title = (isTitleAlone && titleBeside(note, named, waiting.ancestry)) || named
     const text = { title, content, contentText }
     if (isSameText(note, text) && !evenShown) return
     const baseVersion = waiting.baseVersion ?? note.version

@@ -18,7 +18,15 @@ import {
   saveDraft,
   saveTypedTitle,
 } from '@/offline'
-import { adoptAncestry, ancestryOf, isOtherFormat, joinAncestry, rebase, withPassed } from '@/offline/ancestry'
+import {
+  adoptAncestry,
+  ancestryOf,
+  isOtherFormat,
+  joinAncestry,
+  learnTypedTitle,
+  rebase,
+  withPassed,
+} from '@/offline/ancestry'
 import { prepareJoin } from '@/offline/grownFrom'
 import { joinTitles } from '@/offline/joinTitles'
 import { toast } from '@/shell/feedback'
@@ -63,13 +71,15 @@ export async function saveUpdate(owner: NoteSession, update: EditorUpdate): Prom
     return false
   }
   // Others may have renamed the note since the editor read its name.
-  const typedTitle = joinTitles(update._baseTitle ?? before.title, update.title, before.title)
+  const { _baseTitle: baseTitle = before.title } = update
+  const typedTitle = joinTitles(baseTitle, update.title, before.title)
   const typed = { ...update, title: typedTitle }
   if (isRedundantTitleUpdate(before.title, typed)) return session.unsaved === null
 
   // A lock is no reason to refuse: an editor that is still handing over was writing before it came.
   const written = withWrittenFormat(mergeEditorUpdate(before, typed), before)
   const version = Math.min(before.version, update._baseVersion ?? before.version)
+  learnTypedTitle(before.id, version, baseTitle, update.title)
   const note = version === before.version ? written : { ...written, version }
   const { title, content, contentText, contentFormat } = note
   const isTitleAlone = update.content === undefined && (session.unsaved?.isTitleAlone ?? true)

@@ -54,6 +54,16 @@ async function storm(seed: number, steps: number, contentFormat: Note['contentFo
       return openWindow()
     })
   }
+  /** The last word may be left half, and finished later: by then its beginning may have arrived, with or without an answer. */
+  const finish = () => {
+    const { editor, controller } = shown.pane
+    const begun = words.own?.at(-1)
+    const typed = editor.title.trim().split(' ')
+    if (!begun?.endsWith('.') || !typed.includes(begun) || !controller.isEditable) return
+    editor.typeTitle(typed.map((word) => (word === begun ? `${word}end` : word)).join(' '))
+    words.own?.splice(-1, 1, `${begun}end`)
+    controller.onTitlePause()
+  }
   const write = (step: number) => () => {
     const { editor, controller } = shown.pane
     if (!controller.isEditable) return
@@ -65,6 +75,7 @@ async function storm(seed: number, steps: number, contentFormat: Note['contentFo
     const events: Record<string, () => unknown> = {
       [`writes own${step}`]: write(step),
       [`writes on, own${step}`]: write(step),
+      'finishes the word': finish,
       'leaves the field': () => shown.pane.editor.flushSave(),
       'leaves it for a while': async () => {
         shown.pane.editor.flushSave()
@@ -83,7 +94,10 @@ async function storm(seed: number, steps: number, contentFormat: Note['contentFo
         const note = await api.getNote('n1').catch(() => null)
         if (!note) return
         words.other?.push(`other${step}.`)
-        await api.updateNote('n1', { title: `${note.title} other${step}.`, version: note.version }).catch(() => {})
+        const name = `${note.title} other${step}.`
+        const { learnTypedTitle } = await import('@/offline/ancestry')
+        learnTypedTitle('n1', note.version, note.title, name)
+        await api.updateNote('n1', { title: name, version: note.version }).catch(() => {})
       },
       [`device writes device${step}`]: () => {
         server.change('n1', { title: `${server.notes.get('n1')?.title} device${step}.` })

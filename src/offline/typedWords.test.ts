@@ -1,0 +1,41 @@
+import { IDBFactory } from 'fake-indexeddb'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { closeAllPages, openPage, signIn, TestServer } from './testBench'
+
+let server: TestServer
+beforeEach(() => {
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  localStorage.clear()
+  signIn('u1')
+  server = new TestServer()
+  server.add({ id: 'n1', title: 'Plan', content: 'text' })
+})
+afterEach(() => {
+  closeAllPages()
+  vi.unstubAllGlobals()
+})
+
+/** A window with the note on screen. */
+async function open() {
+  const { api } = await openPage()
+  const { learnTypedTitle } = await import('./ancestry')
+  const { title: shown, version } = await api.getNote('n1')
+  return async (title: string) => {
+    learnTypedTitle('n1', version, shown, title)
+    await api.updateNote('n1', { title, version }).catch(() => {})
+  }
+}
+
+it('two who name a note at once find both words, also where one is the beginning of the other', async () => {
+  const name = await open()
+  server.change('n1', { title: 'Plan Anna' })
+  await name('Plan Ann')
+  expect(server.notes.get('n1')?.title).toBe('Plan Anna Ann')
+})
+
+it('half a word that another window of the same device has finished is not left beside it', async () => {
+  const [first, second] = [await open(), await open()]
+  await second('Plan Anna')
+  await first('Plan Ann')
+  expect(server.notes.get('n1')?.title).toBe('Plan Anna')
+})

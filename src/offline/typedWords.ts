@@ -1,0 +1,32 @@
+import { readChoice, writeChoice } from '@/lib/choices'
+import { wordsOf } from './joinTitles'
+import { contentFingerprint } from './snapshots'
+
+/*
+ * Which words of titles were typed on this device, in any of its windows: one may finish what another has begun, while
+ * somebody else's word may begin alike and be another one. Only their fingerprints are kept.
+ */
+
+const wordsKey = 'sorna-title-words'
+const maxWords = 300
+
+const markOf = (noteId: string, word: string) => contentFingerprint(`${noteId} ${word}`)
+
+function readMarks(): string[] {
+  try {
+    return JSON.parse(readChoice(wordsKey) ?? '[]')
+  } catch {
+    return []
+  }
+}
+
+/** `title` has been typed on `base`. */
+export function keepTypedWords(noteId: string, base: string, title: string): void {
+  const known = wordsOf(base)
+  const typed = wordsOf(title).filter((word) => !known.includes(word))
+  if (typed.length === 0) return
+  const marks = new Set([...readMarks(), ...typed.map((word) => markOf(noteId, word))])
+  writeChoice(wordsKey, JSON.stringify([...marks].slice(-maxWords)))
+}
+
+export const isTypedHere = (noteId: string, word: string) => readMarks().includes(markOf(noteId, word))
