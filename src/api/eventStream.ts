@@ -1,10 +1,11 @@
-import { createParser, type EventSourceMessage } from 'eventsource-parser'
+import type { EventSourceMessage } from 'eventsource-parser'
 
 /** Some back ends put no blank line between events: then each line with a record is one. */
 const recordLine = /(^|\n)(data: *[{[][^\n]*[}\]]\r?)(?=\n)/g
 
 /** Hands over the events of an answer as they arrive, until `take` says that it has them all. */
 export async function readEvents(response: Response, take: (event: EventSourceMessage) => boolean): Promise<void> {
+  const { createParser } = await import('eventsource-parser')
   const events: EventSourceMessage[] = []
   const parser = createParser({ onEvent: (event) => events.push(event) })
   const body = response.body ?? new Blob([await response.text()]).stream()

@@ -33,7 +33,7 @@ import { AttachmentDetailDrawer, FilePlaces } from './FilePlaces'
 import { FolderSyncScheduler } from './FolderSyncScheduler'
 import { CommandPalette, KeyedDialogs } from './KeyedDialogs'
 import { MobileViewHeader } from './MobileViewHeader'
-import { OfflineIndicator } from './offline/OfflineIndicator'
+import { OfflineIndicator, UnsyncedPanel } from './offline/OfflineIndicator'
 import { useNewNote } from './useNewNote'
 import { VersionWatch } from './VersionWatch'
 
@@ -155,6 +155,7 @@ export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   () => import('@/markdown/source/sharedText'),
   HtmlPreview.load,
   SecondPane.load,
+  UnsyncedPanel.load,
   loadCodeHighlighter,
   PreviewOnFirstUse.load,
   LivePreviewOnFirstUse.load,
@@ -170,6 +171,7 @@ export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   SettingsContent.load,
   () => import('@/workspace/WorkspaceList'),
   () => import('@/tree/TreeMovePanel'),
+  () => import('eventsource-parser'),
 ]
 
 export function getPage(viewMode: ViewMode): ComponentType | undefined {

@@ -19,12 +19,16 @@ import { toast } from '@/shell/feedback'
 import { useAppActions } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { NamedSection } from '@/ui/NamedSection'
+import { onFirstUse } from '@/ui/onFirstUse'
 import { Spinner } from '@/ui/Spinner'
 import { buildOfflineIndicatorModel, type OfflineIndicatorModel } from './indicatorModel'
 import { sortQueue } from './queuedItems'
-import { UnsyncedPanel } from './UnsyncedPanel'
 import { useNetworkStatus } from './useNetworkStatus'
 import { useRefusedTasks } from './useRefusedTasks'
+
+export const UnsyncedPanel = onFirstUse(async () => (await import('./UnsyncedPanel')).UnsyncedPanel, {
+  Waiting: () => null,
+})
 
 const pendingDelay = 2200
 const syncingDelay = 450
