@@ -44,6 +44,7 @@ import {
   MenuSeparator,
   MenuSub,
 } from '@/ui/Menu'
+import { PasswordInput } from '@/ui/PasswordInput'
 import { Popover } from '@/ui/Popover'
 import { ProgressBar } from '@/ui/ProgressBar'
 import { Radio } from '@/ui/Radio'
@@ -192,6 +193,7 @@ function Fields() {
         <Input placeholder="输入笔记标题" aria-label="title" />
         <Input aria-invalid defaultValue="a/b" aria-label="invalid" />
         <Input disabled defaultValue="Disabled" aria-label="disabled" />
+        <PasswordInput defaultValue="secret" aria-label="password" />
         <Textarea placeholder="写点什么…" aria-label="text" />
         <Select
           aria-label="Font"

@@ -1,7 +1,8 @@
-import { Check, Eye, EyeOff, X } from 'lucide-react'
-import { type ComponentProps, type ReactNode, useState } from 'react'
+import { Check, X } from 'lucide-react'
+import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Input } from '@/ui/Input'
+import { PasswordInput } from '@/ui/PasswordInput'
 import { Spinner } from '@/ui/Spinner'
 import { LanServerList } from './LanServerList'
 import { ServerAddressField } from './ServerAddressField'
@@ -61,11 +62,16 @@ export function AccountFields({ form, takesFocus }: FieldsProps) {
         </>
       )}
       <Labelled id={`${id}-password`} label={t('auth.password')}>
-        <PasswordField {...field('password')} autoComplete={isRegistering ? 'new-password' : 'current-password'} />
+        <PasswordInput
+          required
+          placeholder="••••••••"
+          {...field('password')}
+          autoComplete={isRegistering ? 'new-password' : 'current-password'}
+        />
       </Labelled>
       {isRegistering && (
         <Labelled id={`${id}-confirmation`} label={t('auth.confirmPassword')}>
-          <PasswordField {...field('confirmation')} autoComplete="new-password" />
+          <PasswordInput required placeholder="••••••••" {...field('confirmation')} autoComplete="new-password" />
         </Labelled>
       )}
     </>
@@ -97,33 +103,6 @@ function Labelled({ id, label, hint, children }: { id: string; label: string; hi
       </label>
       {children}
       {hint && <p className="text-sm text-tertiary">{hint}</p>}
-    </div>
-  )
-}
-
-function PasswordField(props: ComponentProps<typeof Input>) {
-  const { t } = useTranslation()
-  const [isVisible, setVisible] = useState(false)
-  const label = t(isVisible ? 'login.hidePassword' : 'login.showPassword')
-  return (
-    <div className="relative">
-      <Input
-        {...props}
-        type={isVisible ? 'text' : 'password'}
-        placeholder="••••••••"
-        required
-        className="w-full pr-9"
-      />
-      <button
-        type="button"
-        tabIndex={-1}
-        aria-label={label}
-        title={label}
-        onClick={() => setVisible(!isVisible)}
-        className="absolute inset-y-0 right-0 grid w-9 place-items-center text-tertiary hover:text-primary"
-      >
-        {isVisible ? <EyeOff className="size-4" /> : <Eye className="size-4" />}
-      </button>
     </div>
   )
 }

@@ -1,5 +1,4 @@
-import { Eye, EyeOff } from 'lucide-react'
-import { type RefObject, type SubmitEvent, useId, useRef, useState } from 'react'
+import { type ComponentProps, type SubmitEvent, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TextIn } from '@/i18n'
 import { showConfirmDialog } from '@/shell/feedback'
@@ -8,8 +7,7 @@ import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine, WarningLine } from '@/ui/Field'
-import { IconButton } from '@/ui/IconButton'
-import { Input } from '@/ui/Input'
+import { PasswordInput } from '@/ui/PasswordInput'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
 import type { KnowledgeTreeNode } from './model'
 import { failureMessage } from './treeStore'
@@ -92,11 +90,7 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
     }, 'removeFailed')
   }
 
-  const field = {
-    isShown,
-    onToggle: () => setShown(!isShown),
-    showLabel: t(isShown ? 'tree.password.hide' : 'tree.password.show'),
-  }
+  const field = { shown: isShown, onShownChange: setShown }
   return (
     <Dialog
       open
@@ -165,42 +159,24 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
   )
 }
 
-interface PasswordFieldProps {
-  ref?: RefObject<HTMLInputElement | null>
+interface PasswordFieldProps extends Omit<ComponentProps<typeof PasswordInput>, 'onChange'> {
   label: string
-  value: string
   onChange(value: string): void
-  placeholder?: string
-  autoComplete: string
-  isShown: boolean
-  onToggle(): void
-  showLabel: string
 }
 
-function PasswordField(props: PasswordFieldProps) {
-  const { ref, label, value, onChange, placeholder, autoComplete, isShown, onToggle, showLabel } = props
+function PasswordField({ label, onChange, ...rest }: PasswordFieldProps) {
   const id = useId()
   return (
     <div>
       <label htmlFor={id} className="mb-1 block font-medium text-secondary text-sm">
         {label}
       </label>
-      <div className="relative">
-        <Input
-          ref={ref}
-          id={id}
-          type={isShown ? 'text' : 'password'}
-          value={value}
-          onChange={(event) => onChange(event.target.value)}
-          placeholder={placeholder}
-          autoComplete={autoComplete}
-          maxLength={maxPasswordLength}
-          className="pr-10"
-        />
-        <IconButton label={showLabel} onClick={onToggle} className="absolute top-1/2 right-1 -translate-y-1/2">
-          {isShown ? <EyeOff /> : <Eye />}
-        </IconButton>
-      </div>
+      <PasswordInput
+        {...rest}
+        id={id}
+        onChange={(event) => onChange(event.target.value)}
+        maxLength={maxPasswordLength}
+      />
     </div>
   )
 }

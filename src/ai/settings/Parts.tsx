@@ -1,9 +1,9 @@
 import clsx from 'clsx'
-import { CircleAlert, CircleCheck, Eye, EyeOff } from 'lucide-react'
-import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from 'react'
+import { CircleAlert, CircleCheck } from 'lucide-react'
+import { type ComponentProps, type ReactNode, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
-import { IconButton } from '@/ui/IconButton'
-import { Input, type InputProps } from '@/ui/Input'
+import type { InputProps } from '@/ui/Input'
+import { PasswordInput } from '@/ui/PasswordInput'
 import '../texts'
 
 export interface Message {
@@ -39,24 +39,13 @@ export function MessageLine({ message }: { message: Message | null }) {
 /** Browsers that offer to keep passwords have no business here. */
 export function KeyInput(props: Omit<InputProps, 'type'>) {
   const { t } = useTranslation()
-  const [isShown, setShown] = useState(false)
   return (
-    <div className="relative">
-      <Input
-        {...props}
-        type={isShown ? 'text' : 'password'}
-        autoComplete="new-password"
-        spellCheck={false}
-        className="pr-9"
-      />
-      <IconButton
-        label={t(isShown ? 'aiKeyField.hide' : 'aiKeyField.show')}
-        onClick={() => setShown(!isShown)}
-        className="absolute top-1.25 right-1.25"
-      >
-        {isShown ? <EyeOff /> : <Eye />}
-      </IconButton>
-    </div>
+    <PasswordInput
+      {...props}
+      showLabel={t('aiKeyField.show')}
+      hideLabel={t('aiKeyField.hide')}
+      autoComplete="new-password"
+    />
   )
 }
 

@@ -48,6 +48,8 @@ export const en = {
     internalOnlyHint: 'The share address may work only in the local network or a VPN. Guests outside may not get in.',
   },
   common: {
+    showPassword: 'Show password',
+    hidePassword: 'Hide password',
     colon: ': ',
     separator: ', ',
     cancel: 'Cancel',
@@ -494,8 +496,6 @@ export const en = {
     defaultLabel: 'Linked note',
   },
   login: {
-    showPassword: 'Show password',
-    hidePassword: 'Hide password',
     registerFailed: 'Registration failed: {{error}}',
     linkedServer: {
       title: 'Sign in at {{server}}?',
@@ -999,8 +999,6 @@ export const en = {
       'new': 'New password',
       confirmNew: 'Confirm new password',
       placeholder: '4–64 characters',
-      show: 'Show password',
-      hide: 'Hide password',
       warning: 'A forgotten password cannot be recovered, and the folder stays closed. Keep it safe.',
       understood: 'I understand that a forgotten password cannot be recovered',
       remove: 'Remove password',

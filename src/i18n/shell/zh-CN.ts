@@ -44,6 +44,8 @@ export const zhCN = {
     internalOnlyHint: '当前分享地址可能仅限局域网或 VPN 内访问，外部访客可能无法打开。',
   },
   common: {
+    showPassword: '显示密码',
+    hidePassword: '隐藏密码',
     colon: '：',
     separator: '、',
     cancel: '取消',
@@ -472,8 +474,6 @@ export const zhCN = {
     defaultLabel: '关联笔记',
   },
   login: {
-    showPassword: '显示密码',
-    hidePassword: '隐藏密码',
     registerFailed: '注册失败: {{error}}',
     linkedServer: {
       title: '登录到 {{server}}？',
@@ -962,8 +962,6 @@ export const zhCN = {
       'new': '新密码',
       confirmNew: '确认新密码',
       placeholder: '4–64 个字符',
-      show: '显示密码',
-      hide: '隐藏密码',
       warning: '密码无法找回。忘记密码后将无法进入此文件夹，请务必妥善保管。',
       understood: '我已知晓：密码遗忘后无法找回',
       remove: '取消密码',

@@ -11,8 +11,8 @@ import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 import { Button } from '@/ui/Button'
 import { ErrorLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
+import { PasswordInput } from '@/ui/PasswordInput'
 import { type AccountForm, readAccountChange, type StoredProfile } from './accountChange'
-import { PasswordInput } from './PasswordInput'
 import { SecuritySection } from './SecuritySection'
 import './texts'
 
@@ -25,7 +25,6 @@ export function AccountSecurityForm() {
   const { t } = useTranslation()
   const id = useId()
   const { form, stored, edit, reload } = useAccountForm()
-  const [isCurrentPasswordShown, setCurrentPasswordShown] = useState(false)
   const [isNewPasswordShown, setNewPasswordShown] = useState(false)
   const { isBusy, error, setError, send } = useSending(t('securitySettings.updateFailed'))
   const [successText, setSuccessText] = useState('')
@@ -94,8 +93,6 @@ export function AccountSecurityForm() {
         >
           <PasswordInput
             {...field('currentPassword')}
-            visible={isCurrentPasswordShown}
-            onVisibleChange={setCurrentPasswordShown}
             placeholder={t('securitySettings.currentPasswordPlaceholder')}
             aria-invalid={error !== '' && form.currentPassword === ''}
             autoComplete="current-password"
@@ -129,8 +126,8 @@ export function AccountSecurityForm() {
         <Row id={`${id}-newPassword`} label={t('securitySettings.newPassword')}>
           <PasswordInput
             {...field('newPassword')}
-            visible={isNewPasswordShown}
-            onVisibleChange={setNewPasswordShown}
+            shown={isNewPasswordShown}
+            onShownChange={setNewPasswordShown}
             placeholder={t('securitySettings.newPasswordPlaceholder')}
             autoComplete="new-password"
           />

@@ -76,8 +76,6 @@ const zhCN = {
     demoLocked: '体验账号不允许修改账号密码、用户名或启用两步验证。如需完整体验，请注册个人账号。',
   },
   security: {
-    showPassword: '显示密码',
-    hidePassword: '隐藏密码',
     loadFailed: '加载失败',
     retry: '重试',
     copyFailed: '复制失败，请手动选择并复制',
@@ -181,8 +179,6 @@ const en = {
       'The demo account cannot change its password or username or enable two-factor authentication. Register your own account for the full experience.',
   },
   security: {
-    showPassword: 'Show password',
-    hidePassword: 'Hide password',
     loadFailed: 'Could not be loaded',
     retry: 'Try again',
     copyFailed: 'Could not copy. Please select the text and copy it by hand.',

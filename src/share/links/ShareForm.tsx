@@ -1,10 +1,8 @@
-import { Eye, EyeOff } from 'lucide-react'
-import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
 import { Field } from '@/ui/Field'
-import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
+import { PasswordInput } from '@/ui/PasswordInput'
 import { Select } from '@/ui/Select'
 import { shareLinkPermissionLabel, sharePermissions } from './records'
 import type { NoteShares } from './useNoteShares'
@@ -14,7 +12,6 @@ type Shares = Pick<NoteShares, 'form' | 'change' | 'save' | 'isSaving' | 'cancel
 
 export function ShareForm({ form, change, save, isSaving, cancelEditing }: Shares) {
   const { t } = useTranslation()
-  const [isPasswordShown, setPasswordShown] = useState(false)
   const isEditing = form.editingId !== null
   const options = sharePermissions.map((value) => ({
     value,
@@ -41,25 +38,14 @@ export function ShareForm({ form, change, save, isSaving, cancelEditing }: Share
       </Field>
       <Field label={t('shareLinks.password') + t('shareLinks.optional')}>
         {(id) => (
-          <span className="relative">
-            <Input
-              id={id}
-              type={isPasswordShown ? 'text' : 'password'}
-              autoComplete="new-password"
-              autoCapitalize="none"
-              value={form.password}
-              onChange={(event) => change({ password: event.target.value })}
-              placeholder={t(isEditing ? 'shareLinks.keepPassword' : 'shareLinks.passwordLength')}
-              className="pr-9!"
-            />
-            <IconButton
-              label={t(isPasswordShown ? 'shareLinks.hidePassword' : 'shareLinks.showPassword')}
-              onClick={() => setPasswordShown(!isPasswordShown)}
-              className="absolute! top-1/2 right-1 -translate-y-1/2"
-            >
-              {isPasswordShown ? <EyeOff /> : <Eye />}
-            </IconButton>
-          </span>
+          <PasswordInput
+            id={id}
+            autoComplete="new-password"
+            autoCapitalize="none"
+            value={form.password}
+            onChange={(event) => change({ password: event.target.value })}
+            placeholder={t(isEditing ? 'shareLinks.keepPassword' : 'shareLinks.passwordLength')}
+          />
         )}
       </Field>
       <Field label={t('shareLinks.validUntil') + t('shareLinks.optional')}>
