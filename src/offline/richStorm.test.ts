@@ -6,8 +6,8 @@ import { closeAllPages, dice, openPage, signIn, TestServer } from './testBench'
 
 /*
  * Several windows write in one rich-text note, each in a paragraph of its own, while the line, the browser and other
- * devices do what they like. Once all is quiet, every word stands in the note once, in its writer's order, and no copy lies
- * beside it.
+ * devices do what they like. Whoever opens the note finds what this device's closed windows have written there. Once all is
+ * quiet, every word stands in the note once, in its writer's order, and no copy lies beside it.
  */
 
 const names = ['a', 'b', 'c', 'device']
@@ -21,11 +21,21 @@ const paragraph = (blockId: string, text: string): RichTextNode => ({
 const blank: RichTextDocument = { type: 'doc', content: names.map((name) => paragraph(name, `${name}:`)) }
 const read = (text: string) => JSON.parse(text) as RichTextDocument
 
+const writerOf = ({ attrs }: RichTextNode) => String(attrs?.blockId).split('-')[0]
+
+/** At the end of the writer's own part. Some words begin a paragraph. */
 function withWord(document: RichTextDocument, name: string, word: string): RichTextDocument {
-  const content = (document.content ?? []).map((block) =>
-    block.attrs?.blockId === name ? paragraph(name, `${block.content?.[0]?.text} ${word}`) : block,
-  )
+  const content = [...(document.content ?? [])]
+  const at = content.findLastIndex((block) => writerOf(block) === name)
+  const { attrs, content: [text] = [] } = content[at]!
+  if (Number(word.slice(1)) % 4 === 0) content.splice(at + 1, 0, paragraph(`${name}-${word}`, word))
+  else content[at] = paragraph(String(attrs?.blockId), `${text?.text} ${word}`)
   return { ...document, content }
+}
+
+function textOf({ content = [] }: RichTextDocument, name: string): string {
+  const own = content.filter((block) => writerOf(block) === name)
+  return own.map(({ content }) => content?.[0]?.text).join(' ')
 }
 
 /** The newest page, with what the pane asks beside the door. */
@@ -83,6 +93,11 @@ class Writer {
     this.save()
   }
 
+  /** null: the note could not be opened. */
+  get shown(): RichTextDocument | null {
+    return this.typed ?? null
+  }
+
   write(word: string): boolean {
     if (!this.typed) return false // the note could not be opened
     this.typed = withWord(this.typed, this.name, word)
@@ -125,6 +140,7 @@ async function storm(seed: number, steps: number) {
   server.add({ id: 'n1', content: JSON.stringify(blank), contentFormat: 'tiptap-json' })
   const words: Record<string, string[]> = Object.fromEntries(names.map((name) => [name, []]))
   const log: string[] = []
+  let writers: Writer[] = []
   const open = async (name: string) => {
     const writer = new Writer(await openWindow(), name)
     // Nobody types in the very moment in which a page sends what earlier ones have left.
@@ -132,12 +148,23 @@ async function storm(seed: number, steps: number) {
     for (let tries = 0; tries < 30 && !server.isDown && writer.page.hasLeftDrafts(); tries += 1)
       await new Promise((resolve) => setTimeout(resolve, 20))
     await writer.open().catch(() => {})
+    const { shown } = writer
+    for (const left of names.slice(0, 3)) {
+      const isOpen = left !== name && writers.some((other) => other.name === left)
+      const missing =
+        !shown || isOpen ? [] : words[left]!.filter((word) => !textOf(shown, left).split(' ').includes(word))
+      if (missing.length > 0) log.push(`${name} MISSES ${missing}`)
+    }
     return writer
   }
-  let writers = [await open('a')]
-  server.before = async () => {
+  writers = [await open('a')]
+  let isLate = false
+  server.before = async ({ method, path, body }) => {
     await new Promise((resolve) => setTimeout(resolve, roll(3)))
-    return undefined
+    if (!isLate || method !== 'PUT') return undefined
+    isLate = false
+    setTimeout(() => fetch(`/api${path}`, { method, body: JSON.stringify(body) }).catch(() => {}), roll(30))
+    throw new TypeError('Failed to fetch')
   }
   for (let step = 0; step < steps; step += 1) {
     const index = roll(writers.length)
@@ -156,6 +183,9 @@ async function storm(seed: number, steps: number) {
       'answer lost': () => {
         server.losesNextAnswer = true
       },
+      'next write arrives late': () => {
+        isLate = true
+      },
       [`${writer.name} syncs`]: () => writer.page.syncNow(),
       [`${writer.name} refreshes`]: () => writer.refresh().catch(() => {}),
       [`${writer.name} reloads`]: async () => {
@@ -170,6 +200,7 @@ async function storm(seed: number, steps: number) {
         // What was typed in its very last moment may end as a copy.
         await Promise.all(writers.map((writer) => writer.close()))
         server.crashBrowser()
+        writers = []
         writers = [await open('a')]
       },
       [`device writes w${step}`]: () => {
@@ -186,7 +217,8 @@ async function storm(seed: number, steps: number) {
   await Promise.all(writers.map((writer) => writer.close()))
   server.isDown = false
   server.losesNextAnswer = false
-  for (const { page } of writers) page.leave()
+  isLate = false
+  for (const { page } of writers.splice(0)) page.leave()
   let left = 1
   for (let round = 0; round < 8 && left > 0; round += 1) {
     const last = await open('a')
@@ -195,7 +227,7 @@ async function storm(seed: number, steps: number) {
     left = last.page.countQueuedWrites() + (last.page.loadDraft('n1') ? 1 : 0)
     last.page.leave()
   }
-  const texts = server.texts().map((text) => read(text).content?.map(({ content }) => content?.[0]?.text))
+  const texts = server.texts().map((text) => names.map((name) => textOf(read(text), name)))
   const expected = names.map((name) => [`${name}:`, ...words[name]!].join(' '))
   return { texts, expected: [expected], left, log: log.join('\n') }
 }
@@ -216,4 +248,5 @@ it.each(seeds)('storm %i over a rich-text note keeps every word in its place, on
   const { texts, expected, left, log } = await storm(seed, 30)
   expect(texts, log).toEqual(expected)
   expect(left, log).toBe(0)
+  expect(log).not.toContain('MISSES')
 })
