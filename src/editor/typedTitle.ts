@@ -51,6 +51,8 @@ export class TypedTitle {
   private base: string
   /** Another title of the note, which the field lacks. */
   private news: string | null = null
+  /** The last word, still being typed when others came with the very same. Gone on with, it is another one. */
+  private half: { word: string; base: string } | null = null
 
   constructor(
     private readonly field: TypedTitleField,
@@ -71,12 +73,25 @@ export class TypedTitle {
     const { news, base, field } = this
     if (news === null || field.isComposing()) return
     const typed = field.read() ?? base
-    const joined = typed === base ? news : joinTitles(base, typed, news)
+    const grownFrom = this.baseOf(typed)
+    const joined = typed === base ? news : joinTitles(grownFrom, typed, news)
+    if (typed !== base) {
+      const word = /\S+$/.exec(typed)?.[0] ?? ''
+      const isShared = splitWords(news).includes(word) && !splitWords(grownFrom).includes(word)
+      this.half = isShared ? { word, base: grownFrom } : null
+    }
     // The next word has been begun.
     const title = typed !== base && /\s$/.test(typed) && !/\s$/.test(joined) ? `${joined} ` : joined
     if (title !== typed) field.write(title)
     this.base = news
     this.news = null
+  }
+
+  private baseOf(title: string): string {
+    const { half, base } = this
+    const words = splitWords(title)
+    const isOther = half && !words.includes(half.word) && words.some((word) => word.startsWith(half.word))
+    return isOther ? half.base : base
   }
 
   /** An emptied field, and a word that isn't done yet, are no title. */
@@ -87,7 +102,9 @@ export class TypedTitle {
 
   /** With a text that is handed over. */
   take(): Pick<EditorUpdate, 'title' | '_baseTitle'> {
-    const { text, base } = this
+    const { text } = this
+    const base = this.baseOf(text)
+    this.half = null
     if (text === this.ofNote) return { title: text, _baseTitle: text }
     this.base = text
     return { title: text, _baseTitle: base }
@@ -97,9 +114,13 @@ export class TypedTitle {
   takeTyped({ isLeft = false } = {}): Pick<EditorUpdate, 'title' | '_baseTitle'> | null {
     this.takeNews()
     const title = this.field.read()
-    const { base } = this
-    if (title === null || title === base || (!title && !isLeft) || this.field.isComposing()) return null
+    const base = this.baseOf(title ?? '')
+    if (isLeft) this.half = null
+    if (title === null || title === this.base || (!title && !isLeft) || this.field.isComposing()) return null
+    this.half = null
     this.base = title
     return { title, _baseTitle: base }
   }
 }
+
+const splitWords = (title: string) => title.split(/\s+/)
