@@ -112,6 +112,18 @@ it.each([
   expect(texts()).toEqual([joined])
 })
 
+it('so does whoever corrects a word that has gone there together with those of others', async () => {
+  const { type, page } = await open()
+  server.isDown = true
+  await type('a:one b:two! c:three')
+  server.isDown = false
+  server.change('n1', { content: rich('a:ONE b:two c:three') })
+  await type('a:one b:two!for c:three')
+  await type('a:one b:two!five c:three')
+  await page.syncNow()
+  expect(texts()).toEqual(['a:ONE b:two!five c:three'])
+})
+
 it.each([
   ['the same block', 'a:one b:other c:three', {}],
   ['a note that was locked', 'a:ONE b:two c:three', { isLocked: 1 as const }],

@@ -130,6 +130,7 @@ class Save {
       if (this.version !== asked) learnSentText(this.noteId, this.version, this.payload)
       // The editor doesn't know what others have changed, and must not pass for having changed it back.
       learnSentText(this.noteId, asked, this.isJoined ? this.asked : this.payload)
+      if (this.isJoined) keepSent(this.noteId, this.asked.content, ancestryOf(this.noteId, asked))
       keepSent(this.noteId, this.payload.content, ancestryOf(this.noteId, this.version))
     }
     const payload = { ...this.payload, version: this.version }
