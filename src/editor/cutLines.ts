@@ -14,7 +14,7 @@ interface CutLine {
   id: string
   line: Node
   /** As others had it by then. */
-  shared: Node | undefined
+  shared: Node | null
 }
 
 let cut: { noteId: string; lines: readonly CutLine[]; isPasted: boolean } | null = null
@@ -33,7 +33,8 @@ export function rememberCut(noteId: string, { before, doc, mapping }: Transactio
       const [start, end] = [position + 1, position + node.nodeSize - 1]
       const id = node.attrs.blockId
       if (!node.isTextblock || !id || start < from || end > to || start === end) return
-      lines.push({ id, line: node, shared: findBlock(shared, id) })
+      const place = findPlace(shared, id)
+      lines.push({ id, line: node, shared: place === null ? null : shared.nodeAt(place) })
       const rest = doc.resolve(mapping.map(start))
       if (rest.parent.attrs.blockId === id && rest.parent.childCount === 0) left = rest.before()
     })
@@ -48,13 +49,35 @@ export function pasteCut(noteId: string, transaction: Transaction, replaced: { f
   putBack(noteId, transaction, { from: mapping.map(replaced.from, -1), to: mapping.map(replaced.to) })
 }
 
-/** So are those that their writer brings back by undoing. */
+/** So are those that their writer brings back by undoing, or moves back. */
 export function undoCut(noteId: string, undone: Transaction, state: EditorState): Transaction | null {
-  const range = cut?.noteId === noteId && isHistoryTransaction(undone) && getChangedRanges(undone)[0]?.newRange
-  if (!range) return null
+  if (cut?.noteId !== noteId || !isHistoryTransaction(undone)) return null
   const { tr } = state
-  putBack(noteId, tr, range)
+  const moved = cut.lines.filter(({ id }) => takeAlong(id, undone, tr))
+  const range = getChangedRanges(undone)[0]?.newRange
+  if (moved.length > 0) cut.isPasted = undone.getMeta('history$').redo
+  else if (range) putBack(noteId, tr, range)
   return tr.docChanged ? tr.setMeta('appendedTransaction', undone) : null
+}
+
+/** History knows the line as it was when it was moved: what others have written in it since goes back with it. */
+function takeAlong(id: string, { before, mapping }: Transaction, transaction: Transaction): boolean {
+  const start = transaction.steps.length
+  const [from, to] = [findPlace(before, id), findPlace(transaction.doc, id)]
+  if (from === null || to === null) return false
+  const [latest, known] = [before.nodeAt(from), transaction.doc.nodeAt(to)] as [Node, Node]
+  const now = (position: number, side: -1 | 1) => transaction.mapping.map(mapping.map(position, side), side)
+  const $rest = transaction.doc.resolve(now(from + 1, 1))
+  if ($rest.depth > 0 && $rest.before() === to) return false
+  const end = now(from + 1 + latest.content.size, -1)
+  if (end > $rest.pos && latest.textContent.includes(transaction.doc.textBetween($rest.pos, end))) {
+    transaction.delete($rest.pos, end)
+  }
+  const place = transaction.mapping.slice(start).map(to)
+  if (!latest.content.eq(known.content)) {
+    transaction.replaceWith(place + 1, place + 1 + known.content.size, latest.content)
+  }
+  return true
 }
 
 function putBack(noteId: string, transaction: Transaction, { from, to }: { from: number; to: number }): void {
@@ -93,7 +116,7 @@ const isSameText = (one: Node, other: Node) =>
 function moveLine(transaction: Transaction, { id, line, shared }: CutLine, from: number, to: number): void {
   const { doc } = transaction
   const [pasted, present] = [doc.nodeAt(to), doc.nodeAt(from)] as [Node, Node]
-  const joined = joinLeaf(shared && recordOf(shared), recordOf(line), recordOf(present))
+  const joined = joinLeaf(shared ? recordOf(shared) : undefined, recordOf(line), recordOf(present))
   if (!joined) return
   const { content } = doc.type.schema.nodeFromJSON(joined)
   const start = transaction.steps.length
@@ -116,11 +139,11 @@ function removeBlock(transaction: Transaction, position: number): void {
   else transaction.replaceWith(from, to, transaction.doc.type.schema.node('paragraph'))
 }
 
-function findBlock(document: Node, id: string): Node | undefined {
-  let found: Node | undefined
-  document.descendants((node) => {
-    if (node.attrs.blockId === id) found = node
-    return !found && !node.isTextblock
+function findPlace(document: Node, id: string): number | null {
+  let found: number | null = null
+  document.descendants((node, position) => {
+    if (node.attrs.blockId === id) found = position
+    return found === null && !node.isTextblock
   })
   return found
 }

@@ -238,6 +238,23 @@ describe('what comes back', () => {
       expect(written(editor)).toBe('a:one / b:two / b: / d:end / c:two more')
     })
 
+    it('and back again, when that is undone, with what they have written since', () => {
+      const { editor, take, paste, receive } = openLines()
+      take('two', 'cut')
+      receive('two more')
+      paste('end')
+      vi.advanceTimersByTime(600)
+      const { tr, doc } = editor.state
+      editor.view.dispatch(tr.insertText(' words', doc.content.size - 1).setMeta('addToHistory', false))
+      editor.commands.undo()
+      expect(written(editor)).toBe('a:one / b: / c:two more words / d:end')
+      editor.commands.redo()
+      expect(written(editor)).toBe('a:one / b: / d:end / c:two more words')
+      editor.commands.undo()
+      paste('one')
+      expect(written(editor)).toBe('a:one / c:two more words / b: / d:end')
+    })
+
     it('also where their words come later', () => {
       const { editor, take, paste, receive } = openLines()
       take('two', 'cut')
