@@ -31,6 +31,7 @@ import {
 import { areOthersOpen, isOtherPageOpen, pageId } from './page'
 import { isVersionConflictItem, loadOfflineQueue } from './queue/items'
 import { getOfflineScope, getWriterScope } from './scope'
+import { contentFingerprint } from './snapshots'
 
 /*
  * A draft is the last text of a note in one page. It stays until the server has confirmed that very text. Pages never
@@ -402,7 +403,9 @@ export function confirmDrafts(noteId: string, text: NotePayload, ancestry?: Ance
     const { content, title } = stored.draft
     const isEqual = content === text.content && (text.title === undefined || title === text.title)
     const isOlder =
-      text.content !== undefined && descendsFrom(ancestry, 'content', content) && !hasGoneOnFrom(stored.draft, text)
+      text.content !== undefined &&
+      descendsFrom(ancestry, 'content', content) &&
+      (!hasGoneOnFrom(stored.draft, text) || isTakenBack(stored.draft, text, ancestry))
     // The same text under a title that came later, and was still being typed when the browser died.
     const hasNewerTitle = content === text.content && !descendsFrom(ancestry, 'title', title)
     if (isEqual || (isOlder && !hasNewerTitle)) confirmSlot(stored, server)
@@ -427,6 +430,14 @@ export function withConfirmedText<T extends Note>(copy: T): T {
 /** A save that failed late may have been queued after the draft, and is older all the same. */
 export function hasGoneOnFrom({ content, ancestry }: NoteDraft, text: { content?: string }): boolean {
   return text.content !== undefined && content !== text.content && descendsFrom(ancestry, 'content', text.content)
+}
+
+/** Both texts have grown from each other, since the later one says again what was there before: its past knows the draft. */
+function isTakenBack({ content, ancestry }: NoteDraft, text: { content?: string }, later?: Ancestry): boolean {
+  const [draft, now] = [content, text.content].map((written) => contentFingerprint(written))
+  const isNow = (mark: TextMark) => mark.content === now
+  const at = later?.passed.findLastIndex((mark) => mark.content === draft) ?? -1
+  return at >= 0 && !!later?.passed.slice(at).some(isNow) && !ancestry?.passed.some(isNow)
 }
 
 /** Was the draft typed after the other text was written? A draft comes first when both hold the same. */

@@ -124,6 +124,22 @@ it('so does whoever corrects a word that has gone there together with those of o
   expect(texts()).toEqual(['a:ONE b:two!five c:three'])
 })
 
+it('a word that waited while the page was loaded anew, and was taken back then, stays away', async () => {
+  const first = await open()
+  server.isDown = true
+  await first.type('a:one b:two! c:three')
+  first.page.leave()
+  const { page, type } = await open()
+  page.takeOverQueuedText('n1')
+  await type('a:one b:two c:three')
+  page.leave()
+  server.isDown = false
+  const last = await openPage()
+  await last.syncNow()
+  await vi.waitFor(() => expect(last.loadDraft('n1')).toBeNull())
+  expect(texts()).toEqual(['a:one b:two c:three'])
+})
+
 it.each([
   ['the same block', 'a:one b:other c:three', {}],
   ['a note that was locked', 'a:ONE b:two c:three', { isLocked: 1 as const }],
