@@ -55,6 +55,26 @@ it('two browsers write without a pause in one rich-text note, which came without
   expect((await titles()).filter((title) => title.includes('Rich together'))).toHaveLength(1)
 })
 
+it('a paragraph that one cuts, and pastes after a while, stands there once, with what the other is writing in it', async () => {
+  const note = await addNote('Cut together', 'tiptap-json', doc('one', 'two', 'three'))
+  const [first, second] = [await open(note), await open(note)]
+  await first.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await placeBehind(second, 'two')
+  await placeBehind(first, 'two')
+  const words = Array.from({ length: 40 }, (_, count) => ` b${count}`).join('')
+  const typing = second.keyboard.type(words, { delay: 40 })
+  await first.keyboard.press('Shift+Home')
+  await first.keyboard.press('Control+x')
+  await first.waitForTimeout(1500)
+  await placeBehind(first, 'three')
+  await first.keyboard.press('Enter')
+  await first.keyboard.press('Control+v')
+  await typing
+  await expect.poll(() => stored(note), patience).toMatch(new RegExp(`^one\\n+three\\ntwo${words}$`))
+  expect((await titles()).filter((title) => title.includes('Cut together'))).toHaveLength(1)
+  for (const page of [first, second]) await page.context().close()
+})
+
 it.each([
   ['markdown', 'tiptap-json', doc('one', 'two'), false],
   ['tiptap-json', 'markdown', 'one\n\ntwo', true],
