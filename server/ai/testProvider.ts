@@ -6,7 +6,7 @@ import type { ModelMessage } from './provider'
 /** What the next chat request is answered with. */
 export interface TestAnswer {
   /** Streamed one after the other. */
-  pieces?: readonly string[]
+  pieces?: string[]
   /** Milliseconds before each piece. */
   pause?: number
   /** Breaks off after the last piece. */

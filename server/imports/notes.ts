@@ -20,7 +20,7 @@ import { tellImported } from './tellImported'
 /** A note from elsewhere. Pictures may stand in its text as data. */
 export interface ArrivingNote extends Omit<NoteFields, 'notebookId'> {
   /** Folder names from the top; none: it lies in the target itself. */
-  folders?: readonly string[]
+  folders?: string[]
   /** For the last of them, where it is new. */
   folderIcon?: string
   /** Where other notes of the list name it already. */
@@ -28,7 +28,7 @@ export interface ArrivingNote extends Omit<NoteFields, 'notebookId'> {
   /** The note before it in the list that it hangs on; its folders don't count then. */
   below?: string
   icon?: string
-  tags?: readonly string[]
+  tags?: string[]
 }
 
 interface ImportTarget {
@@ -39,7 +39,7 @@ interface ImportTarget {
   /** So many notes come in all, in lists of their own: they are to stand below one another. */
   room?: number
   /** What the notes show, on the disk already and expected there. The caller drops them after a failure. */
-  files?: readonly ArrivedFile[]
+  files?: ArrivedFile[]
   /** In the transaction that stores the notes, in the order of their list: what has to be known with them. */
   alsoStore?(notes: readonly StoredNote[]): void
 }

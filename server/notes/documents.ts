@@ -104,7 +104,7 @@ export function createNoteDocuments({
     if (known) return known
     const room: Room = { noteId, awareness: new Awareness(new Y.Doc()), pages: new Map(), files: new Set() }
     room.awareness.setLocalState(null)
-    room.awareness.on('update', ({ added, updated, removed }: Record<string, number[]>, origin: unknown) => {
+    room.awareness.on('update', ({ added, updated, removed }: Record<string, readonly number[]>, origin: unknown) => {
       const cursors = [...(added ?? []), ...(updated ?? []), ...(removed ?? [])]
       const page = origin as Page
       for (const id of cursors) room.pages.get(page)?.add(id)

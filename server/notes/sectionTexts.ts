@@ -16,7 +16,7 @@ import type { StoredNote } from './notes'
 interface SplitChoice {
   level: SectionLevel
   /** Which sections become notes of their own. */
-  sectionIndexes: readonly number[]
+  sectionIndexes: number[]
   preservePreamble: boolean
   /** Names a section whose heading has no words. */
   untitled(number: number): string

@@ -43,7 +43,7 @@ export const exportDownloadRoutes: RouteFamily = (app, { auth, files }) => {
   })
 }
 
-function nameOf(header: string | string[] | undefined): string {
+function nameOf(header: string | readonly string[] | undefined): string {
   try {
     return decodeURIComponent(String(header ?? '')).slice(0, 255) || 'sorna-note.zip'
   } catch {

@@ -136,5 +136,5 @@ export interface ListedPart extends Pick<ListingPart, 'userId' | 'workspaceId' |
 
 export interface SpaceListing extends ListingKnown {
   /** The space itself first. */
-  parts: readonly ListedPart[]
+  parts: ListedPart[]
 }

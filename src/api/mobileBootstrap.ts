@@ -50,7 +50,7 @@ function isMobileWebClient(): boolean {
 
 interface AnsweredRead {
   /** A read with any other parameter is the server's business. */
-  parameters: readonly string[]
+  parameters: string[]
   /** undefined: the record can't say. */
   answer(record: MobileBootstrap): unknown
   life?: number

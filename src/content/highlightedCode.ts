@@ -5,7 +5,7 @@ interface HighlightNode {
   value?: string
   tagName?: string
   properties?: { className?: unknown }
-  children?: readonly unknown[]
+  children?: unknown[]
 }
 
 /** What a highlighter gives, as HTML of escaped text and class names only. */

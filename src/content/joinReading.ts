@@ -14,7 +14,7 @@ export interface Block {
   /** The name of what encloses it. */
   parent: string
   /** Only of blocks that hold others, and not of tables. */
-  children?: readonly string[]
+  children?: string[]
   grid?: Grid
   /** Where it stands in its table. */
   cell?: { row: string; column: string }

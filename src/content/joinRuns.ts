@@ -44,7 +44,7 @@ export function unfoldRuns(blocks: readonly RichTextNode[]): RichTextNode[] {
 export const runLength = (node: RichTextNode | undefined) => (node?.type === runKind ? (node.content?.length ?? 0) : 1)
 
 /** Where the three go on alike, not far from here. */
-function findNext(blocks: Versions<RichTextNode[]>, at: Versions<number>): Versions<number> | null {
+function findNext(blocks: Versions<readonly RichTextNode[]>, at: Versions<number>): Versions<number> | null {
   const [base, ...others] = blocks.map((nodes, version) => nodes.slice(at[version], (at[version] as number) + searched))
   const places = others.map((nodes) => new Map(nodes.map((node, place) => [nameOf(node), place])))
   for (const [place, node] of (base as RichTextNode[]).entries()) {

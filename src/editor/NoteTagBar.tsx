@@ -18,7 +18,7 @@ interface NoteTagBarProps {
   noteId: string
   noteTags: readonly NoteTag[]
   /** The note's new list, after each change that the server took. */
-  onTagsChange?: ((tags: NoteTag[]) => void) | undefined
+  onTagsChange?: ((tags: readonly NoteTag[]) => void) | undefined
 }
 
 export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) {

@@ -86,7 +86,7 @@ export interface NoteEditorInputs {
   /** A pause in typing the title, which is sent when the writer leaves its field. */
   onTitlePause?(): void
   onTagsChange?(tags: readonly NoteTag[]): void
-  onHeadingsChange?(headings: DocumentHeading[]): void
+  onHeadingsChange?(headings: readonly DocumentHeading[]): void
   /** Hands over the function that brings the heading at a position into view. */
   onEditorReady?(scrollTo: (pos: number) => void): void
   editable: boolean

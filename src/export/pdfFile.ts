@@ -5,7 +5,7 @@ export interface PdfPicture {
   /** Pixels. */
   width: number
   height: number
-  links: readonly PdfLink[]
+  links: PdfLink[]
 }
 
 /** Where a link lies on its picture, in the picture's pixels. */

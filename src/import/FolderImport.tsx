@@ -38,7 +38,7 @@ interface Result {
 /** Runs `look`, saying meanwhile what goes on. */
 type ReadFolder<T> = (saying: string, look: () => T | Promise<T>) => void
 
-interface FolderImportProps<One extends Entry, Scan extends { entries: One[] }, Outcome extends Result> {
+interface FolderImportProps<One extends Entry, Scan extends { entries: readonly One[] }, Outcome extends Result> {
   title: string
   description: string
   pickers(read: ReadFolder<Scan>): ReactNode

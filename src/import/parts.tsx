@@ -60,7 +60,7 @@ interface PickerProps {
   /** A whole folder, or one file of these types. */
   accept?: string
   variant?: 'default' | 'outline'
-  onPick(files: File[]): void
+  onPick(files: readonly File[]): void
 }
 
 export function FilePickerButton({ label, icon, accept, variant, onPick }: PickerProps) {

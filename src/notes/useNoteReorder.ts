@@ -11,7 +11,7 @@ const noteDragType = 'application/x-sorna-note'
 const minDrag = 10
 
 interface NoteReorderOptions {
-  rows: readonly NoteListItem[]
+  rows: NoteListItem[]
   canReorder: boolean
   /** The list shows only some of a notebook's notes. */
   isPartial: boolean

@@ -6,7 +6,7 @@ import { searchNotes } from './searchNotes'
 import './texts'
 
 interface Found {
-  hits: readonly SearchHit[]
+  hits: SearchHit[]
   /** The words that they were looked for by. */
   foundBy: string
   isLoading: boolean

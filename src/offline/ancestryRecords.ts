@@ -43,9 +43,9 @@ export interface GrownFrom {
   /** Earlier states of the edit that may have reached the server. */
   sent: string[]
   /** What the server held before the base, as far as this page knows it, the newest at the end. */
-  earlier?: readonly string[]
+  earlier?: string[]
   /** What all windows of this device have sent of late. */
-  written?: readonly WrittenText[]
+  written?: WrittenText[]
 }
 
 export interface WrittenText {

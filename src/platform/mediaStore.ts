@@ -27,7 +27,7 @@ interface EncodedFile {
 interface MediaStorePlugin {
   saveImage(image: EncodedFile & { relativePath: string }): Promise<SavedFile>
   saveFile(file: EncodedFile): Promise<SavedFile>
-  shareFiles(share: { files: EncodedFile[]; title: string }): Promise<{ success: boolean }>
+  shareFiles(share: { files: readonly EncodedFile[]; title: string }): Promise<{ success: boolean }>
   openUri(target: { uri: string; mimeType: string }): Promise<{ success: boolean }>
 }
 

@@ -44,7 +44,7 @@ export interface ShareUpload {
 interface ShareImportPlugin {
   getPending(): Promise<{ payloads?: ShareImportPayload[] }>
   uploadItem(upload: ShareUpload): Promise<{ response: unknown }>
-  completeItems(done: { payloadId: string; itemIds: string[]; consumeText: boolean }): Promise<void>
+  completeItems(done: { payloadId: string; itemIds: readonly string[]; consumeText: boolean }): Promise<void>
   discardPayload(payload: { payloadId: string }): Promise<void>
   cancelUpload(item: { itemId: string }): Promise<{ cancelled: boolean }>
 }
@@ -62,7 +62,7 @@ const ask = <T>(question: (plugin: ShareImportPlugin) => Promise<T>) => withPlug
 export const uploadShareItem = (upload: ShareUpload) => ask((plugin) => plugin.uploadItem(upload))
 
 /** They wait no longer. `consumeText`: neither do the share's words. */
-export function completeShareItems(payloadId: string, itemIds: string[], consumeText = false): Promise<void> {
+export function completeShareItems(payloadId: string, itemIds: readonly string[], consumeText = false): Promise<void> {
   return ask((plugin) => plugin.completeItems({ payloadId, itemIds, consumeText }))
 }
 

@@ -138,7 +138,7 @@ function FontChoice({ chosen, family, onChoose, children }: FontChoiceProps) {
   )
 }
 
-function useFontUpload(setFonts: (fonts: EditorFont[]) => void) {
+function useFontUpload(setFonts: (fonts: readonly EditorFont[]) => void) {
   const { t } = useTranslation()
   const [isUploading, setUploading] = useState(false)
 

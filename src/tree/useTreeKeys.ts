@@ -7,8 +7,8 @@ type NodeEntry = Extract<TreeRowEntry, { node: object }>
 
 interface TreeKeysOptions {
   scroller: RefObject<HTMLDivElement | null>
-  owned: readonly TreeRowEntry[]
-  shared: readonly TreeRowEntry[]
+  owned: TreeRowEntry[]
+  shared: TreeRowEntry[]
   activeNoteId: string | undefined
   actions: TreeActions
 }

@@ -8,8 +8,8 @@ export interface EmojiCategory {
   labelKey: `emojiPicker.${EmojiCategory['id']}`
   fallbackLabel: string
   /** Chinese first, then English. */
-  keywords: readonly string[]
-  emojis: readonly string[]
+  keywords: string[]
+  emojis: string[]
 }
 
 interface FoundEmoji {

@@ -6,7 +6,7 @@ import type { Person } from './userDisplayName'
 const typingDelay = 250
 
 interface Search {
-  results: readonly Person[]
+  results: Person[]
   isLoading: boolean
   /** null: it did not fail. An empty text: it failed without saying why. */
   error: string | null

@@ -19,7 +19,7 @@ export interface FoundDocument {
 
 interface Notes {
   where: string
-  values: readonly string[]
+  values: string[]
 }
 
 const maxDocumentSize = 50 * 2 ** 20

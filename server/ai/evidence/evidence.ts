@@ -164,7 +164,7 @@ export function createEvidence(services: Services) {
     return { sources, retrieval, isStale }
   }
 
-  function findByWords(expression: string, { where, values }: { where: string; values: string[] }): string[] {
+  function findByWords(expression: string, { where, values }: { where: string; values: readonly string[] }): string[] {
     const find = db
       .prepare(`SELECT notes.id FROM ${bestMatches(4)} WHERE ${where} ORDER BY rank, number DESC LIMIT ${maxFound}`)
       .pluck()
@@ -173,7 +173,7 @@ export function createEvidence(services: Services) {
     return found.length === maxFound ? found : (find.all(expression, -1, ...values) as string[])
   }
 
-  function findNewest({ where, values }: { where: string; values: string[] }): string[] {
+  function findNewest({ where, values }: { where: string; values: readonly string[] }): string[] {
     return db
       .prepare(`SELECT notes.id FROM notes WHERE ${where} ORDER BY notes.updatedAt DESC LIMIT ${maxNotes}`)
       .pluck()

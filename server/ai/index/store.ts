@@ -106,7 +106,7 @@ export function openVectorStore(folder: string) {
       noteId: string,
       version: string,
       pieces: readonly Piece[],
-      vectors: ReadonlyMap<string, number[]>,
+      vectors: ReadonlyMap<string, readonly number[]>,
     ) => {
       const dimension = vectors.values().next().value?.length ?? model.dimension
       // The provider has changed what stands behind the name: old and new can't be compared.

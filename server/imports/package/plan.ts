@@ -43,7 +43,7 @@ export interface Plan {
   /** Files of the package that are here already, by their id there. */
   filesHere: ReadonlyMap<string, string>
   /** Those that have to be brought. */
-  filesNeeded: readonly PackageFile[]
+  filesNeeded: PackageFile[]
   conflicts: PackageConflictEntry[]
   warnings: PackageWarning[]
   counts: PackageCounts

@@ -45,7 +45,7 @@ export type PackageNode = { key: NodeKey; depth: number } & (
 export interface OpenedPackage {
   manifest: PackageManifest
   /** Folders and notes, parents before what hangs on them, each level in its order. */
-  nodes: readonly PackageNode[]
+  nodes: PackageNode[]
   tags: ReadonlyMap<string, PackageTag>
   files: ReadonlyMap<string, PackageFile>
   permissions: PackagePermissions | undefined

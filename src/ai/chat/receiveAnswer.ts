@@ -11,7 +11,7 @@ export interface KnowledgeScope {
 interface Question {
   ask: AskKnowledge
   question: string
-  before: readonly AiChatMessage[]
+  before: AiChatMessage[]
   /** Still empty. */
   answer: AiChatMessage
   scope: KnowledgeScope | null

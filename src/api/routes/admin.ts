@@ -359,7 +359,10 @@ export const adminRoutes = {
         ],
         { sudoToken, failure: (status) => t('api.failed.repair', { status }) },
       ),
-    removeDanglingReferences: (request: { attachmentIds?: string[]; noteIds?: string[] }, sudoToken: string) =>
+    removeDanglingReferences: (
+      request: { attachmentIds?: readonly string[]; noteIds?: readonly string[] },
+      sudoToken: string,
+    ) =>
       sendJson<{ referencesRemoved: number; notesUpdated: number; health: AttachmentHealthReport }>(
         'POST',
         '/attachments/_repair/dangling/remove',

@@ -74,7 +74,7 @@ export const journalRoutes = {
     organizeArchive: () => sendJson<OrganizedArchive>('POST', '/journals/organize'),
     /** The empty folders that a clean-up would remove. */
     previewArchiveCleanup: () => getJson<ArchiveCleanupPreview>('/journals/cleanup-preview'),
-    cleanupArchive: (request: { previewToken: string; candidateIds: string[] }) =>
+    cleanupArchive: (request: { previewToken: string; candidateIds: readonly string[] }) =>
       sendJson<{ cleaned: number; cleanupId: string }>('POST', '/journals/cleanup', request),
     restoreArchiveCleanup: (cleanupId: string) =>
       sendJson<{ restored: number; alreadyActive: number }>('POST', '/journals/cleanup/restore', { cleanupId }),

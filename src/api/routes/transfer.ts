@@ -362,7 +362,7 @@ export const transferRoutes = {
       return first === undefined ? note : { sortOrder: first + (places.get(note) ?? 0), ...note }
     }
 
-    async function send(batch: ImportNote[]): Promise<Partial<ImportBatchResult>> {
+    async function send(batch: readonly ImportNote[]): Promise<Partial<ImportBatchResult>> {
       const body = { notes: batch.map(placed), notebookId, notebookName }
       const isPart = first === undefined && room > batch.length
       const answer = await sendJson<ImportBatchAnswer>('POST', path, { ...body, ...(isPart && { room }) })

@@ -8,7 +8,7 @@ interface PaletteCommand {
   /** Of the shortcut registry, whose keys it shows. */
   id: string
   /** Found by these, too, in either language. */
-  keywords: readonly string[]
+  keywords: string[]
   /** How it looks now; nothing while it has nothing to do. */
   offer(state: AppState): { label: TextKey; description: TextKey; icon: LucideIcon } | null
   run(app: AppActions, state: AppState): void

@@ -109,7 +109,7 @@ const countRichText = (text: string) => countByName(text, /"type"\s*:\s*"([^"]+)
 function countByName(
   text: string,
   pattern: RegExp,
-  table: Map<string, CountName[]>,
+  table: Map<string, readonly CountName[]>,
   inspect?: (name: string, at: number, counts: Counts) => void,
 ): Counts {
   const counts = emptyCounts()

@@ -33,8 +33,8 @@ type EditorCapabilities = Record<(typeof capabilityTable)[number][0], boolean>
 /** Never changed once made: a change makes a new record. */
 export interface EditorRuntimeDecision {
   readonly mode: EditorRuntimeMode
-  readonly reasons: readonly EditorRuntimeReason[]
-  readonly disabledCapabilities: readonly EditorCapability[]
+  readonly reasons: EditorRuntimeReason[]
+  readonly disabledCapabilities: EditorCapability[]
   readonly capabilities: Readonly<EditorCapabilities>
   readonly profile: ContentProfile
 }
@@ -129,7 +129,10 @@ function decideRichTextRuntime(profile: ContentProfile): EditorRuntimeDecision {
 type Check = [reason: EditorRuntimeReason, reached: boolean]
 
 /** The most restrictive tier that finds a reason decides. */
-function decideByTiers(profile: ContentProfile, tiers: readonly [EditorRuntimeMode, Check[]][]): EditorRuntimeDecision {
+function decideByTiers(
+  profile: ContentProfile,
+  tiers: readonly [EditorRuntimeMode, readonly Check[]][],
+): EditorRuntimeDecision {
   for (const [mode, checks] of tiers) {
     const reasons = checks.filter(([, isReached]) => isReached).map(([reason]) => reason)
     if (reasons.length > 0) return buildEditorRuntimeDecision(mode, reasons, profile)

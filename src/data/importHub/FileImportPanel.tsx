@@ -129,7 +129,7 @@ interface FilePickerProps {
   isShown: boolean
   isOff: boolean
   isReading: boolean
-  onFiles(files: File[]): void
+  onFiles(files: readonly File[]): void
 }
 
 function FilePicker({ method, isShown, isOff, isReading, onFiles }: FilePickerProps) {

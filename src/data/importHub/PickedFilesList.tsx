@@ -26,7 +26,7 @@ const maxShown = 500
 interface PickedFilesListProps {
   files: readonly ImportFileRecord[]
   isImporting: boolean
-  onChange(files: ImportFileRecord[]): void
+  onChange(files: readonly ImportFileRecord[]): void
   onClear(): void
 }
 

@@ -48,7 +48,7 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
     setFailure('')
   }
 
-  const list = (records: ImportFileRecord[]) => {
+  const list = (records: readonly ImportFileRecord[]) => {
     setFiles(records)
     if (records.length === 0) setFailure(t('fileImport.nothingToImport'))
   }

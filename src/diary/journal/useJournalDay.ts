@@ -21,9 +21,9 @@ interface JournalDay {
   /** Which day and journal this is, so that nothing stands under another's date. */
   key: string
   note: Note | null
-  moments: readonly DiaryPost[]
+  moments: DiaryPost[]
   /** null: they could not be read. */
-  backlinks: readonly NoteBacklink[] | null
+  backlinks: NoteBacklink[] | null
   canWrite: boolean
 }
 

@@ -9,7 +9,7 @@ export interface KeptMoment {
   mood: string
   /** A local date and time, or "" for the moment of posting. */
   time: string
-  media: readonly KeptMedia[]
+  media: KeptMedia[]
   /** When somebody pressed "Post": from then on it goes out by itself. */
   postedAt?: number
   /** Of a moment that is being changed: where it stands on the server. */

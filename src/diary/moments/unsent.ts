@@ -28,7 +28,7 @@ export interface UnsentState {
   mood: string
   /** A local date and time, or "" for the moment of posting. */
   time: string
-  items: readonly ComposerMediaItem[]
+  items: ComposerMediaItem[]
   isSending: boolean
   /** What stands there was written earlier. */
   isRestored: boolean

@@ -22,7 +22,7 @@ const statuses = { waiting: 'ready', uploading: 'uploading', done: 'success', fa
 export interface MediaSheetRequest {
   kind: MediaKind
   /** Chosen already: their upload begins at once. */
-  files?: readonly File[]
+  files?: File[]
   /** Puts files into the text, in their order, and tells of each. */
   insert(files: readonly File[], follow: FollowFile): Promise<void>
 }

@@ -39,9 +39,9 @@ export type EditOperation =
 export type DraftOperation = Extract<EditOperation, { lineWidth: number }>
 
 interface EditHistory {
-  readonly operations: readonly EditOperation[]
+  readonly operations: EditOperation[]
   /** The last to be undone comes last. */
-  readonly redoStack: readonly EditOperation[]
+  readonly redoStack: EditOperation[]
 }
 
 export const createEditHistory = (): EditHistory => ({ operations: [], redoStack: [] })

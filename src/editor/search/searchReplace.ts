@@ -16,7 +16,7 @@ interface SearchReplaceState extends SearchOptions {
   /** -1 when no match is active. */
   activeIndex: number
   /** In the document's order. */
-  matches: readonly SearchMatch[]
+  matches: SearchMatch[]
   decorations: DecorationSet
 }
 

@@ -51,7 +51,7 @@ export interface SlashCommandItem {
   icon: LucideIcon
   /** Entries of one category stand together. */
   category: string
-  keywords: readonly string[]
+  keywords: string[]
   /** Runs at the caret, once the "/" and what followed it have gone. */
   action(session: EditorSession): void
 }

@@ -10,7 +10,7 @@ import { WindowedEditorSection } from './WindowedEditorSection'
 import { type Section, WindowedNote } from './windowedNote'
 
 interface WindowedEditorInputs extends RichTextEditorInputs {
-  sections: readonly Section[]
+  sections: Section[]
   onFallback(): void
 }
 

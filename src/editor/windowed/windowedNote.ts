@@ -16,7 +16,7 @@ interface WindowedHost {
   getNote(): Note
   save: NoteEditorInputs['onUpdate']
   keep: NoteEditorInputs['onKeep']
-  onHeadings(headings: DocumentHeading[]): void
+  onHeadings(headings: readonly DocumentHeading[]): void
   /** The whole note takes the place of its sections, once it has been handed over. */
   onFallback(reason: FallbackReason): void
 }

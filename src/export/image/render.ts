@@ -62,8 +62,8 @@ interface Layout {
   height: number
   requestedScale?: number
   layout?: NoteImageExportOptions['layout']
-  blockBottoms?: readonly number[]
-  lines?: readonly Line[]
+  blockBottoms?: number[]
+  lines?: Line[]
 }
 
 /** One long picture where browsers can draw it, else pages. */

@@ -41,8 +41,8 @@ interface Way {
   planDescription: ReviewText
   noPlan: ReviewText
   confirm: ReviewText
-  safety: readonly ReviewText[]
-  summary: readonly (readonly [ReviewText, keyof PackageCounts])[]
+  safety: ReviewText[]
+  summary: (readonly [ReviewText, keyof PackageCounts])[]
 }
 
 const ways: Readonly<Record<PackageImportStrategy, Way>> = {

@@ -40,7 +40,7 @@ export interface MarkdownSlashItem {
   description: string
   icon: LucideIcon
   category: string
-  keywords: readonly string[]
+  keywords: string[]
   run: MarkdownCommand
 }
 

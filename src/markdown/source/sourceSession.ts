@@ -42,7 +42,7 @@ export interface SourceSessionHost {
   /** A moment after each pause in typing. */
   onTextSettled(text: string): void
   onCounts(counts: TextCounts): void
-  onHeadingsChange(headings: DocumentHeading[]): void
+  onHeadingsChange(headings: readonly DocumentHeading[]): void
   /** The text may soon be that of a shared document. */
   mayJoin?(): boolean
   /** Nothing that this editor has handed over is still on its way. */

@@ -16,7 +16,7 @@ export interface TextReader {
 
 export interface TextListener {
   onCounts(counts: TextCounts): void
-  onHeadingsChange(headings: DocumentHeading[]): void
+  onHeadingsChange(headings: readonly DocumentHeading[]): void
 }
 
 /** Reads the whole text whenever it is saved. */

@@ -10,7 +10,7 @@ export interface JournalSlashItem {
   isoWeekday?: number
   weekOffset?: number
   text: 'now' | 'yesterday' | 'today' | 'tomorrow' | 'dayAfterTomorrow' | 'thisMonday' | 'nextMonday' | 'pickDate'
-  keywords: readonly string[]
+  keywords: string[]
 }
 
 /** The dates that both editors offer, in this order. */

@@ -125,7 +125,7 @@ interface Others {
   /** What the note said when the writer began. */
   base: Blocks
   /** What they have sent since. Some of it may have arrived. */
-  sent: readonly Blocks[]
+  sent: Blocks[]
 }
 
 /** Whole blocks, and of lines that the note has in other words, what was written in them. */

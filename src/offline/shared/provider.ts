@@ -485,7 +485,7 @@ export class YjsNoteProvider {
   }
 
   private readonly awarenessChanged = (
-    { added, updated, removed }: Record<'added' | 'updated' | 'removed', number[]>,
+    { added, updated, removed }: Record<'added' | 'updated' | 'removed', readonly number[]>,
     origin: unknown,
   ): void => {
     // Those who fell silent are dropped by each page for itself.

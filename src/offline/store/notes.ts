@@ -100,7 +100,7 @@ const piece = 100
  * of notes takes as long as storing them.
  */
 export async function mergeListItems(
-  store: Pick<IDBPObjectStore<LocalSchema, 'notes'[], 'notes', 'readwrite'>, 'get' | 'put'>,
+  store: Pick<IDBPObjectStore<LocalSchema, readonly 'notes'[], 'notes', 'readwrite'>, 'get' | 'put'>,
   items: readonly NoteListItem[],
   there?: ReadonlySet<string>,
 ): Promise<void> {

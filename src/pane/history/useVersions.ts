@@ -6,7 +6,7 @@ import { latest } from '@/lib/latest'
 const pageSize = 20
 
 interface Versions {
-  versions: readonly NoteVersion[]
+  versions: NoteVersion[]
   /** On the server, whether they are in the list yet or not. */
   total: number
   mayClear: boolean

@@ -100,7 +100,7 @@ function useChangelog(open: boolean) {
     setFailed(false)
     readPageFile(getChangelogUrl())
       .then((response) => response.json())
-      .then((file: { entries?: ChangelogEntry[] } | null) => isCurrent && setEntries(file?.entries ?? []))
+      .then((file: { entries?: readonly ChangelogEntry[] } | null) => isCurrent && setEntries(file?.entries ?? []))
       .catch((error) => {
         console.error('[WhatsNewModal] load changelog failed:', error)
         if (isCurrent) setFailed(true)

@@ -31,7 +31,7 @@ export function FolderSyncReport({ folderId, onOpenNote }: { folderId: string; o
   useEffect(() => {
     let isCurrent = true
     const folderSync = getDesktopFolderSync()
-    const read = async <T,>(list: Promise<T[]> | undefined) => {
+    const read = async <T,>(list: Promise<readonly T[]> | undefined) => {
       const answer = await list?.catch(() => [])
       return Array.isArray(answer) ? answer : []
     }

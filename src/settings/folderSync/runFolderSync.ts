@@ -139,7 +139,7 @@ interface Run {
 
 interface Applied {
   outcome: FolderSyncOutcome
-  counted: readonly (keyof FolderSyncCounters)[]
+  counted: (keyof FolderSyncCounters)[]
 }
 
 async function applyItem(run: Run, item: FolderSyncPendingItem): Promise<Applied> {

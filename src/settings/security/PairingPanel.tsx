@@ -14,7 +14,7 @@ import './texts'
 interface PairingPanelProps {
   setup: TwoFactorSetup
   onCopy(text: string, success: string): void
-  onActivated(recoveryCodes: string[]): void
+  onActivated(recoveryCodes: readonly string[]): void
   onCancel(): void
 }
 

@@ -22,7 +22,7 @@ export interface CommentDraft {
 
 /** What is said beside one note. */
 export interface Conversation {
-  comments: readonly NoteComment[]
+  comments: NoteComment[]
   state: 'unknown' | 'known' | 'failed'
   isLoading: boolean
   isSending: boolean

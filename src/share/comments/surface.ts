@@ -16,7 +16,7 @@ interface Flattened {
   /** What was searched in this text. */
   matches: Map<string, AnchorMatch | null>
   /** Of a rich-text note: where each piece of text begins, here and in the document. */
-  pieces: readonly Piece[]
+  pieces: Piece[]
 }
 
 interface Piece {

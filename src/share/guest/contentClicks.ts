@@ -10,7 +10,7 @@ const copiedFor = 1500
 const flashFor = 1200
 
 export interface OpenPictures {
-  pictures: readonly Picture[]
+  pictures: Picture[]
   index: number
 }
 

@@ -20,10 +20,10 @@ import './texts'
 
 interface Loaded {
   me: User | null
-  members: readonly NotebookMember[]
+  members: NotebookMember[]
   invitation: NotebookShareLink | null
   publication: NotebookPublication | null
-  rules: readonly NotebookPermissionOverride[]
+  rules: NotebookPermissionOverride[]
   inheritsFromParent: boolean
 }
 

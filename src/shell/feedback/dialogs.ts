@@ -26,7 +26,7 @@ interface DialogChoice {
 }
 
 interface ChoiceOptions extends DialogOptions {
-  choices: readonly DialogChoice[]
+  choices: DialogChoice[]
 }
 
 export type DialogRequest =

@@ -29,7 +29,7 @@ interface TaskInputProps {
   value: string
   onChange(next: string | ((text: string) => string)): void
   /** false: it failed, and the pictures stay. */
-  onSubmit(pictureIds: string[]): Promise<boolean>
+  onSubmit(pictureIds: readonly string[]): Promise<boolean>
   inputRef: RefObject<HTMLInputElement | null>
 }
 
@@ -202,7 +202,7 @@ const AddButton = memo(function AddButton({ disabled, onPress }: { disabled: boo
   )
 })
 
-const PictureButton = memo(function PictureButton({ onPick }: { onPick(files: File[]): void }) {
+const PictureButton = memo(function PictureButton({ onPick }: { onPick(files: readonly File[]): void }) {
   const { t } = useTranslation()
   return (
     <IconButton label={t('tasks.insertImage')} onClick={async () => onPick(await pickFiles('image/*'))}>

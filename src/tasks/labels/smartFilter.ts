@@ -43,7 +43,7 @@ export const isSmartFilterActive = (filter: TaskSmartFilter) => countActiveFilte
 export function filterTasksBySmartFilter(
   tasks: readonly Task[],
   filter: TaskSmartFilter,
-  assignments: Record<string, string[]>,
+  assignments: Record<string, readonly string[]>,
   now: string,
 ): Task[] {
   const keyword = filter.keyword.trim().toLocaleLowerCase()

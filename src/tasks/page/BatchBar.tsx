@@ -9,8 +9,8 @@ interface BatchBarProps {
   /** What is listed now: "all" reaches no further. */
   rows: readonly VisibleTask[]
   onChoose(ids: ReadonlySet<string> | null): void
-  onComplete(ids: string[]): void
-  onDelete(ids: string[]): void
+  onComplete(ids: readonly string[]): void
+  onDelete(ids: readonly string[]): void
 }
 
 export function BatchBar({ chosenIds, rows, onChoose, onComplete, onDelete }: BatchBarProps) {

@@ -195,7 +195,12 @@ export function validateTaskBackupV2(value: unknown): TaskBackup {
 
 const asFields = (value: unknown) => (value && typeof value === 'object' ? (value as Fields) : {})
 
-function checkLimits({ projects, tasks, dependencies, reminders }: Record<keyof TaskBackup['data'], Fields[]>): void {
+function checkLimits({
+  projects,
+  tasks,
+  dependencies,
+  reminders,
+}: Record<keyof TaskBackup['data'], readonly Fields[]>): void {
   if (projects.length > TASK_BACKUP_MAX_PROJECTS) {
     throw new Error(t('taskTransferFiles.moreThanProjects', { most: TASK_BACKUP_MAX_PROJECTS }))
   }

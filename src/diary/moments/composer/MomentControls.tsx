@@ -29,7 +29,7 @@ export function MomentControls({ unsent, state, place }: MomentControlsProps) {
   const takesNoImage = videos > 0 || images >= MAX_MOMENT_IMAGES
   const takesNoVideo = images > 0 || videos >= MAX_MOMENT_VIDEOS
   const isEditor = place === 'editor'
-  const add = async (picked: Promise<File | null | File[]>) => {
+  const add = async (picked: Promise<File | null | readonly File[]>) => {
     const files = await picked
     unsent.add(Array.isArray(files) ? files : files ? [files] : [], place)
   }

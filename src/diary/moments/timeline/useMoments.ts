@@ -13,7 +13,7 @@ import '@/diary/texts'
 const pageSize = 20
 
 interface Page {
-  items: readonly DiaryPost[]
+  items: DiaryPost[]
   hasMore: boolean
   nextCursor: string | null
   permission?: string

@@ -28,7 +28,7 @@ interface PendingBlock {
 
 interface HighlightState {
   decorations: DecorationSet
-  pending: readonly PendingBlock[]
+  pending: PendingBlock[]
 }
 
 type Message = { refresh: true } | { guessed: PendingBlock; segments: HighlightSegment[] }
