@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { finished } from 'node:stream'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 import { clearLog } from './db'
-import type { Services } from './services'
-import type { Asker, Database } from './types'
+import type { Turns } from './turns'
+import type { Asker, Database, Settings, Transaction } from './types'
 
 const maxKept = 8 * 2 ** 20
 /** Files take a little more than their content. */
@@ -90,6 +90,14 @@ export function keepDiskReserve(app: FastifyInstance, db: Database, folder: stri
   })
 }
 
+/** What deletes texts needs of the server. */
+export interface TextRemoval {
+  db: Database
+  transaction: Transaction
+  turns: Turns
+  settings: Settings
+}
+
 /** Of texts that go, in bytes. */
 const atOnce = 2 ** 20
 const maxTexts = 100
@@ -100,7 +108,7 @@ const maxTexts = 100
  * transaction of its own, and has to look whether they are still to go.
  */
 export async function deleteTexts<T extends { size: number }>(
-  { db, transaction, turns, settings }: Pick<Services, 'db' | 'transaction' | 'turns' | 'settings'>,
+  { db, transaction, turns, settings }: TextRemoval,
   user: Pick<Asker, 'id'>,
   texts: readonly T[],
   work: (portion: readonly T[], isLast: boolean) => void,

@@ -1,10 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import type { ContentFormat, Flag, Note, NoteTag } from '@/api/records'
-import { deleteTexts } from '../diskReserve'
+import { deleteTexts, type TextRemoval } from '../diskReserve'
 import { recordFileUses, type TextOrigin } from '../fileUses'
 import { repeatedly } from '../imports/repeatedly'
 import { shortName } from '../input'
-import type { Services } from '../services'
 import type { Access, Asker, Database, NodeKey, Space, Thing } from '../types'
 import { recordLinks } from './links'
 import { indexNote } from './searchIndex'
@@ -259,7 +258,7 @@ export function deleteNote(db: Database, id: string): void {
 }
 
 export async function emptyTrash(
-  services: Services,
+  services: TextRemoval & { access: Access },
   user: Asker,
   space: Space,
 ): Promise<{ noteIds: string[]; skipped: number; freedBytesEstimate: number }> {

@@ -8,9 +8,17 @@ import { statusOf } from '@/lib/errors'
 import { changeNoteText, inOneWindow, type KeptWords, type Shelf } from '@/offline'
 import { joinOtherFormat } from '@/offline/otherFormat'
 import { joinOtherPages } from '@/offline/page'
-import type { KeptKeys } from './keptKeys'
-import { listMark } from './readCaret'
+import { type Caret, listMark, type TitleCaret } from './readCaret'
 import { writeOn } from './writeOn'
+
+export interface KeptKeys {
+  noteId: string
+  caret: Caret | TitleCaret
+  /** See `read` in `standInField.ts`. */
+  typed: string
+  /** They may have arrived, and only the answer be lost. */
+  isTried?: boolean
+}
 
 const retryDelay = 15_000
 let timer: ReturnType<typeof setTimeout> | undefined

@@ -1,20 +1,12 @@
 import { onceLoaded } from '@/lib/onceLoaded'
 import { createClientUuid, isOtherPageOpen, openShelf, pageId, whenWordsMayLeave } from '@/offline'
+import type { KeptKeys } from './bringKeys'
 import type { Caret, TitleCaret } from './readCaret'
 
 /*
  * What somebody types while their note has no editor lies on this device until one is there. Whoever leaves the note
  * before that, or the page, finds it in the note all the same.
  */
-
-export interface KeptKeys {
-  noteId: string
-  caret: Caret | TitleCaret
-  /** See `read` in `standInField.ts`. */
-  typed: string
-  /** They may have arrived, and only the answer be lost. */
-  isTried?: boolean
-}
 
 const shelf = openShelf<KeptKeys>('keys')
 /** Those for which an editor is still awaited here. */
