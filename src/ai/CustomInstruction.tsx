@@ -84,7 +84,6 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
         title: t('common.delete'),
         description: t('ai.customDeleteConfirm'),
         confirmText: t('common.delete'),
-        cancelText: t('common.cancel'),
         danger: true,
       }),
     )

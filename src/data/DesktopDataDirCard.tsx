@@ -60,7 +60,6 @@ export function DesktopDataDirCard() {
       title: t('dataFolder.confirmTitle'),
       description: `${t('dataFolder.confirmBefore')}\n${choice.path}\n\n${t('dataFolder.confirmAfter')}`,
       confirmText: t('dataFolder.confirm'),
-      cancelText: t('common.cancel'),
       danger: true,
     })
     if (!isAgreed || !(await saveBeforeLeaving())) return

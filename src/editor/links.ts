@@ -70,7 +70,6 @@ export async function editLink(session: EditorSession, range?: { from: number; t
       placeholder: t('editor.linkPlaceholder'),
       defaultValue: href ? `${href}${title ? ` "${title}"` : ''}` : newLink,
       confirmText: t('common.confirm'),
-      cancelText: t('common.cancel'),
       allowEmpty: true,
     })
     // Left as it was offered, the field holds no address yet.

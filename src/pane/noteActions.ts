@@ -101,7 +101,6 @@ export function useNoteActions(currentController: NoteController): NoteActions {
           title: t('sidebar.deleteNoteTitle'),
           description: t('sidebar.deleteNoteConfirm'),
           confirmText: t('sidebar.confirmDeleteNote'),
-          cancelText: t('common.cancel'),
           danger: true,
         })
         if (isAgreed) await moveToTrash()

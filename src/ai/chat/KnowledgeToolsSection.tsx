@@ -170,7 +170,6 @@ function BatchFormatting({ lockedNotebookIds }: { lockedNotebookIds: ReadonlySet
       title: t('aiChat.batchFormat'),
       description: `${t('aiTools.formatAsk')}\n\n${names.join(t('common.separator'))}\n\n${t('aiTools.formatSafe')}`,
       confirmText: t('aiChat.batchFormat'),
-      cancelText: t('common.cancel'),
     })
   return (
     <Card icon={<ListChecks />} title={t('aiChat.batchFormat')} description={t('aiChat.batchFormatDesc')}>

@@ -8,7 +8,6 @@ export function mayGo(action: 'clear' | 'regenerate', what: 'allGo' | 'laterGo')
     title: t(`aiConversation.${action}`),
     description: t(`aiConversation.${what}`),
     confirmText: t(`aiConversation.${action}`),
-    cancelText: t('common.cancel'),
     danger: true,
   })
 }

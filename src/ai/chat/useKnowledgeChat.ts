@@ -100,7 +100,6 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
         title: t('common.delete'),
         description: t('aiChat.deleteConversationConfirm'),
         confirmText: t('common.delete'),
-        cancelText: t('common.cancel'),
         danger: true,
       })
       if (!isAgreed || !(await store(() => api.aiConversations.remove(id).catch(ignoreMissing)))) return

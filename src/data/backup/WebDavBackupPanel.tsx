@@ -43,7 +43,6 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
     description: t('webDavBackup.sudoText'),
     placeholder: t('webDavBackup.sudoPlaceholder'),
     confirmText: t('webDavBackup.sudoConfirm'),
-    cancelText: t('common.cancel'),
     danger: true,
   })
 
@@ -119,7 +118,6 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
       title: t('webDavBackup.uploadTitle'),
       description: `${t('webDavBackup.file')}${chosen}\n${t('webDavBackup.size')}${formatSize(backup.size)}\n\n${t('webDavBackup.uploadText')}`,
       confirmText: t('webDavBackup.uploadConfirm'),
-      cancelText: t('common.cancel'),
     })
     if (!isAgreed) return
     await run('upload', t('webDavBackup.uploading', { name: chosen }), async () => {
@@ -136,7 +134,6 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
       title: t('webDavBackup.clearTitle'),
       description: t('webDavBackup.clearText'),
       confirmText: t('webDavBackup.clear'),
-      cancelText: t('common.cancel'),
       danger: true,
     })
     if (!isAgreed) return

@@ -28,7 +28,6 @@ export function AttachmentStorageSection() {
     description: t('attachmentStorage.sudoText'),
     placeholder: t('attachmentStorage.sudoPlaceholder'),
     confirmText: t('attachmentStorage.sudoConfirm'),
-    cancelText: t('common.cancel'),
   })
 
   /** Without both there is nothing to show. */

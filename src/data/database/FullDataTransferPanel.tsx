@@ -30,7 +30,6 @@ export function FullDataTransferPanel() {
     description: t('fullData.sudoText'),
     placeholder: t('fullData.sudoPlaceholder'),
     confirmText: t('fullData.sudoConfirm'),
-    cancelText: t('common.cancel'),
     danger: true,
   })
   const say = (kind: Message['kind'], line: string) => setNotice({ kind, text: line })
@@ -82,7 +81,6 @@ export function FullDataTransferPanel() {
       title: t('fullData.askTitle'),
       description: `${t('fullData.file')}${file.name}\n${t('fullData.size')}${size}\n\n${t('fullData.askText')}`,
       confirmText: t('fullData.askConfirm'),
-      cancelText: t('common.cancel'),
       danger: true,
     })
     if (!isAgreed) return

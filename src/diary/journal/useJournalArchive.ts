@@ -66,7 +66,6 @@ export function useJournalArchive(onChange: () => void) {
           title: t('journalArchive.question', { count: candidateCount }),
           description: lines.join('\n'),
           confirmText: t('journalArchive.confirm'),
-          cancelText: t('common.cancel'),
           danger: true,
         })
         if (isAgreed) {

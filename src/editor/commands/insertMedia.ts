@@ -90,7 +90,6 @@ function askForAddress(title: string, placeholder: string): Promise<string | nul
     title,
     placeholder,
     confirmText: t('common.confirm'),
-    cancelText: t('common.cancel'),
     allowEmpty: false,
   })
 }

@@ -246,7 +246,6 @@ async function askAboutColors(
   const answer = await showChoiceDialog({
     title: t('tiptap.pasteColorRiskTitle'),
     description: t('tiptap.pasteColorRiskDescription', { count, dark, light }),
-    cancelText: t('common.cancel'),
     choices: [
       { value: 'keep', label: t('tiptap.pasteColorKeepAndPaste'), variant: 'outline' },
       { value: 'strip', label: t('tiptap.pasteColorRemoveAndPaste'), variant: 'default' },

@@ -80,7 +80,6 @@ export function useImportHistory(isOpen: boolean, initialBatchId: string) {
       title: t('importHistory.undoTitle'),
       description: t('importHistory.undoText'),
       confirmText: t('importHistory.undoConfirm'),
-      cancelText: t('common.cancel'),
       danger: true,
     })
     if (!isAgreed) return

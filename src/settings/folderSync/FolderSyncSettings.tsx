@@ -110,7 +110,6 @@ function Folders({ folderSync }: { folderSync: DesktopFolderSync }) {
       title: t('folderSyncPage.removeTitle'),
       description: t('folderSyncPage.removeText'),
       confirmText: t('common.confirm'),
-      cancelText: t('common.cancel'),
       danger: true,
     })
     if (!isAgreed) return

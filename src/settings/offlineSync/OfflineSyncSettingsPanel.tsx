@@ -46,7 +46,6 @@ export function OfflineSyncSettingsPanel() {
       title: t('offlineSync.clearAsk'),
       description: t('offlineSync.clearText'),
       confirmText: t('offlineSync.clearConfirm'),
-      cancelText: t('common.cancel'),
       danger: true,
     })
     if (!isAgreed) return

@@ -67,7 +67,6 @@ export function AccessTokensPage() {
       title: t('accessTokens.revokeTitle'),
       description: t('accessTokens.revokeText', { name }),
       confirmText: t('accessTokens.revoke'),
-      cancelText: t('common.cancel'),
       danger: true,
     })
     if (!isAgreed) return

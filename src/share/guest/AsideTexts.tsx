@@ -30,7 +30,6 @@ export function AsideTexts({ drafts, isContinuable, onContinue, onDrop }: AsideT
       title: t('guestPage.dropTitle'),
       description: t('guestPage.dropText'),
       confirmText: t('guestPage.drop'),
-      cancelText: t('common.cancel'),
       danger: true,
     })
     if (isAgreed) onDrop(draft)

@@ -107,7 +107,6 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
       const isAgreed = await showConfirmDialog({
         title: t(`shareLinks.${question[0]}`),
         description: t(`shareLinks.${question[1]}`),
-        cancelText: t('common.cancel'),
         danger: action === 'delete',
       })
       if (!isAgreed) return

@@ -119,7 +119,6 @@ export function useShareManagement() {
       (await showConfirmDialog({
         title: t(`shareManagement.${title}`),
         description: t(`shareManagement.${description}`),
-        cancelText: t('common.cancel'),
         danger: action !== 'reset',
       }))
     if (!isAgreed) return

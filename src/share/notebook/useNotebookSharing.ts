@@ -13,7 +13,7 @@ import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
 import { copyTextToClipboard } from '@/platform/clipboard'
-import { type DialogOptions, showConfirmDialog, toast } from '@/shell/feedback'
+import { showConfirmDialog, toast } from '@/shell/feedback'
 import { buildPublicLink } from '@/shell/site/publicOrigin'
 import { isFlagSet, memberDisplayName, type SharedFolder, scopeOf } from './records'
 import './texts'
@@ -101,9 +101,6 @@ export function useNotebookSharing(notebook: SharedFolder) {
     }
   }
 
-  const agreeTo = (question: Omit<DialogOptions, 'cancelText'>) =>
-    showConfirmDialog({ ...question, cancelText: t('common.cancel') })
-
   const others = members.filter(({ role }) => role !== 'owner')
   const owner = members.find(({ role }) => role === 'owner')
   const chosen = others.filter(({ userId }) => selected.has(userId))
@@ -126,7 +123,6 @@ export function useNotebookSharing(notebook: SharedFolder) {
     isBusy,
     setBusy,
     load,
-    agreeTo,
     copy,
     inviteUrl,
     publicUrl,
@@ -152,7 +148,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
 
     removeMember: async (member: NotebookMember) => {
       const title = t('notebookSharing.removeTitle', { name: memberDisplayName(member) })
-      if (!(await agreeTo({ title, description: t('notebookSharing.removeText'), danger: true }))) return
+      if (!(await showConfirmDialog({ title, description: t('notebookSharing.removeText'), danger: true }))) return
       await change(() => api.removeNotebookMember(id, member.userId), {
         done: t('notebookSharing.removed'),
         failed: t('notebookSharing.removeFailed'),
@@ -171,7 +167,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
     removeSelected: async () => {
       if (chosen.length === 0) return
       const title = t('notebookSharing.removeManyTitle', { n: chosen.length })
-      if (!(await agreeTo({ title, description: t('notebookSharing.removeManyText'), danger: true }))) return
+      if (!(await showConfirmDialog({ title, description: t('notebookSharing.removeManyText'), danger: true }))) return
       await change(() => all(chosen, ({ userId }) => api.removeNotebookMember(id, userId)), {
         done: t('notebookSharing.manyRemoved'),
         failed: t('notebookSharing.removeManyFailed'),

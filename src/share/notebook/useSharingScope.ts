@@ -10,7 +10,7 @@ import {
 import type { NotebookShareLink, NotebookShareLinkChange } from '@/api/routes/sharing'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
-import { toast } from '@/shell/feedback'
+import { showConfirmDialog, toast } from '@/shell/feedback'
 import { fromShareLinkExpiryInput, toShareLinkExpiryInput } from '../links/records'
 import { isFlagSet } from './records'
 import type { NotebookRole, NotebookSharing } from './useNotebookSharing'
@@ -53,7 +53,7 @@ export type SharingScope = ReturnType<typeof useSharingScope>
 
 /** How far a notebook is open: the invitation, the publication, and what guests said. Lives as long as the dialog. */
 export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
-  const { invitation, publication, isBusy, setBusy, agreeTo, load, setInvitation, setPublication } = sharing
+  const { invitation, publication, isBusy, setBusy, load, setInvitation, setPublication } = sharing
   const [invite, setInvite] = useState(firstInvite)
   const [open, setOpen] = useState(firstPublic)
   const [comments, setComments] = useState(noComments)
@@ -114,7 +114,10 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
 
     closeAll: async () => {
       if (
-        !(await agreeTo({ title: t('sharingScope.privateQuestion'), description: t('sharingScope.privateWarning') }))
+        !(await showConfirmDialog({
+          title: t('sharingScope.privateQuestion'),
+          description: t('sharingScope.privateWarning'),
+        }))
       ) {
         return
       }
@@ -145,13 +148,17 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
     resetJoins: () => changeInvite({ resetUses: true }, t('sharingScope.resetDone')),
 
     rotateInvite: async () => {
-      if (!(await agreeTo({ title: t('sharingScope.rotateTitle'), description: t('sharingScope.rotateText') }))) return
+      if (
+        !(await showConfirmDialog({ title: t('sharingScope.rotateTitle'), description: t('sharingScope.rotateText') }))
+      ) {
+        return
+      }
       await changeInvite({ rotateToken: true }, t('sharingScope.rotated'))
     },
 
     closeInvite: async () => {
       if (
-        !(await agreeTo({
+        !(await showConfirmDialog({
           title: t('sharingScope.closeTitle'),
           description: t('sharingScope.closeText'),
           danger: true,
@@ -184,7 +191,7 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
         description: t('sharingScope.closePublicText'),
         danger: true,
       }
-      if (!(await agreeTo(question))) return
+      if (!(await showConfirmDialog(question))) return
       const close = async () => {
         await publicationApi.revokePublication(notebookId)
         setComments(noComments)
@@ -198,7 +205,7 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
 
     deleteComment: async (id: string) => {
       if (
-        !(await agreeTo({
+        !(await showConfirmDialog({
           title: t('sharingScope.removeTitle'),
           description: t('sharingScope.removeText'),
           danger: true,
