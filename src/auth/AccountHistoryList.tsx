@@ -68,7 +68,7 @@ export function AccountHistoryList({ title, onBeforeSwitch, onSwitched, onRequir
     if (!(await removeAccountHistoryRecord(id)).ok) toast.error(t('auth.loginHistory.removeFailed'))
   }
   return (
-    <section data-account-login-history="" aria-label={title ?? t('auth.loginHistory.title')}>
+    <section data-account-login-history aria-label={title ?? t('auth.loginHistory.title')}>
       {title && (
         <header className="mb-1.5 flex h-6 items-center gap-1.5 text-sm">
           <h2 className="font-medium text-secondary">{title}</h2>

@@ -80,7 +80,7 @@ export function DailyRecordsHub() {
   }
   const quick = { size: 'sm', variant: 'ghost', className: 'shrink-0' } as const
   return (
-    <div data-daily-records-hub="" className="flex min-h-0 min-w-0 flex-1 flex-col bg-bg">
+    <div data-daily-records-hub className="flex min-h-0 min-w-0 flex-1 flex-col bg-bg">
       <PageHeader
         title={t('dailyRecords.title')}
         detail={<span className="max-md:hidden">{t('dailyRecords.subtitle')}</span>}

@@ -66,7 +66,7 @@ export function MindMapHeader(props: MindMapHeaderProps) {
     }))
   return (
     <header
-      data-mobile-safe-topbar=""
+      data-mobile-safe-topbar
       className="flex min-h-11 shrink-0 flex-wrap items-center gap-x-px border-line border-b px-2 md:pr-2.5 md:pl-5"
     >
       {isFocused && (

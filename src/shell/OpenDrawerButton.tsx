@@ -12,7 +12,7 @@ export function OpenDrawerButton() {
       size="lg"
       label={t('app.layout.openMenu')}
       title=""
-      data-mobile-drawer-trigger=""
+      data-mobile-drawer-trigger
       onClick={() => setMobileSidebar(true)}
       className="md:hidden"
     >

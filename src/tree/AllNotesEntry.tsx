@@ -46,7 +46,7 @@ export function AllNotesEntry({ variant, compact }: { variant: TreeVariant; comp
   return (
     <button
       type="button"
-      data-knowledge-tree-all-notes=""
+      data-knowledge-tree-all-notes
       aria-label={count === undefined ? t('tree.allNotes.view') : t('tree.allNotes.withCount', { count })}
       aria-current={isActive ? 'page' : undefined}
       onClick={showAll}
@@ -55,7 +55,7 @@ export function AllNotesEntry({ variant, compact }: { variant: TreeVariant; comp
       <Files className="size-3.5 text-faint" />
       <span className="min-w-0 flex-1 truncate">{t('tree.allNotes.label')}</span>
       {!compact && count !== undefined && (
-        <small data-knowledge-tree-all-notes-count="" className="font-normal text-quaternary text-xs tabular-nums">
+        <small data-knowledge-tree-all-notes-count className="font-normal text-quaternary text-xs tabular-nums">
           {count}
         </small>
       )}

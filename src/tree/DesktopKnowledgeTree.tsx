@@ -84,7 +84,7 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
           {name === 'owned' && variant === 'desktop' && (
             <small
               role="img"
-              data-knowledge-tree-first-level-note-count=""
+              data-knowledge-tree-first-level-note-count
               aria-label={t('tree.countInSpace', { count: ownedCount })}
               className="px-1 font-normal text-quaternary text-xs tabular-nums"
             >

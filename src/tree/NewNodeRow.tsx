@@ -42,7 +42,7 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
   const submit = () => void actions.submitCreate(entry)
   return (
     <div
-      data-knowledge-tree-inline-create=""
+      data-knowledge-tree-inline-create
       style={{ paddingLeft: isBare ? 8 : indentOf(level, variant) + (variant === 'desktop' ? 24 : 32) }}
       className="relative flex h-7 items-center gap-1.5 pr-1 pointer-coarse:h-[38px]"
     >

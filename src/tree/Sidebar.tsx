@@ -40,7 +40,7 @@ export function Sidebar({ variant = 'mobile', headerEnd }: SidebarProps) {
     <aside
       ref={root}
       aria-label={t('tree.heading')}
-      data-unified-sidebar=""
+      data-unified-sidebar
       data-sidebar-variant={variant}
       className="vibrancy-sidebar flex min-h-0 min-w-0 flex-1 flex-col bg-sidebar"
     >

@@ -24,7 +24,7 @@ interface TreeFilterBoxProps {
   clearLabel: string
   /** The keys that lead here, shown while the field is empty. */
   keys?: string
-  'data-mobile-knowledge-tree-search'?: string
+  'data-mobile-knowledge-tree-search'?: boolean
 }
 
 export function TreeFilterBox({
@@ -100,7 +100,7 @@ export function TreeSortMenu({ label, isMarked, ...choice }: TreeSortMenuProps) 
     <IconButton
       label={label}
       title={t('tree.sort.current', { mode: t(`tree.sort.${choice.sort}`) })}
-      data-knowledge-tree-sort-button=""
+      data-knowledge-tree-sort-button
       className={clsx('data-[state=open]:bg-active', isMarked && 'text-accent-strong')}
     >
       <ArrowDownUp />
@@ -116,11 +116,7 @@ export function TreeSortMenu({ label, isMarked, ...choice }: TreeSortMenuProps) 
 function SortEntries({ sort, onSort, modes = treeSortModes }: SortChoice & { modes?: readonly TreeSortMode[] }) {
   const { t } = useTranslation()
   return (
-    <MenuRadioGroup
-      data-knowledge-tree-sort-menu=""
-      value={sort}
-      onValueChange={(mode) => onSort(mode as TreeSortMode)}
-    >
+    <MenuRadioGroup data-knowledge-tree-sort-menu value={sort} onValueChange={(mode) => onSort(mode as TreeSortMode)}>
       {modes.map((mode) => (
         <MenuRadioItem key={mode} value={mode}>
           {t(`tree.sort.${mode}`)}

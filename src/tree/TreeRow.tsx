@@ -103,7 +103,7 @@ export const TreeRow = memo(function TreeRow(props: TreeRowProps) {
         {node.access.source === 'inherited' && <span className={tag}>{t('tree.badge.inherited')}</span>}
         {count !== undefined && (
           <small
-            data-knowledge-tree-notebook-count=""
+            data-knowledge-tree-notebook-count
             role="img"
             aria-label={t('tree.countInFolder', { title, count })}
             className={clsx(

@@ -78,7 +78,7 @@ export function TreeToolbar(props: TreeToolbarProps) {
         <NewRootButton onCreate={props.onCreate} />
         <RefreshSpaceButton />
       </div>
-      <div data-knowledge-tree-all-notes-host="">
+      <div data-knowledge-tree-all-notes-host>
         <AllNotesEntry variant={variant} compact={false} />
       </div>
     </div>

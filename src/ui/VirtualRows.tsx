@@ -67,7 +67,7 @@ export function VirtualRows({ count, rowHeight, scroller, kept = [], row }: Virt
   }
   fillUpTo(count)
   return (
-    <div ref={list} data-rows="">
+    <div ref={list} data-rows>
       {children}
     </div>
   )

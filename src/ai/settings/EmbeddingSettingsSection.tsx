@@ -276,13 +276,13 @@ function IndexFigures({ settings }: { settings: EmbeddingSettings }) {
           title={t('aiEmbedding.jobsHelp')}
           aria-label={t('aiEmbedding.jobsLabel') + t('aiEmbedding.jobsHelp')}
           aria-describedby={hintId}
-          data-embedding-index-task-card=""
+          data-embedding-index-task-card
           className="max-sm:col-span-2"
         >
           {index ? t('aiEmbedding.jobCounts', { ...index }) : t('aiEmbedding.statusLoading')}
         </Figure>
       </div>
-      <p id={hintId} data-embedding-index-task-help="" className="mt-1.5 text-tertiary text-xs">
+      <p id={hintId} data-embedding-index-task-help className="mt-1.5 text-tertiary text-xs">
         {t(isBlocked ? 'aiEmbedding.jobsBlocked' : 'aiEmbedding.jobsHelp')}
       </p>
     </div>

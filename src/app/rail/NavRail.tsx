@@ -142,12 +142,7 @@ function MobileHead() {
   const next = railMode === 'label' ? 'icon' : 'label'
   return (
     <>
-      <RailButton
-        icon={X}
-        name={t('common.close')}
-        data-mobile-drawer-close=""
-        onClick={() => setMobileSidebar(false)}
-      />
+      <RailButton icon={X} name={t('common.close')} data-mobile-drawer-close onClick={() => setMobileSidebar(false)} />
       <RailButton
         icon={next === 'icon' ? Tag : Tags}
         name={t(`sidebar.railMode.switchTo.${next}`)}

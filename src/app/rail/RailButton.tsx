@@ -28,7 +28,7 @@ export function RailButton({
         type="button"
         aria-label={name}
         aria-current={isCurrent ? 'page' : undefined}
-        data-mobile-drawer-rail-item=""
+        data-mobile-drawer-rail-item
         className={clsx(
           'relative flex shrink-0 flex-col items-center justify-center gap-0.5 rounded-button transition-colors duration-100',
           isLabelShown ? 'h-11 w-14' : 'size-9 pointer-coarse:h-10',

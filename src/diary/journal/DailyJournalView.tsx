@@ -137,7 +137,7 @@ export function DailyJournalView(props: DailyJournalViewProps) {
       <div className="min-w-0 lg:flex-1 lg:overflow-y-auto">
         <div className="mx-auto w-full max-w-[760px] space-y-4 px-4 pt-3 pb-8 md:px-8">
           {activeWorkspaceId && (
-            <section data-journal-scope-switch="" className="flex flex-wrap items-center justify-between gap-2">
+            <section data-journal-scope-switch className="flex flex-wrap items-center justify-between gap-2">
               <p>
                 <span className="mr-2 font-semibold">{t('dailyRecords.scope')}</span>
                 <span className="text-tertiary">{t('dailyRecords.scopeHint')}</span>

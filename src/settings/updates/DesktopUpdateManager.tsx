@@ -246,7 +246,7 @@ function MissingUpdateAssetNotice({ status }: { status: DesktopUpdateStatus }) {
     >
       <section
         role="alert"
-        data-sorna-update-asset-fallback=""
+        data-sorna-update-asset-fallback
         className="ui-panel pointer-events-auto flex max-w-[520px] animate-rise-in items-start gap-3 py-3 pr-2.5 pl-4"
       >
         <TriangleAlert className="mt-0.5 size-4 shrink-0 text-warning" />

@@ -11,7 +11,7 @@ export function DesktopUpdateSettingsBlock() {
   const { status, lastCheck, checksByItself, installsOnQuit } = useDesktopUpdater()
   const description = describeDesktopUpdate(status)
   return (
-    <section data-sorna-update-settings="" className="self-stretch border-line border-t pt-3">
+    <section data-sorna-update-settings className="self-stretch border-line border-t pt-3">
       <h4 className="font-medium text-primary">{t('desktopUpdateSettings.title')}</h4>
       <UpdatePreferenceToggle
         title={t('desktopUpdateSettings.check')}

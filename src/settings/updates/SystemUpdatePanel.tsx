@@ -73,7 +73,7 @@ function Panel() {
   const cancel = ({ id }: SystemUpdateJob) =>
     ask(async (sudoToken) => serverUpgrade.follow(await systemUpdate.cancel(id, sudoToken)))
   return (
-    <section data-sorna-docker-update="" className="flex flex-col gap-3 border-line border-t px-4 py-3">
+    <section data-sorna-docker-update className="flex flex-col gap-3 border-line border-t px-4 py-3">
       <header className="flex items-center">
         <h4 className="flex-1 font-medium text-primary">{t('systemUpgrade.title')}</h4>
         <IconButton

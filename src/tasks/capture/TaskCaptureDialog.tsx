@@ -132,8 +132,8 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
       title={t('tasks.quickCaptureToInbox')}
       description={t('tasks.capture.subtitle')}
       initialFocus={field}
-      data-task-capture-dialog=""
-      data-swipe-blocker=""
+      data-task-capture-dialog
+      data-swipe-blocker
       footer={
         <>
           <Checkbox

@@ -23,7 +23,7 @@ export function Breadcrumb({ path, goTo }: BreadcrumbProps) {
   return (
     <nav
       aria-label={t('navigator.path')}
-      data-mobile-knowledge-tree-breadcrumb=""
+      data-mobile-knowledge-tree-breadcrumb
       className="flex shrink-0 items-center px-2 pb-0.5"
     >
       <IconButton label={t('navigator.back')} onClick={() => goTo(path.at(-2)?.id ?? null)}>

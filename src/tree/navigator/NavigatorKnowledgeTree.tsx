@@ -135,7 +135,7 @@ function NavigatorView(props: TreeViewProps) {
         newNode && (
           <div
             key="new"
-            data-mobile-knowledge-tree-inline-create=""
+            data-mobile-knowledge-tree-inline-create
             style={{ height }}
             className="flex flex-col justify-center"
           >
@@ -336,7 +336,7 @@ function Section({ name, view, title, hint, count, children }: SectionProps) {
         {count !== undefined && (
           <small
             role="img"
-            data-mobile-knowledge-tree-notebook-count=""
+            data-mobile-knowledge-tree-notebook-count
             aria-label={t('tree.countInSpace', { count })}
             className="px-1 font-normal text-quaternary text-xs tabular-nums"
           >

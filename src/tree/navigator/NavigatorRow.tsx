@@ -91,7 +91,7 @@ export const NavigatorRow = memo(function NavigatorRow(props: NavigatorRowProps)
         )}
         {count !== undefined && (
           <small
-            data-mobile-knowledge-tree-first-level-note-count=""
+            data-mobile-knowledge-tree-first-level-note-count
             role="img"
             aria-label={t('tree.countInFolder', { title, count })}
             className={clsx(

@@ -49,7 +49,7 @@ export function NavigatorToolbar(props: NavigatorToolbarProps) {
   const search = (
     <TreeFilterBox
       {...props}
-      data-mobile-knowledge-tree-search=""
+      data-mobile-knowledge-tree-search
       placeholder={t(isCompact ? 'navigator.searchShort' : 'navigator.search')}
       label={t('navigator.search')}
       title={`${t('navigator.search')} (${keys})`}

@@ -62,7 +62,7 @@ export function CodeBlockView(view: NodeViewProps) {
       onPointerEnter={() => tools === 'none' && setTools('shown')}
       className={clsx('code-block-wrapper', hidesSource && 'shows-diagram')}
     >
-      <div contentEditable={false} data-node-control="" className="code-block-toolbar">
+      <div contentEditable={false} data-node-control className="code-block-toolbar">
         {tools === 'none' ? (
           <button type="button" onFocus={() => setTools('focused')} className="code-block-tool-btn keeps-label">
             {normalizeCodeLanguage(language)}
@@ -216,7 +216,7 @@ function LanguagePicker({ view, language, disabled, takesFocus }: LanguagePicker
     setOpen(false)
   }
   return (
-    <span data-codeblock-langpicker="">
+    <span data-codeblock-langpicker>
       <Popover
         label={t('code.switchLanguage')}
         open={isOpen && !disabled}
@@ -236,7 +236,7 @@ function LanguagePicker({ view, language, disabled, takesFocus }: LanguagePicker
         }
         className="code-block-popup w-48 p-1.5!"
       >
-        <div data-codeblock-langpicker="">
+        <div data-codeblock-langpicker>
           <ChoiceList
             label={t('code.switchLanguage')}
             choices={choices}
@@ -255,7 +255,7 @@ function ThemePicker() {
   const [isOpen, setOpen] = useState(false)
   const current = useCodeBlockTheme()
   return (
-    <span data-codeblock-themepicker="">
+    <span data-codeblock-themepicker>
       <Popover
         label={t('code.themeHeading')}
         open={isOpen}
@@ -269,7 +269,7 @@ function ThemePicker() {
         }
         className="code-block-popup w-52 p-1.5!"
       >
-        <div data-codeblock-themepicker="">
+        <div data-codeblock-themepicker>
           <p className="ui-caption code-block-popup-title">{t('code.themeHeading')}</p>
           <ChoiceList
             label={t('code.themeHeading')}

@@ -73,7 +73,7 @@ export function MermaidView({ source }: { source: string }) {
     <div onClick={openLinkBeside} className="mermaid-view">
       {/* biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised above */}
       <div dangerouslySetInnerHTML={{ __html: svg }} className="mermaid-view-svg" />
-      <div data-node-control="" className="mermaid-view-tools">
+      <div data-node-control className="mermaid-view-tools">
         {tools.map(([Icon, label, run]) => (
           <button
             key={label}

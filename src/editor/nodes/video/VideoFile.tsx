@@ -167,7 +167,7 @@ function VideoToolbar({ view, name }: { view: NodeViewProps; name: string }) {
   const address = originalUrl || src
   const resolved = resolveAttachmentUrl(address)
   return (
-    <div data-video-toolbar="" contentEditable={false}>
+    <div data-video-toolbar contentEditable={false}>
       {/* The player keeps its presses for itself: by its name the video is selected and moved. */}
       <span title={name} className="video-toolbar-name">
         {name}
@@ -180,7 +180,7 @@ function VideoToolbar({ view, name }: { view: NodeViewProps; name: string }) {
       </button>
       {isDownloadAllowed(address) && (
         <a
-          data-node-control=""
+          data-node-control
           href={`${resolved}${resolved.includes('?') ? '&' : '?'}download=1`}
           download={name}
           // Files of other sites are shown in place of saved, and not in this page's place.

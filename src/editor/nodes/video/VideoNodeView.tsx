@@ -106,7 +106,7 @@ function VideoPlaceholder({ attributes, requiresInteraction, onLoad }: VideoPlac
   const platform = attributes.platform && attributes.platform !== 'unknown' ? attributes.platform : t('video.webPage')
   const label = attributes.kind === 'file' ? t('video.label') : t('video.embedded', { platform })
   return (
-    <div data-video-placeholder="" contentEditable={false}>
+    <div data-video-placeholder contentEditable={false}>
       <strong>{t('video.notLoaded', { label })}</strong>
       <span>{t(requiresInteraction ? 'video.loadManual' : 'video.loadNear')}</span>
       <button type="button" onMouseDown={(event) => event.preventDefault()} onClick={onLoad}>
