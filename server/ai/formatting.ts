@@ -52,7 +52,7 @@ export function unwrapFence(answer: string): string {
   return fence && text !== undefined && !text.includes(`\n${fence}`) ? text : answer.trim()
 }
 
-/** What other notes link to keeps its name. Undefined: one of those blocks is no longer there. */
+/** What other notes link to keeps its name. undefined: one of those blocks is no longer there. */
 export function nameBlocks(before: string, after: string, blockIds: ReadonlySet<string>): string | undefined {
   const lines = stripBlockMarkers(after).split('\n')
   for (const { from, blockId } of findBlockMarkers(before)) {

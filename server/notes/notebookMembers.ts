@@ -71,7 +71,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
   }
 
   /**
-   * Lets somebody in by a link. Nobody loses by it, and what was given in person stays as it was given. False: they had as
+   * Lets somebody in by a link. Nobody loses by it, and what was given in person stays as it was given. false: they had as
    * much before.
    */
   function join(user: SignedInUser, notebook: StoredNotebook, { source, ...offer }: Offer): boolean {

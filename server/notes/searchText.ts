@@ -22,7 +22,7 @@ export function queryTerms(query: string): string[] {
   return [...new Set(words)].slice(0, maxTerms)
 }
 
-/** Every term must occur; the last word of each may go on ("meet" finds "meeting"). Undefined: nothing to look for. */
+/** Every term must occur; the last word of each may go on ("meet" finds "meeting"). undefined: nothing to look for. */
 export function matchExpression(terms: readonly string[]): string | undefined {
   let room = maxWords
   const phrases = terms.flatMap((term) => {

@@ -8,7 +8,7 @@ import { type UnlockStep, unlock } from './unlock'
 import './texts'
 
 interface QuickLoginUnlockScreenProps {
-  /** true, with the session, whose token is stored by then. False: the login page takes over. */
+  /** true, with the session, whose token is stored by then. false: the login page takes over. */
   onSettled(ok: boolean, session?: SignedIn): void
 }
 

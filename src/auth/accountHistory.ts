@@ -158,7 +158,7 @@ async function readPhone(): Promise<AccountHistoryRecord[]> {
 
 let lastChange: Promise<unknown> = Promise.resolve()
 
-/** One change after the other, or two sign-ins close together would leave only one account. Null: not found. */
+/** One change after the other, or two sign-ins close together would leave only one account. null: not found. */
 function changeOnPhone(
   change: (accounts: readonly AccountHistoryRecord[]) => AccountHistoryRecord[] | null,
 ): Promise<{ ok: true } | Failure> {

@@ -92,7 +92,7 @@ async function requireSignIn(account: AccountToSwitchTo, message?: string): Prom
   return { status: 'requires_reauth', message }
 }
 
-/** The session goes on at the server: the account in use can be switched back to. False: the user stays. */
+/** The session goes on at the server: the account in use can be switched back to. false: the user stays. */
 export async function leaveForAnotherAccount(): Promise<boolean> {
   if (!(await saveBeforeLeaving())) return false
   showLoginPage()

@@ -11,7 +11,7 @@ export function noteNewSignIn(username: string): void {
   }
 }
 
-/** Once. Null: whoever is here was signed in before. */
+/** Once. null: whoever is here was signed in before. */
 export function takeNewSignIn(): { token: string; username: string } | null {
   try {
     const username = sessionStorage.getItem(key)

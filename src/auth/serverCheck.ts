@@ -67,7 +67,7 @@ export function formatServerInput({ host, port, path }: ServerUrlParts): string 
   return `${bracketIpv6Host(host)}${port && `:${port}`}${path}`
 }
 
-/** A scheme in the text wins over the selected one. Null: no host can be read from the text. */
+/** A scheme in the text wins over the selected one. null: no host can be read from the text. */
 export function splitServerInput(text: string, protocol: ServerUrlParts['protocol']): ServerUrlParts | null {
   const typed = text.trim()
   if (!typed) return null

@@ -19,7 +19,7 @@ export interface InsertAnchors {
   take(position?: number, end?: number): InsertAnchor | null
   /**
    * Puts content in the anchor's place; further content follows behind it. The caret goes along only if the writer
-   * hasn't moved on. False: the place is lost and nothing was inserted.
+   * hasn't moved on. false: the place is lost and nothing was inserted.
    */
   insert(anchor: InsertAnchor | null, content: Node | Slice): boolean
   /** On every way out: inserted, cancelled, failed. */

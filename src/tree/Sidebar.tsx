@@ -98,7 +98,7 @@ function RailModeButton() {
 }
 
 /**
- * The store's notebooks and tags, loaded again whenever the tree or the space changes. False: nobody has said yet which
+ * The store's notebooks and tags, loaded again whenever the tree or the space changes. false: nobody has said yet which
  * tags there are.
  */
 function useNotebooksAndTags(): boolean {

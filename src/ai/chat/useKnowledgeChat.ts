@@ -40,7 +40,7 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
     stop,
     regenerate,
 
-    /** Changes the stored words of a question; nothing is asked again. False: it was refused, and that was said. */
+    /** Changes the stored words of a question; nothing is asked again. false: it was refused, and that was said. */
     edit: async (messageId: string, text: string): Promise<boolean> => {
       const id = current.current.activeId
       const old = current.current.messages.find(({ id }) => id === messageId)

@@ -4,7 +4,7 @@ import { aiFailureText } from '../failure'
 
 export type StoreInOrder = ReturnType<typeof useStoreInOrder>
 
-/** One write after the other, so that no answer is stored before its question. False: it failed, and was said. */
+/** One write after the other, so that no answer is stored before its question. false: it failed, and was said. */
 export function useStoreInOrder() {
   const writes = useRef<Promise<unknown>>(Promise.resolve())
   return useCallback((write: () => Promise<unknown>, undo?: () => void): Promise<boolean> => {

@@ -21,7 +21,7 @@ interface Replaced {
 
 /**
  * Gives a picture or a video new attributes. `src` is what it showed when the work on it began: another one that stands
- * there by now is left alone, and one that was moved is found again, unless the note shows it several times. False:
+ * there by now is left alone, and one that was moved is found again, unless the note shows it several times. false:
  * nothing was replaced.
  */
 export function replaceMedia(

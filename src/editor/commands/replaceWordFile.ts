@@ -35,7 +35,7 @@ interface LinkRange {
   text: string
 }
 
-/** One step that undo takes back. False: the note links to the file no more. */
+/** One step that undo takes back. false: the note links to the file no more. */
 export function relinkWordFile(editor: Editor, fileId: string, file: StoredWordFile): boolean {
   const { doc, schema, tr } = editor.state
   const links = findLinks(doc, `/api/attachments/${fileId}`)

@@ -23,7 +23,7 @@ export const blockHighlight = Extension.create({
   },
 })
 
-/** Brings a block into view and marks it for a moment. False: the document has no such block. */
+/** Brings a block into view and marks it for a moment. false: the document has no such block. */
 export function showBlock(editor: Editor, blockId: string): boolean {
   const { state, view } = editor
   let range: [from: number, to: number] | undefined

@@ -51,7 +51,7 @@ function queryAtCaret({ doc, selection }: EditorState): NoteLinkQuery | null {
 }
 
 /**
- * Puts a link in the place of its `[[` and the query behind it. False: while its note was being made, the writer has gone
+ * Puts a link in the place of its `[[` and the query behind it. false: while its note was being made, the writer has gone
  * on elsewhere, and other text stands there now.
  */
 export function insertNoteLink(view: EditorView, typed: NoteLinkQuery, link: string): boolean {

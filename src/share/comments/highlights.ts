@@ -63,7 +63,7 @@ export function commentAtPoint(x: number, y: number, target: Node): string | nul
   return hit?.commentId ?? null
 }
 
-/** Selects a comment's passage and brings it to the middle. False: it is no longer there. */
+/** Selects a comment's passage and brings it to the middle. false: it is no longer there. */
 export function revealCommentAnchor(noteId: string, comment: Pick<NoteComment, 'anchorData'>): boolean {
   const anchor = parseCommentAnchor(comment.anchorData)
   if (!anchor) return false

@@ -340,7 +340,7 @@ const wayBackOpen = 8000
 /** Of more, the whole list is asked for. */
 const maxAskedFor = 20
 
-/** null: the task is gone, or no longer this reader's. Undefined: nobody knows, and it stays as it is. */
+/** null: the task is gone, or no longer this reader's. undefined: nobody knows, and it stays as it is. */
 function unlessGone(error: unknown): null | undefined {
   const status = statusOf(error)
   return status === 404 || status === 403 ? null : undefined

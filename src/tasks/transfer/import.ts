@@ -121,7 +121,7 @@ export async function importTaskBackupV2(backup: TaskBackup, options?: TaskImpor
   return (await importTasks(backup, options)).result
 }
 
-/** Newest first, children before their parents. False: some couldn't be deleted, and are still there. */
+/** Newest first, children before their parents. false: some couldn't be deleted, and are still there. */
 async function rollbackTaskImport(server: TaskServer, created: Created): Promise<boolean> {
   const steps = [
     [created.dependencies, server.deleteDependency],
