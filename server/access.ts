@@ -45,7 +45,7 @@ const treeTables: Record<string, { kind: 'note' | 'notebook'; folder: string }> 
   notebooks: { kind: 'notebook', folder: 'notebooks.id' },
 }
 
-/** Does one right include the other? */
+/** Whether one right includes the other. */
 export function holds(held: Right | 'none' | undefined, right: Right): boolean {
   return held !== undefined && held !== 'none' && rights.indexOf(held) >= rights.indexOf(right)
 }

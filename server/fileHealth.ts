@@ -18,7 +18,7 @@ interface StoredFile {
 
 const portion = 50
 
-/** Do the files of all notes still exist, and do the notes name none that don't? */
+/** Whether the files of all notes still exist, and which ones the notes name in vain. */
 export function createFileHealth({ db, files, transaction }: Services, library: Library) {
   const findUses = db.prepare(
     'SELECT notes.id, notes.title FROM file_uses JOIN notes ON notes.id = noteId WHERE attachmentId = ?',

@@ -10,7 +10,7 @@ export interface Endpoint {
   key: string
   /** As its profile names it; only shown. */
   provider: string
-  /** May this user reach the server's own network there? */
+  /** Whether this user may reach the server's own network there. */
   mayBePrivate: boolean
 }
 

@@ -67,7 +67,7 @@ export function nameBlocks(before: string, after: string, blockIds: ReadonlySet<
 
 const lettersOf = (line: string) => (line.match(/[\p{L}\p{N}]+/gu) ?? []).join('')
 
-/** Does the second text say all that the first one did, with its links and files? */
+/** Whether the second text says all that the first one did, with its links and files. */
 export async function saysAll(before: StoredContent, after: StoredContent): Promise<boolean> {
   const { words, links } = await findLoss({ before, after })
   return words.length === 0 && links.length === 0

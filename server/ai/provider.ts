@@ -247,7 +247,7 @@ const brokenOff = { en: 'The AI service broke off its answer.', zh: 'AI 服务�
 
 const unheard = (said: Said) => new Refusal(502, 'AI_PROVIDER_FAILED', said, { upstreamStatus: null })
 
-/** Was there more text than the model takes? */
+/** Whether there was more text than the model takes. */
 export function isTooLong(error: unknown): boolean {
   if (!(error instanceof Refusal) || error.code !== 'AI_PROVIDER_FAILED') return false
   const { upstreamStatus } = error.details

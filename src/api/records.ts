@@ -235,12 +235,12 @@ export interface Done {
   success: boolean
 }
 
-/** May the signed-in user hand this note on by a link? */
+/** Whether the signed-in user may hand this note on by a link. */
 export function mayShareNote({ permission, canReshare }: Pick<Note, 'permission' | 'canReshare'>): boolean {
   return permission === undefined || !!canReshare
 }
 
-/** May the signed-in user change this note, or put something into this folder? */
+/** Whether the signed-in user may change this note, or put something into this folder. */
 export function isWritableNote(note: Pick<Note, 'permission'>): boolean {
   return note.permission === undefined || note.permission === 'write' || note.permission === 'manage'
 }

@@ -31,7 +31,6 @@ function ensureHttpScheme(address: string): string {
   return /^https?:\/\//i.test(trimmed) ? trimmed : `https://${trimmed}`
 }
 
-/** Whether a typed address is one of the web. */
 export function isHttpUrl(text: string): boolean {
   try {
     return ['http:', 'https:'].includes(new URL(text.trim()).protocol)

@@ -112,7 +112,6 @@ export function buildSaveAck(save: {
   }
 }
 
-/** Whether an answer of the server is newer than the note at hand. */
 export function isNewerNoteVersion(
   note: { id: string; version: number } | null | undefined,
   result: { noteId?: string; id?: string; version?: unknown } | null | undefined,

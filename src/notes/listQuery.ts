@@ -62,7 +62,7 @@ export function searchHitToListItem(hit: SearchHit): NoteListItem {
   }
 }
 
-/** Could a changed note that the list doesn't show belong into it? When in doubt, yes. */
+/** Whether a changed note that the list doesn't show could belong into it. When in doubt, yes. */
 export function mayBelongToView(note: ListedNote, { viewMode, selectedNotebookId }: NoteListView): boolean {
   const isTrashed = !!note.isTrashed
   if (isTrashed !== (viewMode === 'trash') && note.isTrashed !== undefined) return false

@@ -56,7 +56,7 @@ export function joinAncestry(older: Ancestry | undefined, newer: Ancestry | unde
   return { base: newer?.base, passed: older?.base ? addMark(passed, older.base) : passed }
 }
 
-/** Was `newer` written after its page had taken in what others changed since `older` began? */
+/** Whether `newer` was written after its page had taken in what others changed since `older` began. */
 export function hasMovedOn(older: Ancestry | undefined, newer: Ancestry | undefined): boolean {
   const content = older?.base?.content
   return !!content && content !== newer?.base?.content && !!newer?.passed.some((mark) => mark.content === content)

@@ -134,7 +134,7 @@ async function joinWaiting(
   return { note, ancestry: joinAncestry(ancestry, { base, passed: [] }, true) }
 }
 
-/** Does the note on screen, as it was read here, hold words of others that the server may lack? */
+/** Whether the note on screen, as it was read here, holds words of others that the server may lack. */
 export function holdsWaitingWords({ id, version, content }: Note): boolean {
   const { note } = joinedNotes.get(id) ?? {}
   return note?.version === version && note.content === content
@@ -149,7 +149,7 @@ export function growFromShown(note: Note): void {
   if (joined && holdsWaitingWords(note)) adoptAncestry(note.id, note.version, joined.ancestry)
 }
 
-/** Do other windows still have to send words that this page's text grew from? */
+/** Whether other windows still have to send words that this page's text grew from. */
 export function growsFromWaiting(noteId: string): boolean {
   if (!joinedNotes.has(noteId)) return false
   const isWaiting = listWaitingTexts(noteId).some(({ page, blocked }) => page !== pageId && !blocked)

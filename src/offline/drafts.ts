@@ -440,7 +440,7 @@ function isTakenBack({ content, ancestry }: NoteDraft, text: { content?: string 
   return at >= 0 && !!later?.passed.slice(at).some(isNow) && !ancestry?.passed.some(isNow)
 }
 
-/** Was the draft typed after the other text was written? A draft comes first when both hold the same. */
+/** Whether the draft was typed after the other text was written. A draft comes first when both hold the same. */
 export function isNewerText(draft: DraftText, other: { writtenAt: number; content?: string }): boolean {
   return draft.savedAt > other.writtenAt || (draft.savedAt === other.writtenAt && draft.content !== other.content)
 }

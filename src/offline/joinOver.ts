@@ -131,7 +131,7 @@ function join(
   return further.clashes ? null : further.doc
 }
 
-/** Has one of two lines gone on from the other, with all that it shows? */
+/** Of two lines, the one that has gone on from the other, with all that it shows. */
 function laterOf(base: RichTextNode | undefined, own: RichTextNode, other: RichTextNode): RichTextNode | null {
   const before = base ? wordsOf(base) : []
   if (goesOn(before, wordsOf(own)) && goesOn(signsOf(own), signsOf(other))) return other

@@ -107,7 +107,7 @@ export function readConfirmed(slot: string, draft: { title?: string; content?: s
   return confirmed.content === mark.content && confirmed.title === mark.title ? confirmed : null
 }
 
-/** Has the server confirmed the very text of this slot? */
+/** Whether the server has confirmed the very text of this slot. */
 export function isConfirmedSlot(slot: string, draft: { title?: string; content?: string }): boolean {
   return readConfirmed(slot, draft) !== null
 }

@@ -22,7 +22,7 @@ export function setOfflineDataMode(on: boolean): void {
   showsOfflineData = on
 }
 
-/** Does the page show data that came from this device? */
+/** Whether the page shows data that came from this device. */
 export const isOfflineDataMode = () => showsOfflineData || navigator.onLine === false
 
 export async function readWithOfflineFallback<T>(

@@ -122,12 +122,12 @@ export function waitingTextOf(noteId: string): Omit<NotePayload, 'version'> | nu
   return item ? queuedPayloadOf(item) : null
 }
 
-/** Does text of the note wait for the server, whoever wrote it? */
+/** Whether text of the note waits for the server, whoever wrote it. */
 export function isTextQueued(noteId: string): boolean {
   return loadOfflineQueue().some((item) => item.noteId === noteId && hasContentFields(item.body))
 }
 
-/** Does this device hold this text, or one that its writer has gone on to, as this page's draft or queued write? */
+/** Whether this device holds this text, or one that its writer has gone on to, as this page's draft or queued write. */
 export function isTextKept(noteId: string, text: { title?: string; content?: string }): boolean {
   function holds(stored: NotePayload, ancestry: Ancestry | undefined): boolean {
     return (['title', 'content'] as const).every((field) => {

@@ -39,7 +39,7 @@ export function verifySavedWordImport(
 
 const withoutBlanks = (text: string | undefined) => (text ?? '').replace(/\s+/g, '')
 
-/** Whether the note, read again, is what was saved. */
+/** null: the note, read again, is what was saved. */
 export function verifyReloadedWordImport(saved: Saved, reloaded: Saved): string | null {
   if (reloaded.id !== saved.id) return t('wordImport.checks.id')
   if (reloaded.contentFormat !== saved.contentFormat) return t('wordImport.checks.format')

@@ -68,7 +68,7 @@ const markersField = StateField.define<Markers>({
   provide: (field) => EditorView.decorations.from(field, ({ decorations }) => decorations),
 })
 
-/** Has this stretch nothing of a hidden marker? */
+/** Whether this stretch has nothing of a hidden marker. */
 export function isShown(state: EditorState, from: number, to: number): boolean {
   let isHidden = false
   state.field(markersField).tails.between(from, to, (start, end) => {

@@ -47,7 +47,6 @@ export function countDescendants(node: MindMapNode): number {
   return node.children.reduce((sum, child) => sum + 1 + countDescendants(child), 0)
 }
 
-/** Is `id` somewhere below `ancestorId`? */
 export function isDescendantNode(root: MindMapNode, ancestorId: string, id: string): boolean {
   const ancestor = ancestorId === id ? null : findNodeById(root, ancestorId)
   return ancestor !== null && findNodeById(ancestor, id) !== null

@@ -83,7 +83,7 @@ function listSharedIds(key: string): string[] {
   return Array.from({ length: maxSharedCopies }, (_, count) => deriveConflictCopyId(`${key} ${day} ${count}`))
 }
 
-/** Did the writer go on from this text, in the same conflict? */
+/** Whether the writer went on from this text, in the same conflict. */
 export function hasGrownFrom({ noteId, ancestry, ...other }: OfflineQueueItem, item: OfflineQueueItem): boolean {
   const { content } = markOf(item.body ?? {})
   return (

@@ -122,7 +122,7 @@ function isSameNote(local: LocalSide, server: Note): boolean {
   )
 }
 
-/** Has the writer gone on from this text, in a conflict of its own? Then that one's copy holds it. */
+/** Whether the writer has gone on from this text, in a conflict of its own. Then that one's copy holds it. */
 function isOutdated(item: OfflineQueueItem): boolean {
   return loadOfflineQueue().some(
     (other) =>
@@ -134,7 +134,7 @@ function isOutdated(item: OfflineQueueItem): boolean {
   )
 }
 
-/** Does the editor hold text that is neither the resolved local side nor the server's note? Titles find their own way. */
+/** Whether the editor holds a text of neither the resolved local side nor the server's note. Titles find their own way. */
 export function hasUnresolvedLocalEdits(content: string, { note, resolvedLocal }: ConflictResolvedDetail): boolean {
   return resolvedLocal.content !== content && note?.content !== content
 }

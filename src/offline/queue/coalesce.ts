@@ -112,7 +112,7 @@ function mergeInto(host: OfflineQueueItem, item: OfflineQueueItem, body: Body): 
   }
 }
 
-/** Was the new text written on top of the queued one? Not when the note was read afresh in between. */
+/** Whether the new text was written on top of the queued one. Not when the note was read afresh in between. */
 function continues(host: OfflineQueueItem, item: Pick<OfflineQueueItem, 'body' | 'ancestry'>): boolean {
   const { content, title } = host.body ?? {}
   if (typeof content !== 'string') {
@@ -129,7 +129,7 @@ function continues(host: OfflineQueueItem, item: Pick<OfflineQueueItem, 'body' |
   )
 }
 
-/** Was the new text written before the queued one, on an older state of the note? */
+/** Whether the new text was written before the queued one, on an older state of the note. */
 function isBehind(host: OfflineQueueItem, { body, ancestry }: OfflineQueueItem): boolean {
   const [queued, content] = [host.body?.content, body?.content]
   if (typeof queued !== 'string' || typeof content !== 'string' || queued === content) return false

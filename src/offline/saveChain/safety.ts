@@ -155,7 +155,7 @@ class Save {
     return note
   }
 
-  /** The note was read from this device: is the server's text still the one this edit began with? */
+  /** The note was read from this device. null: the server's text is still the one this edit began with. */
   private async verifyBase(): Promise<Note | null> {
     const mark = getOfflineSnapshot(this.noteId)
     const server = await this.readServer()

@@ -98,7 +98,7 @@ export class YjsNoteProvider {
   getDurabilityState = (): DurabilitySnapshot => this.durability.getSnapshot()
   getRefusal = (): Refusal | null => this.refusal
 
-  /** Would the words survive this page? */
+  /** Whether the words would survive this page. */
   get isKept(): boolean {
     return !this.getDurabilityState().dirty || (this.isCopyReady && this.hasCopy && !this.copy.isBehind)
   }
@@ -357,7 +357,7 @@ export class YjsNoteProvider {
     this.awareness.setLocalState(this.awareness.getLocalState())
   }
 
-  /** Does a document in this state lack nothing that is here? */
+  /** Whether a document in this state lacks nothing that is here. */
   private isKnownTo(state: Uint8Array): boolean {
     const { doc } = this
     const known = Y.decodeStateVector(Y.encodeStateVectorFromUpdate(state))

@@ -55,7 +55,6 @@ export async function markOfflineAttachmentsAccessed(ids: readonly string[]): Pr
 
 export type WantedFile = Pick<OfflineAttachment, 'id' | 'noteId' | 'filename' | 'mimeType' | 'size'>
 
-/** Is this very file here? */
 export function isSameFile(cached: OfflineAttachment | undefined, { filename, mimeType, size }: WantedFile): boolean {
   return cached?.filename === filename && cached.mimeType === mimeType && cached.size === size
 }

@@ -3,7 +3,7 @@ import type { Note, NoteListItem } from '@/api/records'
 import type { LocalNote } from '@/api/services'
 import { type LocalSchema, requireLocalDb, softly } from './db'
 
-/** Does the record hold the note's text? A placeholder made from a list entry does not. */
+/** Whether the record holds the note's text. A placeholder made from a list entry does not. */
 export function isNoteDetailCached(note: LocalNote | null | undefined): boolean {
   return note?.__detailCached ?? !!note?.content
 }

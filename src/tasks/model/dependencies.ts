@@ -5,7 +5,6 @@ import { isDone } from './tree'
 
 type Edge = Pick<TaskDependency, 'predecessorTaskId' | 'successorTaskId'>
 
-/** Would the predecessor have to wait for its own successor? */
 export function wouldCreateDependencyCycle(edges: readonly Edge[], predecessor: string, successor: string): boolean {
   const successorsOf = new Map<string, string[]>()
   for (const { predecessorTaskId, successorTaskId } of edges) {

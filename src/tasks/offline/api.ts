@@ -555,7 +555,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     )
   }
 
-  /** Does something lie over what the server says, beside what is being sent right now? */
+  /** Whether something lies over what the server says, beside what is being sent right now. */
   const isWaiting = () => loadTaskOfflineState(scopeNow()).queue.some((op) => !isUnderWay(op))
 
   /** In all spaces. */

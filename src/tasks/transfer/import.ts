@@ -23,7 +23,7 @@ export interface TaskImportOptions {
   /** "skip": what the space has already is not made again. */
   duplicateMode?: 'skip' | 'append'
   onProgress?: OnProgress
-  /** Of archives: do both show the same pictures? Browsers call every screenshot `image.png`. */
+  /** Of archives: whether both show the same pictures. Browsers call every screenshot `image.png`. */
   showsSame?(source: TaskBackupTask, existing: Task): Promise<boolean>
 }
 

@@ -38,7 +38,7 @@ export function at(day: Date, { hour, minute }: TimeOfDay): Date {
   return new Date(day.getFullYear(), day.getMonth(), day.getDate(), hour, minute)
 }
 
-/** Is it still to come? Without a time, the whole of today is. */
+/** Whether it is still to come. Without a time, the whole of today is. */
 export function isAhead(day: Date, { now, time }: Context): boolean {
   return time ? at(day, time) >= now : day >= startOfDay(now)
 }
