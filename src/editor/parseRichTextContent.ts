@@ -34,7 +34,7 @@ function checkDocument(document: Node): void {
 
 function isPlainLine({ type, marks, childCount, firstChild }: Node): boolean {
   const isPlain = type.name === 'paragraph' || type.name === 'heading'
-  return isPlain && marks.length === 0 && childCount === 1 && !!firstChild?.isText && !firstChild.marks.length
+  return isPlain && marks.length === 0 && childCount === 1 && !!firstChild?.isText && firstChild.marks.length === 0
 }
 
 function readers(text: string, format: 'tiptap-json' | 'html' | 'md'): (() => RichTextNode)[] {

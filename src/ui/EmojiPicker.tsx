@@ -51,7 +51,7 @@ export function EmojiPicker({ currentIcon, position, onSelect, onClose }: EmojiP
   const { t } = useTranslation()
   const [query, setQuery] = useState('')
   const [recents] = useState(loadRecentEmojis)
-  const [tab, setTab] = useState<Tab>(recents.length ? 'recent' : 'smileys')
+  const [tab, setTab] = useState<Tab>(recents.length > 0 ? 'recent' : 'smileys')
   const panel = useRef<HTMLDivElement>(null)
   const field = useRef<HTMLInputElement>(null)
   const returnFocus = useReturnFocus(true)
@@ -154,7 +154,7 @@ export function EmojiPicker({ currentIcon, position, onSelect, onClose }: EmojiP
               <TabButton
                 label={t('emojiPicker.recent')}
                 isActive={tab === 'recent'}
-                disabled={!recents.length}
+                disabled={recents.length === 0}
                 onClick={() => setTab('recent')}
               >
                 <Clock className="size-4" />

@@ -81,7 +81,7 @@ export function usePictureGestures(stage: RefObject<HTMLElement | null>, { zoom,
 
   const onPointerUp = (event: PointerEvent) => {
     const wasDown = pointers.current.delete(event.pointerId)
-    if (!wasDown || pointers.current.size) return
+    if (!wasDown || pointers.current.size > 0) return
     setMoving(false)
     const { start, isTouch, isPinch } = press.current ?? {}
     if (!start || !isTouch || isPinch || view.scale > 1) return

@@ -162,7 +162,7 @@ function stretches<T>(
       const same = value.map((_, index) => [before[at + index], after[next + index]] as [T, T])
       found.push({ same, removed: [], added: [] })
     } else {
-      if (!found.length || found.at(-1)?.same) found.push({ removed: [], added: [] })
+      if (found.length === 0 || found.at(-1)?.same) found.push({ removed: [], added: [] })
       const open = found.at(-1) as Stretch<T>
       if (added) open.added.push(...after.slice(next, next + length))
       else open.removed.push(...before.slice(at, at + length))

@@ -78,7 +78,7 @@ function refuse(editor: Editor): Refusal | null {
   if (!isEditorWritable(editor)) return 'readonly'
   if (selection instanceof NodeSelection || selection instanceof CellSelection) return 'unsupported-selection'
   if (!(selection instanceof TextSelection) || selection.empty) return 'empty-selection'
-  return collectTextSegments(doc, selection).length ? null : 'no-text'
+  return collectTextSegments(doc, selection).length > 0 ? null : 'no-text'
 }
 
 interface TextPiece {
@@ -134,7 +134,7 @@ function paintText(tr: Transaction, { from, to, node, block }: TextPiece, marks:
   const wanted = Object.entries({ ...style?.attrs, fontSize, color }).filter(
     ([, value]) => value != null && value !== '',
   )
-  replace('textStyle', wanted.length ? Object.fromEntries(wanted) : null)
+  replace('textStyle', wanted.length > 0 ? Object.fromEntries(wanted) : null)
 }
 
 /** false: the block kept its own type. */

@@ -189,7 +189,7 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
         <IconButton
           size="md"
           label={t('tiptap.undo')}
-          disabled={isBusy || !operations.length}
+          disabled={isBusy || operations.length === 0}
           onClick={() => change(undoEditOperation)}
         >
           <Undo2 />
@@ -197,12 +197,17 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
         <IconButton
           size="md"
           label={t('tiptap.redo')}
-          disabled={isBusy || !history.redoStack.length}
+          disabled={isBusy || history.redoStack.length === 0}
           onClick={() => change(redoEditOperation)}
         >
           <Redo2 />
         </IconButton>
-        <IconButton size="md" label={t('common.reset')} disabled={isBusy || !operations.length} onClick={startOver}>
+        <IconButton
+          size="md"
+          label={t('common.reset')}
+          disabled={isBusy || operations.length === 0}
+          onClick={startOver}
+        >
           <RotateCcw />
         </IconButton>
         <i aria-hidden className="mx-1 h-5 w-px bg-line" />

@@ -125,7 +125,7 @@ function drawEditOperation(
 }
 
 function drawMosaic(source: HTMLCanvasElement, context: CanvasRenderingContext2D, operation: MosaicOperation): void {
-  if (!operation.points.length) return
+  if (operation.points.length === 0) return
   clipToStrokePath(context, operation.points, operation.lineWidth)
   context.imageSmoothingEnabled = false
   context.drawImage(pixelate(source, operation), 0, 0, source.width, source.height)

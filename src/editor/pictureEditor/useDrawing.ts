@@ -132,13 +132,13 @@ export function useDrawing({ stage, overlay, picture, tool, pens, isBusy, onDraw
     if (isPinching.current || !canvas || active.current !== event.pointerId) return
     event.preventDefault()
     const all = event.nativeEvent.getCoalescedEvents?.() ?? []
-    extendTo(all.length ? all : [event], canvas)
+    extendTo(all.length > 0 ? all : [event], canvas)
   }
 
   const endTouch = (event: PointerEvent<HTMLElement>): boolean => {
     const wasPinching = isPinching.current
     touches.current.delete(event.pointerId)
-    if (!touches.current.size) isPinching.current = false
+    if (touches.current.size === 0) isPinching.current = false
     return wasPinching
   }
 

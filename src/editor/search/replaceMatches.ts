@@ -32,7 +32,7 @@ export function replaceMatch(editor: Editor, replacement: string): void {
 /** In one step to undo. Gives the number of matches replaced. */
 export function replaceAllMatches(editor: Editor, replacement: string): number {
   const { matches } = readSearch(editor.state)
-  if (!isEditorWritable(editor) || !matches.length) return 0
+  if (!isEditorWritable(editor) || matches.length === 0) return 0
   put(editor, matches, replacement)
   return matches.length
 }

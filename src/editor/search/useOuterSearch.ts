@@ -18,7 +18,7 @@ export function useOuterSearch(editor: Editor | null, noteId: string, searchQuer
     const surface = editor.view.dom
     const usual = { caseSensitive: false, wholeWord: false, useRegex: false, activeIndex: 0 }
     tellSearch(editor, { query, ...usual })
-    if (!readSearch(editor.state).matches.length) {
+    if (readSearch(editor.state).matches.length === 0) {
       const words = searchTerms(query).map(escapeForExpression).join('|')
       tellSearch(editor, { query: words, ...usual, useRegex: true })
     }

@@ -145,7 +145,7 @@ function appendBlocks(content: string, nodes: readonly RichTextNode[]): string {
 function paragraph(...content: RichTextNode[]): RichTextNode {
   return {
     type: 'paragraph',
-    ...(content.length && { content }),
+    ...(content.length > 0 && { content }),
   }
 }
 

@@ -134,7 +134,7 @@ function isOutdated(item: OfflineQueueItem): boolean {
   )
 }
 
-/** Whether the editor holds a text of neither the resolved local side nor the server's note. Titles find their own way. */
+/** Whether the editor holds neither the resolved local side nor the server's note. Titles find their own way. */
 export function hasUnresolvedLocalEdits(content: string, { note, resolvedLocal }: ConflictResolvedDetail): boolean {
   return resolvedLocal.content !== content && note?.content !== content
 }

@@ -22,7 +22,7 @@ export function paintCommentHighlights(
   comments: readonly NoteComment[],
   activeId: string | null,
 ): void {
-  if (!openThreads(comments).length) {
+  if (openThreads(comments).length === 0) {
     clearCommentHighlights()
     return
   }
@@ -113,6 +113,6 @@ function register(name: string, ranges: readonly Range[]): void {
   const before = registered.get(name) ?? []
   if (before.length === ranges.length && before.every((range, index) => range === ranges[index])) return
   registered.set(name, ranges)
-  if (ranges.length) CSS.highlights.set(name, new Highlight(...ranges))
+  if (ranges.length > 0) CSS.highlights.set(name, new Highlight(...ranges))
   else CSS.highlights.delete(name)
 }
