@@ -5,7 +5,7 @@ import { invalid } from '../refusal'
 import type { ModelMessage } from './provider'
 
 /** What the writing assistant is told for each of its actions. */
-const instructions: Readonly<Record<string, string>> = {
+const instructions: Record<string, string> = {
   continue:
     'Continue the text where it ends, in its language, tone and format. Answer only with the continuation, without repeating the text.',
   rewrite: 'Say the same in other words, in the same language and format. Keep every fact, name, number and link.',
@@ -31,7 +31,7 @@ const instructions: Readonly<Record<string, string>> = {
 }
 
 /** The diagrams that a folder can be drawn as. */
-export const diagramInstructions: Readonly<Record<string, string>> = {
+export const diagramInstructions: Record<string, string> = {
   mindmap: instructions.mermaid_mindmap ?? '',
   flowchart:
     'Draw the text as a Mermaid flowchart. Answer only with its source, which begins with the line "flowchart TD"; put labels into quotation marks.',

@@ -18,7 +18,7 @@ const unknownStatus: AiStatusState = { status: null, isLoading: true, failure: n
 const state = createValue(unknownStatus)
 const ask = latest()
 let timer: ReturnType<typeof setTimeout> | undefined
-let stopListening: AbortController | undefined
+let stopListening: AbortController | null = null
 
 /** Which models answer, and how far the index is: one status for all who show it, as long as somebody does. */
 export function useAiStatus(): AiStatusState {

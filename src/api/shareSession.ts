@@ -1,6 +1,6 @@
 const sessionKey = 'sorna-share-session-v1'
 
-let unstoredId: string | undefined
+let unstoredId: string | null = null
 
 /** Tells the guests of a share link apart: one random id per tab. */
 export function getShareSessionId(): string {

@@ -22,7 +22,7 @@ const service = { type: '_sorna-note._tcp.', domain: 'local.' }
 const started: DiscoveryStart = { ok: true, available: true }
 const notStarted: DiscoveryStart = { ok: false, available: false }
 
-let source: LanDiscoverySource | undefined
+let source: LanDiscoverySource | null = null
 
 export function getLanDiscoverySource(): LanDiscoverySource {
   source ??= createSource()

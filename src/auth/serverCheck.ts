@@ -49,7 +49,7 @@ export function takeServer(url: string): void {
   writeChoice(lastGoodKey, url)
 }
 
-let question: Promise<boolean> | undefined
+let question: Promise<boolean> | null = null
 
 /** Browsers fill in the password of this site, whichever server it goes to. Leaving the address field asks, too. */
 function confirmLinkedServer(url: string): Promise<boolean> {
@@ -58,7 +58,7 @@ function confirmLinkedServer(url: string): Promise<boolean> {
     description: t('login.linkedServer.description', { here: location.host }),
     danger: true,
   }).finally(() => {
-    question = undefined
+    question = null
   })
   return question
 }

@@ -13,7 +13,7 @@ export function isMermaidLanguage(language: string | null | undefined): boolean 
 
 type Renderer = typeof import('mermaid')['default']
 
-let loading: Promise<Renderer> | undefined
+let loading: Promise<Renderer> | null = null
 let isInitialised = false
 let rendered = 0
 
@@ -41,7 +41,7 @@ async function loadMermaid(): Promise<Renderer> {
   loading ??= import('mermaid').then(
     (module) => module.default,
     (error: unknown) => {
-      loading = undefined
+      loading = null
       throw error
     },
   )

@@ -75,7 +75,7 @@ export type EmptyKindName = {
   [Name in NodeKindName]: (typeof kinds)[Name]['holds'] extends 'nothing' ? Name : never
 }[NodeKindName]
 
-export const nodeKinds: Readonly<Record<NodeKindName, NodeKind>> = kinds
+export const nodeKinds: Record<NodeKindName, NodeKind> = kinds
 
 /** undefined: a kind of a later version. */
 export function nodeKindOf(type: string): NodeKind | undefined {

@@ -2,7 +2,7 @@ import { DOMSerializer, DOMParser as DocumentParser, Node, type Schema } from '@
 import type { RichTextDocument, RichTextNode } from './formats'
 import { getHeadlessSchema, getInlineImageSchema } from './headlessExtensions'
 
-let inertDocument: Document | undefined
+let inertDocument: Document | null = null
 
 export function parseInertHtml(html: string): HTMLElement {
   const container = inertElement()

@@ -21,7 +21,7 @@ const editorProfile: Config = {
   ADD_URI_SAFE_ATTR: otherAttributes,
 }
 
-let plainPurifier: typeof DOMPurify | undefined
+let plainPurifier: typeof DOMPurify | null = null
 
 export function sanitize(html: string, settings: Config = {}): string {
   plainPurifier ??= createPurifier()
@@ -44,7 +44,7 @@ function createPurifier(): typeof DOMPurify {
 const noteClass =
   /^(?:language-\S+|(?:contains-)?task-list(?:-item)?|task-item|highlight-mark|video-embed|callout(?:-title)?)$/
 
-let editorPurifier: typeof DOMPurify | undefined
+let editorPurifier: typeof DOMPurify | null = null
 
 /** Pasted HTML and Markdown on its way into an editor. */
 export function sanitizeEditorHtml(html: string): string {
@@ -76,7 +76,7 @@ function dropForeignData(element: Element, attribute: UponSanitizeAttributeHookE
   if (!isDrawing && /^data:/i.test(value) && !editorProfile.ALLOWED_URI_REGEXP?.test(value)) attribute.keepAttr = false
 }
 
-let displayPurifier: typeof DOMPurify | undefined
+let displayPurifier: typeof DOMPurify | null = null
 
 /**
  * A text on a page that only shows it. Its links open beside the page: in its place, somebody else's site could pass for
@@ -96,7 +96,7 @@ export function sanitizeDisplayHtml(html: string): string {
   return displayPurifier.sanitize(html, { ...settings, RETURN_DOM: false, RETURN_DOM_FRAGMENT: false })
 }
 
-let guestPurifier: typeof DOMPurify | undefined
+let guestPurifier: typeof DOMPurify | null = null
 
 /**
  * A shared note on the page of its guests, built by ourselves from whatever was stored: with its classes, check boxes

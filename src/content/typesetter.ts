@@ -8,7 +8,7 @@ export interface RenderedLatex {
 
 type Typesetter = typeof import('katex')['default']
 
-let typesetter: Promise<Typesetter> | undefined
+let typesetter: Promise<Typesetter> | null = null
 
 export async function renderLatex(source: string, { displayMode }: { displayMode: boolean }): Promise<RenderedLatex> {
   const latex = source.trim()
@@ -33,7 +33,7 @@ export async function renderLatex(source: string, { displayMode }: { displayMode
 /** The library and its style sheet come with the first formula. A failed load is tried again by the next one. */
 function loadMathTypesetter(): Promise<Typesetter> {
   typesetter ??= load().catch((error: unknown) => {
-    typesetter = undefined
+    typesetter = null
     throw error
   })
   return typesetter

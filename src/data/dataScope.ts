@@ -2,7 +2,7 @@
 export type DataScope = 'personal' | 'workspace' | 'system'
 export type DataManagerTab = 'export' | 'import' | 'database' | 'backup' | 'danger'
 
-export const DATA_MANAGER_SCOPE_TABS: Readonly<Record<DataScope, readonly DataManagerTab[]>> = {
+export const DATA_MANAGER_SCOPE_TABS: Record<DataScope, readonly DataManagerTab[]> = {
   personal: ['export', 'import'],
   workspace: ['export', 'import'],
   system: ['database', 'backup', 'danger'],

@@ -13,7 +13,7 @@ export { type Language, languages } from './texts'
 
 const storageKey = 'i18nextLng'
 
-let current: Translator | undefined
+let current: Translator | null = null
 
 /** Loads what the shell says in the language in use. To be awaited before anything is drawn. */
 export const loadTexts = (): Promise<void> => loadShellTexts(languageOf(findLanguage()))

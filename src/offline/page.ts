@@ -47,9 +47,9 @@ export function dispatchToPage(page: string | undefined, name: SornaEvent, detai
 const lockPrefix = 'sorna-page:'
 /** Browsers lend locks to safe pages alone. */
 const locks = typeof navigator === 'undefined' ? undefined : (navigator as { locks?: LockManager }).locks
-let release: (() => void) | undefined
+let release: (() => void) | null = null
 
-let joining: Promise<void> | undefined
+let joining: Promise<void> | null = null
 
 /** Settles once the pages are known that were there before. */
 export function joinOtherPages(): Promise<void> {
@@ -62,7 +62,7 @@ async function join(): Promise<void> {
   const joined = new BroadcastChannel('sorna-offline-pages')
   channel = joined
   function say(kind: Greeting): void {
-    joined.postMessage({ kind, page: pageId, hasLock: release !== undefined } satisfies PageMessage)
+    joined.postMessage({ kind, page: pageId, hasLock: release !== null } satisfies PageMessage)
   }
   joined.onmessage = ({ data }: MessageEvent<PageMessage>) => {
     if (data.kind === 'closed') {
@@ -80,7 +80,7 @@ async function join(): Promise<void> {
   window.addEventListener('pagehide', () => {
     say('closed')
     release?.()
-    release = undefined
+    release = null
   })
   // Back from the browser's page cache: the others think this page gone.
   window.addEventListener('pageshow', (event) => event.persisted && void open())

@@ -8,7 +8,7 @@ import type { NotePanelName } from './openNotePanel'
 
 type PanelOfPane = Exclude<NotePanelName, 'split'>
 
-const panels: Readonly<Record<PanelOfPane, OnFirstUse<NotePanelProps>>> = {
+const panels: Record<PanelOfPane, OnFirstUse<NotePanelProps>> = {
   history: onFirstUse(async () => (await import('./history/NoteHistory')).NoteHistory),
   attachments: onFirstUse(async () => (await import('./NoteAttachmentsPanel')).NoteAttachments),
   relations: onFirstUse(async () => (await import('./relations/NoteRelations')).NoteRelations),

@@ -25,7 +25,7 @@ export interface Biometry {
   confirm(prompt: BiometryPrompt): Promise<void>
 }
 
-let opened: Promise<Biometry> | undefined
+let opened: Promise<Biometry> | null = null
 
 /** Whether the phone app can ask for a fingerprint, whatever the phone knows of its owner. */
 export const hasBiometry = () => isNativeApp() && hasNativePlugin('BiometricAuthNative')

@@ -8,7 +8,7 @@ export interface SecureStorage {
   remove(key: string): Promise<void>
 }
 
-let opened: Promise<SecureStorage> | undefined
+let opened: Promise<SecureStorage> | null = null
 
 /** false in browsers, and in older phone apps. */
 export const hasSecureStorage = () => isNativeApp() && hasNativePlugin('SecureStorage')

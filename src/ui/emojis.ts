@@ -169,7 +169,7 @@ export const emojiCategories: readonly EmojiCategory[] = [
 ]
 
 /** What else people call the emojis that make good icons for folders and notes. */
-const emojiKeywords: Readonly<Record<string, readonly string[]>> = {
+const emojiKeywords: Record<string, readonly string[]> = {
   '📁': ['文件夹', '目录', 'folder', 'directory'],
   '📂': ['打开的文件夹', '文件夹', 'open folder', 'directory'],
   '🗂️': ['分类', '归档', '卡片', 'category', 'archive'],
@@ -233,7 +233,7 @@ const emojiKeywords: Readonly<Record<string, readonly string[]>> = {
 export const knownEmojis: readonly string[] = uniqueTruthy(emojiCategories.flatMap(({ emojis }) => emojis))
 
 /** Every emoji with the text it is found by. */
-let searchTexts: readonly (FoundEmoji & { text: string })[] | undefined
+let searchTexts: readonly (FoundEmoji & { text: string })[] | null = null
 
 export function searchEmojis(query: string): FoundEmoji[] {
   const wanted = normalizeEmojiSearch(query)

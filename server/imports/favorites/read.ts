@@ -155,7 +155,7 @@ function partOf(message: Json, kind: string, missing: number): FavoritePart {
   }
 }
 
-const typeNames: Readonly<Record<number, string>> = {
+const typeNames: Record<number, string> = {
   1: 'text',
   2: 'image',
   3: 'voice',
@@ -170,7 +170,7 @@ const typeNames: Readonly<Record<number, string>> = {
   20: 'channels',
 }
 
-const linkTypes: Readonly<Record<string, string>> = { link: 'link', music: 'music', finder: 'channels' }
+const linkTypes: Record<string, string> = { link: 'link', music: 'music', finder: 'channels' }
 const typesInNotes = new Set(['3/text', '4/voice', '5/video', '6/link', '7/location'])
 
 /** The favorite's own type isn't written: its parts tell it. */

@@ -48,7 +48,7 @@ function paragraphs(text: string): string {
 }
 
 const maxDepth = 5
-const kinds: Readonly<Record<string, string>> = { 2: '[图片]', 3: '[语音]', 4: '[视频]', 5: '[视频]', 8: '[文件]' }
+const kinds: Record<string, string> = { 2: '[图片]', 3: '[语音]', 4: '[视频]', 5: '[视频]', 8: '[文件]' }
 
 /** Who said what, and when. Empty for what can't be read. */
 function historyToHtml(xml: string, depth = 0): string {

@@ -179,7 +179,7 @@ function compare(a: Titled, b: Titled): number {
   return isReversed ? -difference : difference
 }
 
-const modes: Readonly<Record<number, [mode: 'name' | 'updated' | 'created', isReversed: boolean]>> = {
+const modes: Record<number, [mode: 'name' | 'updated' | 'created', isReversed: boolean]> = {
   0: ['name', false],
   1: ['name', true],
   2: ['updated', false],

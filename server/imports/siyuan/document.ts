@@ -327,7 +327,7 @@ const marks: readonly [word: string, tag: string][] = [
 ]
 
 /** Documents of before had a node for each mark. */
-const olderMarks: Readonly<Record<string, string>> = {
+const olderMarks: Record<string, string> = {
   NodeStrong: 'strong',
   NodeEmphasis: 'em',
   NodeStrikethrough: 's',

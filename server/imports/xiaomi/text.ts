@@ -66,7 +66,7 @@ function blockOf(line: string, place: FilePlace): string {
   return `<${heading}${side ? ` style="text-align: ${side}"` : ''}>${inline(line, place)}</${heading}>`
 }
 
-const marks: Readonly<Record<string, string>> = { b: 'strong', i: 'em', u: 'u', delete: 's', background: 'mark' }
+const marks: Record<string, string> = { b: 'strong', i: 'em', u: 'u', delete: 's', background: 'mark' }
 
 const known = new Set(
   'b,i,u,delete,background,br,img,sound,video,text,size,mid-size,h3-size,center,left,right,ul,li,bullet,order,input'.split(
@@ -135,7 +135,7 @@ function attributeOf(attributes: string, name: string): string {
   return plain(new RegExp(`\\b${name}\\s*=\\s*"([^"]*)"`, 'i').exec(attributes)?.[1] ?? '')
 }
 
-const signs: Readonly<Record<string, string>> = { lt: '<', gt: '>', amp: '&', quot: '"', apos: "'" }
+const signs: Record<string, string> = { lt: '<', gt: '>', amp: '&', quot: '"', apos: "'" }
 
 const plain = (text: string) => text.replace(/&(lt|gt|amp|quot|apos);/g, (_, name: string) => signs[name] ?? '')
 

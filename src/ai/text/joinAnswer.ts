@@ -9,7 +9,7 @@ import { sameJson } from '@/content/richTextPatch/sameJson'
  */
 
 const spokenMarks = new Set(['bold', 'italic', 'strike', 'code', 'link'])
-const spokenAttributes: Readonly<Record<string, readonly string[]>> = {
+const spokenAttributes: Record<string, readonly string[]> = {
   heading: ['level'],
   codeBlock: ['language'],
   orderedList: ['start'],

@@ -9,7 +9,7 @@ import { nodeKinds } from '../nodeKinds'
 type Attributes = Record<string, unknown>
 
 /** All attributes that the editor writes, in its order, each with its default. */
-export const editorAttributes: Readonly<Record<string, Attributes>> = {
+export const editorAttributes: Record<string, Attributes> = {
   ...Object.fromEntries(
     Object.entries(nodeKinds).flatMap(([name, { attributes }]) => (attributes ? [[name, attributes]] : [])),
   ),
@@ -85,7 +85,7 @@ const attributeNames = Object.fromEntries(
 )
 
 /** Attributes that the editor writes and that no patch carries. */
-const unsentAttributes: Readonly<Record<string, string>> = {
+const unsentAttributes: Record<string, string> = {
   heading: 'indent',
   listItem: 'lineHeight',
   taskItem: 'lineHeight',

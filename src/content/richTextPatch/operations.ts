@@ -58,7 +58,7 @@ export type BlockPatchOperation =
   | ListItemLift
 
 const textBlockTypes = new Set(['paragraph', 'heading', 'codeBlock'])
-const itemTypes: Readonly<Record<string, string>> = {
+const itemTypes: Record<string, string> = {
   bulletList: 'listItem',
   orderedList: 'listItem',
   taskList: 'taskItem',

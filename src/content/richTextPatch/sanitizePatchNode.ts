@@ -64,7 +64,7 @@ const lineHeight: Rule = (value) => matching(/^\d(?:\.\d{1,2})?$/)(value) && Num
 const alignment = maybe(oneOf('left', 'center', 'right'))
 const color = maybe(matching(/^#[0-9a-f]{3,8}$/i))
 
-const fontSizes: Readonly<Record<string, [number, number]>> = {
+const fontSizes: Record<string, [number, number]> = {
   px: [8, 96],
   em: [0.5, 6],
   rem: [0.5, 6],
@@ -94,7 +94,7 @@ const videoAddress: Rule = (value) =>
 
 // ---- attributes ----
 
-const textBlocks: Readonly<Record<string, Rules>> = {
+const textBlocks: Record<string, Rules> = {
   paragraph: {
     blockId: isBlockId,
     textAlign: maybe(oneOf('left', 'center', 'right', 'justify')),
@@ -114,7 +114,7 @@ const textBlocks: Readonly<Record<string, Rules>> = {
   },
 }
 
-const otherBlocks: Readonly<Record<string, Rules>> = {
+const otherBlocks: Record<string, Rules> = {
   video: {
     blockId: isBlockId,
     src: videoAddress,
@@ -143,7 +143,7 @@ const pictureRules: Rules = {
   flipX: (value) => value === undefined || typeof value === 'boolean',
 }
 
-const marks: Readonly<Record<string, Rules>> = {
+const marks: Record<string, Rules> = {
   bold: {},
   italic: {},
   underline: {},

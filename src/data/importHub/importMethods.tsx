@@ -20,7 +20,7 @@ export const IMPORT_METHOD_GROUPS: readonly { id: 'migration' | 'general' | 'res
 ]
 
 /** A source is offered once its panel stands. Two of them share the panel for files. */
-export const importMethods: Readonly<Record<ImportMethodId, { icon: ReactNode; Panel?: ComponentType }>> = {
+export const importMethods: Record<ImportMethodId, { icon: ReactNode; Panel?: ComponentType }> = {
   siyuan: { icon: <Box /> },
   obsidian: { icon: <FolderOpen />, Panel: ObsidianImportPanel },
   'wechat-favorites': { icon: <Bookmark />, Panel: WechatFavoritesImportPanel },

@@ -34,7 +34,7 @@ interface ShareProgress {
 }
 
 const progressKey = 'sorna-share-progress'
-let reached: Record<string, ShareProgress> | undefined
+let reached: Record<string, ShareProgress> | null = null
 
 interface ShareOutcome {
   noteId?: string

@@ -4,7 +4,7 @@ export type VaultEntryKind = 'note' | 'image' | 'video' | 'audio' | 'pdf' | 'att
 
 export const defaultVaultName = 'Obsidian Vault'
 
-const types: Readonly<Record<string, string>> = {
+const types: Record<string, string> = {
   png: 'image/png',
   jpg: 'image/jpeg',
   jpeg: 'image/jpeg',

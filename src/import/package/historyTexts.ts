@@ -3,14 +3,14 @@ import type { TextIn } from '@/i18n'
 
 type Text = TextIn<'importHistory'>
 
-export const modeTexts: Readonly<Record<PackageImportMode, Text>> = {
+export const modeTexts: Record<PackageImportMode, Text> = {
   sync: 'sync',
   merge: 'merge',
   'into-target': 'intoTarget',
   'new-root': 'newRoot',
 }
 
-export const statusTexts: Readonly<Record<ImportBatch['status'], Text>> = {
+export const statusTexts: Record<ImportBatch['status'], Text> = {
   completed: 'completed',
   undone: 'isUndone',
   failed: 'failed',

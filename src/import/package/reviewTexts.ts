@@ -2,7 +2,7 @@ import type { TextIn } from '@/i18n'
 
 export type ReviewText = TextIn<'packageReview'>
 
-export const actionTexts: Readonly<Record<string, ReviewText>> = {
+export const actionTexts: Record<string, ReviewText> = {
   'merge-directory': 'mergeDirectory',
   'rename-note': 'renameNote',
   'sync-create-directory': 'syncCreateDirectory',

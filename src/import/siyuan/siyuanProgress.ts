@@ -122,7 +122,7 @@ function showStep(step: SiyuanImportStep): void {
 }
 
 /** Which part of the whole each phase of the server's work is, in percent. */
-const shares: Readonly<Record<string, readonly [from: number, to: number]>> = {
+const shares: Record<string, readonly [from: number, to: number]> = {
   look: [0, 20],
   files: [20, 50],
   read: [50, 95],

@@ -200,7 +200,7 @@ async function convert({ kind, fileName, file }: YoudaoScanEntry): Promise<Impor
 }
 
 const openXml = 'application/vnd.openxmlformats-officedocument'
-const types: Readonly<Record<string, string>> = {
+const types: Record<string, string> = {
   pdf: 'application/pdf',
   doc: 'application/msword',
   docx: `${openXml}.wordprocessingml.document`,

@@ -27,7 +27,7 @@ export interface YoudaoScan {
   stats: { notes: number; attachments: number; totalBytes: number }
 }
 
-const kinds: Readonly<Record<string, YoudaoEntryKind>> = {
+const kinds: Record<string, YoudaoEntryKind> = {
   ...Object.fromEntries(['png', 'jpg', 'jpeg', 'gif', 'webp', 'svg', 'bmp'].map((ending) => [ending, 'image'])),
   txt: 'note-txt',
   md: 'note-md',

@@ -28,7 +28,7 @@ let moment = 0
 let timer: ReturnType<typeof setTimeout> | undefined
 let isLoading = false
 let failures = 0
-let account: string | undefined
+let account: string | null = null
 
 export const getCachedNoteIcon = (noteId: string) => icons.get(noteId) ?? null
 

@@ -131,7 +131,7 @@ function logColor(type: string): string {
   return type.includes('warn') ? 'text-warning' : 'text-accent-strong'
 }
 
-const icons: Readonly<Record<string, [Icon: LucideIcon, color: string]>> = {
+const icons: Record<string, [Icon: LucideIcon, color: string]> = {
   new: [CirclePlus, 'text-success'],
   changed: [RefreshCw, 'text-warning'],
   renamed: [RefreshCw, 'text-warning'],

@@ -2,7 +2,7 @@ import { isDesktopApp } from '@/platform/desktopBridge'
 
 export const shortcutPlatforms = ['macos', 'windows', 'linux'] as const
 export type ShortcutPlatform = (typeof shortcutPlatforms)[number]
-export const platformNames: Readonly<Record<ShortcutPlatform, string>> = {
+export const platformNames: Record<ShortcutPlatform, string> = {
   macos: 'macOS',
   windows: 'Windows',
   linux: 'Linux',

@@ -23,7 +23,7 @@ interface BlockerIndex {
   blockersOf: Map<string, Task[]>
 }
 
-let index: BlockerIndex | undefined
+let index: BlockerIndex | null = null
 
 /** The unfinished tasks that this one waits for. Rows ask one by one, so the lists are indexed once. */
 export function blockingPredecessors(taskId: string, edges: readonly Edge[], tasks: readonly Task[]): Task[] {

@@ -11,7 +11,7 @@ interface LunarDate {
   day: number
 }
 
-let calendar: Intl.DateTimeFormat | undefined
+let calendar: Intl.DateTimeFormat | null = null
 
 /** By the platform's own calendar, which only knows this direction. */
 export function toLunarDate(key: string): LunarDate {

@@ -124,7 +124,7 @@ const emptyState: TaskOfflineState = {
 }
 
 /** Each change reads the state several times, and with thousands of tasks that takes long. Nobody changes it in place. */
-let lastRead: { key: string; copyText: string | null; records: WindowRecord[]; state: TaskOfflineState } | undefined
+let lastRead: { key: string; copyText: string | null; records: WindowRecord[]; state: TaskOfflineState } | null = null
 
 export function loadTaskOfflineState(scope: TaskScope): TaskOfflineState {
   try {

@@ -2,7 +2,7 @@ import type { Node } from '@tiptap/pm/model'
 import type { EditorState, Transaction } from '@tiptap/pm/state'
 
 /** How things that aren't text are written in code. It can't hold any others. */
-const sources: Readonly<Record<string, (attrs: Node['attrs']) => string>> = {
+const sources: Record<string, (attrs: Node['attrs']) => string> = {
   hardBreak: () => '\n',
   horizontalRule: () => '---',
   mathInline: ({ latex }) => `$${latex}$`,

@@ -1,7 +1,7 @@
 /** How far outside the window a picture already counts as near: above, below, and inside the scrolled sheet. */
 const margin = '900px 0px'
 
-let observer: IntersectionObserver | undefined
+let observer: IntersectionObserver | null = null
 const waiting = new Map<Element, () => void>()
 
 /** Calls back once, when the element comes near the window. One observer serves all. */
