@@ -310,7 +310,7 @@ function Menus() {
       {/* biome-ignore lint/a11y/noStaticElementInteractions: stands in for the shell's hook */}
       <div onMouseDown={() => setPlace(undefined)} className={place ? 'fixed inset-0 z-drawer' : 'hidden'} />
       <ContextMenu
-        isOpen={place !== undefined}
+        open={place !== undefined}
         x={place?.x ?? 0}
         y={place?.y ?? 0}
         items={noteMenu}

@@ -155,7 +155,7 @@ export function AiAssistPanel(props: AiAssistPanelProps) {
           asking={(question) => frame.current?.stayDuring(question) ?? question()}
         />
       )}
-      {hasAnswer && <Answer text={readable(result)} isLoading={isLoading} />}
+      {hasAnswer && <Answer text={readable(result)} loading={isLoading} />}
       <ErrorLine text={error} className="mx-3.5 mb-3" />
       {error && !result && (
         <div className="flex items-center justify-between border-line border-t px-2.5 py-1.5">
@@ -203,18 +203,18 @@ function withEdgesOf(selected: string, answer: string): string {
   return start + answer.trim() + end
 }
 
-function Answer({ text, isLoading }: { text: string; isLoading: boolean }) {
+function Answer({ text, loading }: { text: string; loading: boolean }) {
   const { t } = useTranslation()
   const end = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: the latest words stay in sight
   useLayoutEffect(() => {
     const area = end.current
-    if (area && isLoading) area.scrollTop = area.scrollHeight
-  }, [text, isLoading])
+    if (area && loading) area.scrollTop = area.scrollHeight
+  }, [text, loading])
   return (
     <div
       ref={end}
-      aria-busy={isLoading}
+      aria-busy={loading}
       // biome-ignore lint/a11y/noNoninteractiveTabindex: a long answer is scrolled by keys, too
       tabIndex={0}
       className="min-h-0 flex-1 overflow-y-auto overscroll-contain px-3.5 pb-3 -outline-offset-2"
@@ -222,9 +222,7 @@ function Answer({ text, isLoading }: { text: string; isLoading: boolean }) {
       {text ? (
         <p className="whitespace-pre-wrap break-words text-md text-primary leading-relaxed">
           {text}
-          {isLoading && (
-            <i aria-hidden className="ml-0.5 inline-block h-4 w-0.5 animate-pulse bg-accent align-[-3px]" />
-          )}
+          {loading && <i aria-hidden className="ml-0.5 inline-block h-4 w-0.5 animate-pulse bg-accent align-[-3px]" />}
         </p>
       ) : (
         <p role="status" className="flex items-center gap-2 py-2 text-tertiary">

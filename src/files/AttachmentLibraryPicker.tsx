@@ -142,7 +142,7 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
             key={file.id}
             id={`${listId}-${index}`}
             file={file}
-            isActive={index === active}
+            active={index === active}
             onPoint={() => setActive(index)}
             onSelect={() => onSelect(file)}
           />
@@ -155,12 +155,12 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
 interface RowProps {
   id: string
   file: LibraryFile
-  isActive: boolean
+  active: boolean
   onPoint(): void
   onSelect(): void
 }
 
-function Row({ id, file, isActive, onPoint, onSelect }: RowProps) {
+function Row({ id, file, active, onPoint, onSelect }: RowProps) {
   const { filename, mimeType, size, primaryNote, category } = file
   const dot = filename.lastIndexOf('.')
   const note = primaryNote?.title ? ` · ${primaryNote.title}` : ''
@@ -170,11 +170,11 @@ function Row({ id, file, isActive, onPoint, onSelect }: RowProps) {
     <div
       id={id}
       role="option"
-      aria-selected={isActive}
+      aria-selected={active}
       title={filename}
-      onMouseMove={() => isActive || onPoint()}
+      onMouseMove={() => active || onPoint()}
       onClick={onSelect}
-      className={clsx('flex h-12 items-center gap-3 rounded-button px-2', isActive && 'bg-active')}
+      className={clsx('flex h-12 items-center gap-3 rounded-button px-2', active && 'bg-active')}
     >
       <FileTypeIcon mimeType={mimeType} className="size-[18px] text-tertiary" />
       <span className="min-w-0 flex-1">

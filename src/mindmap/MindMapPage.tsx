@@ -197,6 +197,7 @@ export function MindMapPage() {
       {exported && (
         <ContextMenu
           {...menu}
+          open={menu.isOpen}
           menuRef={menuRef}
           items={[
             { id: 'png', label: t('mindMap.downloadPNG'), icon: <Image /> },

@@ -15,8 +15,8 @@ export interface NoteCardProps {
   note: NoteListItem
   /** From the list: asking for the texts takes as long as drawing a card, and would be done for each of its parts. */
   t: TFunction
-  isActive: boolean
-  isSelected: boolean
+  active: boolean
+  selected: boolean
   /** Has a share link that guests can open. */
   isShared: boolean
   isContextTarget: boolean
@@ -41,12 +41,12 @@ const cutAt = 300
  * One note of the list. It hears nothing: the list listens once for all its cards, and finds them by `data-note-id`.
  */
 export const NoteCard = memo(function NoteCard(props: NoteCardProps) {
-  const { note, isActive, isSelected, isContextTarget, notebookLabel, isTimeShown } = props
+  const { note, active, selected, isContextTarget, notebookLabel, isTimeShown } = props
   return (
     <div
       role="option"
-      aria-selected={isSelected}
-      aria-current={isActive || undefined}
+      aria-selected={selected}
+      aria-current={active || undefined}
       tabIndex={-1}
       data-note-id={note.id}
       draggable={props.draggable || undefined}
@@ -55,7 +55,7 @@ export const NoteCard = memo(function NoteCard(props: NoteCardProps) {
         'group contain-content relative mb-1 flex select-none flex-col rounded-card px-3 pt-2 [-webkit-touch-callout:none]',
         notebookLabel === undefined ? 'h-[86px] pb-[7px]' : 'h-[100px] pb-[5px]',
         'focus-visible:outline-offset-[-2px]',
-        isSelected ? 'bg-accent/20' : isActive ? 'bg-active' : isContextTarget ? 'bg-hover' : 'hover:bg-hover',
+        selected ? 'bg-accent/20' : active ? 'bg-active' : isContextTarget ? 'bg-hover' : 'hover:bg-hover',
         props.isDragOver && 'outline-2 outline-accent outline-offset-[-2px]',
         props.isDragged && 'opacity-50',
       )}
@@ -64,7 +64,7 @@ export const NoteCard = memo(function NoteCard(props: NoteCardProps) {
         aria-hidden
         className={clsx(
           'absolute inset-y-2.5 left-0 w-[3px] rounded-full',
-          isSelected || isActive
+          selected || active
             ? 'bg-accent'
             : note.isFavorite
               ? 'bg-star'

@@ -227,7 +227,7 @@ function NotesOfView() {
           >
             {rows.length === 0 && (
               <NoteListState
-                isLoading={isLoading}
+                loading={isLoading}
                 hasFailed={hasFailed}
                 isInTrash={isInTrash}
                 isTagCombination={viewMode === 'tag' && state.selectedTagIds.length > 1}
@@ -241,7 +241,7 @@ function NotesOfView() {
       {!isInTrash && mayCreate && <RoundCreateButton onCreate={requestCreate} />}
 
       <ContextMenu
-        isOpen={target !== undefined}
+        open={target !== undefined}
         x={menu.x}
         y={menu.y}
         menuRef={menuRef}
@@ -258,7 +258,7 @@ function NotesOfView() {
         onClose={useCallback(() => setRenamed((before) => ({ ...before, id: null })), [])}
       />
       <MoveNotesDialog
-        isOpen={move !== null}
+        open={move !== null}
         noteTitle={move?.noteTitle ?? ''}
         count={move?.noteIds.length}
         currentNotebookId={move?.notebookId ?? ''}
@@ -319,7 +319,7 @@ function useNoteCreation() {
   }
   const picker = (
     <NotebookPickerDialog
-      isOpen={pending !== null}
+      open={pending !== null}
       initialId={pending ? findLastUsedNotebook(context.getState()) : undefined}
       notebooks={pending?.notebooks ?? []}
       onClose={() => setPending(null)}

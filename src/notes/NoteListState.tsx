@@ -7,7 +7,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { Skeleton } from '@/ui/Skeleton'
 
 interface NoteListStateProps {
-  isLoading: boolean
+  loading: boolean
   hasFailed: boolean
   isInTrash: boolean
   /** Two tags or more narrow the list. */
@@ -20,8 +20,8 @@ interface NoteListStateProps {
 /** What stands where there are no rows. */
 export function NoteListState(props: NoteListStateProps) {
   const { t } = useTranslation()
-  const { isLoading, hasFailed, isInTrash, isTagCombination, onRetry, onCreate } = props
-  if (isLoading) return <LoadingCards />
+  const { loading, hasFailed, isInTrash, isTagCombination, onRetry, onCreate } = props
+  if (loading) return <LoadingCards />
   if (hasFailed) return <LoadFailure onRetry={onRetry} />
   if (isInTrash) {
     return (

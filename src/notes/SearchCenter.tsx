@@ -202,7 +202,7 @@ export function SearchCenter() {
                 key={hit.id}
                 hit={hit}
                 index={index}
-                isActive={index === activeIndex}
+                active={index === activeIndex}
                 pathLabel={
                   labels.get(hit.notebookId) ??
                   hit.notebookName ??

@@ -10,7 +10,7 @@ import './texts'
 interface SearchResultCardProps {
   hit: SearchHit
   index: number
-  isActive: boolean
+  active: boolean
   /** The notebook's path. */
   pathLabel: string
   /** What it was found by: the same while somebody types on, or all cards would be drawn anew with each key. */
@@ -23,25 +23,25 @@ const matchedKeys = { title: 'search.inTitle', content: 'search.inContent' } as 
 
 export const SearchResultCard = memo(function SearchResultCard(props: SearchResultCardProps) {
   const { t } = useTranslation()
-  const { hit, index, isActive, pathLabel, query, onActivate, onOpen } = props
+  const { hit, index, active, pathLabel, query, onActivate, onOpen } = props
   const Icon = hit.contentFormat === 'markdown' ? FileCode : FileText
   const matched = hit.matchedField && hit.matchedField !== 'title+content' ? hit.matchedField : null
   return (
     <button
       type="button"
-      aria-current={isActive || undefined}
+      aria-current={active || undefined}
       data-result={index}
-      onMouseMove={() => !isActive && onActivate(index)}
+      onMouseMove={() => !active && onActivate(index)}
       onFocus={() => onActivate(index)}
       onClick={() => onOpen(hit)}
       className={clsx(
         'relative flex w-full gap-3 rounded-card px-3 py-2.5 text-left focus-visible:outline-offset-[-2px]',
         // Of hundreds, those in sight are laid out and painted.
         '[contain-intrinsic-height:auto_110px] [content-visibility:auto]',
-        isActive && 'bg-active',
+        active && 'bg-active',
       )}
     >
-      {isActive && <span aria-hidden className="absolute inset-y-2.5 left-0 w-[3px] rounded-full bg-accent" />}
+      {active && <span aria-hidden className="absolute inset-y-2.5 left-0 w-[3px] rounded-full bg-accent" />}
       <Icon aria-hidden className="mt-0.5 size-4 shrink-0 text-faint" />
       <span className="min-w-0 flex-1">
         <span className="flex items-start gap-2">
@@ -54,7 +54,7 @@ export const SearchResultCard = memo(function SearchResultCard(props: SearchResu
           <span className="mt-0.5 shrink-0 text-quaternary text-xs">
             {t('search.matches', { count: Math.max(1, hit.matchCount ?? 1) })}
           </span>
-          {isActive && <ArrowRight className="mt-0.5 size-3.5 shrink-0 text-accent-strong max-md:hidden" />}
+          {active && <ArrowRight className="mt-0.5 size-3.5 shrink-0 text-accent-strong max-md:hidden" />}
         </span>
         {(hit.snippetHtml || hit.snippet) && (
           <Highlighted

@@ -94,11 +94,11 @@ export function VirtualNoteList({
               key={note.id}
               {...cards}
               note={note}
-              isActive={note.id === activeNoteId}
+              active={note.id === activeNoteId}
               isContextTarget={note.id === contextNoteId}
               isDragged={note.id === draggedNoteId}
               isDragOver={note.id === dragOverNoteId}
-              isSelected={selectedIds.has(note.id)}
+              selected={selectedIds.has(note.id)}
               isShared={sharedIds.has(note.id)}
               notebookLabel={notebookLabels && (notebookLabels.get(note.notebookId) ?? unknownNotebook)}
             />

@@ -110,7 +110,7 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
                 node={node}
                 variant={variant}
                 handlers={handlers}
-                isActive={node.resourceType === 'note' && node.resourceId === activeNoteId}
+                active={node.resourceType === 'note' && node.resourceId === activeNoteId}
                 isUnlocked={isUnlocked}
                 isTabStop={node.id === keys.tabStop}
                 isDraggable={canDrag && node.access.capabilities.canMove && !isSharedRoot(node)}
@@ -145,7 +145,7 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
         onCreate={props.onCreateAtRoot}
       />
       <TreeScroller variant={variant} ref={scroller} {...keys.handlers} {...pointer.handlers}>
-        {tree.error && <LoadError error={tree.error} isLoading={tree.isLoading} />}
+        {tree.error && <LoadError error={tree.error} loading={tree.isLoading} />}
         {/* A name that is being typed keeps its field whatever loads meanwhile. */}
         {!newNode && isAwaited(tree) ? (
           <div className="grid place-items-center py-10 text-tertiary">

@@ -76,9 +76,7 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
           {t('nodeMembers.addMember')}
         </Button>
       </div>
-      {isAdding && (
-        <NewMember unavailable={unavailable} isBusy={busy !== null} isSending={busy === 'add'} onAdd={add} />
-      )}
+      {isAdding && <NewMember unavailable={unavailable} busy={busy !== null} isSending={busy === 'add'} onAdd={add} />}
 
       <SearchField label={t('nodeMembers.search')} value={filter} onChange={setFilter} />
       {isLoading ? (
@@ -95,7 +93,7 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
               member={member}
               isOwn={member.userId === me?.id}
               inherits={inherits}
-              isBusy={busy !== null}
+              busy={busy !== null}
               isChanging={busy === member.userId}
               onRole={(role) => void changeRole(member, role)}
               onRemove={() => void remove(member)}
@@ -121,13 +119,13 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
 
 interface NewMemberProps {
   unavailable: ReadonlyMap<string, string>
-  isBusy: boolean
+  busy: boolean
   isSending: boolean
   /** Whether it worked. */
   onAdd(userId: string, role: NodeRole): Promise<boolean>
 }
 
-function NewMember({ unavailable, isBusy, isSending, onAdd }: NewMemberProps) {
+function NewMember({ unavailable, busy, isSending, onAdd }: NewMemberProps) {
   const { t } = useTranslation()
   const [person, setPerson] = useState<Person | null>(null)
   /** Each one begins with an empty search. */
@@ -156,7 +154,7 @@ function NewMember({ unavailable, isBusy, isSending, onAdd }: NewMemberProps) {
         <Button
           size="lg"
           busy={isSending}
-          disabled={!person || isBusy}
+          disabled={!person || busy}
           onClick={async () => {
             if (!person || !(await onAdd(person.id, role))) return
             setPerson(null)
@@ -182,13 +180,13 @@ interface MemberRowProps {
   isOwn: boolean
   inherits: boolean
   /** Any change runs. */
-  isBusy: boolean
+  busy: boolean
   isChanging: boolean
   onRole(role: NodeRole): void
   onRemove(): void
 }
 
-function MemberRow({ member, isOwn, inherits, isBusy, isChanging, onRole, onRemove }: MemberRowProps) {
+function MemberRow({ member, isOwn, inherits, busy, isChanging, onRole, onRemove }: MemberRowProps) {
   const { t } = useTranslation()
   const name = memberName(member)
   const removal = t(inherits ? 'nodeMembers.restore' : 'nodeMembers.remove')
@@ -208,7 +206,7 @@ function MemberRow({ member, isOwn, inherits, isBusy, isChanging, onRole, onRemo
         value={member.rolePreset}
         onValueChange={onRole}
         options={roleOptions()}
-        disabled={isBusy || isOwn}
+        disabled={busy || isOwn}
         aria-label={t('nodeMembers.changeRole', { name })}
         className="w-32 max-sm:ml-11 max-sm:flex-1"
       />
@@ -216,7 +214,7 @@ function MemberRow({ member, isOwn, inherits, isBusy, isChanging, onRole, onRemo
         label={`${removal} ${name}`}
         title={isOwn ? t('nodeMembers.notOneself') : removal}
         size="md"
-        disabled={isBusy || isOwn}
+        disabled={busy || isOwn}
         onClick={onRemove}
       >
         {isChanging ? <Spinner /> : inherits ? <Undo2 /> : <Trash2 />}

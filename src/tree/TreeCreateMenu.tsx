@@ -40,7 +40,7 @@ export function TreeCreateMenu({ menu, menuRef, onCreate, onImport }: TreeCreate
   if (!menu) return null
   return (
     <ContextMenu
-      isOpen
+      open
       {...placeCreateMenu(menu.anchor, { width: window.innerWidth, height: window.innerHeight })}
       items={items}
       menuRef={menuRef}

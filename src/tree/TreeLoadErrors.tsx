@@ -4,7 +4,7 @@ import { Button } from '@/ui/Button'
 import { type TreeState, treeStore } from './treeStore'
 
 /** Above what is still known. */
-export function LoadError({ error, isLoading }: { error: string; isLoading: boolean }) {
+export function LoadError({ error, loading }: { error: string; loading: boolean }) {
   const { t } = useTranslation()
   return (
     <div role="alert" className="mb-2 rounded-card border bg-bg p-3 text-sm text-tertiary">
@@ -13,7 +13,7 @@ export function LoadError({ error, isLoading }: { error: string; isLoading: bool
         {t('tree.load.errorTitle')}
       </p>
       <p>{t('tree.load.errorText')}</p>
-      <Button variant="outline" size="sm" busy={isLoading} onClick={() => void treeStore.reload()} className="my-2">
+      <Button variant="outline" size="sm" busy={loading} onClick={() => void treeStore.reload()} className="my-2">
         {t('tree.load.again')}
       </Button>
       <details>

@@ -112,7 +112,7 @@ export function TreeNodeMenuHost({ menu, menuRef, node, onClose, actions }: Tree
   return (
     <>
       <ContextMenu
-        isOpen={menu.isOpen && node !== undefined && items.length > 0}
+        open={menu.isOpen && node !== undefined && items.length > 0}
         x={menu.x}
         y={menu.y}
         menuRef={menuRef}

@@ -36,7 +36,7 @@ interface TreeRowProps {
   level: number
   hasChildren: boolean
   isExpanded: boolean
-  isActive: boolean
+  active: boolean
   isUnlocked: boolean
   /** The one row that Tab leads to. */
   isTabStop: boolean
@@ -49,7 +49,7 @@ interface TreeRowProps {
 
 /** Drawn again only when its own node changes; pressing, dragging and keys are heard by the tree around it. */
 export const TreeRow = memo(function TreeRow(props: TreeRowProps) {
-  const { node, level, hasChildren, isExpanded, isActive, isUnlocked, isTabStop, isDraggable, count, variant } = props
+  const { node, level, hasChildren, isExpanded, active, isUnlocked, isTabStop, isDraggable, count, variant } = props
   const { t } = useTranslation()
   const { handlers } = props
   const title = nodeTitle(node)
@@ -63,7 +63,7 @@ export const TreeRow = memo(function TreeRow(props: TreeRowProps) {
       aria-label={title}
       aria-level={level + 1}
       aria-expanded={hasChildren ? isExpanded : undefined}
-      aria-selected={isActive}
+      aria-selected={active}
       tabIndex={isTabStop ? 0 : -1}
       data-knowledge-tree-node-id={node.id}
       draggable={isDraggable}

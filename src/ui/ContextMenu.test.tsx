@@ -65,7 +65,7 @@ function renderMenu() {
   render(
     <>
       <input aria-label="editor" />
-      <ContextMenu isOpen x={10} y={10} items={items} onAction={onAction} header="Note" />
+      <ContextMenu open x={10} y={10} items={items} onAction={onAction} header="Note" />
     </>,
   )
   return onAction

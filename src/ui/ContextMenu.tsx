@@ -32,7 +32,7 @@ export interface ContextMenuItem {
 }
 
 interface ContextMenuProps {
-  isOpen: boolean
+  open: boolean
   x: number
   y: number
   items: readonly ContextMenuItem[]
@@ -45,13 +45,13 @@ interface ContextMenuProps {
 }
 
 /** The menu at the pointer's place. Its owner opens and closes it, and does what was chosen. */
-export function ContextMenu({ isOpen, ...rest }: ContextMenuProps) {
-  return isOpen ? createPortal(<OpenMenu {...rest} />, document.body) : null
+export function ContextMenu({ open, ...rest }: ContextMenuProps) {
+  return open ? createPortal(<OpenMenu {...rest} />, document.body) : null
 }
 
 const hoverDelay = 150
 
-function OpenMenu({ x, y, items, menuRef, onAction, header, hint }: Omit<ContextMenuProps, 'isOpen'>) {
+function OpenMenu({ x, y, items, menuRef, onAction, header, hint }: Omit<ContextMenuProps, 'open'>) {
   const ownRef = useRef<HTMLDivElement>(null)
   const rootRef = menuRef ?? ownRef
   const [point, setPoint] = useState({ x, y })
@@ -133,7 +133,7 @@ function OpenMenu({ x, y, items, menuRef, onAction, header, hint }: Omit<Context
             ) : item.children ? (
               <Submenu
                 item={item}
-                isOpen={openId === item.id}
+                open={openId === item.id}
                 onOpen={() => {
                   keepOpen()
                   setOpenId(item.id)
@@ -191,7 +191,7 @@ function EntryFace({ item, small = false }: { item: ContextMenuItem; small?: boo
 
 interface SubmenuProps {
   item: ContextMenuItem
-  isOpen: boolean
+  open: boolean
   menuPoint: { x: number; y: number }
   onOpen(): void
   onKeepOpen(): void
@@ -199,14 +199,14 @@ interface SubmenuProps {
   onChoose(item: ContextMenuItem): void
 }
 
-function Submenu({ item, isOpen, menuPoint, onOpen, onKeepOpen, onCloseSoon, onChoose }: SubmenuProps) {
+function Submenu({ item, open, menuPoint, onOpen, onKeepOpen, onCloseSoon, onChoose }: SubmenuProps) {
   const entryRef = useRef<HTMLDivElement>(null)
   const flyoutRef = useRef<HTMLDivElement>(null)
   const [place, setPlace] = useState<{ side: 'left' | 'right'; top: number }>({ side: 'right', top: 0 })
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a menu that moves takes its flyout along
   useLayoutEffect(() => {
-    if (!isOpen) return
+    if (!open) return
     const update = () => {
       const entry = entryRef.current?.getBoundingClientRect()
       const flyout = flyoutRef.current
@@ -217,7 +217,7 @@ function Submenu({ item, isOpen, menuPoint, onOpen, onKeepOpen, onCloseSoon, onC
     update()
     window.addEventListener('resize', update)
     return () => window.removeEventListener('resize', update)
-  }, [isOpen, menuPoint])
+  }, [open, menuPoint])
 
   const hovers = () => window.matchMedia?.('(min-width: 640px) and (hover: hover)').matches
   return (
@@ -233,7 +233,7 @@ function Submenu({ item, isOpen, menuPoint, onOpen, onKeepOpen, onCloseSoon, onC
         role="menuitem"
         tabIndex={-1}
         aria-haspopup="menu"
-        aria-expanded={isOpen}
+        aria-expanded={open}
         aria-disabled={item.disabled || undefined}
         onMouseDown={press(() => {})}
         onClick={() => !item.disabled && onOpen()}
@@ -242,7 +242,7 @@ function Submenu({ item, isOpen, menuPoint, onOpen, onKeepOpen, onCloseSoon, onC
         <EntryFace item={item} />
         <ChevronRight className="size-3.5 text-faint" />
       </button>
-      {isOpen && (
+      {open && (
         <div
           ref={flyoutRef}
           role="menu"

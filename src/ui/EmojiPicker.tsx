@@ -153,14 +153,14 @@ export function EmojiPicker({ currentIcon, position, onSelect, onClose }: EmojiP
             <div className="flex shrink-0 gap-0.5 overflow-x-auto border-line border-b px-2 pb-1.5 [scrollbar-width:none]">
               <TabButton
                 label={t('emojiPicker.recent')}
-                isActive={tab === 'recent'}
+                active={tab === 'recent'}
                 disabled={recents.length === 0}
                 onClick={() => setTab('recent')}
               >
                 <Clock className="size-4" />
               </TabButton>
               {emojiCategories.map(({ id, icon, labelKey, fallbackLabel }) => (
-                <TabButton key={id} label={t(labelKey, fallbackLabel)} isActive={tab === id} onClick={() => setTab(id)}>
+                <TabButton key={id} label={t(labelKey, fallbackLabel)} active={tab === id} onClick={() => setTab(id)}>
                   {icon}
                 </TabButton>
               ))}
@@ -187,24 +187,24 @@ export function EmojiPicker({ currentIcon, position, onSelect, onClose }: EmojiP
 
 interface TabButtonProps {
   label: string
-  isActive: boolean
+  active: boolean
   disabled?: boolean
   onClick(): void
   children: ReactNode
 }
 
-function TabButton({ label, isActive, disabled, onClick, children }: TabButtonProps) {
+function TabButton({ label, active, disabled, onClick, children }: TabButtonProps) {
   return (
     <Tooltip content={label}>
       <button
         type="button"
         aria-label={label}
-        aria-pressed={isActive}
+        aria-pressed={active}
         disabled={disabled}
         onClick={onClick}
         className={clsx(
           'grid h-8 min-w-8 flex-1 place-items-center rounded-button text-lg disabled:opacity-50',
-          isActive ? 'bg-active text-accent-strong' : 'text-tertiary hover:bg-hover',
+          active ? 'bg-active text-accent-strong' : 'text-tertiary hover:bg-hover',
         )}
       >
         {children}

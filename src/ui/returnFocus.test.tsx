@@ -28,7 +28,7 @@ function Page() {
       <Menu trigger={<button type="button">More</button>}>
         <MenuItem onSelect={() => setOpen('1')}>History</MenuItem>
       </Menu>
-      <ContextMenu isOpen={open === 'menu'} x={0} y={0} items={[{ id: '1', label: 'Move' }]} onAction={setOpen} />
+      <ContextMenu open={open === 'menu'} x={0} y={0} items={[{ id: '1', label: 'Move' }]} onAction={setOpen} />
       {dialog('1', 'Stop sharing')}
       {dialog('12', 'Sure')}
     </>

@@ -160,7 +160,7 @@ export function UserPicker({
               key={user.id}
               id={optionId(user)}
               user={user}
-              isActive={index === active}
+              active={index === active}
               reason={disabledUserLabels.get(user.id)}
               chooseLabel={t('userPicker.choose')}
               onPoint={() => search.highlight(index)}
@@ -176,7 +176,7 @@ export function UserPicker({
 interface OptionProps {
   id: string
   user: Person
-  isActive: boolean
+  active: boolean
   /** Why this person can't be picked. */
   reason: string | undefined
   chooseLabel: string
@@ -184,12 +184,12 @@ interface OptionProps {
   onPick(): void
 }
 
-function Option({ id, user, isActive, reason, chooseLabel, onPoint, onPick }: OptionProps) {
+function Option({ id, user, active, reason, chooseLabel, onPoint, onPick }: OptionProps) {
   const name = userDisplayName(user)
   const element = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    if (isActive) element.current?.scrollIntoView({ block: 'nearest' })
-  }, [isActive])
+    if (active) element.current?.scrollIntoView({ block: 'nearest' })
+  }, [active])
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the field takes the keys
     // biome-ignore lint/a11y/useFocusableInteractive: the field keeps the focus
@@ -197,14 +197,14 @@ function Option({ id, user, isActive, reason, chooseLabel, onPoint, onPick }: Op
       ref={element}
       id={id}
       role="option"
-      aria-selected={isActive}
+      aria-selected={active}
       aria-disabled={!!reason}
-      onPointerMove={reason || isActive ? undefined : onPoint}
+      onPointerMove={reason || active ? undefined : onPoint}
       onClick={onPick}
       className={clsx(
         'flex items-center gap-2.5 rounded-button px-2 py-1.5',
         reason ? 'cursor-not-allowed opacity-60' : 'cursor-pointer',
-        isActive && 'bg-active',
+        active && 'bg-active',
       )}
     >
       <UserAvatar name={name} avatarUrl={user.avatarUrl} />

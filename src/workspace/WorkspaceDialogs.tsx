@@ -48,6 +48,7 @@ export function WorkspaceDialogs(props: WorkspaceDialogsProps) {
       {target && items.length > 0 && (
         <ContextMenu
           {...menu}
+          open={menu.isOpen}
           menuRef={menuRef}
           header={target.name}
           items={items}

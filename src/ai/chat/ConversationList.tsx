@@ -28,7 +28,7 @@ export function ConversationList({ conversations, activeId, ...rest }: Conversat
         <ConversationListRow
           key={conversation.id}
           conversation={conversation}
-          isActive={conversation.id === activeId}
+          active={conversation.id === activeId}
           {...rest}
         />
       ))}
@@ -38,10 +38,10 @@ export function ConversationList({ conversations, activeId, ...rest }: Conversat
 
 interface RowProps extends Omit<ConversationListProps, 'conversations' | 'activeId'> {
   conversation: AiConversation
-  isActive: boolean
+  active: boolean
 }
 
-function ConversationListRow({ conversation, isActive, isAnswering, onOpen, onRename, onDelete }: RowProps) {
+function ConversationListRow({ conversation, active, isAnswering, onOpen, onRename, onDelete }: RowProps) {
   const { t } = useTranslation()
   const [isRenaming, setRenaming] = useState(false)
   const { id, title } = conversation
@@ -63,16 +63,16 @@ function ConversationListRow({ conversation, isActive, isAnswering, onOpen, onRe
     <li
       className={clsx(
         'group flex h-[30px] items-center rounded-button pr-0.5 pointer-coarse:h-11',
-        isActive ? 'bg-active' : 'hover:bg-hover',
+        active ? 'bg-active' : 'hover:bg-hover',
       )}
     >
       <button
         type="button"
-        aria-current={isActive}
+        aria-current={active}
         onClick={() => onOpen(id)}
         className={clsx(
           'flex h-full min-w-0 flex-1 items-center gap-2 rounded-button pl-2 text-left -outline-offset-2',
-          isActive ? 'font-medium text-primary' : 'text-secondary',
+          active ? 'font-medium text-primary' : 'text-secondary',
         )}
       >
         <MessageSquare className="size-3.5 shrink-0 text-faint" />
@@ -82,7 +82,7 @@ function ConversationListRow({ conversation, isActive, isAnswering, onOpen, onRe
         className={clsx(
           'flex shrink-0 [&_svg]:size-[13px]!',
           // Without a mouse, the open one keeps them in sight.
-          isActive
+          active
             ? 'pointer-fine:not-group-focus-within:not-group-hover:sr-only'
             : 'not-group-focus-within:not-group-hover:sr-only',
         )}

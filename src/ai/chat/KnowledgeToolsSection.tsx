@@ -66,7 +66,7 @@ function DocumentParsing() {
       button={t(isBusy ? 'aiChat.parsing' : 'aiChat.uploadDoc')}
       hint={t('aiChat.uploadDocHint')}
       types={parsedTypes}
-      isBusy={isBusy}
+      busy={isBusy}
       onFiles={parse}
       className={clsx(preview !== null && 'md:col-span-3')}
     >
@@ -127,7 +127,7 @@ function KnowledgeImport({ onImported }: { onImported(): void }) {
       hint={t('aiChat.importFilesHint')}
       types={importedTypes}
       multiple
-      isBusy={isBusy}
+      busy={isBusy}
       onFiles={add}
     >
       {result && <ResultLine {...result} />}
@@ -213,12 +213,12 @@ interface FileCardProps extends CardProps {
   /** A list of endings, as for a file input. */
   types: string
   multiple?: boolean
-  isBusy: boolean
+  busy: boolean
   onFiles(files: readonly File[]): void
 }
 
 /** Takes files from a picker, or dropped anywhere on the card. */
-function FileCard({ button, hint, types, multiple, isBusy, onFiles, children, className, ...card }: FileCardProps) {
+function FileCard({ button, hint, types, multiple, busy, onFiles, children, className, ...card }: FileCardProps) {
   const input = useRef<HTMLInputElement>(null)
   const { isOver, ...dropZone } = useFileDrop(types, onFiles)
   const pick = (event: ChangeEvent<HTMLInputElement>) => {
@@ -230,7 +230,7 @@ function FileCard({ button, hint, types, multiple, isBusy, onFiles, children, cl
   return (
     <Card {...card} {...dropZone} className={clsx(isOver && 'border-accent bg-accent-muted', className)}>
       <input ref={input} type="file" hidden accept={types} multiple={multiple} onChange={pick} />
-      <Button size="sm" variant="outline" busy={isBusy} onClick={() => input.current?.click()}>
+      <Button size="sm" variant="outline" busy={busy} onClick={() => input.current?.click()}>
         {button}
       </Button>
       <Hint>{hint}</Hint>

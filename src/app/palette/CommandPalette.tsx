@@ -78,7 +78,7 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
   const rowProps = (index: number) => ({
     id: `${id}-${index}`,
     index,
-    isActive: index === active,
+    active: index === active,
   })
   return (
     <Radix.Root open onOpenChange={onClose}>
@@ -225,7 +225,7 @@ const rowAt = (target: EventTarget) => Number((target as Element).closest<HTMLEl
 interface RowProps {
   id: string
   index: number
-  isActive: boolean
+  active: boolean
 }
 
 function CommandRow({ command, ...row }: RowProps & { command: OfferedCommand }) {
@@ -266,27 +266,27 @@ const HitRow = memo(function HitRow({ hit, query, ...row }: RowProps & { hit: Se
 })
 
 function Row(props: RowProps & { icon: ReactNode; end?: ReactNode; children: ReactNode }) {
-  const { id, index, isActive, icon, end, children } = props
+  const { id, index, active, icon, end, children } = props
   return (
     <button
       type="button"
       role="option"
       id={id}
       data-row={index}
-      aria-selected={isActive}
+      aria-selected={active}
       // The keyboard stays in the field, whose arrow keys lead here.
       tabIndex={-1}
       className={clsx(
         // Of hundreds, those in sight are laid out and painted.
         '[contain-intrinsic-height:auto_50px] [content-visibility:auto]',
         'flex w-full items-center gap-3 rounded-button px-3 text-left [&>svg]:size-4 [&>svg]:shrink-0 [&>svg]:text-tertiary',
-        isActive && 'bg-active',
+        active && 'bg-active',
       )}
     >
       {icon}
       <span className="min-w-0 flex-1">{children}</span>
       {end}
-      <CornerDownLeft className={clsx('size-3.5! text-faint!', !isActive && 'invisible')} />
+      <CornerDownLeft className={clsx('size-3.5! text-faint!', !active && 'invisible')} />
     </button>
   )
 }

@@ -6,26 +6,26 @@ interface FoldableProps {
   title: string
   /** At the right: how things stand, also while folded. */
   state?: ReactNode
-  isOpen: boolean
+  open: boolean
   onOpenChange(isOpen: boolean): void
   children: ReactNode
 }
 
-export function Foldable({ icon, title, state, isOpen, onOpenChange, children }: FoldableProps) {
+export function Foldable({ icon, title, state, open, onOpenChange, children }: FoldableProps) {
   return (
     <section className="border-line border-t py-2.5">
       <button
         type="button"
-        aria-expanded={isOpen}
-        onClick={() => onOpenChange(!isOpen)}
+        aria-expanded={open}
+        onClick={() => onOpenChange(!open)}
         className="flex h-9 w-full items-center gap-2 rounded-button text-left hover:bg-hover [&_svg]:size-[15px] [&_svg]:shrink-0 [&_svg]:text-tertiary"
       >
-        <ChevronRight className={isOpen ? 'rotate-90 transition-transform' : 'transition-transform'} />
+        <ChevronRight className={open ? 'rotate-90 transition-transform' : 'transition-transform'} />
         {icon}
         <span className="min-w-0 flex-1 truncate font-semibold">{title}</span>
         <span className="shrink-0 pr-1 text-sm text-tertiary">{state}</span>
       </button>
-      {isOpen && <div className="flex flex-col gap-4 pt-2 pb-3 md:pl-[23px]">{children}</div>}
+      {open && <div className="flex flex-col gap-4 pt-2 pb-3 md:pl-[23px]">{children}</div>}
     </section>
   )
 }

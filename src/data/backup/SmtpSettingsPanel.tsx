@@ -88,7 +88,7 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
     </>
   )
   return (
-    <Foldable icon={<Mail />} title={t('dataManager.smtp.title')} state={state} isOpen={isOpen} onOpenChange={setOpen}>
+    <Foldable icon={<Mail />} title={t('dataManager.smtp.title')} state={state} open={isOpen} onOpenChange={setOpen}>
       <p className="text-sm text-tertiary">{t('dataManager.smtp.description')}</p>
       <ProviderGuide />
       {isLoading && !isLoaded ? (
@@ -229,7 +229,7 @@ function ProviderGuide() {
       icon={<Info />}
       title={t('dataManager.smtp.guide.title')}
       state={t('dataManager.smtp.guide.subtitle')}
-      isOpen={isOpen}
+      open={isOpen}
       onOpenChange={setOpen}
     >
       <p className="text-sm text-tertiary">{t('dataManager.smtp.guide.intro')}</p>

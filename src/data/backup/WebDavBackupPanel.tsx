@@ -152,7 +152,7 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
         icon={<CloudUpload />}
         title={t('webDavBackup.title')}
         state={t(stored?.enabled ? 'webDavBackup.on' : 'webDavBackup.off')}
-        isOpen={isOpen}
+        open={isOpen}
         onOpenChange={setOpen}
       >
         <p className="text-sm text-tertiary">{t('webDavBackup.intro')}</p>

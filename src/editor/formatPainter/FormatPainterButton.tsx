@@ -14,7 +14,7 @@ export function FormatPainterButton() {
   return (
     <ToolbarButton
       title={t(isArmed ? 'tiptap.formatPainterCancel' : 'tiptap.formatPainter')}
-      isActive={isArmed}
+      active={isArmed}
       disabled={!editable || isGuest}
       onClick={session.formatPainter.toggle}
     >

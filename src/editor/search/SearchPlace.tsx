@@ -18,7 +18,7 @@ export function SearchButton() {
   return (
     <ToolbarButton
       title={t('searchReplace.toolbarTitle')}
-      isActive={isSearching}
+      active={isSearching}
       onClick={() => session.isSearching.set(!isSearching)}
     >
       <Search />

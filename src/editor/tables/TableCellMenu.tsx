@@ -244,7 +244,7 @@ function CellSheet({ menu, onRun }: CellToolsProps) {
         {(['row', 'col', 'more'] as const).map((name) => (
           <SheetButton
             key={name}
-            isOpen={panel === name}
+            open={panel === name}
             onClick={() => setPanel((before) => (before === name ? null : name))}
           >
             {name === 'more' && '⋯ '}
@@ -256,11 +256,11 @@ function CellSheet({ menu, onRun }: CellToolsProps) {
   )
 }
 
-function SheetButton({ isOpen, onClick, children }: { isOpen?: boolean; onClick(): void; children: ReactNode }) {
+function SheetButton({ open, onClick, children }: { open?: boolean; onClick(): void; children: ReactNode }) {
   return (
     <button
       type="button"
-      aria-expanded={isOpen}
+      aria-expanded={open}
       onClick={onClick}
       className="flex h-10 flex-1 items-center justify-center gap-1.5 rounded-button text-md text-secondary active:bg-hover aria-expanded:bg-active aria-expanded:text-accent-strong"
     >

@@ -47,7 +47,7 @@ export function ColorMenu() {
           <i style={{ backgroundColor: fg }} className="absolute inset-x-0 -bottom-0.5 h-0.5 rounded-full" />
         </span>
       }
-      isActive={!!(fg || bg)}
+      active={!!(fg || bg)}
       className="w-56"
     >
       {() => (

@@ -17,7 +17,7 @@ export function FontSizeMenu() {
     <ToolbarPopover
       title={current ? t('editor.style.fontSizeCurrent', { value: current }) : t('editor.style.fontSize')}
       icon={<ALargeSmall />}
-      isActive={current !== null}
+      active={current !== null}
       className="w-52"
     >
       {(close) => {

@@ -43,7 +43,7 @@ function BubbleAction({ action }: { action: ImageAction }) {
   const isActive = useIsPressed(action)
   if (!useIsOffered(action)) return null
   return (
-    <ToolbarButton title={t(label)} danger={danger} isActive={isActive} onClick={() => run(session)}>
+    <ToolbarButton title={t(label)} danger={danger} active={isActive} onClick={() => run(session)}>
       <Icon />
     </ToolbarButton>
   )

@@ -19,7 +19,7 @@ export function LineHeightMenu() {
           : t('editor.style.lineHeight')
       }
       icon={<UnfoldVertical />}
-      isActive={current !== null}
+      active={current !== null}
       className="w-[180px]"
     >
       {(close) => (

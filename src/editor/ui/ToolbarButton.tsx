@@ -13,7 +13,7 @@ export const keepSelection = (event: MouseEvent) => event.preventDefault()
 
 interface ToolbarButtonProps extends Omit<ComponentProps<'button'>, 'title'> {
   title: string
-  isActive?: boolean | undefined
+  active?: boolean | undefined
   /** On a phone's bar. */
   isLarge?: boolean
   danger?: boolean | undefined
@@ -21,10 +21,10 @@ interface ToolbarButtonProps extends Omit<ComponentProps<'button'>, 'title'> {
 }
 
 /** The button of every bar around the text. It must stand in a `ToolbarRow`. */
-export function ToolbarButton({ title, isActive, isLarge, disabled, danger, children, ...rest }: ToolbarButtonProps) {
+export function ToolbarButton({ title, active, isLarge, disabled, danger, children, ...rest }: ToolbarButtonProps) {
   return (
     <Toolbar.Button asChild disabled={disabled}>
-      <IconButton {...rest} label={title} size={isLarge ? 'lg' : 'sm'} pressed={isActive} danger={danger}>
+      <IconButton {...rest} label={title} size={isLarge ? 'lg' : 'sm'} pressed={active} danger={danger}>
         {children}
       </IconButton>
     </Toolbar.Button>
@@ -45,7 +45,7 @@ export function EntryButton({
     <ToolbarButton
       {...rest}
       title={t(labelKey ?? (`tiptap.${name}` as TextKey))}
-      isActive={active}
+      active={active}
       disabled={!enabled}
       danger={danger}
       onClick={() => run(session)}

@@ -9,14 +9,14 @@ import { keepSelection, ToolbarButton } from './ToolbarButton'
 interface ToolbarPopoverProps {
   title: string
   icon: ReactNode
-  isActive?: boolean
+  active?: boolean
   align?: 'start' | 'end'
   className?: string
   children(close: () => void): ReactNode
 }
 
 /** A panel under a toolbar button. Opened by mouse or finger it leaves the focus in the text, opened by key it takes it. */
-export function ToolbarPopover({ title, icon, isActive, align = 'start', className, children }: ToolbarPopoverProps) {
+export function ToolbarPopover({ title, icon, active, align = 'start', className, children }: ToolbarPopoverProps) {
   const { editor } = useRichTextEditor()
   const layer = useOpenLayer()
   const isKeyboard = useRef(false)
@@ -30,7 +30,7 @@ export function ToolbarPopover({ title, icon, isActive, align = 'start', classNa
           heldFocus.current = false
         }}
       >
-        <ToolbarButton title={title} isActive={isActive} className="w-auto! px-1">
+        <ToolbarButton title={title} active={active} className="w-auto! px-1">
           {icon}
           <ChevronDown className="-mr-0.5 size-2.5 opacity-70" />
         </ToolbarButton>

@@ -28,7 +28,7 @@ export function FileGrid({ items, state }: FileViewProps) {
           key={item.id}
           item={item}
           onFile={state.onFile}
-          isOpen={state.openId === item.id}
+          open={state.openId === item.id}
           isCopied={state.copiedId === item.id}
           isDownloading={state.downloadingId === item.id}
           selectionMode={state.isSelecting}
@@ -43,7 +43,7 @@ export function FileGrid({ items, state }: FileViewProps) {
 interface FileCardProps {
   item: LibraryFile
   onFile: FileManagerState['onFile']
-  isOpen: boolean
+  open: boolean
   isCopied: boolean
   isDownloading: boolean
   selectionMode: boolean
@@ -52,7 +52,7 @@ interface FileCardProps {
 }
 
 const FileCard = memo(function FileCard(props: FileCardProps) {
-  const { item, onFile, isOpen, isCopied, isDownloading, selectionMode, selected, isImageHostMode } = props
+  const { item, onFile, open, isCopied, isDownloading, selectionMode, selected, isImageHostMode } = props
   const { t } = useTranslation()
   return (
     <li title={item.filename} data-file-id={item.id} className="group relative min-w-0">
@@ -67,7 +67,7 @@ const FileCard = memo(function FileCard(props: FileCardProps) {
           className={clsx(
             'relative mb-[7px] flex aspect-square flex-col items-center justify-center gap-1.5 overflow-hidden rounded-card bg-surface text-tertiary',
             'after:absolute after:inset-0 after:rounded-card after:shadow-[inset_0_0_0_1px_var(--color-border)]',
-            (isOpen || selected) && 'outline-2 outline-accent outline-offset-2',
+            (open || selected) && 'outline-2 outline-accent outline-offset-2',
           )}
         >
           <Preview item={item} />

@@ -46,7 +46,7 @@ export function FileTable({ items, state, onJumpToNote }: FileTableProps) {
               item={item}
               onFile={state.onFile}
               onJumpToNote={onJumpToNote}
-              isOpen={state.openId === item.id}
+              open={state.openId === item.id}
               isCopied={state.copiedId === item.id}
               isDownloading={state.downloadingId === item.id}
               selectionMode={isSelecting}
@@ -63,7 +63,7 @@ interface FileRowProps {
   item: LibraryFile
   onFile: FileManagerState['onFile']
   onJumpToNote(noteId: string): void
-  isOpen: boolean
+  open: boolean
   isCopied: boolean
   isDownloading: boolean
   selectionMode: boolean
@@ -71,7 +71,7 @@ interface FileRowProps {
 }
 
 const FileRow = memo(function FileRow(props: FileRowProps) {
-  const { item, onFile, onJumpToNote, isOpen, isCopied, isDownloading, selectionMode, selected } = props
+  const { item, onFile, onJumpToNote, open, isCopied, isDownloading, selectionMode, selected } = props
   const { t } = useTranslation()
   const mayWrite = useMayWriteInSpace()
   const { id, filename, mimeType, size, createdAt, category, thumbnailUrl, url, primaryNote } = item
@@ -83,7 +83,7 @@ const FileRow = memo(function FileRow(props: FileRowProps) {
       onClick={act}
       className={clsx(
         'h-11 border-line border-t text-sm text-tertiary hover:bg-hover [&>td]:px-2',
-        (selected || isOpen) && 'bg-active',
+        (selected || open) && 'bg-active',
       )}
     >
       {selectionMode && (

@@ -142,7 +142,7 @@ export function WechatFavoritesImportPanel() {
         </p>
       )}
       {found && phase !== 'scanning' && (
-        <Options found={found} config={config} onChange={setConfig} isDisabled={phase === 'importing' || !!report} />
+        <Options found={found} config={config} onChange={setConfig} disabled={phase === 'importing' || !!report} />
       )}
       {message && <ImportStatusLine text={message} busy={isBusy} done={phase === 'done'} failed={phase === 'error'} />}
       {phase === 'importing' && progress && <ImportProgressLine progress={progress} />}
@@ -176,10 +176,10 @@ interface OptionsProps {
   found: WechatImportReport
   config: WechatImportConfig
   onChange(config: WechatImportConfig): void
-  isDisabled: boolean
+  disabled: boolean
 }
 
-function Options({ found: { counts, stats, warnings }, config, onChange, isDisabled }: OptionsProps) {
+function Options({ found: { counts, stats, warnings }, config, onChange, disabled }: OptionsProps) {
   const { t } = useTranslation()
   const id = useId()
   const change = (fields: Partial<WechatImportConfig>) => onChange({ ...config, ...fields })
@@ -201,7 +201,7 @@ function Options({ found: { counts, stats, warnings }, config, onChange, isDisab
           label={t('favoritesImport.rootName')}
           value={config.rootNotebookName}
           maxLength={60}
-          disabled={isDisabled}
+          disabled={disabled}
           onChange={(rootNotebookName) => change({ rootNotebookName })}
         />
         <div>
@@ -210,7 +210,7 @@ function Options({ found: { counts, stats, warnings }, config, onChange, isDisab
             label={t('favoritesImport.duplicates')}
             value={config.duplicateStrategy}
             options={strategies.map((value) => ({ value, label: t(`favoritesImport.${value}`) }))}
-            disabled={isDisabled}
+            disabled={disabled}
             onChange={(duplicateStrategy) => change({ duplicateStrategy })}
             className="w-fit"
           />
@@ -222,7 +222,7 @@ function Options({ found: { counts, stats, warnings }, config, onChange, isDisab
             <Checkbox
               id={`${id}-${name}`}
               checked={config[name]}
-              disabled={isDisabled}
+              disabled={disabled}
               onCheckedChange={(isOn) => change({ [name]: !!isOn })}
             />
             {t(`favoritesImport.${switches[name]}`)}
@@ -230,7 +230,7 @@ function Options({ found: { counts, stats, warnings }, config, onChange, isDisab
         ))}
       </div>
       {types.length > 0 && (
-        <fieldset disabled={isDisabled}>
+        <fieldset disabled={disabled}>
           <legend className="mb-1.5 text-secondary">{t('favoritesImport.types')}</legend>
           <div className="flex flex-wrap gap-1.5">
             {types.map(([type, count]) => {

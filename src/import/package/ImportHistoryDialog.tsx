@@ -71,7 +71,7 @@ function BatchList({ history }: { history: ImportHistory }) {
   const { items, isListLoading, selectedId, isUndoing, select } = history
   if (items.length === 0) {
     return (
-      <Waiting isBusy={isListLoading}>
+      <Waiting busy={isListLoading}>
         {t(isListLoading ? 'importHistory.loadingList' : 'importHistory.noBatches')}
       </Waiting>
     )
@@ -126,7 +126,7 @@ function Details({ history }: { history: ImportHistory }) {
       }
     />
   )
-  if (isDetailLoading) return <Waiting isBusy>{t('importHistory.loadingReport')}</Waiting>
+  if (isDetailLoading) return <Waiting busy>{t('importHistory.loadingReport')}</Waiting>
   if (!details) return problem || <Waiting>{t('importHistory.chooseBatch')}</Waiting>
   return (
     <div className="flex min-w-0 flex-col gap-4">
@@ -287,10 +287,10 @@ function Lines({ children }: { children: readonly string[] }) {
   )
 }
 
-function Waiting({ isBusy, children }: { isBusy?: boolean; children: ReactNode }) {
+function Waiting({ busy, children }: { busy?: boolean; children: ReactNode }) {
   return (
     <p className="flex min-h-24 items-center justify-center gap-2 text-center text-tertiary">
-      {isBusy && <Spinner />}
+      {busy && <Spinner />}
       {children}
     </p>
   )

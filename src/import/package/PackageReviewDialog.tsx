@@ -176,7 +176,7 @@ export function PackageReviewDialog({ request }: { request: QueuedRequest<Packag
       <div className="flex flex-col gap-4">
         <Facts question={question} plan={plan} />
         {question.loadPreview && (
-          <Ways first={first} strategy={strategy} isLoading={isLoading} onChoose={(next) => void choose(next)} />
+          <Ways first={first} strategy={strategy} loading={isLoading} onChoose={(next) => void choose(next)} />
         )}
         <Contents plan={plan} />
         <div className="grid gap-x-8 gap-y-5 md:grid-cols-[minmax(0,1fr)_320px]">
@@ -236,11 +236,11 @@ function Facts({ question, plan }: { question: PackageReview; plan: PackageImpor
 interface WaysProps {
   first: PackageImportPreview
   strategy: PackageImportStrategy
-  isLoading: boolean
+  loading: boolean
   onChoose(strategy: PackageImportStrategy): void
 }
 
-function Ways({ first, strategy, isLoading, onChoose }: WaysProps) {
+function Ways({ first, strategy, loading, onChoose }: WaysProps) {
   const { t } = useTranslation()
   const colon = t('common.colon')
   const offer = first.package?.sync
@@ -257,7 +257,7 @@ function Ways({ first, strategy, isLoading, onChoose }: WaysProps) {
               key={key}
               type="button"
               aria-pressed={isChosen}
-              disabled={isLoading || (key === 'sync' && !maySync)}
+              disabled={loading || (key === 'sync' && !maySync)}
               onClick={() => onChoose(key)}
               style={{ '--way': color } as CSSProperties}
               className={clsx(
@@ -268,7 +268,7 @@ function Ways({ first, strategy, isLoading, onChoose }: WaysProps) {
               )}
             >
               <span className="flex items-center gap-2 text-base text-primary">
-                {isLoading && isChosen ? (
+                {loading && isChosen ? (
                   <Spinner className="size-4 shrink-0 text-(--way)" />
                 ) : (
                   <Icon className={clsx('size-4 shrink-0', isChosen ? 'text-(--way)' : 'text-tertiary')} />

@@ -107,7 +107,7 @@ export function RemoteImageDialog({ open, onClose, localization }: RemoteImageDi
           <p className="min-w-0 flex-1 basis-56 text-sm text-tertiary">{t('remoteImages.riskHint')}</p>
         </div>
         <ErrorLine text={error} />
-        {scan && <Found scan={scan} isBusy={isBusy} onStart={() => void localization.start(scope())} />}
+        {scan && <Found scan={scan} busy={isBusy} onStart={() => void localization.start(scope())} />}
         {job && <JobState localization={localization} />}
       </div>
     </Dialog>
@@ -180,7 +180,7 @@ function NoteChoice({ notes, notebooks, selected, onChange }: NoteChoiceProps) {
   )
 }
 
-function Found({ scan, isBusy, onStart }: { scan: ImageLocalizationScan; isBusy: boolean; onStart(): void }) {
+function Found({ scan, busy, onStart }: { scan: ImageLocalizationScan; busy: boolean; onStart(): void }) {
   const { t } = useTranslation()
   const { noteCount, notesWithRemoteImages, remoteReferenceCount, uniqueRemoteUrlCount, skippedNoteCount } = scan
   return (
@@ -192,7 +192,7 @@ function Found({ scan, isBusy, onStart }: { scan: ImageLocalizationScan; isBusy:
             {notesWithRemoteImages} / {noteCount} {t('remoteImages.notesContainImages')}
           </p>
         </div>
-        <Button busy={isBusy} disabled={isBusy || uniqueRemoteUrlCount === 0} onClick={onStart}>
+        <Button busy={busy} disabled={busy || uniqueRemoteUrlCount === 0} onClick={onStart}>
           {t('remoteImages.start')}
         </Button>
       </header>

@@ -109,7 +109,7 @@ export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }
           <MindMapNodeView
             key={node.id}
             node={node}
-            isSelected={selected.has(node.id)}
+            selected={selected.has(node.id)}
             isEditing={editingId === node.id}
             match={node.id === current ? 'current' : matches.has(node.id) ? 'match' : undefined}
             isDropTarget={dropTarget === node.id}

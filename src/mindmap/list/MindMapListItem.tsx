@@ -11,7 +11,7 @@ import '../texts'
 
 interface MindMapListItemProps {
   item: ListedMap
-  isActive: boolean
+  active: boolean
   indent: number
   onSelect(): void
   onDelete(): void
@@ -21,7 +21,7 @@ interface MindMapListItemProps {
   onDragEnd(): void
 }
 
-export function MindMapListItem({ item, isActive, indent, ...does }: MindMapListItemProps) {
+export function MindMapListItem({ item, active, indent, ...does }: MindMapListItemProps) {
   const { t } = useTranslation()
   const press = useLongPress(does.onMenu)
   const { title, updatedAt, starred, creatorName, permission } = item
@@ -47,14 +47,14 @@ export function MindMapListItem({ item, isActive, indent, ...does }: MindMapList
       onDragEnd={does.onDragEnd}
       className={clsx(
         'group relative mx-2 flex h-11 items-center rounded-button',
-        isActive
+        active
           ? 'bg-active before:absolute before:inset-y-2 before:left-0 before:w-0.5 before:rounded-full before:bg-accent'
           : 'hover:bg-hover',
       )}
     >
       <button
         type="button"
-        aria-current={isActive || undefined}
+        aria-current={active || undefined}
         style={{ paddingLeft: indent + 12 }}
         onClick={does.onSelect}
         className={clsx(
@@ -64,7 +64,7 @@ export function MindMapListItem({ item, isActive, indent, ...does }: MindMapList
           starred && 'pr-9',
         )}
       >
-        <Network className={clsx('size-3.5', isActive ? 'text-accent-strong' : 'text-faint')} />
+        <Network className={clsx('size-3.5', active ? 'text-accent-strong' : 'text-faint')} />
         <span className="min-w-0 flex-1">
           <span className="block truncate font-medium leading-[17px]">{title || t('mindMap.untitled')}</span>
           <span className="flex items-center gap-1 text-2xs text-quaternary tabular-nums">

@@ -84,7 +84,7 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
       key={map.id}
       item={map}
       indent={indent}
-      isActive={map.id === openId}
+      active={map.id === openId}
       onSelect={() => does.onOpen(map.id)}
       onDelete={async () => {
         const question = {
@@ -219,6 +219,7 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
       {folder && (
         <ContextMenu
           {...menu}
+          open={menu.isOpen}
           menuRef={menuRef}
           items={[
             { id: 'rename', label: t('mindMap.renameFolder'), icon: <Pencil /> },

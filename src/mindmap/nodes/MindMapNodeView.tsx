@@ -26,7 +26,7 @@ export interface NodeActions {
 
 interface MindMapNodeViewProps {
   node: MindMapLayoutNode
-  isSelected: boolean
+  selected: boolean
   isEditing: boolean
   match: 'match' | 'current' | undefined
   isDropTarget: boolean
@@ -50,7 +50,7 @@ export const MindMapNodeView = memo(NodeView, (before, after) => {
 })
 
 function NodeView(props: MindMapNodeViewProps) {
-  const { node, isSelected, isEditing, match, isDropTarget, canWrite, isOnTheLeft, actions, t } = props
+  const { node, selected, isEditing, match, isDropTarget, canWrite, isOnTheLeft, actions, t } = props
   const { id, x, y, width, height, depth, data, collapsed } = node
   const { style, note, markers } = data
   const link = openableLink(data.link)
@@ -67,7 +67,7 @@ function NodeView(props: MindMapNodeViewProps) {
         data-mindmap-node-id={id}
         data-mindmap-node-surface
         data-depth={Math.min(depth, 3)}
-        data-selected={isSelected || undefined}
+        data-selected={selected || undefined}
         data-match={match}
         data-drop-target={isDropTarget || undefined}
         data-coloured={style?.bg ? '' : undefined}
@@ -121,7 +121,7 @@ function NodeView(props: MindMapNodeViewProps) {
         ) : (
           data.text
         )}
-        {isSelected && !isEditing && canWrite && (
+        {selected && !isEditing && canWrite && (
           // biome-ignore lint/a11y/useKeyWithClickEvents: pulled with the pointer; without it, the width follows the text
           <span
             role="img"

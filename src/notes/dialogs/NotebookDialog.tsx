@@ -7,7 +7,7 @@ import { buildNotebookTree } from '../notebookPaths'
 import { NotebookPickerRow } from './NotebookPickerRow'
 
 interface NotebookDialogProps {
-  isOpen: boolean
+  open: boolean
   title: string
   description: ReactNode
   confirmText: string
@@ -20,7 +20,7 @@ interface NotebookDialogProps {
 }
 
 interface NotebookPickerDialogProps
-  extends Pick<NotebookDialogProps, 'isOpen' | 'notebooks' | 'initialId' | 'onPick' | 'onClose'> {}
+  extends Pick<NotebookDialogProps, 'open' | 'notebooks' | 'initialId' | 'onPick' | 'onClose'> {}
 
 /** Where a new note goes. */
 export function NotebookPickerDialog(props: NotebookPickerDialogProps) {
@@ -36,21 +36,21 @@ export function NotebookPickerDialog(props: NotebookPickerDialogProps) {
 }
 
 /** Asks for one notebook. */
-function NotebookDialog({ isOpen, onPick, onClose, ...given }: NotebookDialogProps) {
+function NotebookDialog({ open, onPick, onClose, ...given }: NotebookDialogProps) {
   const { t } = useTranslation()
   /** It fades out as it was, though nothing is asked any more. */
   const asked = useRef(given)
-  if (isOpen) asked.current = given
+  if (open) asked.current = given
   const props = asked.current
   const [selectedId, setSelectedId] = useState<string | null>(null)
   const tree = useMemo(() => buildNotebookTree(props.notebooks), [props.notebooks])
   useEffect(() => {
     const { notebooks, initialId } = asked.current
-    if (isOpen) setSelectedId(notebooks.find(({ id }) => id === initialId)?.id ?? null)
-  }, [isOpen])
+    if (open) setSelectedId(notebooks.find(({ id }) => id === initialId)?.id ?? null)
+  }, [open])
   return (
     <Dialog
-      open={isOpen}
+      open={open}
       onOpenChange={onClose}
       size="sm"
       title={props.title}
@@ -84,7 +84,7 @@ function NotebookDialog({ isOpen, onPick, onClose, ...given }: NotebookDialogPro
 }
 
 interface MoveNotesDialogProps {
-  isOpen: boolean
+  open: boolean
   noteTitle: string
   /** How many notes move. */
   count?: number

@@ -224,7 +224,7 @@ function VersionList({ ref, list, selectedId, onSelect }: VersionListProps) {
         <VersionRow
           key={version.id}
           version={version}
-          isSelected={version.id === selectedId}
+          selected={version.id === selectedId}
           onSelect={() => onSelect(version)}
         />
       ))}
@@ -258,21 +258,21 @@ function WhenNear({ run }: { run(): void }) {
 
 interface VersionRowProps {
   version: NoteVersion
-  isSelected: boolean
+  selected: boolean
   onSelect(): void
 }
 
-function VersionRow({ version, isSelected, onSelect }: VersionRowProps) {
+function VersionRow({ version, selected, onSelect }: VersionRowProps) {
   const { t } = useTranslation()
   const { label, tone } = kinds[version.changeType] ?? kinds.edit
   return (
     <button
       type="button"
-      aria-pressed={isSelected}
+      aria-pressed={selected}
       onClick={onSelect}
       className={clsx(
         'flex h-[54px] w-full flex-col justify-center gap-0.5 rounded-button px-2.5 text-left text-secondary text-sm focus-visible:outline-offset-[-2px] max-md:h-14',
-        isSelected ? 'bg-active' : 'hover:bg-hover',
+        selected ? 'bg-active' : 'hover:bg-hover',
       )}
     >
       <span className="flex w-full items-center leading-[18px] tabular-nums">

@@ -32,7 +32,7 @@ export function SyncStatus({ progress, settings: { enabled, paused }, onSettings
   return (
     <section className="mb-8 flex flex-col gap-4 border-line border-y py-4">
       <div className="flex flex-wrap items-center gap-x-3 gap-y-2.5">
-        <StatusIcon state={isIncomplete ? 'error' : state} isBusy={isBusy} />
+        <StatusIcon state={isIncomplete ? 'error' : state} busy={isBusy} />
         <div role="status" className="min-w-0 flex-1 basis-48">
           <h3 className="font-semibold text-primary">
             {t(isIncomplete ? 'offlineSync.incomplete' : `offlineSync.${state === 'idle' && !enabled ? 'off' : state}`)}
@@ -62,7 +62,7 @@ export function SyncStatus({ progress, settings: { enabled, paused }, onSettings
           </Button>
         </div>
       </div>
-      {state !== 'ready' && <Bars progress={progress} isBusy={isBusy} />}
+      {state !== 'ready' && <Bars progress={progress} busy={isBusy} />}
       <Notice message={lastError ? { kind: state === 'error' ? 'error' : 'info', text: lastError } : null} />
       <Figures
         items={[
@@ -77,20 +77,20 @@ export function SyncStatus({ progress, settings: { enabled, paused }, onSettings
 
 const formatSize = (bytes: number) => formatBytes(bytes, { wholeFrom: 10 })
 
-function StatusIcon({ state, isBusy }: { state: OfflineSyncState['state']; isBusy: boolean }) {
-  if (isBusy) return <Spinner className="size-5 text-accent" />
+function StatusIcon({ state, busy }: { state: OfflineSyncState['state']; busy: boolean }) {
+  if (busy) return <Spinner className="size-5 text-accent" />
   if (state === 'error') return <TriangleAlert className="size-5 text-warning" />
   if (state === 'ready') return <CircleCheck className="size-5 text-success" />
   return <HardDriveDownload className="size-5 text-tertiary" />
 }
 
-function Bars({ progress, isBusy }: { progress: OfflineSyncState; isBusy: boolean }) {
+function Bars({ progress, busy }: { progress: OfflineSyncState; busy: boolean }) {
   const { t } = useTranslation()
   const { completedNotes, totalNotes, completedAttachments, totalAttachments, downloadedBytes } = progress
-  if (!isBusy && totalNotes === 0 && totalAttachments === 0) return null
+  if (!busy && totalNotes === 0 && totalAttachments === 0) return null
   return (
     <div className="flex flex-col gap-3">
-      {(isBusy || totalNotes > 0) && (
+      {(busy || totalNotes > 0) && (
         <Bar label={t('offlineSync.noteProgress')} done={completedNotes} total={totalNotes} />
       )}
       {totalAttachments > 0 && (

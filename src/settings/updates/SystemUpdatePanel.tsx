@@ -100,12 +100,12 @@ function Panel() {
       {preflight && !isRunning && (
         <Confirmation
           preflight={preflight}
-          isBusy={isBusy}
+          busy={isBusy}
           onCancel={() => setPreflight(null)}
           onConfirm={(typed) => apply(preflight, typed)}
         />
       )}
-      {job && <Job job={job} isBusy={isBusy} onCancel={() => cancel(job)} />}
+      {job && <Job job={job} busy={isBusy} onCancel={() => cancel(job)} />}
       {status?.updater?.available && status.current?.health && (
         <p className="text-sm text-tertiary">
           Schema {status.current.schemaVersion}/{status.current.codeSchemaVersion} · {t('systemUpgrade.health')}
@@ -173,12 +173,12 @@ function Guidance({ status: { updateAvailable, manualGuidance, blockers } }: { s
 
 interface ConfirmationProps {
   preflight: SystemUpdatePreflight
-  isBusy: boolean
+  busy: boolean
   onCancel(): void
   onConfirm(typedVersion: string): void
 }
 
-function Confirmation({ preflight, isBusy, onCancel, onConfirm }: ConfirmationProps) {
+function Confirmation({ preflight, busy, onCancel, onConfirm }: ConfirmationProps) {
   const { t } = useTranslation()
   const [typed, setTyped] = useState('')
   const [isUnderstood, setUnderstood] = useState(false)
@@ -218,11 +218,11 @@ function Confirmation({ preflight, isBusy, onCancel, onConfirm }: ConfirmationPr
         spellCheck={false}
       />
       <footer className="flex justify-end gap-2">
-        <Button variant="ghost" disabled={isBusy} onClick={onCancel}>
+        <Button variant="ghost" disabled={busy} onClick={onCancel}>
           {t('common.cancel')}
         </Button>
         <Button
-          busy={isBusy}
+          busy={busy}
           disabled={!preflightId || typed !== targetVersion || !isUnderstood}
           onClick={() => onConfirm(typed)}
         >
@@ -235,7 +235,7 @@ function Confirmation({ preflight, isBusy, onCancel, onConfirm }: ConfirmationPr
 
 const newestLines = 18
 
-function Job({ job, isBusy, onCancel }: { job: SystemUpdateJob; isBusy: boolean; onCancel(): void }) {
+function Job({ job, busy, onCancel }: { job: SystemUpdateJob; busy: boolean; onCancel(): void }) {
   const { t } = useTranslation()
   const { isConnectionLost } = useValue(serverUpgrade)
   const isRunning = isInProgress(job)
@@ -249,7 +249,7 @@ function Job({ job, isBusy, onCancel }: { job: SystemUpdateJob; isBusy: boolean;
           {systemUpdatePhaseLabel(job.phase)}
         </p>
         {isRunning && job.cancellable && (
-          <Button variant="outline" size="sm" disabled={isBusy} onClick={onCancel}>
+          <Button variant="outline" size="sm" disabled={busy} onClick={onCancel}>
             {t('upgradeJob.cancel')}
           </Button>
         )}

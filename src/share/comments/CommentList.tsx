@@ -40,7 +40,7 @@ export function CommentList({ conversation, activeId, mayComment, mayManage, act
             {shown.map(({ comment, replies }) => (
               <CommentThreadCard
                 key={comment.id}
-                isActive={comment.id === activeId}
+                active={comment.id === activeId}
                 userId={getTokenUserId()}
                 comment={comment}
                 replies={replies}

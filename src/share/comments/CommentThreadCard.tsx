@@ -20,7 +20,7 @@ export interface ThreadActions {
 interface CommentThreadCardProps {
   comment: NoteComment
   replies: readonly NoteComment[]
-  isActive: boolean
+  active: boolean
   userId: string | null
   mayComment: boolean
   mayManage: boolean
@@ -28,7 +28,7 @@ interface CommentThreadCardProps {
 }
 
 export const CommentThreadCard = memo(function CommentThreadCard(props: CommentThreadCardProps) {
-  const { comment, replies, isActive, userId, mayComment, mayManage, actions } = props
+  const { comment, replies, active, userId, mayComment, mayManage, actions } = props
   const { t } = useTranslation()
   const isResolved = !!comment.isResolved
   const mayDelete = ({ userId: author }: NoteComment) => mayManage || (author !== null && author === userId)
@@ -37,11 +37,11 @@ export const CommentThreadCard = memo(function CommentThreadCard(props: CommentT
       data-comment-thread-id={comment.id}
       className={clsx(
         'group/thread rounded-card border px-[11px] pt-2.5 pb-[11px]',
-        isActive ? 'border-accent bg-elevated' : 'border-transparent',
+        active ? 'border-accent bg-elevated' : 'border-transparent',
         isResolved && 'opacity-65',
       )}
     >
-      <Quote comment={comment} isActive={isActive} onClick={() => actions.activate(comment)} />
+      <Quote comment={comment} active={active} onClick={() => actions.activate(comment)} />
       <div className="flex min-h-6 items-center gap-2">
         <span
           aria-hidden
@@ -55,7 +55,7 @@ export const CommentThreadCard = memo(function CommentThreadCard(props: CommentT
           {(Array.from(comment.displayName || comment.username)[0] ?? '?').toUpperCase()}
         </span>
         <Author comment={comment} />
-        <Tools isShown={isActive}>
+        <Tools isShown={active}>
           {mayManage && (
             <Tool
               label={t(isResolved ? 'comments.reopen' : 'comments.resolve')}
@@ -84,7 +84,7 @@ export const CommentThreadCard = memo(function CommentThreadCard(props: CommentT
               <div className="flex min-h-5 items-center gap-2">
                 <Author comment={reply} />
                 {mayDelete(reply) && (
-                  <Tools isShown={isActive}>
+                  <Tools isShown={active}>
                     <Tool label={t('comments.deleteReply')} onClick={() => actions.remove(reply)}>
                       <Trash2 />
                     </Tool>
@@ -101,7 +101,7 @@ export const CommentThreadCard = memo(function CommentThreadCard(props: CommentT
 })
 
 /** The passage that the thread is about; pressing it leads there. */
-function Quote({ comment, isActive, onClick }: { comment: NoteComment; isActive: boolean; onClick(): void }) {
+function Quote({ comment, active, onClick }: { comment: NoteComment; active: boolean; onClick(): void }) {
   const anchor = parseCommentAnchor(comment.anchorData)
   if (!anchor) return null
   return (
@@ -111,7 +111,7 @@ function Quote({ comment, isActive, onClick }: { comment: NoteComment; isActive:
       onClick={onClick}
       className={clsx(
         'mb-2 block w-full truncate border-l-2 pl-[9px] text-left text-sm text-tertiary hover:text-primary max-md:py-1',
-        isActive ? 'border-star' : 'border-star/60',
+        active ? 'border-star' : 'border-star/60',
       )}
     >
       {shortenCommentQuote(anchor, 140)}

@@ -193,7 +193,7 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
           form={form.fields}
           setForm={(fields) => setForm({ ...form, fields })}
           isEdit={form.id !== null}
-          saving={isSaving}
+          busy={isSaving}
           onSubmit={save}
           onClose={() => setForm(null)}
         />

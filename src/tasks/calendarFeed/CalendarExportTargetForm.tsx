@@ -14,13 +14,13 @@ interface CalendarExportTargetFormProps {
   form: TargetFields
   setForm(form: TargetFields): void
   isEdit: boolean
-  saving: boolean
+  busy: boolean
   onSubmit(): void
   onClose(): void
 }
 
 export function CalendarExportTargetForm(props: CalendarExportTargetFormProps) {
-  const { form, setForm, isEdit, saving, onSubmit, onClose } = props
+  const { form, setForm, isEdit, busy, onSubmit, onClose } = props
   const { t } = useTranslation()
   const id = useId()
   const fields = [
@@ -45,10 +45,10 @@ export function CalendarExportTargetForm(props: CalendarExportTargetFormProps) {
       title={t(isEdit ? 'calendarCopies.editTitle' : 'calendarCopies.addTitle')}
       footer={
         <>
-          <Button variant="ghost" disabled={saving} onClick={onClose}>
+          <Button variant="ghost" disabled={busy} onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          <Button busy={saving} disabled={saving} onClick={onSubmit}>
+          <Button busy={busy} disabled={busy} onClick={onSubmit}>
             {t(isEdit ? 'common.save' : 'calendarCopies.create')}
           </Button>
         </>
@@ -68,7 +68,7 @@ export function CalendarExportTargetForm(props: CalendarExportTargetFormProps) {
               placeholder={placeholder}
               onChange={(event) => setForm({ ...form, [name]: event.target.value })}
               onKeyDown={(event) => {
-                if (event.key === 'Enter' && !isComposing(event.nativeEvent) && !saving) onSubmit()
+                if (event.key === 'Enter' && !isComposing(event.nativeEvent) && !busy) onSubmit()
               }}
             />
           </div>

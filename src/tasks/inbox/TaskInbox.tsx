@@ -166,7 +166,7 @@ export function TaskInbox(props: PlanningPanelProps) {
               <Entry
                 key={item.id}
                 item={item}
-                isBusy={busyId === item.id || isOnItsWay(item)}
+                busy={busyId === item.id || isOnItsWay(item)}
                 onComplete={() => void complete(item)}
                 onOrganize={() => void organize(item)}
               />
@@ -183,12 +183,12 @@ const capture = () => openTaskCapture({ sourceType: 'manual' })
 
 interface EntryProps {
   item: TaskInboxItem
-  isBusy: boolean
+  busy: boolean
   onComplete(): void
   onOrganize(): void
 }
 
-function Entry({ item, isBusy, onComplete, onOrganize }: EntryProps) {
+function Entry({ item, busy, onComplete, onOrganize }: EntryProps) {
   const { t } = useTranslation()
   const due = formatTaskDueLabel(item)
   const excerpt = item.captureExcerpt?.trim()
@@ -197,7 +197,7 @@ function Entry({ item, isBusy, onComplete, onOrganize }: EntryProps) {
   return (
     <li className="flex items-start gap-3 py-3">
       <span className="mt-1 grid size-4 shrink-0 place-items-center">
-        {isBusy ? <Spinner /> : <TaskCheck task={item} label={t('taskInbox.complete')} onToggle={onComplete} />}
+        {busy ? <Spinner /> : <TaskCheck task={item} label={t('taskInbox.complete')} onToggle={onComplete} />}
       </span>
       <div className="min-w-0 flex-1">
         <p className="flex flex-wrap items-center gap-x-2">
@@ -228,7 +228,7 @@ function Entry({ item, isBusy, onComplete, onOrganize }: EntryProps) {
         size="sm"
         variant="ghost"
         icon={<FolderCheck />}
-        disabled={isBusy}
+        disabled={busy}
         title={t('taskInbox.organizeHint')}
         onClick={firstClick(onOrganize)}
       >

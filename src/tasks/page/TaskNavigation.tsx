@@ -33,7 +33,7 @@ export function TaskNavigation({ children, ...props }: TaskNavigationProps) {
         <Row
           icon={inboxTab.icon}
           label={t(inboxTab.labelKey)}
-          isActive={tab === 'inbox'}
+          active={tab === 'inbox'}
           onPress={() => onTab('inbox')}
         />
         {taskFilters.map(({ value, labelKey, icon, count }) => (
@@ -43,7 +43,7 @@ export function TaskNavigation({ children, ...props }: TaskNavigationProps) {
             label={t(labelKey)}
             count={stats?.[count]}
             isUrgent={value === 'overdue' && !!stats?.overdue}
-            isActive={tab === 'tasks' && filter === value && !hasProject}
+            active={tab === 'tasks' && filter === value && !hasProject}
             onPress={() => onFilter(value)}
           />
         ))}
@@ -56,7 +56,7 @@ export function TaskNavigation({ children, ...props }: TaskNavigationProps) {
             icon={icon}
             label={t(labelKey)}
             count={value === 'habits' ? openHabits : undefined}
-            isActive={tab === value}
+            active={tab === value}
             onPress={() => onTab(value)}
           />
         ))}
@@ -71,19 +71,19 @@ interface RowProps {
   label: string
   count?: number
   isUrgent?: boolean
-  isActive: boolean
+  active: boolean
   onPress(): void
 }
 
-function Row({ icon: Icon, label, count, isUrgent, isActive, onPress }: RowProps) {
+function Row({ icon: Icon, label, count, isUrgent, active, onPress }: RowProps) {
   return (
     <button
       type="button"
-      aria-current={isActive ? 'page' : undefined}
+      aria-current={active ? 'page' : undefined}
       onClick={onPress}
-      className={clsx('ui-row w-full gap-2.5 px-2', isActive && 'bg-active font-medium text-accent-strong')}
+      className={clsx('ui-row w-full gap-2.5 px-2', active && 'bg-active font-medium text-accent-strong')}
     >
-      <Icon aria-hidden className={clsx('size-[15px] shrink-0', !isActive && 'text-tertiary')} />
+      <Icon aria-hidden className={clsx('size-[15px] shrink-0', !active && 'text-tertiary')} />
       <span className="min-w-0 flex-1 truncate text-left">{label}</span>
       {count !== undefined && (
         <span className={clsx('text-sm tabular-nums', isUrgent ? 'font-medium text-danger' : 'text-tertiary')}>

@@ -140,7 +140,7 @@ export function TaskRows(props: TaskRowsProps) {
               progress={isTree ? computeTaskProgress(node) : undefined}
               ancestors={ancestorsOf(node)}
               isBlocked={!isDone(node) && isTaskBlocked(node.id, dependencies, allTasks)}
-              isOpen={openId === node.id}
+              open={openId === node.id}
               isChosen={chosenIds ? chosenIds.has(node.id) : undefined}
               isDropTarget={target === node.id && dragged !== node.id}
               isDraggable={mayWrite && !chosenIds && !isSortedByDue && !isMobileAgent()}

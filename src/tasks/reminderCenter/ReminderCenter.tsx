@@ -142,7 +142,7 @@ export function ReminderCenter({ open, onClose, onSelectTask }: ReminderCenterPr
                     key={reminder.reminderId}
                     reminder={reminder}
                     isOff={group === 'disabled'}
-                    isBusy={busyId === reminder.reminderId}
+                    busy={busyId === reminder.reminderId}
                     onGo={() => goTo(reminder.taskId)}
                     onChange={(fields) => void change(reminder, fields)}
                   />
@@ -158,12 +158,12 @@ export function ReminderCenter({ open, onClose, onSelectTask }: ReminderCenterPr
 interface ReminderLineProps {
   reminder: ReminderOverviewItem
   isOff: boolean
-  isBusy: boolean
+  busy: boolean
   onGo(): void
   onChange(fields: ReminderChange): void
 }
 
-function ReminderLine({ reminder, isOff, isBusy, onGo, onChange }: ReminderLineProps) {
+function ReminderLine({ reminder, isOff, busy, onGo, onChange }: ReminderLineProps) {
   const { t } = useTranslation()
   const { snoozedUntil, reminderAt, dueAt, dueDate, offsetMinutes, enabled } = reminder
   // A due time is the device's own; the other times are the server's.
@@ -184,8 +184,8 @@ function ReminderLine({ reminder, isOff, isBusy, onGo, onChange }: ReminderLineP
       <Menu
         align="end"
         trigger={
-          <IconButton label={t('tasks.reminderCenter.moreActions')} disabled={isBusy}>
-            {isBusy ? <Spinner /> : <Ellipsis />}
+          <IconButton label={t('tasks.reminderCenter.moreActions')} disabled={busy}>
+            {busy ? <Spinner /> : <Ellipsis />}
           </IconButton>
         }
       >

@@ -41,7 +41,7 @@ interface TaskRowProps {
   /** Above a subtask in a flat list, farthest first. */
   ancestors?: readonly Task[]
   isBlocked: boolean
-  isOpen: boolean
+  open: boolean
   /** undefined: nothing is being selected. */
   isChosen?: boolean
   isDropTarget: boolean
@@ -68,7 +68,7 @@ export function taskRowHeight({
 }
 
 export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
-  const { task, depth, isExpanded, progress, isBlocked, isOpen, isChosen, isNarrow, actions } = props
+  const { task, depth, isExpanded, progress, isBlocked, open, isChosen, isNarrow, actions } = props
   const { t } = useTranslation()
   const mayWrite = useMayWriteInSpace()
   const isCompleted = isDone(task)
@@ -89,7 +89,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
       onDragEnd={actions.endDrag}
       className={clsx(
         'group/row relative flex items-center gap-2.5 rounded-card pr-2 md:gap-3',
-        isOpen || isChosen ? 'bg-active' : 'hover:bg-hover',
+        open || isChosen ? 'bg-active' : 'hover:bg-hover',
         props.isDropTarget &&
           'before:absolute before:inset-x-0 before:top-0 before:h-0.5 before:rounded-full before:bg-accent',
       )}

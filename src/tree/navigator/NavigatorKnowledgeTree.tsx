@@ -154,7 +154,7 @@ function NavigatorView(props: TreeViewProps) {
             height={height}
             level={level}
             hasChildren={hasChildren}
-            isActive={node.resourceType === 'note' && node.resourceId === activeNoteId}
+            active={node.resourceType === 'note' && node.resourceId === activeNoteId}
             isTabStop={node.id === keys.tabStop}
             count={isRoot && isUnlocked ? counts.get(node.id) : undefined}
             details={
@@ -226,7 +226,7 @@ function NavigatorView(props: TreeViewProps) {
             onKeyDown={(event) => goUpByKey(event) || keys.handlers.onKeyDown(event)}
             {...pointer.handlers}
           >
-            {tree.error && <LoadError error={tree.error} isLoading={tree.isLoading} />}
+            {tree.error && <LoadError error={tree.error} loading={tree.isLoading} />}
             {list === 'search' && (
               <Section view="search" title={t('navigator.results', { count: owned.length })}>
                 {owned.length > 0 ? (

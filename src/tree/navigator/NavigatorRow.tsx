@@ -16,7 +16,7 @@ interface NavigatorRowProps {
   /** Below the first level when everything is expanded. */
   level: number
   hasChildren: boolean
-  isActive: boolean
+  active: boolean
   isTabStop: boolean
   /** The documents in a folder of the first level. */
   count?: number
@@ -29,7 +29,7 @@ interface NavigatorRowProps {
 const maxIndent = 8
 
 export const NavigatorRow = memo(function NavigatorRow(props: NavigatorRowProps) {
-  const { node, variant, height, level, hasChildren, isActive, isTabStop, count, details } = props
+  const { node, variant, height, level, hasChildren, active, isTabStop, count, details } = props
   const { t } = useTranslation()
   const { handlers } = props
   const title = nodeTitle(node)
@@ -44,7 +44,7 @@ export const NavigatorRow = memo(function NavigatorRow(props: NavigatorRowProps)
       role="treeitem"
       aria-label={title}
       aria-level={level + 1}
-      aria-selected={isActive}
+      aria-selected={active}
       tabIndex={isTabStop ? 0 : -1}
       data-knowledge-tree-node-id={node.id}
       data-mobile-knowledge-tree-node-id={node.id}

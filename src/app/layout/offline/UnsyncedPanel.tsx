@@ -44,7 +44,7 @@ export function UnsyncedPanel(props: UnsyncedPanelProps) {
           <UnsyncedItem
             key={item.id}
             item={item}
-            isBusy={retried.has(item.id)}
+            busy={retried.has(item.id)}
             isOnline={isOnline}
             onRetry={() => onRetry(item.id)}
           />
@@ -86,12 +86,12 @@ export function UnsyncedPanel(props: UnsyncedPanelProps) {
 
 interface UnsyncedItemProps {
   item: OfflineQueueItem
-  isBusy: boolean
+  busy: boolean
   isOnline: boolean
   onRetry(): void
 }
 
-function UnsyncedItem({ item, isBusy, isOnline, onRetry }: UnsyncedItemProps) {
+function UnsyncedItem({ item, busy, isOnline, onRetry }: UnsyncedItemProps) {
   const { t } = useTranslation()
   const getState = useAppSnapshot()
   const { title, type, preview, status } = describeItem(item, findTitle(getState(), item.noteId))
@@ -107,7 +107,7 @@ function UnsyncedItem({ item, isBusy, isOnline, onRetry }: UnsyncedItemProps) {
           size="sm"
           variant="outline"
           icon={<RefreshCw />}
-          busy={isBusy}
+          busy={busy}
           disabled={!isOnline || !mayRetry}
           title={t(mayRetry ? 'offline.panel.retryTitle' : 'offline.panel.notRetryable')}
           onClick={onRetry}

@@ -253,7 +253,7 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
       )}
       <ul className="max-h-72 overflow-y-auto p-1">
         {entries.map((entry, index) => (
-          <EntryRow key={entry.key} entry={entry} isActive={index === activeIndex} />
+          <EntryRow key={entry.key} entry={entry} active={index === activeIndex} />
         ))}
         {entries.length === 0 && !searching && <Hint>{t('links.searchHint')}</Hint>}
       </ul>
@@ -277,17 +277,17 @@ function Hint({ children }: { children: ReactNode }) {
   return <li className="px-2.5 py-3 text-sm text-tertiary">{children}</li>
 }
 
-function EntryRow({ entry, isActive }: { entry: Entry; isActive: boolean }) {
+function EntryRow({ entry, active }: { entry: Entry; active: boolean }) {
   const row = useRef<HTMLLIElement>(null)
   useEffect(() => {
-    if (isActive) row.current?.scrollIntoView?.({ block: 'nearest' })
-  }, [isActive])
+    if (active) row.current?.scrollIntoView?.({ block: 'nearest' })
+  }, [active])
   const { icon: Icon, label, detail, busy, choose } = entry
   return (
     <li ref={row}>
       <button
         type="button"
-        data-active={isActive || undefined}
+        data-active={active || undefined}
         // The caret stays where the link is to be written.
         onMouseDown={(event) => event.preventDefault()}
         onClick={choose}
