@@ -14,7 +14,7 @@ import { isForeignPage, networkOf } from './visitors'
 
 const sessionDays = 90
 const sudoSeconds = 5 * 60
-const seenInterval = 5 * 60_000
+const seenEvery = 5 * 60_000
 const guestCookie = 'sorna-shared-edit'
 
 export interface UserRow {
@@ -79,7 +79,7 @@ export function createAuth(db: Database, secrets: Secrets) {
     const seenAt = findSession.get(claims.sessionId, claims.userId, serverTimestamp(now)) as string | undefined
     const user = seenAt && userRow(claims.userId)
     if (!user || user.isDisabled) return undefined
-    if (now.getTime() - parseServerTimestamp(seenAt) > seenInterval) {
+    if (now.getTime() - parseServerTimestamp(seenAt) > seenEvery) {
       unlessFull(() => see.run(serverTimestamp(now), claims.sessionId))
     }
     return { id: user.id, username: user.username, role: user.role, sessionId: claims.sessionId }

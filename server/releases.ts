@@ -2,8 +2,8 @@ import type { LatestReleaseInfo, ReleaseAsset } from '@/api/records'
 
 const requestTimeout = 5000
 const maxDocumentSize = 2 ** 20
-const keepsAnswer = 15 * 60_000
-const keepsFailure = 60_000
+const answerKeptFor = 15 * 60_000
+const failureKeptFor = 60_000
 
 /**
  * The newest release, as the document at `address` names it. All clients share one question, and its answer for a while.
@@ -18,7 +18,7 @@ export function createReleases(address: string | undefined): () => Promise<Lates
     staleAt = Number.POSITIVE_INFINITY
     answer = readRelease(address)
     const release = await answer
-    staleAt = Date.now() + (release.available ? keepsAnswer : keepsFailure)
+    staleAt = Date.now() + (release.available ? answerKeptFor : failureKeptFor)
     return release
   }
 }

@@ -55,7 +55,10 @@ export async function streamAnswer(
       if (gone.signal.aborted) return
       const { status, error: message } = errorAnswer(error as Error & { code: string }, request)
       if (status === 500) console.error(`${request.method} ${request.routeOptions.url}:`, error)
-      if (!named) return void body.destroy(error as Error)
+      if (!named) {
+        body.destroy(error as Error)
+        return
+      }
       write({ name: 'error', data: message.replace(/\s+/g, ' ') })
       body.end()
     } finally {

@@ -53,10 +53,10 @@ interface AnsweredRead {
   parameters: string[]
   /** undefined: the record can't say. */
   answer(record: MobileBootstrap): unknown
-  life?: number
+  keptFor?: number
 }
 
-const lifeOfLists = 20_000
+const keptFor = 20_000
 const pauseAfterFailure = 8000
 /** Without an answer until then, the lists come one by one. What has begun to arrive may take its time. */
 const answerTimeout = 10_000
@@ -66,7 +66,7 @@ const listTimeout = 1500
 const answeredReads: Partial<Record<string, AnsweredRead>> = {
   '/notebooks': { parameters: ['workspaceId'], answer: ({ notebooks }) => notebooks },
   '/tags': { parameters: ['workspaceId'], answer: ({ tags }) => tags },
-  '/shares/status/batch': { parameters: [], answer: ({ sharedNoteIds }) => sharedNoteIds, life: 300_000 },
+  '/shares/status/batch': { parameters: [], answer: ({ sharedNoteIds }) => sharedNoteIds, keptFor: 300_000 },
   '/notebooks/shared-with-me': { parameters: [], answer: ({ sharedNotebooks }) => sharedNotebooks },
   '/user-preferences': { parameters: [], answer: ({ preferences }) => preferences },
 }
@@ -100,7 +100,7 @@ const answeringFromRecords =
         send: (address, call) => next(address, { headers, credentials, ...call }),
         tag,
         token: headers.get('Authorization'),
-        life: read.life ?? lifeOfLists,
+        keptFor: read.keptFor ?? keptFor,
       })
       const answer = entry?.record && read.answer(entry.record)
       if (!answer || signal?.aborted) return next(input, init)
@@ -146,7 +146,7 @@ interface Wish {
   tag: string
   /** Whoever signs in next has another one. */
   token: string | null
-  life: number
+  keptFor: number
 }
 
 async function findEntry(base: string, workspaceId: string, wish: Wish): Promise<Entry | null> {
@@ -161,7 +161,7 @@ async function findEntry(base: string, workspaceId: string, wish: Wish): Promise
     entries.set(key, entry)
   }
   await Promise.race([entry.settled, wait(listTimeout)])
-  return age < wish.life ? entry : null
+  return age < wish.keptFor ? entry : null
 }
 
 function askForRecord(base: string, workspaceId: string, { send, tag }: Wish): Entry {

@@ -123,10 +123,10 @@ export function useSignIn({ isClientMode, server, form, setError, onLogin }: Sig
   }
 }
 
-function signInFailureText(failure: unknown, isClientMode: boolean): string {
-  if (!(failure instanceof SignInError)) console.warn('[login] request failed', failure)
-  if (failure instanceof TypeError) return `${t('auth.networkError')}${isClientMode ? t('login.networkHint') : ''}`
-  return failure instanceof Error && failure.message ? failure.message : t('auth.networkError')
+function signInFailureText(error: unknown, isClientMode: boolean): string {
+  if (!(error instanceof SignInError)) console.warn('[login] request failed', error)
+  if (error instanceof TypeError) return `${t('auth.networkError')}${isClientMode ? t('login.networkHint') : ''}`
+  return error instanceof Error && error.message ? error.message : t('auth.networkError')
 }
 
 interface GatewayOptions extends Pick<SignInOptions, 'server' | 'setError'> {

@@ -32,7 +32,7 @@ export function DataManagerPanel() {
   const isInTeam = current !== personalWorkspace
   const [scope, setScope] = useState<DataScope>(isInTeam ? 'workspace' : 'personal')
   const [tab, setTab] = useState<DataManagerTab>('export')
-  const [workspaces, setWorkspaces] = useState<Workspace[]>([])
+  const [workspaces, setWorkspaces] = useState<readonly Workspace[]>([])
   const [workspaceId, setWorkspaceId] = useState(isInTeam ? current : '')
 
   useEffect(() => {

@@ -278,8 +278,14 @@ function Rename({ file, onCancel, onRenamed }: RenameProps) {
 
   const save = async () => {
     const next = name.trim()
-    if (!next) return void toast.error(t('files.nameMissing'))
-    if (next === file.filename) return onCancel()
+    if (!next) {
+      toast.error(t('files.nameMissing'))
+      return
+    }
+    if (next === file.filename) {
+      onCancel()
+      return
+    }
     setSaving(true)
     try {
       const { filename, unchanged } = await api.files.rename(file.id, next)

@@ -34,19 +34,16 @@ export function followTabKey(text: HTMLElement, tell: (indents: boolean) => void
     if (isWalking && !(relatedTarget instanceof Node && text.contains(relatedTarget))) set(false)
   }
   // The text may keep its events from everybody who comes later.
-  const listeners: [EventTarget, string, (event: never) => void][] = [
-    [page, 'keydown', watch],
-    [page, 'pointerdown', watch],
-    [text, 'keydown', press],
-    [text, 'pointerdown', work],
-    [text, 'beforeinput', work],
-    [text, 'paste', work],
-    [text, 'focusin', enter],
-  ]
-  for (const [target, type, listener] of listeners) target.addEventListener(type, listener as EventListener, true)
-  return () => {
-    for (const [target, type, listener] of listeners) target.removeEventListener(type, listener as EventListener, true)
-  }
+  const listening = new AbortController()
+  const first = { capture: true, signal: listening.signal }
+  page.addEventListener('keydown', watch, first)
+  page.addEventListener('pointerdown', watch, first)
+  text.addEventListener('keydown', press, first)
+  text.addEventListener('pointerdown', work, first)
+  text.addEventListener('beforeinput', work, first)
+  text.addEventListener('paste', work, first)
+  text.addEventListener('focusin', enter, first)
+  return () => listening.abort()
 }
 
 /** The browser goes on from there, once the key is through. */

@@ -124,8 +124,8 @@ export class NoteLoadController {
 /** The main editor's. A load started anywhere replaces one started anywhere else. */
 export const sharedNoteLoadController = new NoteLoadController()
 
-function toNoteLoadError(reason: unknown): Error {
-  return reason instanceof Error ? reason : new Error(String(reason || t('notes.load.failed')))
+function toNoteLoadError(error: unknown): Error {
+  return error instanceof Error ? error : new Error(String(error || t('notes.load.failed')))
 }
 
 async function pause(milliseconds: number): Promise<void> {

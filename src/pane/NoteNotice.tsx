@@ -17,19 +17,17 @@ import './texts'
 
 type WayOut = [label: string, take: () => unknown]
 
+interface NoteNoticeProps {
+  note: Note
+  controller: NoteController
+  actions: NoteActions
+}
+
 /**
  * One line above the title for a note that takes no text, or soon won't: why, and the ways out.
  * Another one while nothing keeps what is being typed.
  */
-export function NoteNotice({
-  note,
-  controller,
-  actions,
-}: {
-  note: Note
-  controller: NoteController
-  actions: NoteActions
-}) {
+export function NoteNotice({ note, controller, actions }: NoteNoticeProps) {
   const { t } = useTranslation()
   // The dialog that splits a note knows only the one in the main editor.
   const isInMainEditor = useAppValue(({ activeNote }) => activeNote?.id === note.id)

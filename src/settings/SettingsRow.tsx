@@ -1,15 +1,13 @@
 import clsx from 'clsx'
 import type { ReactNode } from 'react'
 
-export function SettingsSection({
-  title,
-  description,
-  children,
-}: {
+interface SettingsSectionProps {
   title: string
   description?: string
   children: ReactNode
-}) {
+}
+
+export function SettingsSection({ title, description, children }: SettingsSectionProps) {
   return (
     <section className="mb-8 last:mb-0">
       <h3 className="font-semibold text-md text-primary">{title}</h3>

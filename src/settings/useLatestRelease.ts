@@ -4,7 +4,7 @@ import type { LatestReleaseInfo } from '@/api/records'
 import { createValue, useValue } from '@/lib/value'
 
 /** So long, everybody who asks gets the same answer. */
-const fresh = 60_000
+const keptFor = 60_000
 
 interface Known {
   /** The last answer; null: not known yet. */
@@ -40,7 +40,7 @@ async function ask(isForced = false): Promise<void> {
   const serverUrl = getServerUrl()
   const before = known.get()
   const isOtherServer = serverUrl !== before.serverUrl
-  if (!isOtherServer && (before.isLoading || (!isForced && Date.now() - before.askedAt < fresh))) return
+  if (!isOtherServer && (before.isLoading || (!isForced && Date.now() - before.askedAt < keptFor))) return
   known.set({ ...(isOtherServer ? nothing : before), serverUrl, isLoading: true, askedAt: Date.now() })
   const release = withSafeLinks(await api.getLatestRelease())
   const { serverUrl: serverNow, lastFound, hasReleases } = known.get()

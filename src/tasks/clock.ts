@@ -6,6 +6,7 @@ import { createListeners } from '@/lib/listeners'
 
 const listeners = createListeners()
 let timer: ReturnType<typeof setTimeout> | undefined
+let listening: AbortController | null = null
 const wakings = ['focus', 'pageshow', 'visibilitychange'] as const
 
 /** "2024-05-06T09:30", drawn anew with each minute. */
@@ -14,13 +15,15 @@ export const useNow = () => useSyncExternalStore(subscribe, () => localMoment())
 function subscribe(listener: () => void): () => void {
   const leave = listeners.add(listener)
   if (listeners.size === 1) {
-    for (const waking of wakings) window.addEventListener(waking, tick, true)
+    listening = new AbortController()
+    const { signal } = listening
+    for (const waking of wakings) window.addEventListener(waking, tick, { capture: true, signal })
     timer = setTimeout(tick, 60_000 - (Date.now() % 60_000))
   }
   return () => {
     leave()
     if (listeners.size > 0) return
-    for (const waking of wakings) window.removeEventListener(waking, tick, true)
+    listening?.abort()
     clearTimeout(timer)
   }
 }

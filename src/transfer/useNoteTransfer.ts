@@ -15,6 +15,8 @@ import './texts'
 export type TransferMode = NoteTransferRequest['mode']
 type Work = 'check' | 'run'
 
+export type NoteTransfer = ReturnType<typeof useNoteTransfer>
+
 /** Everything about one transfer: where from, where to, and the check that it needs before it runs. */
 export function useNoteTransfer() {
   const teams = useWorkspaces()
@@ -192,5 +194,3 @@ export function useNoteTransfer() {
     setIncludeTags: changing(setIncludeTags),
   }
 }
-
-export type NoteTransfer = ReturnType<typeof useNoteTransfer>

@@ -12,7 +12,7 @@ import {
 import { announce, on } from '@/lib/events'
 import { Spinner } from './Spinner'
 
-const debounce = 220
+const searchDelay = 220
 const focusRestoreDelay = 60
 
 let sharedValue = ''
@@ -69,7 +69,7 @@ export function SidebarSearchInput({
     stopTimer()
     typing.value = value
     setSidebarSearchPending(true)
-    if (value) typing.timer = setTimeout(() => commit(), debounce)
+    if (value) typing.timer = setTimeout(() => commit(), searchDelay)
     else commit()
   }
 

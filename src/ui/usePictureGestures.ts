@@ -65,17 +65,17 @@ export function usePictureGestures(stage: RefObject<HTMLElement | null>, { zoom,
   }
 
   const onPointerMove = (event: PointerEvent) => {
-    const before = pointers.current.get(event.pointerId)
-    if (!before || !press.current) return
+    const from = pointers.current.get(event.pointerId)
+    if (!from || !press.current) return
     const at = pointOf(event)
     pointers.current.set(event.pointerId, at)
     press.current.way = Math.max(press.current.way, distance(press.current.start, at))
     const { isTouch } = press.current
     const other = [...pointers.current].find(([id]) => id !== event.pointerId)?.[1]
-    setView((now) => {
-      if (other) return zoom ? pinch(now, zoom, { other, before, at }, middle()) : now
-      if (!zoom || (isTouch && now.scale <= 1)) return now
-      return { ...now, x: now.x + at.x - before.x, y: now.y + at.y - before.y }
+    setView((before) => {
+      if (other) return zoom ? pinch(before, zoom, { other, before: from, at }, middle()) : before
+      if (!zoom || (isTouch && before.scale <= 1)) return before
+      return { ...before, x: before.x + at.x - from.x, y: before.y + at.y - from.y }
     })
   }
 

@@ -98,7 +98,7 @@ interface Outcome {
   hasFailed?: boolean
 }
 
-const failed = (failure: unknown): Outcome => ({ text: aiFailureText(failure), hasFailed: true })
+const failed = (error: unknown): Outcome => ({ text: aiFailureText(error), hasFailed: true })
 
 function KnowledgeImport({ onImported }: { onImported(): void }) {
   const { t } = useTranslation()

@@ -110,6 +110,6 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
 }
 
 /** What is gone already need not be deleted. */
-function ignoreMissing(failure: unknown): void {
-  if (statusOf(failure) !== 404) throw failure
+function ignoreMissing(error: unknown): void {
+  if (statusOf(error) !== 404) throw error
 }

@@ -167,7 +167,7 @@ function ProfileForm({ editor }: { editor: ProfileEditor }) {
 function ModelField({ editor }: { editor: ProfileEditor }) {
   const { t } = useTranslation()
   const { form, change, preset, discovery } = editor
-  const { models, hint, isFetching } = discovery
+  const { models, hint, isLoading } = discovery
   return (
     <div className="relative">
       <Field label={t('aiProfile.model')}>
@@ -208,7 +208,7 @@ function ModelField({ editor }: { editor: ProfileEditor }) {
         size="sm"
         variant="ghost"
         icon={<RefreshCw className="size-3!" />}
-        busy={isFetching}
+        busy={isLoading}
         disabled={!form.apiUrl.trim()}
         onClick={discovery.refresh}
         className="absolute! -top-1 right-0 h-6! px-1.5!"
@@ -217,9 +217,9 @@ function ModelField({ editor }: { editor: ProfileEditor }) {
       </Button>
       <p
         role="status"
-        className={clsx('mt-1 break-words text-sm', hint && !isFetching ? 'text-warning' : 'text-tertiary')}
+        className={clsx('mt-1 break-words text-sm', hint && !isLoading ? 'text-warning' : 'text-tertiary')}
       >
-        {isFetching ? t('aiProfile.fetching') : hint || t('aiProfile.autoModels')}
+        {isLoading ? t('aiProfile.fetching') : hint || t('aiProfile.autoModels')}
       </p>
     </div>
   )

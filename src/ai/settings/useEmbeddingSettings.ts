@@ -37,8 +37,8 @@ export function useEmbeddingSettings() {
 
   const warn = (key: TextIn<'aiEmbedding'>) => setMessage({ type: 'warning', text: t(`aiEmbedding.${key}`) })
   const fail = useCallback(
-    (failure: unknown, key: FailureKey) =>
-      setMessage({ type: 'error', text: aiFailureText(failure, t(`aiEmbedding.${key}`)) }),
+    (error: unknown, key: FailureKey) =>
+      setMessage({ type: 'error', text: aiFailureText(error, t(`aiEmbedding.${key}`)) }),
     [],
   )
 

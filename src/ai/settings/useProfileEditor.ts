@@ -31,7 +31,7 @@ export function useProfileEditor() {
   const { clear } = discovery
 
   const fail = useCallback(
-    (failure: unknown) => setMessage({ type: 'error', text: aiFailureText(failure, t('aiProfile.loadFailed')) }),
+    (error: unknown) => setMessage({ type: 'error', text: aiFailureText(error, t('aiProfile.loadFailed')) }),
     [],
   )
   const load = useCallback(async (preferredId?: string) => {
@@ -170,14 +170,14 @@ function useDiscovery(
 ) {
   const [models, setModels] = useState<readonly AiModel[]>([])
   const [hint, setHint] = useState('')
-  const [isFetching, setFetching] = useState(false)
+  const [isLoading, setLoading] = useState(false)
   const [ask] = useState(latest)
 
   const clear = useCallback(() => {
     ask()
     setModels([])
     setHint('')
-    setFetching(false)
+    setLoading(false)
   }, [ask])
   const discover = async () => {
     const isLatest = ask()
@@ -185,7 +185,7 @@ function useDiscovery(
       clear()
       return
     }
-    setFetching(true)
+    setLoading(true)
     try {
       const { models: found = [] } = await aiProfilesApi.discoverModels(form, selectedId ?? undefined)
       if (!isLatest()) return
@@ -198,7 +198,7 @@ function useDiscovery(
       setModels([])
       setHint(aiFailureText(error, t('aiProfile.noModels')))
     }
-    setFetching(false)
+    setLoading(false)
   }
 
   const discoverNow = useEffectEvent(discover)
@@ -212,7 +212,7 @@ function useDiscovery(
   return {
     models,
     hint,
-    isFetching,
+    isLoading,
     clear,
     refresh: () => {
       setHint('')

@@ -41,15 +41,13 @@ export function VersionBanner() {
   )
 }
 
-function NewerVersion({
-  version,
-  onRefresh,
-  onLater,
-}: {
+interface NewerVersionProps {
   version: string
   onRefresh(): Promise<void>
   onLater(): void
-}) {
+}
+
+function NewerVersion({ version, onRefresh, onLater }: NewerVersionProps) {
   const { t } = useTranslation()
   const [isLeaving, setLeaving] = useState(false)
   const refresh = async () => {

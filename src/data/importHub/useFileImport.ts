@@ -68,7 +68,7 @@ export function useFileImport({ picked, target, isHere, format, duplicateStrateg
     if (result.success) return result.count
     // What is stored is not sent again by another try.
     const stored = new Set(result.stored)
-    picked.setFiles((list) => list.map((file) => (stored.has(file) ? { ...file, selected: false } : file)))
+    picked.setFiles((before) => before.map((file) => (stored.has(file) ? { ...file, selected: false } : file)))
     if (stored.size > 0 && isHere) await reload()
     return null
   }

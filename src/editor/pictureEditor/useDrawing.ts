@@ -117,15 +117,15 @@ export function useDrawing({ stage, overlay, picture, tool, pens, isBusy, onDraw
   }
 
   const onPointerMove = (event: PointerEvent<HTMLElement>) => {
-    const before = touches.current.get(event.pointerId)
-    if (before) {
+    const from = touches.current.get(event.pointerId)
+    if (from) {
       const at = { x: event.clientX, y: event.clientY }
       touches.current.set(event.pointerId, at)
       const other = [...touches.current].find(([id]) => id !== event.pointerId)?.[1]
       const room = stage.current?.getBoundingClientRect()
       if (isPinching.current && other && room) {
         const middle = { x: room.left + room.width / 2, y: room.top + room.height / 2 }
-        setView((now) => pinch(now, zoomBounds, { other, before, at }, middle))
+        setView((before) => pinch(before, zoomBounds, { other, before: from, at }, middle))
       }
     }
     const canvas = picture()

@@ -46,10 +46,13 @@ function keepMatchInView({ view }: Editor): () => void {
   function letGo(): void {
     clearTimeout(timer)
     sizes.disconnect()
-    for (const event of signs) window.removeEventListener(event, letGo, true)
+    listening.abort()
   }
   const timer = setTimeout(letGo, settlingDelay)
-  const signs = ['wheel', 'pointerdown', 'keydown'] as const
-  for (const event of signs) window.addEventListener(event, letGo, true)
+  const listening = new AbortController()
+  const moving = { capture: true, signal: listening.signal }
+  window.addEventListener('wheel', letGo, moving)
+  window.addEventListener('pointerdown', letGo, moving)
+  window.addEventListener('keydown', letGo, moving)
   return letGo
 }

@@ -269,15 +269,13 @@ function SheetButton({ open, onClick, children }: { open?: boolean; onClick(): v
   )
 }
 
-function SheetEntry({
-  action,
-  onRun,
-  onDone,
-}: {
+interface SheetEntryProps {
   action: CellAction
   onRun(action: CellAction): void
   onDone(): void
-}) {
+}
+
+function SheetEntry({ action, onRun, onDone }: SheetEntryProps) {
   const { t } = useTranslation()
   const { name, icon: Icon, danger } = action
   return (

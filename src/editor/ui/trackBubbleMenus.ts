@@ -110,7 +110,7 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
     if (menus.selection.get() || menus.link.get()) updateSoon()
   }
 
-  function linkUnder({ target }: MouseEvent) {
+  function linkUnder({ target }: MouseEvent): HTMLAnchorElement | null {
     return target instanceof Element ? target.closest<HTMLAnchorElement>('.note-text a[href]') : null
   }
 
@@ -173,8 +173,8 @@ function readMenus(editor: Editor): { menu: SelectionMenu | null; link: LinkMenu
   const text = selectionKind === 'text' ? doc.textBetween(from, to, ' ') : ''
   const kind = bubbleMenuKind({
     selectionKind,
-    tableActive: findBlockAround(selection, 'table') !== null,
-    linkActive: editor.isActive('link'),
+    isInTable: findBlockAround(selection, 'table') !== null,
+    isInLink: editor.isActive('link'),
     hasVisibleText: text.trim() !== '',
   })
   try {
@@ -229,17 +229,17 @@ function keepOverSheet(editor: Editor, place: Place, width: number): Place {
 
 function bubbleMenuKind(input: {
   selectionKind: SelectionKind
-  tableActive: boolean
-  linkActive: boolean
+  isInTable: boolean
+  isInLink: boolean
   hasVisibleText: boolean
 }): 'table' | 'image' | 'text' | 'link' | 'none' {
-  const { selectionKind, tableActive, linkActive, hasVisibleText } = input
+  const { selectionKind, isInTable, isInLink, hasVisibleText } = input
   if (selectionKind === 'cell') return 'table'
   if (selectionKind === 'image') return 'image'
   if (selectionKind === 'text') return hasVisibleText ? 'text' : 'none'
   if (selectionKind !== 'empty') return 'none'
-  if (tableActive) return 'table'
-  return linkActive ? 'link' : 'none'
+  if (isInTable) return 'table'
+  return isInLink ? 'link' : 'none'
 }
 
 function elementAt(editor: Editor, position: number): Element | null {

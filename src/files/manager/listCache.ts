@@ -7,7 +7,7 @@ interface CachedPage {
   total: number
 }
 
-const lifetime = 30_000
+const keptFor = 30_000
 const maxPages = 64
 
 const pages = new Map<string, CachedPage & { storedAt: number }>()
@@ -18,7 +18,7 @@ export const fileListCacheKey = (...parts: unknown[]) => JSON.stringify([...part
 
 export function readFileListCache(key: string): CachedPage | undefined {
   const page = pages.get(key)
-  if (!page || Date.now() - page.storedAt <= lifetime) return page
+  if (!page || Date.now() - page.storedAt <= keptFor) return page
   pages.delete(key)
   return undefined
 }

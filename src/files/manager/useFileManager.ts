@@ -216,7 +216,10 @@ export function useFileManager() {
     const workspaceId = getCurrentWorkspace()
     const chosen = files.map((file) => ({ file, workspaceId }))
     // Those that come meanwhile join the queue.
-    if (uploads.current) return void uploads.current.push(...chosen)
+    if (uploads.current) {
+      uploads.current.push(...chosen)
+      return
+    }
     const queue = chosen
     uploads.current = queue
     setBusy('uploading')

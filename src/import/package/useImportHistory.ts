@@ -9,6 +9,8 @@ import '../texts'
 
 const maxBatches = 50
 
+export type ImportHistory = ReturnType<typeof useImportHistory>
+
 /** The imports of this user, the report of one of them, and the way back. It outlives the dialog's closing. */
 export function useImportHistory(isOpen: boolean, initialBatchId: string) {
   const [items, setItems] = useState<readonly ImportBatch[]>([])
@@ -116,5 +118,3 @@ export function useImportHistory(isOpen: boolean, initialBatchId: string) {
     undo,
   }
 }
-
-export type ImportHistory = ReturnType<typeof useImportHistory>

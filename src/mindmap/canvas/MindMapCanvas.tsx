@@ -311,13 +311,12 @@ function startResize(editor: MindMapEditor, view: CanvasView, id: string, width:
 
   function end(now: globalThis.PointerEvent): void {
     if (now.pointerId !== pointerId) return
-    for (const [name, listener] of listeners) window.removeEventListener(name, listener)
+    listening.abort()
     if (last !== clampMindMapNodeWidth(width)) editor.record(before)
   }
-  const listeners = [
-    ['pointermove', move],
-    ['pointerup', end],
-    ['pointercancel', end],
-  ] as const
-  for (const [name, listener] of listeners) window.addEventListener(name, listener)
+  const listening = new AbortController()
+  const { signal } = listening
+  window.addEventListener('pointermove', move, { signal })
+  window.addEventListener('pointerup', end, { signal })
+  window.addEventListener('pointercancel', end, { signal })
 }

@@ -103,7 +103,8 @@ export function createMindMapEditor(map: MindMap, save: Save) {
       const { document } = state.get()
       if (isUnreadable) {
         state.set({ ...state.get(), document: before })
-        return void askToReplace({ document })
+        void askToReplace({ document })
+        return
       }
       state.set({ ...applyChange({ ...state.get(), document: before }, { document }) })
       saveAfter(before)

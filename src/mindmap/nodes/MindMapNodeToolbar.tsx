@@ -134,17 +134,14 @@ function Floating({ view, node, layout, children }: FloatingProps) {
   )
 }
 
-function ToolButton({
-  label,
-  icon,
-  isFirst,
-  onClick,
-}: {
+interface ToolButtonProps {
   label: string
   icon: ReactNode
   isFirst?: boolean
   onClick(): void
-}) {
+}
+
+function ToolButton({ label, icon, isFirst, onClick }: ToolButtonProps) {
   return (
     <button
       type="button"

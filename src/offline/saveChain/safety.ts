@@ -249,8 +249,8 @@ class Save {
     })
   }
 
-  private queue(reason: unknown): never {
-    if (!this.isOvertaken() && !this.enqueue()) throw reason
+  private queue(error: unknown): never {
+    if (!this.isOvertaken() && !this.enqueue()) throw error
     announce('sorna:offline-queued')
     return this.reportQueued()
   }

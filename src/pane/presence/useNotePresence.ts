@@ -6,7 +6,7 @@ const editingDelay = 1500
 
 export interface NotePresence {
   /** The others who have the note open, those who write in it first. */
-  users: PresenceUser[]
+  users: readonly PresenceUser[]
   isConnected: boolean
   /** Somebody has changed the note here. */
   showEditing(): void
@@ -14,7 +14,7 @@ export interface NotePresence {
 
 /** Tells the others that the note is open here, and who else has it open. */
 export function useNotePresence(noteId: string): NotePresence {
-  const [users, setUsers] = useState<PresenceUser[]>([])
+  const [users, setUsers] = useState<readonly PresenceUser[]>([])
   const isConnected = useSyncExternalStore(subscribeToLine, () => realtimeClient.isOpen())
   const editingTimer = useRef<ReturnType<typeof setTimeout> | undefined>(undefined)
 

@@ -13,6 +13,8 @@ import { type DropMark, findNeighborTab, keepTabsBeside, moveTab, type TabText, 
 import { useOpenTab } from './useOpenTab'
 import '../texts'
 
+export type NoteTabs = ReturnType<typeof useNoteTabs>
+
 /** What people do with the open tabs. `isCreating`: a new note is on its way. */
 export function useNoteTabs() {
   const app = useAppActions()
@@ -95,5 +97,3 @@ export function useNoteTabs() {
 
   return { ...actions, isCreating }
 }
-
-export type NoteTabs = ReturnType<typeof useNoteTabs>

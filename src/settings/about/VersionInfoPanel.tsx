@@ -181,7 +181,7 @@ function useServerVersion() {
   const [state, setState] = useState({ version: '', hasFailed: false, isLoading: true })
   const reload = useCallback(() => {
     const isLatest = ask()
-    setState((known) => ({ ...known, isLoading: true, hasFailed: false }))
+    setState((before) => ({ ...before, isLoading: true, hasFailed: false }))
     api.getVersion().then(
       ({ appVersion }) => isLatest() && setState({ version: appVersion ?? '', hasFailed: false, isLoading: false }),
       () => isLatest() && setState({ version: '', hasFailed: true, isLoading: false }),

@@ -45,7 +45,7 @@ export function DeleteUserDialog({ user, withTabSudo, onClose, onDeleted }: Dele
 
   useEffect(() => {
     let isCurrent = true
-    const tell = (failure: unknown) => isCurrent && setError(messageOf(failure, t('userManagement.deleteFailed')))
+    const tell = (error: unknown) => isCurrent && setError(messageOf(error, t('userManagement.deleteFailed')))
     api.adminGetUserDataSummary(user.id).then(
       (answer) => isCurrent && setSummary(answer),
       (error) => {

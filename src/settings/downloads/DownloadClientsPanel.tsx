@@ -105,15 +105,13 @@ export function DownloadClientsPanel() {
   )
 }
 
-function AssetRow({
-  asset: { name, size, browserDownloadUrl },
-  tag,
-  chosen,
-}: {
+interface AssetRowProps {
   asset: ReleaseAsset
   tag: string
   chosen?: DownloadMirror
-}) {
+}
+
+function AssetRow({ asset: { name, size, browserDownloadUrl }, tag, chosen }: AssetRowProps) {
   const { t } = useTranslation()
   const mirror = mirrorFor(name, chosen)
   return (

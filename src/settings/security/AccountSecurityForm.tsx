@@ -207,16 +207,16 @@ function Row({ id, label, fault, className, children }: RowProps) {
 /** What the server holds stands in the fields, unless something else was typed there meanwhile. */
 function useAccountForm() {
   const [{ form, stored }, set] = useState({ form: { ...nobody, ...noSecrets }, stored: nobody })
-  const edit = (changes: Partial<AccountForm>) => set((now) => ({ ...now, form: { ...now.form, ...changes } }))
+  const edit = (changes: Partial<AccountForm>) => set((before) => ({ ...before, form: { ...before.form, ...changes } }))
 
   const reload = useCallback(async () => {
     const user = await api.getMe().catch(() => null)
     if (!user) return
     const loaded = { email: user.email ?? '', displayName: user.displayName ?? '' }
-    set((now) => {
+    set((before) => {
       const follow = (name: keyof StoredProfile) =>
-        now.form[name] === now.stored[name] ? loaded[name] : now.form[name]
-      return { form: { ...now.form, email: follow('email'), displayName: follow('displayName') }, stored: loaded }
+        before.form[name] === before.stored[name] ? loaded[name] : before.form[name]
+      return { form: { ...before.form, email: follow('email'), displayName: follow('displayName') }, stored: loaded }
     })
   }, [])
   useEffect(() => void reload(), [reload])

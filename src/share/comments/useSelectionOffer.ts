@@ -23,12 +23,15 @@ export function useSelectionOffer(): PendingSelectionComment | null {
       if (isGivenUp) setOffer(null)
     }
     const events = ['selectionchange', 'mouseup', 'keyup', 'scroll'] as const
-    for (const name of events) document.addEventListener(name, capture, { capture: name === 'scroll', passive: true })
-    document.addEventListener('pointerdown', pressed)
+    const listening = new AbortController()
+    const { signal } = listening
+    for (const name of events) {
+      document.addEventListener(name, capture, { capture: name === 'scroll', passive: true, signal })
+    }
+    document.addEventListener('pointerdown', pressed, { signal })
     return () => {
       cancelAnimationFrame(frame)
-      for (const name of events) document.removeEventListener(name, capture, { capture: name === 'scroll' })
-      document.removeEventListener('pointerdown', pressed)
+      listening.abort()
     }
   }, [getState])
   return offer

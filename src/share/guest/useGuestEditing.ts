@@ -221,7 +221,10 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
 
   /** While somebody writes, another text takes the place of theirs only after a question. */
   const refreshGuestContent = async () => {
-    if (!sheet) return void refresh()
+    if (!sheet) {
+      void refresh()
+      return
+    }
     await editor.current?.flushSave()
     if (saver.current?.hasUnsaved) {
       const isAgreed = await showConfirmDialog({

@@ -9,6 +9,8 @@ import { t } from '@/i18n'
 
 const SHARED_POLL_INTERVAL_MS = 5000
 
+export type SharedNote = ReturnType<typeof useSharedNote>
+
 /** The way to a shared note: what the link tells, its password, its text and comments, and news of changes. */
 export function useSharedNote(shareToken: string) {
   const [info, setInfo] = useState<SharedNoteInfo | null>(null)
@@ -113,5 +115,3 @@ export function useSharedNote(shareToken: string) {
     refreshSharedContent,
   }
 }
-
-export type SharedNote = ReturnType<typeof useSharedNote>

@@ -48,7 +48,7 @@ export function CalendarExportTargetForm(props: CalendarExportTargetFormProps) {
           <Button variant="ghost" disabled={busy} onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          <Button busy={busy} disabled={busy} onClick={onSubmit}>
+          <Button busy={busy} onClick={onSubmit}>
             {t(isEdit ? 'common.save' : 'calendarCopies.create')}
           </Button>
         </>

@@ -83,10 +83,10 @@ export function CalendarExportTargetRow(props: CalendarExportTargetRowProps) {
         </p>
       )}
       <div className="flex gap-2">
-        <Button size="sm" variant="outline" busy={loading} disabled={loading} onClick={onTest}>
+        <Button size="sm" variant="outline" busy={loading} onClick={onTest}>
           {t('calendarCopies.test')}
         </Button>
-        <Button size="sm" variant="outline" busy={loading} disabled={loading} onClick={onExportNow}>
+        <Button size="sm" variant="outline" busy={loading} onClick={onExportNow}>
           {t('calendarCopies.exportNow')}
         </Button>
       </div>

@@ -40,13 +40,14 @@ export function TaskQuickCapture() {
       open()
     }
     const moments = ['selectionchange', 'select', 'mouseup', 'keyup']
-    for (const moment of moments) document.addEventListener(moment, remember, true)
+    const listening = new AbortController()
+    const { signal } = listening
+    for (const moment of moments) document.addEventListener(moment, remember, { capture: true, signal })
     const stops = [on('sorna:open-task-capture', open), on('sorna:workspace-changed', forget)]
-    window.addEventListener('keydown', openByKey)
+    window.addEventListener('keydown', openByKey, { signal })
     return () => {
-      for (const moment of moments) document.removeEventListener(moment, remember, true)
       for (const stop of stops) stop()
-      window.removeEventListener('keydown', openByKey)
+      listening.abort()
     }
   }, [])
 

@@ -32,7 +32,7 @@ export function useHabits() {
       setState('ready')
     } catch (error) {
       console.error('Failed to load habits:', error)
-      setState((known) => (known === 'ready' ? known : 'failed'))
+      setState((before) => (before === 'ready' ? before : 'failed'))
     }
     await reloadStats()
   }, [reloadStats])

@@ -24,14 +24,14 @@ export type TaskList = ReturnType<typeof useTaskList>
  * tasks that were made without the server have the server's ids.
  */
 export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string) => string) => void) {
-  const [tasks, setTasks] = useState<Task[]>([])
-  const [dependencies, setDependencies] = useState<TaskDependency[]>([])
+  const [tasks, setTasks] = useState<readonly Task[]>([])
+  const [dependencies, setDependencies] = useState<readonly TaskDependency[]>([])
   const [state, setState] = useState<'loading' | 'ready' | 'failed'>('loading')
   const current = useRef(tasks)
   const latest = useLatest({ onChanged, onNewIds })
   const counts = useRef({ asked: 0, changes: 0, running: 0, isStale: false })
 
-  const put = useCallback((next: (tasks: Task[]) => Task[]) => {
+  const put = useCallback((next: (tasks: readonly Task[]) => readonly Task[]) => {
     current.current = next(current.current)
     setTasks(current.current)
   }, [])
@@ -53,7 +53,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
       setState('ready')
     } catch (error) {
       console.error('Failed to load tasks:', error)
-      if (number === counts.current.asked) setState((known) => (known === 'ready' ? known : 'failed'))
+      if (number === counts.current.asked) setState((before) => (before === 'ready' ? before : 'failed'))
     }
   }, [put])
 
@@ -114,7 +114,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
           const before = current.current
           const gone = new Set(asked.filter((_, index) => found[index] === null))
           put((known) => {
-            const next = found.reduce<Task[]>((tasks, task) => (task ? upsertTask(tasks, task) : tasks), known)
+            const next = found.reduce<readonly Task[]>((tasks, task) => (task ? upsertTask(tasks, task) : tasks), known)
             return next.filter(({ id }) => !gone.has(id))
           })
           counts.current.changes += 1

@@ -77,7 +77,7 @@ export function ReminderCenter({ open, onClose, onSelectTask }: ReminderCenterPr
   const urgent = overview ? overview.missed.length + overview.today.length : 0
   const isEmpty = overview && REMINDER_CENTER_GROUPS.every((group) => overview[group].length === 0)
   const refresh = (
-    <Button size="sm" variant="outline" busy={isLoading} disabled={isLoading} onClick={load}>
+    <Button size="sm" variant="outline" busy={isLoading} onClick={load}>
       {t(hasFailed ? 'tasks.reminderCenter.retry' : 'tasks.reminderCenter.refresh')}
     </Button>
   )

@@ -5,8 +5,8 @@ import { readChoice, writeChoice } from '@/lib/choices'
 import { getOfflineScope, inOneWindow } from '@/offline'
 import { canNotify } from './notifications'
 
-const firstPoll = 3000
-const interval = 30_000
+const firstDelay = 3000
+const pollEvery = 30_000
 
 /**
  * Always there: asks twice a minute what has come due, whatever is on the screen. All windows share one question, so each
@@ -19,8 +19,8 @@ export function ReminderWatch(): null {
       if (!getAuthToken() || (document.visibilityState === 'hidden' && !canNotify())) return
       inOneWindow('sorna-task-reminders', ask).catch((error) => console.warn('[tasks] reminders not asked for', error))
     }
-    const first = setTimeout(poll, firstPoll)
-    const timer = setInterval(poll, interval)
+    const first = setTimeout(poll, firstDelay)
+    const timer = setInterval(poll, pollEvery)
     document.addEventListener('visibilitychange', poll)
     return () => {
       clearTimeout(first)

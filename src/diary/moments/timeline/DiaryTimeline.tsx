@@ -84,7 +84,10 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
     if (!sought || !isCurrent) return
     const { id, createdAt } = sought
     const isThere = items.some((item) => item.id === id)
-    if (!isThere && hasMore && (items.at(-1)?.createdAt ?? '') >= createdAt) return void moments.loadMore()
+    if (!isThere && hasMore && (items.at(-1)?.createdAt ?? '') >= createdAt) {
+      void moments.loadMore()
+      return
+    }
     setSought(null)
     if (!isThere) freeChange(id)
     list.current?.querySelector(`[data-diary-id="${CSS.escape(id)}"]`)?.scrollIntoView({ block: 'center' })
@@ -235,7 +238,7 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
           ))}
           {hasMore && (
             <div className="grid place-items-center pt-2">
-              <Button variant="outline" busy={isLoadingMore} disabled={isLoadingMore} onClick={moments.loadMore}>
+              <Button variant="outline" busy={isLoadingMore} onClick={moments.loadMore}>
                 {t(isLoadingMore ? 'diary.loadingMore' : 'diary.loadMore')}
               </Button>
             </div>
