@@ -63,7 +63,7 @@ export function EditorFontSection({ isAdmin }: { isAdmin: boolean }) {
           {builtInFonts.map((font) => (
             <FontChoice
               key={font.id}
-              chosen={font.id === current}
+              selected={font.id === current}
               family={font.family}
               onChoose={() => void choose(font.id)}
             >
@@ -78,7 +78,7 @@ export function EditorFontSection({ isAdmin }: { isAdmin: boolean }) {
           )}
           {fonts.map((font) => (
             <div key={font.id} className="group relative">
-              <FontChoice chosen={font.id === current} onChoose={() => void choose(font.id)}>
+              <FontChoice selected={font.id === current} onChoose={() => void choose(font.id)}>
                 {font.name}
                 <span className="text-quaternary">.{font.format}</span>
               </FontChoice>
@@ -121,19 +121,19 @@ export function EditorFontSection({ isAdmin }: { isAdmin: boolean }) {
 }
 
 interface FontChoiceProps {
-  chosen: boolean
+  selected: boolean
   family?: string
   onChoose(): void
   children: ReactNode
 }
 
-function FontChoice({ chosen, family, onChoose, children }: FontChoiceProps) {
+function FontChoice({ selected, family, onChoose, children }: FontChoiceProps) {
   return (
-    <button type="button" aria-pressed={chosen} onClick={onChoose} className="ui-menu-item w-full text-left">
+    <button type="button" aria-pressed={selected} onClick={onChoose} className="ui-menu-item w-full text-left">
       <span style={{ fontFamily: family }} className="min-w-0 flex-1 truncate">
         {children}
       </span>
-      {chosen && <Check className="size-3.5 text-accent-strong" />}
+      {selected && <Check className="size-3.5 text-accent-strong" />}
     </button>
   )
 }

@@ -52,7 +52,7 @@ export function VideoFeed({ workspaceId, range, onClose }: { workspaceId: string
       onClose={onClose}
       hasMore={next.hasMore}
       loading={state === 'loading'}
-      loadingMore={state === 'more'}
+      isLoadingMore={state === 'more'}
       hasFailed={state === 'failed'}
       onIndexChange={(to) => {
         setIndex(to)
@@ -69,7 +69,7 @@ interface MomentVideoFeedProps {
   index: number
   hasMore: boolean
   loading: boolean
-  loadingMore: boolean
+  isLoadingMore: boolean
   hasFailed: boolean
   onClose(): void
   onIndexChange(index: number): void
@@ -79,7 +79,7 @@ interface MomentVideoFeedProps {
 const round = 'grid size-10 place-items-center rounded-full bg-white/15 hover:bg-white/25 disabled:opacity-50'
 
 function MomentVideoFeed(props: MomentVideoFeedProps) {
-  const { items, index, hasMore, loading, loadingMore, hasFailed, onClose, onIndexChange, onRetry } = props
+  const { items, index, hasMore, loading, isLoadingMore, hasFailed, onClose, onIndexChange, onRetry } = props
   const { t } = useTranslation()
   const [isMuted, setMuted] = useState(true)
   const [isExpanded, setExpanded] = useState(false)
@@ -217,7 +217,7 @@ function MomentVideoFeed(props: MomentVideoFeedProps) {
                     <MomentMarkdown content={item.contentText.trim()} />
                   </button>
                 )}
-                {loadingMore && (
+                {isLoadingMore && (
                   <p className="flex items-center gap-2 text-white/70">
                     <Spinner />
                     {t('diary.loadingVideos')}

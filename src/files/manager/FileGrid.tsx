@@ -31,7 +31,7 @@ export function FileGrid({ items, state }: FileViewProps) {
           open={state.openId === item.id}
           isCopied={state.copiedId === item.id}
           isDownloading={state.downloadingId === item.id}
-          selectionMode={state.isSelecting}
+          isSelecting={state.isSelecting}
           selected={state.selectedIds.has(item.id)}
           isImageHostMode={state.isHost}
         />
@@ -46,21 +46,21 @@ interface FileCardProps {
   open: boolean
   isCopied: boolean
   isDownloading: boolean
-  selectionMode: boolean
+  isSelecting: boolean
   selected: boolean
   isImageHostMode: boolean
 }
 
 const FileCard = memo(function FileCard(props: FileCardProps) {
-  const { item, onFile, open, isCopied, isDownloading, selectionMode, selected, isImageHostMode } = props
+  const { item, onFile, open, isCopied, isDownloading, isSelecting, selected, isImageHostMode } = props
   const { t } = useTranslation()
   return (
     <li title={item.filename} data-file-id={item.id} className="group relative min-w-0">
       <button
         type="button"
         aria-label={item.filename}
-        aria-pressed={selectionMode ? selected : undefined}
-        onClick={() => (selectionMode ? onFile.toggle : onFile.open)(item.id)}
+        aria-pressed={isSelecting ? selected : undefined}
+        onClick={() => (isSelecting ? onFile.toggle : onFile.open)(item.id)}
         className="block w-full rounded-card text-left"
       >
         <span
@@ -83,7 +83,7 @@ const FileCard = memo(function FileCard(props: FileCardProps) {
         <span className="block truncate font-medium text-sm">{item.filename}</span>
         <span className="block text-tertiary text-xs tabular-nums">{formatFileSize(item.size)}</span>
       </button>
-      {selectionMode ? (
+      {isSelecting ? (
         <Checkbox
           checked={selected}
           aria-label={t(selected ? 'files.deselect' : 'files.select')}

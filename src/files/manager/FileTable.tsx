@@ -49,7 +49,7 @@ export function FileTable({ items, state, onJumpToNote }: FileTableProps) {
               open={state.openId === item.id}
               isCopied={state.copiedId === item.id}
               isDownloading={state.downloadingId === item.id}
-              selectionMode={isSelecting}
+              isSelecting={isSelecting}
               selected={state.selectedIds.has(item.id)}
             />
           ))}
@@ -66,16 +66,16 @@ interface FileRowProps {
   open: boolean
   isCopied: boolean
   isDownloading: boolean
-  selectionMode: boolean
+  isSelecting: boolean
   selected: boolean
 }
 
 const FileRow = memo(function FileRow(props: FileRowProps) {
-  const { item, onFile, onJumpToNote, open, isCopied, isDownloading, selectionMode, selected } = props
+  const { item, onFile, onJumpToNote, open, isCopied, isDownloading, isSelecting, selected } = props
   const { t } = useTranslation()
   const mayWrite = useMayWriteInSpace()
   const { id, filename, mimeType, size, createdAt, category, thumbnailUrl, url, primaryNote } = item
-  const act = () => (selectionMode ? onFile.toggle : onFile.open)(id)
+  const act = () => (isSelecting ? onFile.toggle : onFile.open)(id)
   return (
     // The name is a button, too: the keyboard goes that way.
     <tr
@@ -86,7 +86,7 @@ const FileRow = memo(function FileRow(props: FileRowProps) {
         (selected || open) && 'bg-active',
       )}
     >
-      {selectionMode && (
+      {isSelecting && (
         <td>
           <Own>
             <Checkbox checked={selected} aria-label={filename} onCheckedChange={() => onFile.toggle(id)} />

@@ -54,7 +54,7 @@ export function SessionsSection() {
               <SessionRow
                 key={session.id}
                 session={session}
-                revoking={revokingId === session.id}
+                busy={revokingId === session.id}
                 onRevoke={() => void revoke(session.id)}
               />
             ))}
@@ -73,7 +73,7 @@ export function SessionsSection() {
   )
 }
 
-function SessionRow({ session, revoking, onRevoke }: { session: AuthSession; revoking: boolean; onRevoke(): void }) {
+function SessionRow({ session, busy, onRevoke }: { session: AuthSession; busy: boolean; onRevoke(): void }) {
   const { t } = useTranslation()
   const { userAgent, ip, lastSeenAt, current } = session
   const label = sessionDeviceLabel(userAgent)
@@ -100,7 +100,7 @@ function SessionRow({ session, revoking, onRevoke }: { session: AuthSession; rev
       {!current && (
         <EndButton
           size="sm"
-          busy={revoking}
+          busy={busy}
           aria-label={`${t('securitySettings.sessions.revokeButton')}: ${label}`}
           onClick={onRevoke}
         >

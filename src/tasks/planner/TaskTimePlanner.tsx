@@ -313,7 +313,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
                   <BlockCard
                     block={block}
                     day={day}
-                    overlaps={overlapping.has(block.id)}
+                    isOverlapping={overlapping.has(block.id)}
                     isEdited={editedId === block.id}
                     isSaving={isSaving}
                     onEdit={(isEdited) => setEditedId(isEdited ? block.id : null)}
@@ -397,7 +397,7 @@ interface BlockCardProps {
   block: PlannedBlock
   /** The one that is shown. */
   day: string
-  overlaps: boolean
+  isOverlapping: boolean
   isEdited: boolean
   isSaving: boolean
   onEdit(isEdited: boolean): void
@@ -407,7 +407,7 @@ interface BlockCardProps {
 
 /** The start stands out, so that the day reads down the left edge. */
 function BlockCard(props: BlockCardProps) {
-  const { block, day, overlaps, isEdited, onEdit, onDelete } = props
+  const { block, day, isOverlapping, isEdited, onEdit, onDelete } = props
   const { t } = useTranslation()
   const isChinese = resolvedLanguage() === 'zh-CN'
   const pencil = useRef<HTMLButtonElement>(null)
@@ -424,7 +424,7 @@ function BlockCard(props: BlockCardProps) {
       className={clsx(
         'relative flex min-h-14 items-center gap-1 py-2 pl-4',
         'before:absolute before:inset-y-2.5 before:left-0 before:w-[3px] before:rounded-full',
-        overlaps ? 'before:bg-warning' : isCompleted ? 'before:bg-field' : 'before:bg-accent',
+        isOverlapping ? 'before:bg-warning' : isCompleted ? 'before:bg-field' : 'before:bg-accent',
         isCompleted && 'opacity-60',
       )}
     >
@@ -452,7 +452,7 @@ function BlockCard(props: BlockCardProps) {
                 <span>{`${t('timePlanner.estimate')} ${formatDurationMinutes(block.estimatedMinutes, isChinese)}`}</span>
               ) : null}
               {isCompleted && <span>{t('timePlanner.completed')}</span>}
-              {overlaps && (
+              {isOverlapping && (
                 <span className="flex items-center gap-1 text-warning">
                   <TriangleAlert className="size-3" />
                   {t('timePlanner.conflicts')}

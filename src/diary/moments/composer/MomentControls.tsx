@@ -55,8 +55,8 @@ export function MomentControls({ unsent, state, place }: MomentControlsProps) {
         )}
       </Button>
       <MediaSourceMenu
-        cameraDisabled={takesNoImage}
-        videoDisabled={takesNoVideo}
+        isCameraDisabled={takesNoImage}
+        isVideoDisabled={takesNoVideo}
         onCamera={() => void add(pickFile('image/*', 'environment'))}
         onVideo={() => void add(pickFile(videoTypes))}
         onRecord={() => void add(pickFile('video/*', 'environment'))}
@@ -66,14 +66,14 @@ export function MomentControls({ unsent, state, place }: MomentControlsProps) {
 }
 
 interface MediaSourceMenuProps {
-  cameraDisabled: boolean
-  videoDisabled: boolean
+  isCameraDisabled: boolean
+  isVideoDisabled: boolean
   onCamera(): void
   onVideo(): void
   onRecord(): void
 }
 
-function MediaSourceMenu({ cameraDisabled, videoDisabled, onCamera, onVideo, onRecord }: MediaSourceMenuProps) {
+function MediaSourceMenu({ isCameraDisabled, isVideoDisabled, onCamera, onVideo, onRecord }: MediaSourceMenuProps) {
   const { t } = useTranslation()
   return (
     <Menu
@@ -84,19 +84,19 @@ function MediaSourceMenu({ cameraDisabled, videoDisabled, onCamera, onVideo, onR
           variant="ghost"
           icon={<Ellipsis />}
           title={t('diary.media.more')}
-          disabled={cameraDisabled && videoDisabled}
+          disabled={isCameraDisabled && isVideoDisabled}
         >
           <span className="max-md:sr-only">{t('diary.media.more')}</span>
         </Button>
       }
     >
-      <MenuItem icon={<Camera />} disabled={cameraDisabled} onSelect={onCamera}>
+      <MenuItem icon={<Camera />} disabled={isCameraDisabled} onSelect={onCamera}>
         {t('diary.media.camera')}
       </MenuItem>
-      <MenuItem icon={<Clapperboard />} disabled={videoDisabled} onSelect={onVideo}>
+      <MenuItem icon={<Clapperboard />} disabled={isVideoDisabled} onSelect={onVideo}>
         {t('diary.media.video')}
       </MenuItem>
-      <MenuItem icon={<Video />} disabled={videoDisabled} onSelect={onRecord}>
+      <MenuItem icon={<Video />} disabled={isVideoDisabled} onSelect={onRecord}>
         {t('diary.media.record')}
       </MenuItem>
     </Menu>
