@@ -3,13 +3,16 @@ import { type EditorState, Selection, type Transaction } from '@tiptap/pm/state'
 import { AddMarkStep, RemoveMarkStep, ReplaceStep } from '@tiptap/pm/transform'
 import { longestRise } from '@/lib/longestRise'
 import { wordChanges } from '@/lib/textChanges'
+import { findCaretHome, holdCaret, isInBlock } from './takenBlock'
 
 /**
  * Leads the editor to a text from elsewhere, block by block and inside a block by its words: what didn't change is not
  * touched, so that caret, scroll position and what can be undone stay with it. Not a change of the writer's.
  */
 export function changeDocument(state: EditorState, next: Node): Transaction {
-  return leadTo(state, next).setMeta('preventUpdate', true).setMeta('addToHistory', false)
+  const transaction = leadTo(state, next)
+  holdCaret(state.selection, transaction)
+  return transaction.setMeta('preventUpdate', true).setMeta('addToHistory', false)
 }
 
 /** The same as a change that can be undone. */
@@ -24,14 +27,13 @@ export function leadTo(state: EditorState, next: Node): Transaction {
   return followCaret(state, state.tr.replaceWith(0, state.doc.content.size, next.content))
 }
 
-/** Where the caret's block had to be replaced, the caret goes into its successor, as far in as it was. */
+/** Where the caret's block had to be replaced, or is back, the caret goes into its successor, as far in as it was. */
 function followCaret(state: EditorState, transaction: Transaction): Transaction {
-  const { $head, empty } = state.selection
-  const id = $head.parent.attrs.blockId
-  if (!empty || !id || transaction.selection.$head.parent.attrs.blockId === id) return transaction
+  const home = findCaretHome(state.selection)
+  if (!home || isInBlock(transaction.selection, home)) return transaction
   transaction.doc.descendants((node, position) => {
-    if (node.attrs.blockId !== id || !node.isTextblock) return !node.isTextblock
-    const offset = Math.min($head.parentOffset, node.content.size)
+    if (node.attrs.blockId !== home.id || !node.isTextblock) return !node.isTextblock
+    const offset = Math.min(home.offset, node.content.size)
     transaction.setSelection(Selection.near(transaction.doc.resolve(position + 1 + offset)))
     return false
   })

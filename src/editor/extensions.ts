@@ -32,6 +32,7 @@ import { placeholder } from './placeholder'
 import { createSearchReplaceExtension } from './search/searchReplace'
 import { createSlashCommandsExtension, createSlashEventBridge } from './slash/slashCommands'
 import { table } from './tables/table'
+import { takenBlock } from './takenBlock'
 import { blockHighlight } from './viewState/blockHighlight'
 import './texts'
 
@@ -44,6 +45,7 @@ export function editorExtensions(session: EditorSession): Extensions {
   return [
     createKeyboardExtension(session),
     writeBehind,
+    takenBlock,
     StarterKit.configure({
       code: false,
       codeBlock: false,

@@ -48,7 +48,7 @@ export function leaveSelectedNode(view: EditorView): void {
   if (tr) view.dispatch(tr)
 }
 
-const insertedText = ({ data, dataTransfer }: InputEvent) => data ?? dataTransfer?.getData('text/plain')
+export const insertedText = ({ data, dataTransfer }: InputEvent) => data ?? dataTransfer?.getData('text/plain')
 
 function typeBehind(view: EditorView, text: string): boolean {
   const tr = caretBehindSelectedNode(view)

@@ -1,0 +1,82 @@
+import type { Editor, JSONContent } from '@tiptap/core'
+import { expect, it } from 'vitest'
+import { changeDocument } from './changeDocument'
+import { block, doc, openEditor, outline, p, press, select, type } from './testEditor'
+
+const named = (text: string, id = text) => p(text, { blockId: id })
+const [a, taken, b] = [named('a'), named('taken'), named('b')]
+
+function receive(editor: Editor, ...content: JSONContent[]): void {
+  editor.view.dispatch(changeDocument(editor.state, editor.schema.nodeFromJSON(doc(...content))))
+}
+
+/** An editor whose caret stood in a paragraph that somebody else has just cut. */
+function openWithout(before: JSONContent[], after: JSONContent[]): Editor {
+  const { editor } = openEditor(doc(...before))
+  select(editor, 'tak')
+  receive(editor, ...after)
+  return editor
+}
+
+it('the caret goes where its paragraph is pasted, whatever others write meanwhile', () => {
+  const editor = openWithout([a, taken, b], [a, named('', 'left'), b])
+  receive(editor, named('a, too', 'a'), b)
+  receive(editor, named('a, too', 'a'), b, taken)
+  type(editor, '!')
+  expect(outline(editor)).toBe('paragraph("a, too"), paragraph("b"), paragraph("tak!en")')
+})
+
+it('but not if its writer has moved it or written on', () => {
+  const editor = openWithout([a, taken, b], [a, b])
+  select(editor, 'b')
+  receive(editor, a, b, taken)
+  type(editor, '!')
+  expect(outline(editor)).toBe('paragraph("a"), paragraph("b!"), paragraph("taken")')
+})
+
+const item = (text: string) => ({ ...block('listItem', named(text)), attrs: { blockId: `item ${text}` } })
+const list = (...texts: string[]) => ({ ...block('bulletList', ...texts.map(item)), attrs: { blockId: 'list' } })
+const table = (...texts: string[]) => ({
+  ...block('table', ...texts.map((text) => block('tableRow', block('tableCell', named(text))))),
+  attrs: { blockId: 'table' },
+})
+
+it.each<[string, JSONContent[], JSONContent[], string]>([
+  ['between two paragraphs', [a, taken, b], [a, b], 'paragraph("a"), paragraph("xy"), paragraph("b")'],
+  ['at the end', [a, taken], [a], 'paragraph("a"), paragraph("xy")'],
+  [
+    'in a list',
+    [list('a', 'taken', 'b')],
+    [list('a', 'b')],
+    'bulletList(listItem(paragraph("a")), listItem(paragraph("xy")), listItem(paragraph("b")))',
+  ],
+  [
+    'in a table',
+    [table('a', 'taken'), b],
+    [table('a'), b],
+    'table(tableRow(tableCell(paragraph("a")))), paragraph("xy"), paragraph("b")',
+  ],
+  ['in a note that is empty now', [taken], [named('', 'left')], 'paragraph("xy")'],
+  [
+    'whose words are there under another id',
+    [a, taken, b],
+    [a, named('taken over', 'new'), b],
+    'paragraph("a"), paragraph("takxyen over"), paragraph("b")',
+  ],
+])('words typed where a paragraph was taken %s', (_, before, after, expected) => {
+  const editor = openWithout(before, after)
+  type(editor, 'xy')
+  expect(outline(editor)).toBe(expected)
+})
+
+it('no key there touches the neighbours, and undoing leads back there', () => {
+  const editor = openWithout([a, taken, b], [a, b])
+  for (const key of ['Backspace', 'Delete']) expect(press(editor, key)).toBe(true)
+  expect(outline(editor)).toBe('paragraph("a"), paragraph("b")')
+  press(editor, 'Enter')
+  type(editor, 'x')
+  expect(outline(editor)).toBe('paragraph("a"), paragraph("x"), paragraph("b")')
+  editor.commands.undo()
+  type(editor, 'y')
+  expect(outline(editor)).toBe('paragraph("a"), paragraph("y"), paragraph("b")')
+})
