@@ -411,6 +411,8 @@ describe('another device', () => {
     server.change('n1', { content: 'X' })
     const renamed = page.api.updateNote('n1', { title: 'Mine', version: 1, contentFormat: 'markdown' })
     await expect(renamed).rejects.toMatchObject({ code: 'OFFLINE_WRITE_QUEUED' })
+    // The name is there at once all the same.
+    await vi.waitFor(() => expect(server.notes.get('n1')).toMatchObject({ title: 'Mine', content: 'X' }))
     // The editor still shows T0: its next save must not pass for a follower of X.
     expect(await page.type(note, 'T1')).toBe('VERSION_CONFLICT')
     await page.syncNow()

@@ -218,6 +218,8 @@ class Save {
     const isTitleAlone = this.payload.content === undefined
     // The pane would take the new version for its own text and write that over somebody else's. A shared text isn't saved.
     if (isTitleAlone && !isSharedHere(this.noteId) && !descendsFrom(ancestry, 'content', server.content)) {
+      // The queue brings it at once: until then the pane shows nothing of what others write.
+      setTimeout(sendQueue)
       return this.queue(new TypeError('network'))
     }
     const isConverted = isOtherFormat(this.payload, server) && !server.isLocked && !server.isTrashed
