@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { type TextTree, texts } from './texts'
+import { createTranslator } from './translator'
 
 function flatten(tree: TextTree, prefix = ''): [string, string][] {
   return Object.entries(tree).flatMap(([key, value]) =>
@@ -19,6 +20,8 @@ it('offers every text in both languages', () => {
 
 it('never shows a key in place of its text', () => {
   expect([...zh, ...en].filter(([key, text]) => text === key)).toEqual([])
+  const { has } = createTranslator('en')
+  expect([...en.keys()].filter((key) => !has(key))).toEqual([])
 })
 
 it('fills the same values into both languages', () => {

@@ -59,10 +59,11 @@ function findText(key: string, language: Language, count?: number): string | und
   return textAt([...path.slice(0, -1), `${path.at(-1)}_one`], texts.en) ?? own
 }
 
-/** A group of texts is none itself. */
+/** A group of texts is none itself. Some texts have no group, but dots in their name. */
 function textAt(path: readonly string[], tree: TextTree | undefined): string | undefined {
-  let found: string | TextTree | undefined = tree
-  for (const name of path) found = typeof found === 'object' ? found[name] : undefined
+  const [name = '', ...rest] = path
+  const group = tree?.[name]
+  const found = typeof group === 'object' && rest.length > 0 ? textAt(rest, group) : tree?.[path.join('.')]
   return typeof found === 'string' ? found : undefined
 }
 
