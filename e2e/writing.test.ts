@@ -76,6 +76,17 @@ describe('writing', () => {
     await page.context().close()
   })
 
+  it('lets the caret go to the beginning right after the first click', async () => {
+    await makeNote('Just opened', JSON.stringify(paragraph('comes second')))
+    const page = await world.open()
+    await card(page, 'Just opened').click()
+    await text(page).getByText('comes second').click()
+    await page.keyboard.press('Home')
+    await page.keyboard.type('First, then ')
+    await expect.poll(() => text(page).innerText(), patient).toBe('First, then comes second')
+    await page.context().close()
+  })
+
   it('shows a change from another window while nobody types here', async () => {
     const note = await makeNote('Shared between windows')
     const [here, there] = [await world.open(), await world.open()]

@@ -46,14 +46,25 @@ export function createKeyboardExtension(session: EditorSession) {
             handleDOMEvents: {
               // Tab is kept from lists and tables, too, which have their own use for it. The help has its keys to itself:
               // where "/" is Shift+7, they would number the line as well.
-              keydown: (_view, event) =>
-                event.key === 'Tab' ? !indents : isChord(event) && matchesShortcut('shortcut-help', event),
+              keydown(view, event) {
+                letCaretGo(view)
+                return event.key === 'Tab' ? !indents : isChord(event) && matchesShortcut('shortcut-help', event)
+              },
             },
           },
         }),
       ]
     },
   })
+}
+
+/**
+ * In the first moment after a click, a caret at the very beginning passes for a slip of the browser's, and is put back to
+ * where it was. Whoever has pressed a key since wanted to go there.
+ */
+function letCaretGo(view: EditorView): void {
+  const { input } = view as EditorView & { input?: { lastFocus: number } }
+  if (input) input.lastFocus = 0
 }
 
 const isChord = ({ ctrlKey, metaKey, altKey }: KeyboardEvent) => ctrlKey || metaKey || altKey
