@@ -80,3 +80,22 @@ it('an open window tells of its own words, and the offer to add them outlives it
   other.toasts()[0]?.action?.run()
   await vi.waitFor(() => expect(server.notes.get('n1')?.content).toBe('theirs\n\nmine'))
 })
+
+it('whoever types on hears of the copy as soon as it is made, and only once', async () => {
+  server.add({ id: 'n1', title: 'Plan', content: 'old' })
+  const writer = await openWindow()
+  const note = await writer.api.getNote('n1')
+  server.change('n1', { content: 'theirs' })
+  await writer.type(note, 'mine')
+  await writer.syncNow()
+  await writer.type(note, 'mine, and more')
+  expect(writer.hasOpenConflict('n1')).toBe(true)
+  await vi.waitFor(() => expect(writer.toasts()).toHaveLength(1))
+
+  const { toast } = await import('@/shell/feedback')
+  toast.dismiss(writer.toasts()[0]!.id)
+  await writer.syncNow()
+  await moment(600)
+  expect(writer.toasts()).toEqual([])
+  writer.leave()
+})

@@ -11,15 +11,23 @@ import { type CopyNotice, copyNotices } from './copyNotices'
  * written, and when that is gone, in whichever is looked at next.
  */
 
-/** By then, whoever has typed on has said so. */
-const settlingDelay = 300
+/** One copy is worth several changes of the queue. */
+const lookDelay = 300
 /** A page that goes earlier leaves the message to the next one. */
 const readingDelay = 2000
 const longEnoughToChoose = 12_000
 const untilAnswered = 0
 
+interface Message {
+  id: number
+  timer?: ReturnType<typeof setTimeout>
+}
+
 /** The messages on this page, by the copies that they tell of. */
-const standing = new Map<string, number>()
+const standing = new Map<string, Message>()
+
+/** Copies that still grow, and whose message was closed by its reader. */
+const known = new Set<string>()
 
 /** A message stands, or is about to: it says all that its reader has to know. */
 export const isTellingOfCopies = () => standing.size > 0 || copyNotices.list().length > 0
@@ -28,8 +36,11 @@ export const isTellingOfCopies = () => standing.size > 0 || copyNotices.list().l
 export function followCopyNotices(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   const look = () => {
-    clearTimeout(timer)
-    timer = setTimeout(() => void tellOfCopies(), settlingDelay)
+    // Whoever types on changes the queue again and again, and hears of the copy all the same.
+    timer ??= setTimeout(() => {
+      timer = undefined
+      void tellOfCopies()
+    }, lookDelay)
   }
   void joinOtherPages().then(look)
   document.addEventListener('visibilitychange', look)
@@ -46,11 +57,14 @@ async function tellOfCopies(): Promise<void> {
   await inOneWindow('sorna-copy-notices', async () => {
     for (const record of copyNotices.list()) {
       const { id, words: notice, page } = record
-      if (isOtherPageOpen(notice.page) || isWrittenOn(notice.noteId)) continue
+      if (isOtherPageOpen(notice.page)) continue
       // From here on, other windows leave it to this one.
       const isOwn = page === pageId && notice.page === pageId
       if (!isOwn && copyNotices.keep(id, { ...notice, page: pageId }) && page !== pageId) copyNotices.drop(id, record)
-      if (!standing.has(id)) tell(id, notice)
+      if (known.has(id)) copyNotices.drop(id)
+      else if (standing.has(id)) giveTime(id, notice)
+      else tell(id, notice)
+      if (!isWrittenOn(notice.noteId)) known.delete(id)
     }
   })
 }
@@ -60,22 +74,39 @@ function isWrittenOn(noteId: string): boolean {
   return loadOfflineQueue().some((item) => item.noteId === noteId && isVersionConflictItem(item))
 }
 
-function tell(copyId: string, { noteId, title, message }: CopyNotice): void {
-  const isOffer = message === 'keptElsewhere'
+function tell(copyId: string, notice: CopyNotice): void {
+  const { noteId, title, message } = notice
   const text = t(`offline.conflict.${message}`, { title: title || t('offline.conflict.untitled') })
-  const action = isOffer
+  const action = isOffer(notice)
     ? {
         label: t('offline.conflict.addToNote'),
         run: async () => (await import('./addToNote')).addToNote(noteId, copyId),
       }
     : { label: t('offline.conflict.openCopy'), run: () => announce('sorna:open-note', { noteId: copyId }) }
-  const messageId = toast.info(text, isOffer ? untilAnswered : longEnoughToChoose, action)
-  standing.set(copyId, messageId)
-  if (!isOffer) setTimeout(() => copyNotices.drop(copyId), readingDelay)
+  const messageId = toast.info(text, untilAnswered, action)
+  standing.set(copyId, { id: messageId })
+  giveTime(copyId, notice)
   const stop = subscribeToasts((toasts) => {
     if (toasts.some(({ id }) => id === messageId)) return
+    if (isWrittenOn(noteId)) known.add(copyId)
+    clearTimeout(standing.get(copyId)?.timer)
     standing.delete(copyId)
     copyNotices.drop(copyId)
     stop()
   })
+}
+
+const isOffer = ({ message }: CopyNotice) => message === 'keptElsewhere'
+
+/** Whoever writes on adds to the copy, and reads of it once they are done. An offer stays until it is answered. */
+function giveTime(copyId: string, notice: CopyNotice): void {
+  const message = standing.get(copyId)
+  if (!message || isOffer(notice)) return
+  clearTimeout(message.timer)
+  message.timer = setTimeout(() => {
+    toast.dismiss(message.id)
+    // Nobody has closed it: what is written from now on is news again.
+    known.delete(copyId)
+  }, longEnoughToChoose)
+  setTimeout(() => copyNotices.drop(copyId), readingDelay)
 }
