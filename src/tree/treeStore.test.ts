@@ -27,7 +27,10 @@ beforeEach(() => {
   vi.spyOn(knowledgeTreeApi, 'listShared').mockResolvedValue({ nodes: [] })
 })
 
-afterEach(() => vi.restoreAllMocks())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
 
 const ids = (store: ReturnType<typeof createTreeStore>) => store.get().nodes.map(({ id }) => id)
 
@@ -131,7 +134,8 @@ describe('loading the tree', () => {
     clearOfflineQueue()
   })
 
-  it('keeps the last list, and what is open in it, while the server is away', async () => {
+  it('keeps the last list, and what is open in it, while the server is away, and brings the next one by itself', async () => {
+    vi.useFakeTimers()
     const store = createTreeStore()
     const first = store.reload()
     lists[0]?.resolve({
@@ -142,14 +146,15 @@ describe('loading the tree', () => {
 
     store.setExpanded(new Set())
     const second = store.reload()
-    lists[1]?.reject(new Error('away'))
+    lists[1]?.reject(new TypeError('Failed to fetch'))
     await second
-    expect(store.get()).toMatchObject({ error: 'away', isLoading: false })
+    expect(store.get()).toMatchObject({ error: null, isLoading: false })
     expect(ids(store)).toHaveLength(3)
 
-    const third = store.reload()
+    // Nobody has to ask for it.
+    await vi.advanceTimersByTimeAsync(5000)
     lists[2]?.resolve({ nodes: [node('root')] })
-    await third
+    await store.settled()
     expect(store.get()).toMatchObject({ error: null, expanded: new Set() })
   })
 

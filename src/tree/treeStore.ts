@@ -3,6 +3,7 @@ import { getCurrentWorkspace, getTokenUserId } from '@/api/session'
 import { type TextKey, t } from '@/i18n'
 import { codeOf, messageOf, statusOf } from '@/lib/errors'
 import { createListeners } from '@/lib/listeners'
+import { isServerAway } from '@/offline'
 import { joinLoads } from './joinLoads'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
 import { applyTreeSortOrder, type KnowledgeTreeNode } from './model'
@@ -15,7 +16,9 @@ export interface TreeState {
   /** The server has answered for this space at least once. */
   isKnown: boolean
   isLoading: boolean
+  /** Why there is nothing to show. */
   error: string | null
+  /** Why nothing is known of what others share. */
   sharedError: string | null
   expanded: ReadonlySet<string>
 }
@@ -29,6 +32,10 @@ const unknown: TreeState = {
   expanded: new Set(),
 }
 
+/** A list that could not be had is asked for again, in time less and less often. */
+const minPause = 5000
+const maxPause = 60_000
+
 /**
  * The tree of the current space as this page knows it. The phone's drawer puts its tree away each time it closes, so the
  * list and what is open in it live here.
@@ -37,6 +44,9 @@ export function createTreeStore() {
   let state = unknown
   let listed: readonly KnowledgeTreeNode[] = []
   let space: string | undefined
+  let isSharedKnown = false
+  let pause = minPause
+  let againTimer: ReturnType<typeof setTimeout> | undefined
   const listeners = createListeners()
   const loads = joinLoads(load)
 
@@ -52,10 +62,18 @@ export function createTreeStore() {
     space = current
     state = unknown
     listed = []
+    isSharedKnown = false
+    pause = minPause
     return true
   }
 
+  function loadAgain(): void {
+    againTimer = setTimeout(() => void loads.load(), pause)
+    pause = Math.min(maxPause, pause * 2)
+  }
+
   async function load(isCurrent: () => boolean): Promise<void> {
+    clearTimeout(againTimer)
     set({ isLoading: true })
     const [own, shared] = await Promise.allSettled([knowledgeTreeApi.list(), knowledgeTreeApi.listShared()])
     if (!isCurrent()) return
@@ -66,8 +84,12 @@ export function createTreeStore() {
       const status = statusOf(own.reason) ?? 0
       const nodes = state.isKnown || (status >= 400 && status < 500) ? [] : await readTreeOfDevice()
       if (!isCurrent()) return
+      const isAway = isServerAway(own.reason)
+      if (isAway) loadAgain()
       if (nodes.length === 0) {
-        set({ isLoading: false, error: failureMessage(own.reason, 'tree.load.failed') })
+        const isShown = state.isKnown || state.nodes.length > 0
+        const error = isShown && isAway ? null : failureMessage(own.reason, 'tree.load.failed')
+        set({ isLoading: false, error })
         return
       }
       const isFirst = state.nodes.length === 0
@@ -81,6 +103,10 @@ export function createTreeStore() {
       })
       return
     }
+    const hasToWait = shared.status === 'rejected' && isServerAway(shared.reason)
+    if (hasToWait) loadAgain()
+    else pause = minPause
+    isSharedKnown ||= shared.status === 'fulfilled'
     // While the shared list fails, what it held before is better than nothing.
     const sharedNodes =
       shared.status === 'fulfilled' ? shared.value.nodes : state.nodes.filter(({ sharedRootId }) => sharedRootId)
@@ -94,7 +120,10 @@ export function createTreeStore() {
       isKnown: true,
       isLoading: false,
       error: null,
-      sharedError: shared.status === 'rejected' ? failureMessage(shared.reason, 'tree.load.sharedFailed') : null,
+      sharedError:
+        shared.status === 'fulfilled' || (isSharedKnown && hasToWait)
+          ? null
+          : failureMessage(shared.reason, 'tree.load.sharedFailed'),
       expanded: new Set(nodes.filter(isOpen).map(({ id }) => id)),
     })
   }

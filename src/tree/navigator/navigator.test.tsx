@@ -109,10 +109,13 @@ describe('the tree level by level', () => {
     expect(rows()).toEqual([])
   })
 
-  it('keeps what is known when a reload fails, with the news above it', async () => {
+  it('keeps what is known when a reload fails, and reports a refusal alone', async () => {
     answer.mockRejectedValue(new Error('away'))
     await act(() => treeStore.reload())
-    expect(screen.getByRole('alert').textContent).toContain('away')
+    expect(screen.queryByRole('alert')).toBeNull()
+    answer.mockRejectedValue(Object.assign(new Error('refused'), { status: 403 }))
+    await act(() => treeStore.reload())
+    expect(screen.getByRole('alert').textContent).toContain('refused')
     expect(rows()).toEqual(['Home', 'Letters'])
   })
 
