@@ -44,12 +44,12 @@ interface DatedNote extends NoteText {
 
 const notesAtOnce = 3
 
-/** A folder with all below it as an archive: notes in Markdown, and their files beside them. "canceled" as for a note. */
+/** A folder with all below it as an archive: notes in Markdown, and their files beside them. "cancelled" as for a note. */
 export async function exportNotebook(
   notebook: NotebookExport,
   onProgress: OnProgress = () => {},
   options: MarkdownOptions = {},
-): Promise<boolean | 'canceled'> {
+): Promise<boolean | 'cancelled'> {
   try {
     onProgress({ phase: 'fetching', current: 0, total: 0, message: t('export.fetchingData') })
     const waiting = await sendWaitingNotes()
@@ -97,7 +97,7 @@ export async function exportNotebook(
     onProgress({ phase: 'packing', current: 100, total: 100, message: t('export.compressing', { percent: 100 }) })
     const day = new Date().toISOString().slice(0, 10)
     const name = `${sanitizeFileName(notebookName, t('common.untitledNote'))}_${day}.zip`
-    if (!(await saveBlob(blob, name))) return 'canceled'
+    if (!(await saveBlob(blob, name))) return 'cancelled'
 
     if (images.failed > 0) {
       const message = toldImages(images)

@@ -20,13 +20,13 @@ interface NoteExportOptions extends MarkdownOptions {
 }
 
 /**
- * One note as a Markdown file, or with its pictures and files as an archive. Takes the note, or its id. "canceled": the
+ * One note as a Markdown file, or with its pictures and files as an archive. Takes the note, or its id. "cancelled": the
  * user closed the phone's own dialog.
  */
 export async function exportSingleNote(
   noteOrId: Note | string,
   { inlineImages, onProgress = () => {} }: NoteExportOptions = {},
-): Promise<boolean | 'canceled'> {
+): Promise<boolean | 'cancelled'> {
   let isSaved: boolean
   try {
     const note = typeof noteOrId === 'string' ? await api.getNote(noteOrId) : noteOrId
@@ -45,7 +45,7 @@ export async function exportSingleNote(
         isSaved = await saveText(name, note, markdown)
       else isSaved = await saveWithFiles(name, note, { markdown: text, inlineAssets: pasted }, onProgress)
     }
-    if (!isSaved) return 'canceled'
+    if (!isSaved) return 'cancelled'
     if (images.failed > 0) {
       onProgress({ phase: 'error', current: images.failed, total: images.failed, message: toldImages(images) })
     }

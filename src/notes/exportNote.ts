@@ -23,14 +23,14 @@ interface Said {
 const longEnoughToRead = 12_000
 
 /** Makes a file of a note, and brings it where people want it. false: it failed. */
-type Writer = (note: Note, onProgress: OnProgress) => Promise<boolean | 'canceled'>
+type Writer = (note: Note, onProgress: OnProgress) => Promise<boolean | 'cancelled'>
 
 const writers = {
   md: (note, onProgress) => exportSingleNote(note, { onProgress }),
   pdf: writePdf,
   // What fails there is told in its own dialog.
-  png: async (note) => (await exportNoteAsImage(note, { format: 'png' })) || 'canceled',
-  jpg: async (note) => (await exportNoteAsImage(note, { format: 'jpg' })) || 'canceled',
+  png: async (note) => (await exportNoteAsImage(note, { format: 'png' })) || 'cancelled',
+  jpg: async (note) => (await exportNoteAsImage(note, { format: 'jpg' })) || 'cancelled',
   docx: writeWord,
 } satisfies Record<string, Writer>
 
@@ -71,17 +71,17 @@ function asPicture(): Said {
 }
 
 /**
- * Runs one export between its messages. What is missing in the file is said in place of "complete"; after "canceled"
+ * Runs one export between its messages. What is missing in the file is said in place of "complete"; after "cancelled"
  * there is nothing to say.
  */
-async function tell(said: Said, work: (onProgress: OnProgress) => Promise<boolean | 'canceled'>): Promise<void> {
+async function tell(said: Said, work: (onProgress: OnProgress) => Promise<boolean | 'cancelled'>): Promise<void> {
   const running = toast.info(said.running, 0)
   const missing: string[] = []
   try {
     const isDone = await work(({ phase, message }) => {
       if (phase === 'error' || (phase === 'done' && message !== t('export.exportComplete'))) missing.push(message)
     })
-    if (isDone === 'canceled') return
+    if (isDone === 'cancelled') return
     if (!isDone) toast.error(missing.at(-1) ?? said.failed(''))
     else if (missing.length > 0) toast.warning(missing.join('\n'), longEnoughToRead)
     else toast.success(t(said.done))
@@ -92,19 +92,19 @@ async function tell(said: Said, work: (onProgress: OnProgress) => Promise<boolea
   }
 }
 
-async function writePdf(note: Note): Promise<true | 'canceled'> {
+async function writePdf(note: Note): Promise<true | 'cancelled'> {
   const { ok, mode, error } = await exportSingleNoteAsPDF(note)
   if (!ok && mode !== 'canceled') throw new Error(error)
-  return ok || 'canceled'
+  return ok || 'cancelled'
 }
 
-async function writeWord({ title, content, contentText, contentFormat }: Note): Promise<true | 'canceled'> {
+async function writeWord({ title, content, contentText, contentFormat }: Note): Promise<true | 'cancelled'> {
   const { exportNoteAsDocx, downloadDocxBlob } = await import('@/files/wordNoteService').catch(() => {
     throw new Error(t('app.screenNotLoaded.text'))
   })
   const name = title || t('common.untitledNote')
   const document = await exportNoteAsDocx(content || contentText || '', name, undefined, { contentFormat, drawFormula })
-  return (await downloadDocxBlob(document, name)) || 'canceled'
+  return (await downloadDocxBlob(document, name)) || 'cancelled'
 }
 
 export async function printNote({ id }: Pick<Note, 'id'>): Promise<void> {
