@@ -205,45 +205,37 @@ export function fileNotesOnce(
   target: ImportTarget,
 ): Promise<ImportBatchResult> {
   const before = underWay.get(user.id)?.catch(() => {}) // told to whoever sent it
-  const own = (async () => {
-    if (before) await before
-    return fileMissing(filing, user, space, notes, target)
-  })()
+  const own = fileMissing()
   underWay.set(user.id, own)
   const forget = () => {
     if (underWay.get(user.id) === own) underWay.delete(user.id)
   }
   own.then(forget, forget)
   return own
-}
 
-async function fileMissing(
-  filing: Filing,
-  user: SignedInUser,
-  space: Thing,
-  notes: readonly ArrivingNote[],
-  target: ImportTarget,
-): Promise<ImportBatchResult> {
-  const { db } = repeatedly(filing.services)
-  const holders: (NoteHead | undefined)[] = []
-  for (const { id } of notes) {
-    holders.push(id ? findNoteHead(db, id) : undefined)
-    if (holders.length % 500 === 0) await nextTurn()
+  async function fileMissing(): Promise<ImportBatchResult> {
+    await before
+    const { db } = repeatedly(filing.services)
+    const holders: (NoteHead | undefined)[] = []
+    for (const { id } of notes) {
+      holders.push(id ? findNoteHead(db, id) : undefined)
+      if (holders.length % 500 === 0) await nextTurn()
+    }
+    const known = holders.map((note) =>
+      note && note.userId === user.id && !note.isTrashed && sameSpace(space, note) ? note : undefined,
+    )
+    // An id that is taken otherwise gives way to a new one.
+    const rest = notes
+      .map((note, index) => (holders[index] ? { ...note, id: undefined } : note))
+      .filter((_, index) => !known[index])
+    const stored =
+      rest.length > 0 || notes.length === 0 ? (await fileNotes(filing, user, space, rest, target)).stored : []
+    const fresh = stored.values()
+    return answerFor(
+      space,
+      known.flatMap((note) => note ?? fresh.next().value ?? []),
+    )
   }
-  const known = holders.map((note) =>
-    note && note.userId === user.id && !note.isTrashed && sameSpace(space, note) ? note : undefined,
-  )
-  // An id that is taken otherwise gives way to a new one.
-  const rest = notes
-    .map((note, index) => (holders[index] ? { ...note, id: undefined } : note))
-    .filter((_, index) => !known[index])
-  const stored =
-    rest.length > 0 || notes.length === 0 ? (await fileNotes(filing, user, space, rest, target)).stored : []
-  const fresh = stored.values()
-  return answerFor(
-    space,
-    known.flatMap((note) => note ?? fresh.next().value ?? []),
-  )
 }
 
 /** The folder that an import names, if it is one: notes outside all folders name their space. */
