@@ -156,9 +156,8 @@ function ReplaceButton({ onReplace }: { onReplace(file: File): Promise<void> }) 
       await onReplace(file)
     } catch (error) {
       console.error('Replace docx failed:', error)
-    } finally {
-      setUploading(false)
     }
+    setUploading(false)
   }
   return (
     <Button
