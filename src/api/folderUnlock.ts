@@ -1,4 +1,5 @@
 import { announce, type SornaEvents } from '@/lib/events'
+import { randomUuid } from '@/lib/randomUuid'
 import type { Notebook } from './records'
 import { decodeTokenPayload, getTokenUserId } from './session'
 
@@ -100,8 +101,7 @@ export function lockAllFolders(options: { reason?: FolderLockReason; broadcast?:
   if (folderIds.length > 0) announce('sorna:knowledge-tree-password-locked', { reason, folderIds })
   if (broadcast) {
     // Every value differs, or the other tabs would not notice a second one.
-    const nonce = crypto.randomUUID?.() ?? `${Date.now()}-${Math.random()}`
-    const message = JSON.stringify({ reason, at: Date.now(), nonce })
+    const message = JSON.stringify({ reason, at: Date.now(), nonce: randomUuid() })
     ignoringStorageFailure(() => localStorage.setItem(folderLockBroadcastKey, message))
   }
 }

@@ -1,3 +1,5 @@
+import { randomUuid } from '@/lib/randomUuid'
+
 const sessionKey = 'sorna-share-session-v1'
 
 let unstoredId: string | null = null
@@ -7,19 +9,13 @@ export function getShareSessionId(): string {
   try {
     const stored = sessionStorage.getItem(sessionKey)
     if (stored) return stored
-    const id = newSessionId()
+    const id = randomUuid()
     sessionStorage.setItem(sessionKey, id)
     return id
   } catch {
-    unstoredId ??= newSessionId()
+    unstoredId ??= randomUuid()
     return unstoredId
   }
-}
-
-function newSessionId(): string {
-  if (typeof crypto.randomUUID === 'function') return crypto.randomUUID()
-  const digits = () => Math.random().toString(36).slice(2)
-  return `${Date.now().toString(36)}-${digits()}-${digits()}`
 }
 
 export function shareSessionHeaders(headers?: HeadersInit): Headers {
