@@ -1,4 +1,4 @@
-import type { IndexedPicture } from './fewColours'
+import type { IndexedPicture } from './fewColors'
 
 export interface PdfPicture {
   content: { jpeg: Blob } | IndexedPicture

@@ -87,15 +87,15 @@ export class NoteLoadController {
       sink.finish(requestId)
       this.active = null
       return { status: 'success', value: note }
-    } catch (reason) {
+    } catch (error) {
       if (!isCurrent()) return cancelled
       this.clearTimers(run)
-      const error = toNoteLoadError(reason)
+      const failure = toNoteLoadError(error)
       this.retryOptions = options
       this.active = null
-      sink.fail(requestId, error.message)
-      onError?.(error)
-      return { status: 'error', error }
+      sink.fail(requestId, failure.message)
+      onError?.(failure)
+      return { status: 'error', error: failure }
     }
   }
 

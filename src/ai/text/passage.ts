@@ -22,12 +22,12 @@ interface ReadNote extends Writing {
 }
 
 /** Without selected words, the passage is the whole note. Code is text: nothing in it is Markdown. */
-export function readNoteForAssistant(doc: Node, from: number, to: number): ReadNote {
-  const textBefore = () => takePassage(doc, 0, from).text
-  const $from = doc.resolve(from)
-  const isCode = !!$from.parent.type.spec.code && $from.sameParent(doc.resolve(to))
+export function readNoteForAssistant(document: Node, from: number, to: number): ReadNote {
+  const textBefore = () => takePassage(document, 0, from).text
+  const $from = document.resolve(from)
+  const isCode = !!$from.parent.type.spec.code && $from.sameParent(document.resolve(to))
   if (isCode && from < to) {
-    const selectedText = doc.textBetween(from, to, '\n')
+    const selectedText = document.textBetween(from, to, '\n')
     const asItStands = (text: string) => text
     return {
       selectedText,
@@ -38,9 +38,9 @@ export function readNoteForAssistant(doc: Node, from: number, to: number): ReadN
       contentOf: () => undefined,
     }
   }
-  const selected = from < to ? takePassage(doc, from, to) : undefined
+  const selected = from < to ? takePassage(document, from, to) : undefined
   const hasWords = selected?.text.replace(markPattern, '').trim()
-  const passage = selected && hasWords ? selected : takePassage(doc, 0, doc.content.size)
+  const passage = selected && hasWords ? selected : takePassage(document, 0, document.content.size)
   return {
     selectedText: hasWords ? passage.text : '',
     fullText: passage.text,
@@ -50,7 +50,7 @@ export function readNoteForAssistant(doc: Node, from: number, to: number): ReadN
     contentOf(answer, place) {
       if (isCode) return undefined
       try {
-        return readAnswer(doc.type.schema, passage, answer, place)
+        return readAnswer(document.type.schema, passage, answer, place)
       } catch (error) {
         console.error('[ai] the answer does not fit into the note:', error)
         return undefined
@@ -77,9 +77,9 @@ interface Passage {
   kept: ReadonlyMap<string, RichTextNode>
 }
 
-function takePassage(doc: Node, from: number, to: number): Passage {
-  const [$from, $to] = [doc.resolve(from), doc.resolve(to)]
-  const { paragraph } = doc.type.schema.nodes
+function takePassage(document: Node, from: number, to: number): Passage {
+  const [$from, $to] = [document.resolve(from), document.resolve(to)]
+  const { paragraph } = document.type.schema.nodes
   // Words of a table's cell are words, not a table.
   let depth = $from.sharedDepth(to)
   while (depth > 0 && !(paragraph && $from.node(depth).type.contentMatch.matchType(paragraph))) depth -= 1
@@ -88,13 +88,13 @@ function takePassage(doc: Node, from: number, to: number): Passage {
     .node(depth)
     .cut(from - start, to - start)
     .toJSON() as RichTextNode
-  const { original, kept } = withMarks({ type: 'doc', content }, doc.textContent)
+  const { original, kept } = withMarks({ type: 'doc', content }, document.textContent)
   const isWhole = [$from, $to].every((end) => {
     for (let at = depth + 1; at <= end.depth; at += 1) if (end.node(at).type.name === 'table') return false
     return true
   })
   return {
-    text: isWhole ? markdownOf(original) : doc.textBetween(from, to, '\n', ' '),
+    text: isWhole ? markdownOf(original) : document.textBetween(from, to, '\n', ' '),
     open: [$from.depth - depth, $to.depth - depth],
     isWhole,
     original,

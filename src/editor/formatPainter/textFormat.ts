@@ -88,9 +88,9 @@ interface TextPiece {
   block: Node
 }
 
-function collectTextSegments(doc: Node, { from, to }: Selection): TextPiece[] {
+function collectTextSegments(document: Node, { from, to }: Selection): TextPiece[] {
   const pieces: TextPiece[] = []
-  doc.nodesBetween(from, to, (node, position, block) => {
+  document.nodesBetween(from, to, (node, position, block) => {
     if (!node.isText || !block) return
     const piece = { from: Math.max(from, position), to: Math.min(to, position + node.nodeSize), node, block }
     if (piece.from < piece.to) pieces.push(piece)
@@ -98,9 +98,9 @@ function collectTextSegments(doc: Node, { from, to }: Selection): TextPiece[] {
   return pieces
 }
 
-function collectTextBlocks(doc: Node, { from, to }: Selection): { node: Node; position: number }[] {
+function collectTextBlocks(document: Node, { from, to }: Selection): { node: Node; position: number }[] {
   const blocks: { node: Node; position: number }[] = []
-  doc.nodesBetween(from, to, (node, position) => {
+  document.nodesBetween(from, to, (node, position) => {
     if (node.type.name === 'paragraph' || node.type.name === 'heading') blocks.push({ node, position })
   })
   return blocks

@@ -116,11 +116,11 @@ export async function runDocxImport(options: DocxImportOptions): Promise<WordImp
     metrics.totalDurationMs = Math.round(performance.now() - start)
     report('complete', 100)
     return { note, previewText: contentText.slice(0, previewLength), metrics, warnings }
-  } catch (failure) {
-    const error = asImportError(failure)
+  } catch (error) {
+    const failure = asImportError(error)
     const begun = { noteId: id, title, note: 'there', attachmentIds: stored.map(({ id }) => id) } as const
-    error.remains = (await rollbackDocxImport({ ...begun, attachmentIds: [...begun.attachmentIds] })) ?? undefined
-    throw error
+    failure.remains = (await rollbackDocxImport({ ...begun, attachmentIds: [...begun.attachmentIds] })) ?? undefined
+    throw failure
   }
 }
 
@@ -136,13 +136,13 @@ function keepLimit(
   throw importError(code, key, { length: formatNumber(text.length) })
 }
 
-const maxFrame = 200
+const frameTimeout = 200
 
 /** The page shows what comes before it is busy. Hidden pages draw no frames. */
 function nextFrame(): Promise<void> {
   return new Promise((resolve) => {
     requestAnimationFrame(() => setTimeout(resolve))
-    setTimeout(resolve, maxFrame)
+    setTimeout(resolve, frameTimeout)
   })
 }
 

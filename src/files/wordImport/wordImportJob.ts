@@ -110,19 +110,19 @@ async function runWordImportJob(current: WordImportJob): Promise<void> {
     setTimeout(() => {
       if (state.get() === success) state.set(null)
     }, successShown)
-  } catch (failure) {
+  } catch (error) {
     if (job !== current) return
-    const error = asImportError(failure)
-    const { remains } = error
-    const isCancelled = error.code === 'IMPORT_CANCELLED' || controller.signal.aborted
+    const failure = asImportError(error)
+    const { remains } = failure
+    const isCancelled = failure.code === 'IMPORT_CANCELLED' || controller.signal.aborted
     const cancelled = remains ? 'wordImport.says.cancelledWithRest' : 'wordImport.says.cancelled'
-    current.lastError = error
+    current.lastError = failure
     current.controller = undefined
     state.set({
       ...(state.get() ?? started),
       status: 'error',
       message: t(isCancelled ? cancelled : 'wordImport.says.failed'),
-      error: isCancelled ? t('wordImport.says.cancelledHint') : error.message,
+      error: isCancelled ? t('wordImport.says.cancelledHint') : failure.message,
       remains,
       canRetry: true,
     })

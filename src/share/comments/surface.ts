@@ -46,10 +46,10 @@ export function listEditorSurfaces(noteId: string, kind: CommentAnchor['editor']
     .map(readEditorSurface)
 }
 
-function flatten(doc: Node): Pick<Flattened, 'text' | 'pieces'> {
+function flatten(document: Node): Pick<Flattened, 'text' | 'pieces'> {
   const pieces: Piece[] = []
   let text = ''
-  doc.descendants((node, position) => {
+  document.descendants((node, position) => {
     if (!node.text) return
     pieces.push({ offset: text.length, position, length: node.text.length })
     text += node.text

@@ -53,7 +53,7 @@ export function ShareManagementPage() {
     app.setViewMode('all')
     openNote(noteId, {
       summary: { title: noteTitle },
-      onError: (failure) => toast.error(messageOf(failure, t('shareManagement.noteFailed'))),
+      onError: (error) => toast.error(messageOf(error, t('shareManagement.noteFailed'))),
     })
   }
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { indexColors } from './fewColours'
+import { indexColors } from './fewColors'
 
 const [white, paper, ink] = [0xffffffff, 0xfffbfaf9, 0xff2f2924]
 
