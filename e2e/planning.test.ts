@@ -29,7 +29,7 @@ it('a card that is moved changes its task; a day is planned, and hours that over
   await add({ title: 'Paint the door' })
   await add({ title: 'Buy paint', priority: 3 })
   const page = await openTasks()
-  await page.getByRole('radio', { name: 'Board' }).click()
+  await page.getByRole('button', { name: 'Board', exact: true }).click()
   const card = page.getByRole('article').filter({ hasText: 'Paint the door' })
   await card.dragTo(page.getByRole('region', { name: 'In Progress' }))
   await expect

@@ -225,15 +225,19 @@ function Fields() {
             { value: 'jpg', label: 'JPG' },
           ]}
         />
-        <SegmentedChoice
-          label="格式"
-          value={format}
-          onChange={setFormat}
-          options={[
-            { value: 'png', label: 'PNG' },
-            { value: 'jpg', label: 'JPG' },
-          ]}
-        />
+        {(['framed', 'raised', 'plain'] as const).map((look) => (
+          <SegmentedChoice
+            key={look}
+            look={look}
+            label="格式"
+            value={format}
+            onChange={setFormat}
+            options={[
+              { value: 'png', label: 'PNG' },
+              { value: 'jpg', label: 'JPG' },
+            ]}
+          />
+        ))}
       </div>
     </Section>
   )

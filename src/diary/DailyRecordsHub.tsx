@@ -11,8 +11,8 @@ import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { PageHeader } from '@/shell/PageHeader'
 import { Button } from '@/ui/Button'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { DailyJournalView } from './journal/DailyJournalView'
-import { SegmentSwitch } from './journal/SegmentSwitch'
 import { MomentsCalendar } from './moments/calendar/MomentsCalendar'
 import { unsentFor } from './moments/newMoment'
 import { DiaryTimeline, type LocatedMoment } from './moments/timeline/DiaryTimeline'
@@ -85,10 +85,12 @@ export function DailyRecordsHub() {
         title={t('dailyRecords.title')}
         detail={<span className="max-md:hidden">{t('dailyRecords.subtitle')}</span>}
       >
-        <div className="max-md:order-last max-md:basis-full max-md:px-2 max-md:pt-1">
-          <SegmentSwitch
-            as="nav"
-            label={t('dailyRecords.views')}
+        <nav
+          aria-label={t('dailyRecords.views')}
+          className="max-md:order-last max-md:basis-full max-md:px-2 max-md:pt-1"
+        >
+          <SegmentedChoice
+            look="raised"
             value={view}
             options={tabs.map(({ key, icon: Icon }) => ({
               value: key,
@@ -97,7 +99,7 @@ export function DailyRecordsHub() {
             }))}
             onChange={show}
           />
-        </div>
+        </nav>
       </PageHeader>
       <div className="shrink-0 border-line border-b px-4 pb-1.5 md:px-6">
         <div className="-mx-2 flex flex-wrap items-center gap-0.5">

@@ -26,6 +26,7 @@ import { OpenDrawerButton } from '@/shell/OpenDrawerButton'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { type CanvasView, useCanvasView } from './canvas/view'
 import { layoutOf, type MindMapNodeStyle, nodeStyleOf } from './document'
 import { type MindMapEditor, useEditor } from './editor/createEditor'
@@ -193,24 +194,15 @@ function MindMapNodeStyleToggle({ editor }: { editor: MindMapEditor }) {
         : { document: { ...document, appearance: { ...document.appearance, nodeStyle } }, kind: 'quiet' },
     )
   return (
-    <fieldset
-      aria-label={t('mindMap.nodeStyle')}
-      title={t('mindMap.nodeStyle')}
-      data-mindmap-appearance-control
-      className="ml-2 flex rounded-button bg-hover p-0.5 max-sm:hidden"
-    >
-      {styles.map(({ style, icon }) => (
-        <button
-          key={style}
-          type="button"
-          aria-pressed={style === current}
-          onClick={() => choose(style)}
-          className="flex h-[22px] items-center gap-1.5 rounded-[4px] px-2 text-sm text-tertiary aria-pressed:bg-elevated aria-pressed:font-medium aria-pressed:text-primary aria-pressed:ring-1 aria-pressed:ring-line [&_svg]:size-[13px]"
-        >
-          {icon}
-          {t(`mindMap.${style}`)}
-        </button>
-      ))}
-    </fieldset>
+    <div title={t('mindMap.nodeStyle')} data-mindmap-appearance-control className="ml-2 max-sm:hidden">
+      <SegmentedChoice
+        look="raised"
+        small
+        label={t('mindMap.nodeStyle')}
+        value={current}
+        options={styles.map(({ style, icon }) => ({ value: style, label: t(`mindMap.${style}`), icon }))}
+        onChange={choose}
+      />
+    </div>
   )
 }

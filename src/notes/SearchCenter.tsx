@@ -7,6 +7,7 @@ import { announce } from '@/lib/events'
 import { isComposing } from '@/lib/isComposing'
 import { PageHeader } from '@/shell/PageHeader'
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { EmptyState } from '@/ui/EmptyState'
 import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
@@ -170,8 +171,20 @@ export function SearchCenter() {
           <span role="status" className="min-w-0 flex-1 whitespace-nowrap text-sm text-tertiary max-md:basis-full">
             {count}
           </span>
-          <Choice options={fieldOptions} value={field} onChange={setField} />
-          <Choice options={orderOptions} value={order} onChange={setOrder} />
+          <SegmentedChoice
+            look="raised"
+            small
+            value={field}
+            options={fieldOptions.map(([value, label]) => ({ value, label: t(label) }))}
+            onChange={setField}
+          />
+          <SegmentedChoice
+            look="raised"
+            small
+            value={order}
+            options={orderOptions.map(([value, label]) => ({ value, label: t(label) }))}
+            onChange={setOrder}
+          />
         </div>
         <ErrorLine text={error} className="mb-3" />
       </div>
@@ -216,31 +229,6 @@ export function SearchCenter() {
         </div>
       </div>
     </section>
-  )
-}
-
-interface ChoiceProps<T> {
-  options: readonly (readonly [T, TextKey])[]
-  value: NoInfer<T>
-  onChange(value: NoInfer<T>): void
-}
-
-function Choice<T extends string>({ options, value, onChange }: ChoiceProps<T>) {
-  const { t } = useTranslation()
-  return (
-    <div className="flex gap-0.5 rounded-button bg-hover p-0.5">
-      {options.map(([option, key]) => (
-        <button
-          key={option}
-          type="button"
-          aria-pressed={option === value}
-          onClick={() => onChange(option)}
-          className="h-6 rounded-[4px] px-2 text-sm text-tertiary hover:text-primary aria-pressed:bg-bg aria-pressed:text-primary pointer-coarse:h-9"
-        >
-          {t(key)}
-        </button>
-      ))}
-    </div>
   )
 }
 

@@ -1,4 +1,3 @@
-import clsx from 'clsx'
 import { Check, CloudOff, Info, Link, Paperclip, Search } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -18,6 +17,7 @@ import { Dialog } from '@/ui/Dialog'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import type { NotePanelProps } from './notePanelProps'
@@ -102,23 +102,13 @@ export function NoteAttachmentsPanel({ noteId, noteTitle, isReadOnly = false, on
             className="pl-8!"
           />
         </div>
-        <fieldset aria-label={t('files.type')} className="flex flex-wrap gap-1">
-          {kinds.map((one) => (
-            <button
-              key={one}
-              type="button"
-              aria-pressed={kind === one}
-              onClick={() => setKind(one)}
-              className={clsx(
-                'flex h-7 items-center gap-1 rounded-button px-2 font-medium text-sm text-tertiary hover:bg-hover aria-pressed:bg-active aria-pressed:text-accent-strong',
-                one !== 'all' && countOf(one) === 0 && 'opacity-50',
-              )}
-            >
-              {t(`files.${one}`)}
-              <small className="font-normal text-xs tabular-nums">{countOf(one)}</small>
-            </button>
-          ))}
-        </fieldset>
+        <SegmentedChoice
+          look="plain"
+          label={t('files.type')}
+          value={kind}
+          options={kinds.map((value) => ({ value, label: t(`files.${value}`), count: countOf(value) }))}
+          onChange={setKind}
+        />
       </div>
       {hasFailed && (
         <EmptyState

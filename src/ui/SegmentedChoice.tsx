@@ -1,42 +1,76 @@
 import clsx from 'clsx'
+import type { ComponentProps, ReactNode } from 'react'
 
-interface ChoiceProps<T extends string> {
-  label: string
+interface Choice<T extends string> extends Pick<ComponentProps<'button'>, 'title' | 'disabled'> {
   value: T
-  options: readonly { value: T; label: string }[]
+  label: ReactNode
+  icon?: ReactNode
+  /** How many there are of it; pale without any. */
+  count?: number | undefined
+  /** By which others know its button. */
+  [marker: `data-${string}`]: string
+}
+
+interface SegmentedChoiceProps<T extends string> {
+  /** For screen readers. */
+  label?: string
+  value: T
+  options: readonly Choice<T>[]
   onChange(value: NoInfer<T>): void
   disabled?: boolean
-  /** Beside other small controls. */
+  /** `framed` in forms, `raised` in bars, where it changes what is shown, `plain` above a list, for a part of it. */
+  look?: 'framed' | 'raised' | 'plain'
+  /** In narrow bars, where it is `raised`. */
   small?: boolean
   /** Its place alone: the look is the same everywhere. */
   className?: string
 }
 
+const frames = {
+  framed: 'shrink-0 gap-0.5 rounded-card border border-line bg-surface p-0.5 max-sm:w-full',
+  raised: 'shrink-0 gap-0.5 rounded-button bg-hover p-0.5',
+  plain: 'flex-wrap gap-1',
+}
+
+const segment =
+  'flex items-center justify-center gap-1.5 whitespace-nowrap text-tertiary enabled:hover:text-primary disabled:opacity-50 aria-pressed:font-medium'
+
+const buttons = {
+  framed: `${segment} h-7 flex-1 rounded-button px-3 aria-pressed:bg-active aria-pressed:text-accent-strong pointer-coarse:h-9`,
+  raised: `${segment} grow rounded-[4px] aria-pressed:bg-elevated-solid aria-pressed:text-primary aria-pressed:ring-1 aria-pressed:ring-line pointer-coarse:h-9`,
+  plain: 'ui-button',
+}
+
+/** As a small `Button` that is a ghost. */
+const quiet = { 'data-variant': 'ghost', 'data-size': 'sm' }
+
 /** A few values side by side, one of them in force. */
-export function SegmentedChoice<T extends string>(props: ChoiceProps<T>) {
-  const { label, value, options, onChange, disabled, small = false, className } = props
+export function SegmentedChoice<T extends string>({
+  label,
+  value: current,
+  options,
+  onChange,
+  disabled,
+  look = 'framed',
+  small = false,
+  className,
+}: SegmentedChoiceProps<T>) {
+  const size = look === 'raised' && (small ? 'h-5.5 px-2 text-sm [&_svg]:size-[13px]' : 'h-6.5 px-2 [&_svg]:size-3.5')
   return (
-    <fieldset
-      aria-label={label}
-      disabled={disabled}
-      className={clsx(
-        'flex shrink-0 gap-0.5 rounded-card border border-line bg-surface p-0.5',
-        !small && 'max-sm:w-full',
-        className,
-      )}
-    >
-      {options.map((option) => (
+    <fieldset aria-label={label} disabled={disabled} className={clsx('flex', frames[look], className)}>
+      {options.map(({ value, label, icon, count, ...rest }) => (
         <button
-          key={option.value}
+          {...(look === 'plain' && quiet)}
+          {...rest}
+          key={value}
           type="button"
-          aria-pressed={option.value === value}
-          onClick={() => onChange(option.value)}
-          className={clsx(
-            'flex-1 whitespace-nowrap rounded-button text-tertiary enabled:hover:text-primary disabled:opacity-50 aria-pressed:bg-active aria-pressed:font-medium aria-pressed:text-accent-strong',
-            small ? 'h-6 px-2.5 text-sm pointer-coarse:h-8' : 'h-7 px-3 pointer-coarse:h-9',
-          )}
+          aria-pressed={value === current}
+          onClick={() => onChange(value)}
+          className={clsx(buttons[look], size, count === 0 && value !== current && 'opacity-50')}
         >
-          {option.label}
+          {icon}
+          {label}
+          {count !== undefined && <small className="font-normal text-xs tabular-nums">{count}</small>}
         </button>
       ))}
     </fieldset>

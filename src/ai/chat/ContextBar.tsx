@@ -18,6 +18,7 @@ import { readChoice, writeChoice } from '@/lib/choices'
 import { formatNumber as count, formatDayAndTime } from '@/lib/formatDate'
 import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Textarea } from '@/ui/Textarea'
 import { useIsPhone } from '@/ui/useIsPhone'
 import { aiFailureText } from '../failure'
@@ -155,22 +156,20 @@ const quietButton =
 function Modes({ mode, onModeChange, noteTitle }: ContextBarProps) {
   const { t } = useTranslation()
   return (
-    <fieldset aria-label={t('aiContext.title')} className="flex shrink-0 rounded-button bg-hover p-0.5">
-      {RELIABLE_CONTEXT_MODES.map(({ id, icon }) => (
-        <button
-          key={id}
-          type="button"
-          aria-pressed={id === mode}
-          title={t(`aiContext.${id}Description`)}
-          disabled={id === 'current-note' && noteTitle === null}
-          onClick={() => onModeChange(id)}
-          className="flex h-[22px] items-center gap-1.5 whitespace-nowrap rounded-[4px] px-2 enabled:hover:text-primary disabled:opacity-50 aria-pressed:bg-elevated-solid aria-pressed:font-medium aria-pressed:text-primary aria-pressed:ring-1 aria-pressed:ring-line pointer-coarse:h-8 [&_svg]:size-[13px]"
-        >
-          {icon}
-          {t(`aiContext.${id}`)}
-        </button>
-      ))}
-    </fieldset>
+    <SegmentedChoice
+      look="raised"
+      small
+      label={t('aiContext.title')}
+      value={mode}
+      options={RELIABLE_CONTEXT_MODES.map(({ id, icon }) => ({
+        value: id,
+        label: t(`aiContext.${id}`),
+        icon,
+        title: t(`aiContext.${id}Description`),
+        disabled: id === 'current-note' && noteTitle === null,
+      }))}
+      onChange={onModeChange}
+    />
   )
 }
 

@@ -32,6 +32,7 @@ import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { toast } from '@/shell/feedback'
 import { knowledgeTreeApi } from '@/tree/knowledgeTreeApi'
 import { failureMessage } from '@/tree/treeStore'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
@@ -43,7 +44,6 @@ import { MomentImageGrid, MomentVideo } from '../moments/card/MomentMedia'
 import { momentMediaList, momentPlainText } from '../moments/media'
 import { formatMomentClock } from '../moments/momentTime'
 import { momentMoodEmoji } from '../moments/moods'
-import { SegmentSwitch } from './SegmentSwitch'
 import { useJournalArchive } from './useJournalArchive'
 import { spaceOf, useJournalDay, useSpaceTree } from './useJournalDay'
 import './texts'
@@ -142,8 +142,8 @@ export function DailyJournalView(props: DailyJournalViewProps) {
                 <span className="mr-2 font-semibold">{t('dailyRecords.scope')}</span>
                 <span className="text-tertiary">{t('dailyRecords.scopeHint')}</span>
               </p>
-              <SegmentSwitch
-                as="group"
+              <SegmentedChoice
+                look="raised"
                 label={t('dailyRecords.scope')}
                 value={scope.kind}
                 options={[

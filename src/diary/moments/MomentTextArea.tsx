@@ -14,6 +14,7 @@ import type { TextKey } from '@/i18n'
 import { on } from '@/lib/events'
 import { isComposing } from '@/lib/isComposing'
 import { IconButton } from '@/ui/IconButton'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { MomentMarkdown } from './MomentMarkdown'
 import { applyDiaryMarkdownFormat, type DiaryFormat } from './markdownFormat'
 import '../texts'
@@ -143,17 +144,16 @@ export function MomentTextArea(props: MomentTextAreaProps) {
                 </IconButton>
               ))}
             </div>
-            {([false, true] as const).map((preview) => (
-              <button
-                key={String(preview)}
-                type="button"
-                aria-pressed={isPreview === preview}
-                onClick={() => setPreview(preview)}
-                className="h-6.5 flex-none whitespace-nowrap rounded-button px-2 max-md:h-9 text-sm text-tertiary hover:text-primary aria-pressed:font-medium aria-pressed:text-primary"
-              >
-                {t(preview ? 'diary.markdownPreview' : 'diary.markdownWrite')}
-              </button>
-            ))}
+            <SegmentedChoice
+              look="raised"
+              small
+              value={isPreview ? 'preview' : 'write'}
+              options={[
+                { value: 'write', label: t('diary.markdownWrite') },
+                { value: 'preview', label: t('diary.markdownPreview') },
+              ]}
+              onChange={(shown) => setPreview(shown === 'preview')}
+            />
           </div>
         </div>
       </div>

@@ -12,6 +12,7 @@ import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { TextField } from '@/ui/Field'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
 import { Textarea } from '@/ui/Textarea'
 import { buildDiaryReportPrompt, diaryReportRange, formatMoments, type ReportKind, readMoments } from './report'
@@ -110,11 +111,12 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
     >
       <div className="flex flex-col gap-3">
         <div className="flex flex-wrap items-center gap-1">
-          {kinds.map(([value, labelKey]) => (
-            <Button key={value} size="sm" variant="ghost" aria-pressed={kind === value} onClick={() => setKind(value)}>
-              {t(labelKey)}
-            </Button>
-          ))}
+          <SegmentedChoice
+            look="plain"
+            value={kind}
+            options={kinds.map(([value, labelKey]) => ({ value, label: t(labelKey) }))}
+            onChange={setKind}
+          />
           {range && (
             <span className="ml-2 text-sm text-tertiary tabular-nums">
               {range.from} — {range.to}

@@ -4,6 +4,7 @@ import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { HIGHLIGHT_COLOR_PALETTE, TEXT_COLOR_PALETTE } from '@/content/schema/textStyle'
 
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Button } from '@/ui/Button'
 import { useRichTextEditor } from '../editorContext'
 import { useCaret } from './caret'
@@ -52,24 +53,14 @@ export function ColorMenu() {
     >
       {() => (
         <>
-          <div className="mb-2 flex gap-0.5 rounded-button bg-hover p-0.5">
-            {tabs.map(({ id, label }) => (
-              <button
-                key={id}
-                type="button"
-                aria-pressed={id === tabId}
-                onClick={() => setTabId(id)}
-                className={clsx(
-                  'h-6 flex-1 rounded-[5px] text-sm',
-                  id === tabId
-                    ? 'bg-elevated-solid font-medium shadow-[0_0_0_1px_var(--color-border)]'
-                    : 'text-tertiary hover:text-primary',
-                )}
-              >
-                {t(`editor.style.${label}`)}
-              </button>
-            ))}
-          </div>
+          <SegmentedChoice
+            look="raised"
+            small
+            value={tabId}
+            options={tabs.map(({ id, label }) => ({ value: id, label: t(`editor.style.${label}`) }))}
+            onChange={setTabId}
+            className="mb-2"
+          />
           <div className="grid grid-cols-6 justify-items-center gap-1">
             {tab.palette.map((color) => (
               <button

@@ -28,6 +28,7 @@ import { useLayer } from '@/ui/layers'
 import { Menu, MenuRadioGroup, MenuRadioItem } from '@/ui/Menu'
 import { Pager } from '@/ui/Pager'
 import { SearchField } from '@/ui/SearchField'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
@@ -301,27 +302,30 @@ function FilterBar({ state }: { state: FileManagerState }) {
 function ReferenceBar({ state }: { state: FileManagerState }) {
   const { t } = useTranslation()
   const mine = state.stats?.myUploads
-  const choices: [ReferenceFilter, string, number | undefined, string?][] = [
-    ['all', t('files.all'), mine?.total],
-    ['referenced', t('files.referenced'), mine?.referenced, t('files.referencedHint')],
-    ['unreferenced', t('files.notReferenced'), mine?.unreferenced, t('files.notReferencedHint')],
-  ]
   return (
     <div className="flex shrink-0 items-center gap-1 border-line border-b px-6 py-1.5 text-sm text-tertiary max-md:px-4">
       <span className="mr-1">{t('files.referenceState')}</span>
-      {choices.map(([reference, label, count = 0, hint]) => (
-        <button
-          key={reference}
-          type="button"
-          title={hint}
-          aria-pressed={state.query.reference === reference}
-          onClick={() => state.choose({ reference })}
-          className="flex h-6.5 items-center gap-1 rounded-button px-2 font-medium hover:bg-hover aria-pressed:bg-active aria-pressed:text-accent-strong"
-        >
-          {label}
-          <small className="font-normal text-xs tabular-nums">{count}</small>
-        </button>
-      ))}
+      <SegmentedChoice<ReferenceFilter>
+        look="plain"
+        label={t('files.referenceState')}
+        value={state.query.reference}
+        options={[
+          { value: 'all', label: t('files.all'), count: mine?.total ?? 0 },
+          {
+            value: 'referenced',
+            label: t('files.referenced'),
+            count: mine?.referenced ?? 0,
+            title: t('files.referencedHint'),
+          },
+          {
+            value: 'unreferenced',
+            label: t('files.notReferenced'),
+            count: mine?.unreferenced ?? 0,
+            title: t('files.notReferencedHint'),
+          },
+        ]}
+        onChange={(reference) => state.choose({ reference })}
+      />
     </div>
   )
 }

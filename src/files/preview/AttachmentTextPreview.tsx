@@ -12,6 +12,7 @@ import { useCopy } from '@/platform/useCopy'
 import { toast } from '@/shell/feedback'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { PreviewNotice, type PreviewProps, PreviewWaiting } from './PreviewNotice'
 import {
   prettyPrintJson,
@@ -70,19 +71,16 @@ export function AttachmentTextPreview(file: PreviewProps) {
         )}
         <span className="flex-1" />
         {isMarkdown && (
-          <fieldset aria-label={t('files.markdownMode')} className="flex">
-            {[false, true].map((source) => (
-              <Button
-                key={String(source)}
-                {...plain}
-                aria-pressed={isSource === source}
-                onClick={() => setSource(source)}
-                className={clsx(isSource === source && 'bg-active! text-accent-strong!')}
-              >
-                {t(source ? 'files.sourceText' : 'files.rendered')}
-              </Button>
-            ))}
-          </fieldset>
+          <SegmentedChoice
+            look="plain"
+            label={t('files.markdownMode')}
+            value={isSource ? 'source' : 'rendered'}
+            options={[
+              { value: 'rendered', label: t('files.rendered') },
+              { value: 'source', label: t('files.sourceText') },
+            ]}
+            onChange={(shown) => setSource(shown === 'source')}
+          />
         )}
         {mayWrap && (
           <Button

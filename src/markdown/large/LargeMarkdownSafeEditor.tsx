@@ -151,6 +151,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
         {isReading && <span className="text-quaternary text-xs">{t('markdown.largeDocument.analyzing')}</span>}
         <span className="flex-1" />
         <SegmentedChoice
+          look="raised"
           small
           label={t('markdown.largeDocument.viewportRendering')}
           value={snapshot === null ? 'source' : 'preview'}

@@ -7,6 +7,7 @@ import { needsAccount } from '@/editor/guestWriting'
 import { rememberToolbarHeight } from '@/editor/ui/toolbarHeight'
 import type { TextKey } from '@/i18n'
 import { IconButton } from '@/ui/IconButton'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { focusLater, type MarkdownCommand } from '../commands/formatting'
 import type { TextSource } from '../source/createView'
 import { compactEntries, type ToolbarEntry, type ToolKind, toolbarGroups } from './toolbarEntries'
@@ -111,30 +112,23 @@ export function ExpandedToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarP
       >
         <Sparkle />
       </IconButton>
-      <div className="ml-auto hidden items-center gap-px rounded-button bg-hover p-0.5 md:flex">
-        {viewModes.map((mode) => {
+      <SegmentedChoice
+        look="raised"
+        small
+        value={props.viewMode}
+        options={viewModes.map((mode) => {
           const Icon = modeIcons[mode]
-          return (
-            <button
-              key={mode}
-              type="button"
-              data-sorna-markdown-live={mode === 'live' ? '1' : undefined}
-              aria-pressed={props.viewMode === mode}
-              title={t(`markdown.view.${mode}`)}
-              onClick={() => props.onViewModeChange(mode)}
-              className={clsx(
-                'flex h-[22px] items-center gap-1 rounded-[5px] px-2 text-xs',
-                props.viewMode === mode
-                  ? 'bg-elevated-solid font-medium text-primary shadow-[0_0_0_1px_var(--color-border)]'
-                  : 'text-tertiary hover:text-primary',
-              )}
-            >
-              <Icon className="size-3.5" />
-              <span className="@max-4xl:sr-only">{t(`markdown.view.${mode}`)}</span>
-            </button>
-          )
+          return {
+            value: mode,
+            label: <span className="@max-4xl:sr-only">{t(`markdown.view.${mode}`)}</span>,
+            icon: <Icon />,
+            title: t(`markdown.view.${mode}`),
+            ...(mode === 'live' && { 'data-sorna-markdown-live': '1' }),
+          }
         })}
-      </div>
+        onChange={props.onViewModeChange}
+        className="ml-auto max-md:hidden"
+      />
     </div>
   )
 }

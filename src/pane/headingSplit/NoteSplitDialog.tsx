@@ -12,6 +12,7 @@ import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine, WarningLine } from '@/ui/Field'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Select } from '@/ui/Select'
 import { WaitingLine } from '@/ui/Spinner'
 import { bringToServer, takeRewritten } from '../controller/rewrite'
@@ -149,19 +150,15 @@ export function NoteSplitDialog({ session, onClose }: { session: NoteSession; on
           <SplitResult result={result} />
         ) : note ? (
           <div className="space-y-4">
-            <fieldset aria-label={t('noteSplit.level')} className="grid grid-cols-2 gap-2">
-              {levels.map((option) => (
-                <Button
-                  key={option}
-                  variant="outline"
-                  aria-pressed={option === level}
-                  onClick={() => setLevel(option)}
-                  className="aria-pressed:border-accent aria-pressed:bg-accent-muted aria-pressed:text-accent-strong"
-                >
-                  {t('noteSplit.levelOption', { level: option, count: sectionsOf[option].length })}
-                </Button>
-              ))}
-            </fieldset>
+            <SegmentedChoice
+              label={t('noteSplit.level')}
+              value={`${level}`}
+              options={levels.map((option) => ({
+                value: `${option}`,
+                label: t('noteSplit.levelOption', { level: option, count: sectionsOf[option].length }),
+              }))}
+              onChange={(option) => setLevel(option === '1' ? 1 : 2)}
+            />
             <NotebookField note={note} value={notebookId} onChange={setNotebookId} />
             <div>
               <Checkbox

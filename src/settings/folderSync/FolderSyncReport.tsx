@@ -14,6 +14,7 @@ import { useTranslation } from 'react-i18next'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { type FolderSyncIndexEntry, type FolderSyncLogEntry, getDesktopFolderSync } from '@/platform/desktopBridge'
 import { IconButton } from '@/ui/IconButton'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
 import { pushedLine } from './prefs'
 import { folderSyncStatusLabel, formatFolderSyncSize } from './texts'
@@ -63,23 +64,17 @@ export function FolderSyncReport({ folderId, onOpenNote }: { folderId: string; o
     <div className="mt-2 ml-6.5 space-y-4">
       <section>
         <h4 className="font-medium">{t('folderSyncPage.files', { count: files.length })}</h4>
-        <div className="my-2 flex flex-wrap gap-1">
-          {filters.map((name) => {
-            const count = listed(name).length
-            return (
-              <button
-                key={name}
-                type="button"
-                aria-pressed={filter === name}
-                onClick={() => setFilter(name)}
-                className="h-6 rounded-button px-2 text-sm text-tertiary hover:text-primary aria-pressed:bg-active aria-pressed:text-accent-strong"
-              >
-                {name === 'all' ? t('folderSyncPage.all') : folderSyncStatusLabel(name)}
-                {count > 0 && ` ${count}`}
-              </button>
-            )
-          })}
-        </div>
+        <SegmentedChoice
+          look="plain"
+          value={filter}
+          options={filters.map((value) => ({
+            value,
+            label: value === 'all' ? t('folderSyncPage.all') : folderSyncStatusLabel(value),
+            count: listed(value).length || undefined,
+          }))}
+          onChange={setFilter}
+          className="my-2"
+        />
         {shown.length === 0 ? (
           <p className="text-sm text-tertiary">{t('folderSyncPage.noFiles')}</p>
         ) : (

@@ -12,6 +12,7 @@ import { Button } from '@/ui/Button'
 import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { onFirstUse } from '@/ui/onFirstUse'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
 import { Switch } from '@/ui/Switch'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
@@ -206,19 +207,17 @@ function DescriptionField({ task, onUpdate }: FieldProps) {
       <div className="mb-1 flex items-center gap-2">
         <span className="ui-caption">{t('tasks.fields.description')}</span>
         <span className="flex-1 text-quaternary text-xs">{t('tasks.descriptionMarkdownHint')}</span>
-        <div className="flex rounded-button bg-hover p-0.5 text-sm">
-          {(['edit', 'preview'] as const).map((one) => (
-            <button
-              key={one}
-              type="button"
-              aria-pressed={mode === one}
-              onClick={() => setMode(one)}
-              className={clsx('rounded-[4px] px-2', mode === one ? 'bg-elevated shadow-sm' : 'text-tertiary')}
-            >
-              {t(`tasks.descriptionMode.${one}`)}
-            </button>
-          ))}
-        </div>
+        <SegmentedChoice
+          look="raised"
+          small
+          label={t('tasks.fields.description')}
+          value={mode}
+          options={(['edit', 'preview'] as const).map((value) => ({
+            value,
+            label: t(`tasks.descriptionMode.${value}`),
+          }))}
+          onChange={setMode}
+        />
       </div>
       {mode === 'preview' ? (
         <TaskDescriptionPreview description={text} placeholder={t('tasks.fields.descriptionPlaceholder')} />

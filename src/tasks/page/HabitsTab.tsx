@@ -5,6 +5,7 @@ import { PageHeader } from '@/shell/PageHeader'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { Input } from '@/ui/Input'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { planningScreens } from './planningScreens'
@@ -46,13 +47,13 @@ export function HabitsTab({ store }: { store: Habits }) {
             </Button>
           </div>
         )}
-        <div className="flex gap-1">
-          {filters.map((one) => (
-            <Button key={one} size="sm" variant="ghost" aria-pressed={filter === one} onClick={() => setFilter(one)}>
-              {t(`habits.filters.${one}`)}
-            </Button>
-          ))}
-        </div>
+        <SegmentedChoice
+          look="plain"
+          label={t('habits.title')}
+          value={filter}
+          options={filters.map((value) => ({ value, label: t(`habits.filters.${value}`) }))}
+          onChange={setFilter}
+        />
         {shown.length === 0 && store.state === 'ready' && <EmptyState title={t('habits.empty')} />}
         {store.state === 'loading' && <Spinner label={t('common.loading')} className="mx-auto my-10 size-5" />}
         {shown.length === 0 && store.state === 'failed' && (

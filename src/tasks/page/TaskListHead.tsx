@@ -1,4 +1,3 @@
-import clsx from 'clsx'
 import { Clock, Inbox, ListChecks, Maximize2, Minimize2 } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -6,6 +5,7 @@ import { PageHeader } from '@/shell/PageHeader'
 import { openTaskCapture } from '@/shell/taskCapture'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { viewKinds } from './navigation'
 import type { TaskView } from './useTaskView'
@@ -67,26 +67,18 @@ export function TaskListHead({ view, title, detail, isFullscreen, onFullscreen, 
 function ViewKinds({ viewKind, setViewKind }: Pick<TaskView, 'viewKind' | 'setViewKind'>) {
   const { t } = useTranslation()
   return (
-    <div role="radiogroup" aria-label={t('tasks.view')} className="mx-1 flex rounded-card bg-hover p-0.5">
-      {viewKinds.map(({ value, labelKey, icon: Icon }) => (
-        // biome-ignore lint/a11y/useSemanticElements: a segment with an icon
-        <button
-          key={value}
-          type="button"
-          role="radio"
-          aria-checked={viewKind === value}
-          aria-label={t(labelKey)}
-          title={t(labelKey)}
-          onClick={() => setViewKind(value)}
-          className={clsx(
-            'flex h-6.5 items-center gap-1.5 rounded-button px-2 text-sm',
-            viewKind === value ? 'bg-elevated font-medium shadow-sm' : 'text-tertiary hover:text-primary',
-          )}
-        >
-          <Icon aria-hidden className="size-[15px]" />
-          {viewKind === value && <span className="@max-lg:sr-only">{t(labelKey)}</span>}
-        </button>
-      ))}
-    </div>
+    <SegmentedChoice
+      look="raised"
+      label={t('tasks.view')}
+      value={viewKind}
+      options={viewKinds.map(({ value, labelKey, icon: Icon }) => ({
+        value,
+        label: <span className={viewKind === value ? '@max-lg:sr-only' : 'sr-only'}>{t(labelKey)}</span>,
+        icon: <Icon aria-hidden />,
+        title: t(labelKey),
+      }))}
+      onChange={setViewKind}
+      className="mx-1"
+    />
   )
 }

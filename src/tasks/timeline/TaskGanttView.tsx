@@ -7,6 +7,7 @@ import { addDaysToDateKey, addMonthsToDateKey, dateKeyFromToday } from '@/lib/da
 import { formatDayOfMonth, formatMonth, formatShortDay, formatShortMonth, formatWeekday } from '@/lib/formatDate'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { VirtualRows } from '@/ui/VirtualRows'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { useToday } from '../clock'
@@ -119,11 +120,12 @@ export function TaskGanttView(props: TaskGanttViewProps) {
           <ChevronRight />
         </IconButton>
         <span className="flex-1 px-2 font-medium">{formatMonth(start)}</span>
-        {(['week', 'month'] as const).map((one) => (
-          <Button key={one} size="sm" variant="ghost" aria-pressed={mode === one} onClick={() => setMode(one)}>
-            {t(`tasks.gantt.${one}`)}
-          </Button>
-        ))}
+        <SegmentedChoice
+          look="plain"
+          value={mode}
+          options={(['week', 'month'] as const).map((value) => ({ value, label: t(`tasks.gantt.${value}`) }))}
+          onChange={setMode}
+        />
       </header>
       {tasks.length === 0 && <TaskEmptyState type="no-scheduled" />}
       {scheduled.length > 0 && (

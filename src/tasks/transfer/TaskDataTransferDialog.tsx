@@ -12,6 +12,7 @@ import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine } from '@/ui/Field'
 import { ProgressBar } from '@/ui/ProgressBar'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
 import type { TaskImportPreview } from './archive'
 import { readTaskTransferFile, saveBlobFile, saveTextFile } from './files'
@@ -225,20 +226,17 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
                 )}
                 <fieldset>
                   <legend className="pb-1.5 text-secondary">{t('taskTransfer.duplicates')}</legend>
-                  <div className="flex flex-wrap gap-2">
-                    {(['skip', 'append'] as const).map((one) => (
-                      <Button
-                        key={one}
-                        size="sm"
-                        variant={mode === one ? 'default' : 'outline'}
-                        aria-pressed={mode === one}
-                        disabled={busy !== null}
-                        onClick={() => setMode(one)}
-                      >
-                        {t(`taskTransfer.${one}`)}
-                      </Button>
-                    ))}
-                  </div>
+                  <SegmentedChoice
+                    label={t('taskTransfer.duplicates')}
+                    value={mode}
+                    options={(['skip', 'append'] as const).map((value) => ({
+                      value,
+                      label: t(`taskTransfer.${value}`),
+                    }))}
+                    disabled={busy !== null}
+                    onChange={setMode}
+                    className="w-fit"
+                  />
                   {preview.archive && mode === 'skip' && (
                     <p className="pt-1.5 text-sm text-tertiary">{t('taskTransfer.skipPictures')}</p>
                   )}

@@ -7,6 +7,7 @@ import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine, TextField } from '@/ui/Field'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { givenRoles } from '../roles'
 import './texts'
 
@@ -59,22 +60,15 @@ export function CreateInviteDialog({ workspaceId, onClose, onCreated }: CreateIn
       }
     >
       <form id={formId} onSubmit={create} className="flex flex-col gap-3">
-        <fieldset>
-          <legend className="mb-1 text-secondary">{t('workspaceManage.role')}</legend>
-          <div className="grid grid-cols-4 gap-1.5">
-            {givenRoles.map((one) => (
-              <Button
-                key={one}
-                variant={one === role ? 'default' : 'outline'}
-                aria-pressed={one === role}
-                onClick={() => setRole(one)}
-                className="px-1"
-              >
-                {t(`workspaceRoles.${one}`)}
-              </Button>
-            ))}
-          </div>
-        </fieldset>
+        <div>
+          <p className="mb-1 text-secondary">{t('workspaceManage.role')}</p>
+          <SegmentedChoice
+            label={t('workspaceManage.role')}
+            value={role}
+            options={givenRoles.map((value) => ({ value, label: t(`workspaceRoles.${value}`) }))}
+            onChange={setRole}
+          />
+        </div>
         <TextField label={t('workspaceManage.maxUses')} type="number" min={1} value={maxUses} onChange={setMaxUses} />
         <TextField
           label={t('workspaceManage.days')}

@@ -6,6 +6,7 @@ import type { TextKey } from '@/i18n'
 import { Button } from '@/ui/Button'
 import { Input } from '@/ui/Input'
 import { Popover } from '@/ui/Popover'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import '@/diary/texts'
 
 export type DatePreset = 'all' | 'today' | 'week' | 'month' | 'custom'
@@ -46,17 +47,13 @@ export function DiaryDateFilterBar({ preset, customRange, onChange }: DiaryDateF
   }
   return (
     <>
-      {presets.map(([value, labelKey]) => (
-        <Button
-          key={value}
-          size="sm"
-          variant="ghost"
-          aria-pressed={preset === value}
-          onClick={() => onChange(value, customRange)}
-        >
-          {t(labelKey)}
-        </Button>
-      ))}
+      <SegmentedChoice
+        look="plain"
+        value={preset}
+        options={presets.map(([value, labelKey]) => ({ value, label: t(labelKey) }))}
+        onChange={(value) => onChange(value, customRange)}
+        className="gap-x-0.5! md:gap-x-0! md:[&>button]:px-2!"
+      />
       <Popover
         open={isOpen}
         onOpenChange={setOpen}

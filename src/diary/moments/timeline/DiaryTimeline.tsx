@@ -11,6 +11,7 @@ import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { SearchField } from '@/ui/SearchField'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { DiaryReportButton } from '../../report/DiaryReportButton'
@@ -159,17 +160,13 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
               aria-hidden
               className="mx-1 h-4 border-line border-l max-md:mx-0 max-md:h-0 max-md:basis-full max-md:border-0"
             />
-            {mediaTypes.map(([value, labelKey]) => (
-              <Button
-                key={value}
-                size="sm"
-                variant="ghost"
-                aria-pressed={mediaType === value}
-                onClick={() => setMediaType(value)}
-              >
-                {t(labelKey)}
-              </Button>
-            ))}
+            <SegmentedChoice
+              look="plain"
+              value={mediaType}
+              options={mediaTypes.map(([value, labelKey]) => ({ value, label: t(labelKey) }))}
+              onChange={setMediaType}
+              className="gap-x-0.5! md:gap-x-0! md:[&>button]:px-2!"
+            />
             <span aria-hidden className="mx-1 h-4 border-line border-l" />
             <Button
               size="sm"
