@@ -42,7 +42,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
 
   const reload = useCallback(async () => {
     const { view, query } = shown.current
-    const isNewest = ask()
+    const isLatest = ask()
     actions.setLoading(true)
     setFailed(false)
     // No row of the view before may pass for one of this.
@@ -50,14 +50,14 @@ export function useNoteRows(view: NoteListView): NoteRows {
     loadedQuery.current = query
     try {
       const loaded = await requestNotes(view)
-      if (isNewest()) actions.setNotes(loaded)
+      if (isLatest()) actions.setNotes(loaded)
     } catch (error) {
-      if (isNewest() && !isAbort(error)) {
+      if (isLatest() && !isAbort(error)) {
         console.warn('[NoteList] fetch notes failed', error)
         setFailed(true)
       }
     }
-    if (!isNewest()) return
+    if (!isLatest()) return
     setAnsweredQuery(query)
     actions.setLoading(false)
   }, [actions, ask])

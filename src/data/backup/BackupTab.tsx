@@ -37,7 +37,7 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
   const [running, setRunning] = useState<BackupType | 'upload' | null>(null)
   const [message, setMessage] = useState<Message | null>(null)
   const [target, setTarget] = useState<Target | null>(null)
-  const [newest] = useState(latest)
+  const [ask] = useState(latest)
   const picker = useRef<HTMLInputElement>(null)
   const write = useSudoWrites({
     title: t('dataManager.backup.sudoTitle'),
@@ -46,20 +46,20 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
   })
 
   const load = useCallback(async () => {
-    const isNewest = newest()
+    const isLatest = ask()
     setLoading(true)
     setFailure('')
     try {
       const [state, list] = await Promise.all([api.backup.status(), api.backup.list()])
-      if (isNewest()) {
+      if (isLatest()) {
         setStatus(state)
         setBackups(list)
       }
     } catch (error) {
-      if (isNewest()) setFailure(messageOf(error, 'load failed'))
+      if (isLatest()) setFailure(messageOf(error, 'load failed'))
     }
-    if (isNewest()) setLoading(false)
-  }, [newest])
+    if (isLatest()) setLoading(false)
+  }, [ask])
   useEffect(() => void load(), [load])
 
   const work = async (

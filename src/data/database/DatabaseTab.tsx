@@ -28,7 +28,7 @@ export function DatabaseTab() {
   const [running, setRunning] = useState<Work | null>(null)
   const [message, setMessage] = useState<Message | null>(null)
   const [report, setReport] = useState<AttachmentHealthReport | null>(null)
-  const [newest] = useState(latest)
+  const [ask] = useState(latest)
   const picker = useRef<HTMLInputElement>(null)
   const missing = useRef<AttachmentHealthReport['missingPhysicalFiles'][number] | null>(null)
   const write = useSudoWrites({
@@ -39,17 +39,17 @@ export function DatabaseTab() {
   })
 
   const load = useCallback(async () => {
-    const isNewest = newest()
+    const isLatest = ask()
     setLoading(true)
     setFailure('')
     try {
       const found = await api.dataFile.getInfo()
-      if (isNewest()) setInfo(found)
+      if (isLatest()) setInfo(found)
     } catch (error) {
-      if (isNewest()) setFailure(messageOf(error, t('dataManager.dataFile.refresh')))
+      if (isLatest()) setFailure(messageOf(error, t('dataManager.dataFile.refresh')))
     }
-    if (isNewest()) setLoading(false)
-  }, [newest, t])
+    if (isLatest()) setLoading(false)
+  }, [ask, t])
   useEffect(() => void load(), [load])
 
   /** Each tells in one line how it ended. */

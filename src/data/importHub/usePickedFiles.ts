@@ -36,10 +36,10 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
   const [isReading, setReading] = useState(false)
   const [notebookId, setNotebookId] = useState('')
   const [isPerFile, setPerFile] = useState(false)
-  const [newest] = useState(latest)
+  const [ask] = useState(latest)
 
   const clear = () => {
-    newest()
+    ask()
     setFiles([])
     setPackageFile(null)
     setZip(false)
@@ -65,9 +65,9 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
     ])
   }
 
-  const readArchive = async (zip: File, isNewest: () => boolean) => {
+  const readArchive = async (zip: File, isLatest: () => boolean) => {
     const { files: records, meta } = await readMarkdownFromZipWithMeta(zip)
-    if (!isNewest()) return
+    if (!isLatest()) return
     const known = isHere && notebooks.find(({ id }) => id === meta?.rootNotebookId)
     if (known) setNotebookId(known.id)
     if (known) setMatch(`✓ ${known.name}`)
@@ -75,31 +75,31 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
     setPerFile(false)
   }
 
-  const readSingle = async (picked: readonly File[], isNewest: () => boolean) => {
+  const readSingle = async (picked: readonly File[], isLatest: () => boolean) => {
     const records = await readMarkdownFiles(picked)
-    if (!isNewest()) return
+    if (!isLatest()) return
     list(records)
     setPerFile(true)
   }
 
   const read = async (picked: readonly File[]) => {
     clear()
-    const isNewest = newest()
+    const isLatest = ask()
     setReading(true)
     try {
       const found = picked.find((file) => /\.zip$/i.test(file.name))
       const zip = found && (await checkPickedZip(found, method === 'siyuan'))
-      if (!isNewest()) return
+      if (!isLatest()) return
       if (zip && method === 'siyuan' && /\.sy\.zip$/i.test(zip.name)) takePackage(zip)
-      else await (zip ? readArchive(zip, isNewest) : readSingle(picked, isNewest))
-      if (!isNewest()) return
+      else await (zip ? readArchive(zip, isLatest) : readSingle(picked, isLatest))
+      if (!isLatest()) return
       setZip(zip !== undefined)
       const others = zip ? picked.length - 1 : 0
       if (zip && others > 0) setFailure(t('fileImport.archiveAlone', { name: zip.name, others }))
     } catch (error) {
-      if (isNewest()) setFailure(reasonOf(error as PdfImportError))
+      if (isLatest()) setFailure(reasonOf(error as PdfImportError))
     }
-    if (isNewest()) setReading(false)
+    if (isLatest()) setReading(false)
   }
 
   return {

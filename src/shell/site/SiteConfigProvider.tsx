@@ -1,6 +1,7 @@
 import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useRef, useState } from 'react'
 import { api, SERVER_URL_CHANGED_EVENT } from '@/api'
 import { on } from '@/lib/events'
+import { latest } from '@/lib/latest'
 import { applyEditorFont, findFontName } from './editorFonts'
 import { applyPublicWebOrigin } from './publicOrigin'
 import { defaultSiteConfig, mapSiteSettings, type SiteConfig } from './siteConfig'
@@ -42,29 +43,29 @@ export function SiteConfigProvider({ children }: { children: ReactNode }) {
   }, [])
 
   useEffect(() => {
-    let latest = 0
+    const ask = latest()
     const load = async () => {
-      const turn = ++latest
+      const isLatest = ask()
       let next: SiteConfig | undefined
       try {
         next = mapSiteSettings(await api.getSiteSettingsPublic())
       } catch (error) {
         console.warn('[site] settings not loaded:', error)
       }
-      if (turn !== latest) return
+      if (!isLatest()) return
       if (next) store(next)
       const shown = next ?? defaultSiteConfig
       applyPublicWebOrigin(shown)
       applySiteIdentity(shown.title, shown.favicon)
       const fontName = await findFontName(shown.editorFontFamily, () => api.getFontsPublic())
-      if (turn !== latest) return
+      if (!isLatest()) return
       applyEditorFont(shown.editorFontFamily, fontName)
       setLoaded(true)
     }
     void load()
     const stop = on(SERVER_URL_CHANGED_EVENT, load)
     return () => {
-      latest = -1
+      ask()
       stop()
     }
   }, [store])

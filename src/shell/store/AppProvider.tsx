@@ -1,5 +1,6 @@
 import { createContext, type ReactNode, useContext, useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { on } from '@/lib/events'
+import { latest } from '@/lib/latest'
 import { NamedSection } from '@/ui/NamedSection'
 import { type AppActions, createAppActions } from './actions'
 import { type AppStore, createAppStore } from './appStore'
@@ -80,18 +81,18 @@ function isPlain(value: unknown): value is Record<string, unknown> {
 }
 
 function reloadInvalidatedNotebooks({ refreshNotebooks, refreshNotes }: AppActions): () => void {
-  let latest = 0
+  const ask = latest()
   let timer: ReturnType<typeof setTimeout> | undefined
   function invalidate(): void {
-    const turn = ++latest
+    const isLatest = ask()
     clearTimeout(timer)
     timer = setTimeout(async () => {
-      if ((await refreshNotebooks()) && turn === latest) refreshNotes()
+      if ((await refreshNotebooks()) && isLatest()) refreshNotes()
     }, reloadDelay)
   }
   const stop = on('sorna:notebooks-invalidated', invalidate)
   return () => {
-    latest += 1
+    ask()
     clearTimeout(timer)
     stop()
   }

@@ -1,9 +1,10 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { HabitCheckin } from '@/api/routes/habits'
 import type { Task, TaskProject, TaskStats } from '@/api/routes/tasks'
 import { addDaysToDateKey, dateKeyFromToday, parseLocalDateKey } from '@/lib/dateKeys'
+import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
 import { PageHeader } from '@/shell/PageHeader'
 import { planningScreens } from './planningScreens'
@@ -22,24 +23,24 @@ export function StatsTab({ tasks, taskStats, projects, habits }: StatsTabProps) 
   const { t } = useTranslation()
   const [checkins, setCheckins] = useState<readonly HabitCheckin[]>([])
   const [isLoading, setLoading] = useState(false)
-  const asked = useRef(0)
+  const [ask] = useState(latest)
   const { reload } = habits
 
   const load = useCallback(async () => {
-    const number = ++asked.current
+    const isLatest = ask()
     setLoading(true)
     try {
       // The week of New Year began in the old one.
       const newYear = `${dateKeyFromToday().slice(0, 4)}-01-01`
       const monday = addDaysToDateKey(newYear, -((parseLocalDateKey(newYear).getDay() + 6) % 7))
       const [loaded] = await Promise.all([api.getHabitCheckinLog({ from: monday, includeArchived: true }), reload()])
-      if (number === asked.current) setCheckins(loaded)
+      if (isLatest()) setCheckins(loaded)
     } catch (error) {
       console.error('Failed to load stats center:', error)
       toast.error(t('stats.loadFailed'))
     }
-    if (number === asked.current) setLoading(false)
-  }, [reload, t])
+    if (isLatest()) setLoading(false)
+  }, [reload, t, ask])
 
   useEffect(() => void load(), [load])
 

@@ -1,8 +1,9 @@
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { useCallback, useEffect, useMemo, useState } from 'react'
 import { api } from '@/api'
 import type { CheckinStatus, Habit, HabitStats } from '@/api/routes/habits'
 import { t } from '@/i18n'
 import { dateKeyFromToday } from '@/lib/dateKeys'
+import { latest } from '@/lib/latest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
 import { useToday } from '../clock'
@@ -16,7 +17,7 @@ export function useHabits() {
   const [habits, setHabits] = useState<readonly Habit[]>([])
   const [state, setState] = useState<'loading' | 'ready' | 'failed'>('loading')
   const [stats, setStats] = useState<HabitStats | null>(null)
-  const asked = useRef(0)
+  const [ask] = useState(latest)
   const today = useToday()
 
   const reloadStats = useCallback(async () => {
@@ -25,17 +26,17 @@ export function useHabits() {
   }, [])
 
   const reload = useCallback(async () => {
-    const number = ++asked.current
+    const isLatest = ask()
     try {
       const loaded = await api.getHabits(true, dateKeyFromToday())
-      if (number === asked.current) setHabits(loaded)
+      if (isLatest()) setHabits(loaded)
       setState('ready')
     } catch (error) {
       console.error('Failed to load habits:', error)
       setState((before) => (before === 'ready' ? before : 'failed'))
     }
     await reloadStats()
-  }, [reloadStats])
+  }, [reloadStats, ask])
 
   // A new day begins without a tick.
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked for anew with each day
@@ -44,7 +45,7 @@ export function useHabits() {
   const actions = useMemo(() => {
     /** An answer that was asked for before the change no longer counts. */
     const settle = (change: (habits: readonly Habit[]) => Habit[]) => {
-      asked.current += 1
+      ask()
       setHabits(change)
       void reloadStats()
     }
@@ -85,7 +86,7 @@ export function useHabits() {
         toast.success(t('habits.toast.deleted'))
       },
     }
-  }, [reloadStats])
+  }, [reloadStats, ask])
 
   return { habits, state, stats, reload, ...actions }
 }

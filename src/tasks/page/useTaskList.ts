@@ -6,6 +6,7 @@ import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { messageOf, statusOf } from '@/lib/errors'
 import { on } from '@/lib/events'
+import { latest } from '@/lib/latest'
 import { useLatest } from '@/lib/useLatest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
@@ -28,8 +29,9 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
   const [dependencies, setDependencies] = useState<readonly TaskDependency[]>([])
   const [state, setState] = useState<'loading' | 'ready' | 'failed'>('loading')
   const current = useRef(tasks)
-  const latest = useLatest({ onChanged, onNewIds })
-  const counts = useRef({ asked: 0, changes: 0, running: 0, isStale: false })
+  const told = useLatest({ onChanged, onNewIds })
+  const [ask] = useState(latest)
+  const counts = useRef({ changes: 0, running: 0, isStale: false })
 
   const put = useCallback((next: (tasks: readonly Task[]) => readonly Task[]) => {
     current.current = next(current.current)
@@ -38,24 +40,24 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
 
   const reload = useCallback(async (): Promise<void> => {
     const { changes, running } = counts.current
-    const number = ++counts.current.asked
+    const isLatest = ask()
     try {
       const loaded = await api.getTasks('all')
       const idOf = (await taskOffline())?.readTaskIds()
-      if (number !== counts.current.asked) return
+      if (!isLatest()) return
       if (running > 0 || counts.current.running > 0 || changes !== counts.current.changes) {
         if (counts.current.running === 0) await reload()
         else counts.current.isStale = true
         return
       }
-      if (idOf && current.current.some(({ id }) => isLocalEntityId(id))) latest.current.onNewIds(idOf)
+      if (idOf && current.current.some(({ id }) => isLocalEntityId(id))) told.current.onNewIds(idOf)
       put(() => loaded)
       setState('ready')
     } catch (error) {
       console.error('Failed to load tasks:', error)
-      if (number === counts.current.asked) setState((before) => (before === 'ready' ? before : 'failed'))
+      if (isLatest()) setState((before) => (before === 'ready' ? before : 'failed'))
     }
-  }, [put])
+  }, [put, ask])
 
   const reloadDependencies = useCallback(async () => {
     // The lines between tasks are a help; without them the list works as well.
@@ -118,7 +120,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
             return next.filter(({ id }) => !gone.has(id))
           })
           counts.current.changes += 1
-          if (isCountedAnew(before, current.current)) latest.current.onChanged()
+          if (isCountedAnew(before, current.current)) told.current.onChanged()
         }
       } finally {
         isCurrent = true
@@ -166,7 +168,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
         onFailure?.(error)
       }
       endChange(!isDone)
-      if (isDone) latest.current.onChanged()
+      if (isDone) told.current.onChanged()
       return isDone
     }
 
@@ -179,7 +181,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
       const places = current.current
       const { undo, isOver } = offline.deleteLater(ids, wayBackOpen)
       put((known) => known.filter(({ id }) => !chosen.has(id)))
-      latest.current.onChanged()
+      told.current.onChanged()
       const message = ids.length === 1 ? t('tasks.toast.deleted') : t('tasks.toast.deletedMany', { count: ids.length })
       const restore = () => {
         undo()
@@ -190,11 +192,11 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
           const back = places.flatMap((task) => now.get(task.id) ?? (chosen.has(task.id) ? task : []))
           return [...known.filter(({ id }) => !order.has(id)), ...back]
         })
-        latest.current.onChanged()
+        told.current.onChanged()
       }
       toast.success(message, wayBackOpen, { label: t('tasks.toast.undo'), run: restore })
       isOver.then(
-        () => latest.current.onChanged(),
+        () => told.current.onChanged(),
         (error) => {
           toast.error(withReason('bulkDeleteFailed', error))
           void reload()
@@ -224,7 +226,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
         return null
       } finally {
         endChange()
-        latest.current.onChanged()
+        told.current.onChanged()
       }
     }
 
