@@ -3,17 +3,18 @@ import { type KeyboardEvent, useCallback, useEffect, useEffectEvent, useMemo, us
 import { useTranslation } from 'react-i18next'
 import type { SearchHit } from '@/api/records'
 import type { TextKey } from '@/i18n'
+import { clamp } from '@/lib/clamp'
 import { announce } from '@/lib/events'
 import { isComposing } from '@/lib/isComposing'
 import { PageHeader } from '@/shell/PageHeader'
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
-import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { EmptyState } from '@/ui/EmptyState'
 import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
 import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
 import { SearchScopeSwitch } from '@/ui/SearchScopeSwitch'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
 import { useIsPhone } from '@/ui/useIsPhone'
 import { showFolderOf, useOpenNote } from './commands/openNote'
@@ -56,7 +57,7 @@ export function SearchCenter() {
   const locked = useLockedNotebookIds()
   const openHits = useMemo(() => hits.filter(({ notebookId }) => !locked.has(notebookId)), [hits, locked])
   const shown = useMemo(() => arrangeHits(openHits, field, order), [openHits, field, order])
-  const activeIndex = Math.max(0, Math.min(active, shown.length - 1))
+  const activeIndex = clamp(active, 0, shown.length - 1)
   // biome-ignore lint/correctness/useExhaustiveDependencies: new hits begin with the first
   useEffect(() => setActive(0), [hits, field, order])
 
@@ -93,7 +94,7 @@ export function SearchCenter() {
     if (!hit) return
     if (event.key === 'Enter') open(hit)
     else if (step) {
-      const next = Math.max(0, Math.min(activeIndex + step, shown.length - 1))
+      const next = clamp(activeIndex + step, 0, shown.length - 1)
       setActive(next)
       list.current?.querySelector(`[data-result="${next}"]`)?.scrollIntoView({ block: 'nearest' })
     } else return

@@ -1,6 +1,7 @@
 import { File, FileCode, FileText, Folder, Link } from 'lucide-react'
 import { type RefObject, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { clamp } from '@/lib/clamp'
 import { ContextMenu } from '@/ui/ContextMenu'
 import type { NodeKind, TreeImportKind } from './model'
 
@@ -63,7 +64,7 @@ function placeCreateMenu(
   const below = anchor.bottom + gap
   const fits = below + size.height <= view.height - margin
   return {
-    x: Math.max(margin, Math.min(anchor.right - size.width, view.width - size.width - margin)),
+    x: clamp(anchor.right - size.width, margin, view.width - size.width - margin),
     y: fits ? below : Math.max(margin, anchor.top - size.height - gap),
   }
 }

@@ -14,6 +14,7 @@ import {
   useState,
 } from 'react'
 import { useTranslation } from 'react-i18next'
+import { clamp } from '@/lib/clamp'
 import { isComposing } from '@/lib/isComposing'
 import {
   type EmojiCategory,
@@ -305,8 +306,8 @@ export function placePicker(
 ): { top: number; left: number; maxHeight: number } {
   const height = drawnHeight || Math.min(fullHeight, view.height - 2 * margin)
   return {
-    top: Math.max(margin, Math.min(wanted.top, view.height - height - margin)),
-    left: Math.max(margin, Math.min(wanted.left, view.width - width - margin)),
+    top: clamp(wanted.top, margin, view.height - height - margin),
+    left: clamp(wanted.left, margin, view.width - width - margin),
     maxHeight: Math.min(fullHeight, Math.max(220, view.height - 2 * margin)),
   }
 }

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type PointerEvent, type RefObject, useEffect, useRef } from 'react'
+import { clamp } from '@/lib/clamp'
 
 interface OverlayScrollbarProps {
   /** Stands in the same positioned parent, has this id, and holds one element with all its content. */
@@ -79,7 +80,7 @@ export function OverlayScrollbar({ scroller, scrollerId, label }: OverlayScrollb
     if (event.target !== thumb.current) {
       const { thumbHeight, maxThumbTop, maxScrollTop } = geometry
       const wanted = event.clientY - bar.getBoundingClientRect().top - thumbHeight / 2
-      box.scrollTop = maxThumbTop && (Math.max(0, Math.min(maxThumbTop, wanted)) / maxThumbTop) * maxScrollTop
+      box.scrollTop = maxThumbTop && (clamp(wanted, 0, maxThumbTop) / maxThumbTop) * maxScrollTop
     }
     drag.current = { pointerId: event.pointerId, y: event.clientY, scrollTop: box.scrollTop }
     bar.dataset.dragging = 'true'
@@ -158,6 +159,6 @@ export function computeScrollbarThumb({
   }
   const thumbHeight = Math.min(track, Math.max(minThumbHeight, (track * viewport) / content))
   const maxThumbTop = track - thumbHeight
-  const position = Math.max(0, Math.min(maxScrollTop, scrollTop))
+  const position = clamp(scrollTop, 0, maxScrollTop)
   return { visible: true, thumbHeight, thumbTop: (position / maxScrollTop) * maxThumbTop, maxScrollTop, maxThumbTop }
 }

@@ -1,3 +1,5 @@
+import { clamp } from '@/lib/clamp'
+
 interface Size {
   width: number
   height: number
@@ -9,8 +11,8 @@ const gap = 4
 /** Moves a menu back into the window when it would run past the right or the bottom edge. */
 export function placeMenu(requested: { x: number; y: number }, menu: Size, view: Size): { x: number; y: number } {
   return {
-    x: Math.max(margin, Math.min(requested.x, view.width - menu.width - margin)),
-    y: Math.max(margin, Math.min(requested.y, view.height - menu.height - margin)),
+    x: clamp(requested.x, margin, view.width - menu.width - margin),
+    y: clamp(requested.y, margin, view.height - menu.height - margin),
   }
 }
 

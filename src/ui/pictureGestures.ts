@@ -1,3 +1,5 @@
+import { clamp } from '@/lib/clamp'
+
 /* What fingers, mouse and wheel make of a picture that fills the window. Points and lengths are CSS pixels. */
 
 export interface Point {
@@ -35,14 +37,14 @@ export function zoomTo(
   rules: Pick<ZoomRules, 'smallest' | 'largest'>,
   around: Point = { x: 0, y: 0 },
 ): PictureView {
-  const scale = Math.min(rules.largest, Math.max(rules.smallest, wanted))
+  const scale = clamp(wanted, rules.smallest, rules.largest)
   const ratio = scale / view.scale
   return { scale, x: around.x - (around.x - view.x) * ratio, y: around.y - (around.y - view.y) * ratio }
 }
 
 /** -1 without pictures; the first and the last are the ends. */
 export function stepGalleryIndex(index: number, step: number, count: number): number {
-  return count <= 0 ? -1 : Math.min(count - 1, Math.max(0, index + step))
+  return count <= 0 ? -1 : clamp(index + step, 0, count - 1)
 }
 
 /** A swipe to the left asks for the next picture (1), one to the right for the one before (-1). */

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { type MountedEditor, mountedEditors } from '@/editor/focusedEditor'
 import { readSelectedText, selectWholeText } from '@/editor/selectedText'
 import { openSelectionMenus } from '@/editor/ui/selectionMenus'
+import { clamp } from '@/lib/clamp'
 import { useValue } from '@/lib/value'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import './texts'
@@ -152,5 +153,3 @@ export function placeSelectionToolbar(
     left: Math.round(clamp(left, area.left + edge, area.left + area.width - width - edge)),
   }
 }
-
-const clamp = (value: number, least: number, most: number) => Math.max(least, Math.min(value, most))

@@ -14,6 +14,7 @@ import {
 } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { SearchHit } from '@/api/records'
+import { clamp } from '@/lib/clamp'
 import { isComposing } from '@/lib/isComposing'
 import { useOpenNote } from '@/notes/commands/openNote'
 import { setFoundWords } from '@/notes/foundWords'
@@ -68,7 +69,7 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
     if (event.key === 'Enter') {
       if (isLoading && active >= commands.length) setEnterWaiting(true)
       else rows[active]?.()
-    } else if (step && rows.length > 0) choose(Math.max(0, Math.min(active + step, rows.length - 1)))
+    } else if (step && rows.length > 0) choose(clamp(active + step, 0, rows.length - 1))
     else return
     event.preventDefault()
   }

@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { AutoBackupSettings, BackupStatus } from '@/api/routes/admin'
+import { clamp } from '@/lib/clamp'
 import { messageOf } from '@/lib/errors'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
@@ -196,7 +197,7 @@ function scheduleIn(status: BackupStatus | null): AutoBackupSettings {
 /** An emptied field counts as 0, and what is no number changes nothing. */
 function numberWithin(typed: string, most: number, before: number): number {
   const value = Number(typed)
-  return Number.isFinite(value) ? Math.min(most, Math.max(1, Math.round(value))) : before
+  return Number.isFinite(value) ? clamp(Math.round(value), 1, most) : before
 }
 
 function Setting({ label, hint, children }: { label: string; hint: string; children(id: string): ReactNode }) {

@@ -1,3 +1,5 @@
+import { clamp } from '@/lib/clamp'
+
 const reserveProperty = '--outline-scroll-reserve'
 
 interface OutlineScroll {
@@ -29,7 +31,7 @@ export function scrollToOutlineTarget({
   const needed = Math.ceil(desired - reach)
   if (needed > reserve) container.style.setProperty(reserveProperty, `${needed}px`)
 
-  const top = Math.max(0, Math.min(desired, container.scrollHeight - container.clientHeight))
+  const top = clamp(desired, 0, container.scrollHeight - container.clientHeight)
   container.scrollTo({ top, behavior })
   return top
 }

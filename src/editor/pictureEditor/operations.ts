@@ -104,8 +104,8 @@ export function cropWithin({ x, y, width, height }: Rect, picture: Size): Rect {
   return {
     x: left,
     y: top,
-    width: Math.max(1, Math.min(picture.width - left, width)),
-    height: Math.max(1, Math.min(picture.height - top, height)),
+    width: clamp(width, 1, picture.width - left),
+    height: clamp(height, 1, picture.height - top),
   }
 }
 

@@ -1,4 +1,5 @@
 import type { EditorView } from '@tiptap/pm/view'
+import { clamp } from '@/lib/clamp'
 import type { SearchMatch } from './searchMatches'
 
 /** Brings a match to the middle of what scrolls around it. Gives the new scroll position; null when nothing does. */
@@ -15,7 +16,7 @@ export function scrollMatchIntoView(
     const box = container.getBoundingClientRect()
     const middle = (Math.min(start.top, end.top) + Math.max(start.bottom, end.bottom)) / 2
     const wanted = container.scrollTop + middle - (box.top + box.bottom) / 2
-    const top = Math.min(Math.max(0, wanted), container.scrollHeight - container.clientHeight)
+    const top = clamp(wanted, 0, container.scrollHeight - container.clientHeight)
     container.scrollTo({ top, behavior })
     return top
   } catch {

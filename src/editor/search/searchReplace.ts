@@ -4,6 +4,7 @@ import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { getEditorRuntimeDecision, subscribeEditorRuntime } from '@/content/runtime'
+import { clamp } from '@/lib/clamp'
 import {
   buildSearchExpression,
   changedBlocks,
@@ -87,7 +88,7 @@ function follow(transaction: Transaction, state: SearchReplaceState, before: Edi
   return searchChanges(transaction, state, before.doc)
 }
 
-const clampIndex = (index: number, count: number) => Math.max(-1, Math.min(index, count - 1))
+const clampIndex = (index: number, count: number) => clamp(index, -1, count - 1)
 /** As after a search: with matches, one is active. */
 const activeAfterSearch = (index: number, count: number) => Math.min(Math.max(0, index), count - 1)
 

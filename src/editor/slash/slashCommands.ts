@@ -1,6 +1,7 @@
 import { type Editor, Extension } from '@tiptap/core'
 import { Plugin } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
+import { clamp } from '@/lib/clamp'
 import { getPageHeight, getVisibleHeight } from '@/platform/visibleHeight'
 import { applySlashState, canTriggerSlashAt, createInactiveSlashState, slashKey } from './slashState'
 
@@ -101,8 +102,8 @@ export function createSlashCommandsExtension({ onActivate, onDeactivate, onQuery
 function computeSlashMenuPosition(view: EditorView): SlashMenuPosition {
   const height = getVisibleHeight()
   const line = caretLine(view)
-  const top = Math.max(margin, Math.min(line.bottom + 4, height - menuHeight - 20))
-  const left = Math.max(margin, Math.min(line.left, window.innerWidth - menuWidth - 20))
+  const top = clamp(line.bottom + 4, margin, height - menuHeight - 20)
+  const left = clamp(line.left, margin, window.innerWidth - menuWidth - 20)
   if (top >= line.bottom) return { top, left }
   // Above a phone's keyboard there is room for a part of it on either side: the menu scrolls, and the line stays in sight.
   if (line.top < height - line.bottom) return { top: line.bottom + 4, left }

@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { clamp } from '@/lib/clamp'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import type { TableSize } from './tableSize'
@@ -9,7 +10,7 @@ const maxMost: TableSize = { rows: 50, cols: 20 }
 
 /** A table that is larger already keeps its size: the bound is there for new rows and columns. */
 export function clampTableCount(text: string, most: number, opened: number): number {
-  return Math.max(1, Math.min(Math.max(most, opened), Math.trunc(Number(text)) || 1))
+  return clamp(Math.trunc(Number(text)) || 1, 1, Math.max(most, opened))
 }
 
 interface TableResizeDialogProps {

@@ -1,3 +1,4 @@
+import { clamp } from '@/lib/clamp'
 import { getVisibleHeight } from '@/platform/visibleHeight'
 import { getLastTouchTime } from '../viewState/lastTouch'
 
@@ -14,7 +15,7 @@ const touchMemory = 800
 
 /** Above the selection; below it after a touch, where the finger's own menu leaves room. */
 export function placeFloatingMenu(rect: Box, height = 40, width = 220): Place {
-  const left = Math.max(8, Math.min(rect.left + rect.width / 2 - width / 2, window.innerWidth - width - 10))
+  const left = clamp(rect.left + rect.width / 2 - width / 2, 8, window.innerWidth - width - 10)
   if (Date.now() - getLastTouchTime() >= touchMemory) return { top: Math.max(8, rect.top - height - 4), left }
   const below = rect.bottom + 8
   const isTooLow = below + height > getVisibleHeight() - 16
@@ -26,6 +27,6 @@ export function placePictureBubble(rect: Box, view = { width: window.innerWidth,
   const above = rect.top - 48
   return {
     top: above >= 8 ? above : Math.min(Math.max(8, rect.bottom + 8), view.height - 48),
-    left: Math.max(8, Math.min(rect.left + rect.width / 2 - 140, view.width - 288)),
+    left: clamp(rect.left + rect.width / 2 - 140, 8, view.width - 288),
   }
 }

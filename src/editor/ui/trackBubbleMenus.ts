@@ -1,6 +1,7 @@
 import { type Editor, getMarkRange, posToDOMRect } from '@tiptap/core'
 import { NodeSelection, type Selection, TextSelection } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
+import { clamp } from '@/lib/clamp'
 import { createValue, type Value } from '@/lib/value'
 import { attachmentLinkName } from '../linkClicks'
 import { type DetectedTarget, detectPhoneOrUrl } from '../links'
@@ -224,7 +225,7 @@ const sheetOf = (editor: Editor) => editor.view.dom.closest('.note-sheet')?.getB
 function keepOverSheet(editor: Editor, place: Place, width: number): Place {
   const sheet = sheetOf(editor)
   if (!sheet || sheet.width < width + 16) return place
-  return { top: place.top, left: Math.max(sheet.left + 8, Math.min(place.left, sheet.right - width - 8)) }
+  return { top: place.top, left: clamp(place.left, sheet.left + 8, sheet.right - width - 8) }
 }
 
 function bubbleMenuKind(input: {

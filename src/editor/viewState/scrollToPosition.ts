@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { Selection } from '@tiptap/pm/state'
+import { clamp } from '@/lib/clamp'
 import { latest } from '@/lib/latest'
 import { scrollToOutlineTarget } from '../analysis/outlineScroll'
 
@@ -19,7 +20,7 @@ export function createPositionScroll(
     scrollTo(position) {
       if (editor.isDestroyed) return
       const { doc, tr } = editor.state
-      const target = Math.max(0, Math.min(position, doc.content.size))
+      const target = clamp(position, 0, doc.content.size)
       const isLatest = ask()
       editor.view.dispatch(tr.setSelection(Selection.near(doc.resolve(target), 1)))
       editor.view.dom.focus({ preventScroll: true })

@@ -1,6 +1,7 @@
 import type { EditorView } from '@codemirror/view'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { clamp } from '@/lib/clamp'
 import { getVisibleHeight } from '@/platform/visibleHeight'
 import { useLayer } from '@/ui/layers'
 import { filterSlashItems, type MarkdownSlashItem } from './slashItems'
@@ -78,7 +79,7 @@ export function MarkdownSlashMenu({ state, items, view, onClose }: MarkdownSlash
       onMouseDown={(event) => event.preventDefault()}
       style={{
         top: isBelow ? coords.bottom + gap : coords.top - gap - Math.min(height, room),
-        left: Math.max(8, Math.min(coords.left, window.innerWidth - 296)),
+        left: clamp(coords.left, 8, window.innerWidth - 296),
         maxHeight: Math.min(maxHeight, room),
       }}
       className="ui-panel ui-menu fixed z-popover w-72 animate-menu-in"

@@ -1,6 +1,7 @@
 import { EditorSelection, type SelectionRange } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
 import { findBlockMarkers, stripBlockMarkers, stripBlockMarkerTokens } from '@/content/blockMarkers'
+import { clamp } from '@/lib/clamp'
 
 /**
  * Formatting a Markdown note means editing its source. Toolbar, selection bubble, shortcuts and slash menu run these
@@ -81,7 +82,7 @@ const quote = '> '
 
 /** Levels run from 1 to 6; whatever a caller sends is brought into them. */
 export function setHeadingPrefix(level: number): MarkdownCommand {
-  const depth = Number.isFinite(level) ? Math.min(6, Math.max(1, Math.trunc(level))) : 1
+  const depth = Number.isFinite(level) ? clamp(Math.trunc(level), 1, 6) : 1
   return toggleLinePrefix(`${'#'.repeat(depth)} `, [/^#{1,6}\s+/])
 }
 

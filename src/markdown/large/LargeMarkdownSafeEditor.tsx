@@ -6,6 +6,7 @@ import { type EditorRuntimeMode, formatDocumentSize } from '@/content/runtime'
 import { refuseGuestFiles } from '@/editor/guestWriting'
 import { createTitleHandle } from '@/editor/typedTitle'
 import { usePhoneLayout } from '@/editor/viewState/usePhoneLayout'
+import { clamp } from '@/lib/clamp'
 import { formatNumber } from '@/lib/formatDate'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 import { Badge } from '@/ui/Badge'
@@ -99,7 +100,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
   const reveal = useEffectEvent((position: number) => {
     if (preview) scrollPreviewToPosition(preview, position)
     if (preview || !view) return
-    const anchor = Math.max(0, Math.min(position, view.state.doc.length))
+    const anchor = clamp(position, 0, view.state.doc.length)
     view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: 'start', yMargin: 40 }) })
     if (!isTouchDevice()) view.focus()
   })

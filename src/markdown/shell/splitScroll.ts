@@ -1,4 +1,5 @@
 import type { EditorView } from '@codemirror/view'
+import { clamp } from '@/lib/clamp'
 
 /* Keeps the two halves of the split view in step: the same place of the text stands at the top of both. */
 
@@ -78,12 +79,12 @@ const topOf = (view: EditorView, source: HTMLElement) => source.getBoundingClien
 /** A long line may fill the screen: its length counts like its height. */
 function positionAt(view: EditorView, height: number): number {
   const block = view.lineBlockAtHeight(Math.max(0, height))
-  const share = block.height > 0 ? Math.min(1, Math.max(0, (height - block.top) / block.height)) : 0
+  const share = block.height > 0 ? clamp((height - block.top) / block.height, 0, 1) : 0
   return block.from + Math.round(share * block.length)
 }
 
 function heightAt(view: EditorView, position: number): number {
-  const block = view.lineBlockAt(Math.max(0, Math.min(position, view.state.doc.length)))
+  const block = view.lineBlockAt(clamp(position, 0, view.state.doc.length))
   return block.top + (block.length > 0 ? (position - block.from) / block.length : 0) * block.height
 }
 

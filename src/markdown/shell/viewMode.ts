@@ -1,3 +1,5 @@
+import { clamp } from '@/lib/clamp'
+
 export type MarkdownViewMode = 'source' | 'live' | 'split' | 'preview'
 
 export const viewModes: readonly MarkdownViewMode[] = ['source', 'live', 'preview', 'split']
@@ -9,5 +11,5 @@ export function coerceViewMode(mode: MarkdownViewMode, isNarrow: boolean): Markd
 
 /** The source's share of the width, in percent. */
 export function clampSplitRatio(ratio: number): number {
-  return Number.isFinite(ratio) ? Math.min(75, Math.max(25, ratio)) : 50
+  return Number.isFinite(ratio) ? clamp(ratio, 25, 75) : 50
 }

@@ -11,6 +11,7 @@ import type { Place } from '@/editor/ui/bubblePlaces'
 import { useWritingStart } from '@/editor/useWritingStart'
 import { useTouchTracking } from '@/editor/viewState/lastTouch'
 import { usePhoneLayout } from '@/editor/viewState/usePhoneLayout'
+import { clamp } from '@/lib/clamp'
 import { formatNumber } from '@/lib/formatDate'
 import { useLatest } from '@/lib/useLatest'
 import { useMediaQuery } from '@/ui/useMediaQuery'
@@ -107,7 +108,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
 
   const reveal = useEffectEvent((position: number) => {
     if (!view) return
-    const anchor = Math.max(0, Math.min(position, view.state.doc.length))
+    const anchor = clamp(position, 0, view.state.doc.length)
     const scrolled = preview && scrollPreviewToPosition(preview, anchor)
     if (viewMode === 'preview' && scrolled) return
     const effects = EditorView.scrollIntoView(anchor, { y: 'start', yMargin: 40 })

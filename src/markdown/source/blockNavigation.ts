@@ -2,6 +2,7 @@ import { EditorView } from '@codemirror/view'
 import { api } from '@/api'
 import { onBlockNavigation, takePendingBlockNavigation } from '@/editor/nodes/links/blockNavigation'
 import { t } from '@/i18n'
+import { clamp } from '@/lib/clamp'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
 import '@/editor/texts'
@@ -14,7 +15,7 @@ export function followBlockNavigation(noteId: string, view: EditorView): () => v
     try {
       const { startOffset } = await api.getBlock(noteId, blockId)
       if (!isLatest() || typeof startOffset !== 'number') return
-      const anchor = Math.max(0, Math.min(startOffset, view.state.doc.length))
+      const anchor = clamp(startOffset, 0, view.state.doc.length)
       view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: 'center' }) })
       view.focus()
     } catch {

@@ -10,6 +10,7 @@ import {
   useState,
 } from 'react'
 import { useTranslation } from 'react-i18next'
+import { clamp } from '@/lib/clamp'
 import { useLongPress } from '@/ui/useLongPress'
 import { layoutOf, type MindMapViewport, nodeStyleOf } from '../document'
 import { type MindMapEditor, useEditor } from '../editor/createEditor'
@@ -196,7 +197,7 @@ function withRootInSight(viewport: MindMapViewport, root: Box, size: Size): Mind
   const { x, y, zoom } = viewport
   const room = size.width / 8
   function moved(start: number, length: number, whole: number, edge: number): number {
-    return Math.max(edge, Math.min(start, whole - edge - length)) - start
+    return clamp(start, edge, whole - edge - length) - start
   }
   return {
     ...viewport,

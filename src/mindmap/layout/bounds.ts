@@ -1,3 +1,4 @@
+import { clamp } from '@/lib/clamp'
 import type { MindMapViewport } from '../document'
 
 export interface Box {
@@ -58,7 +59,7 @@ export function fitViewportToBounds(
 ): MindMapViewport {
   const room = (length: number) => Math.max(1, length - 2 * padding)
   const fitting = Math.min(room(canvas.width) / width, room(canvas.height) / height)
-  const zoom = Math.max(minZoom, Math.min(maxZoom, fitting))
+  const zoom = clamp(fitting, minZoom, maxZoom)
   return {
     x: (canvas.width - width * zoom) / 2 - minX * zoom,
     y: (canvas.height - height * zoom) / 2 - minY * zoom,

@@ -1,3 +1,4 @@
+import { clamp } from '@/lib/clamp'
 import type { Box, Size } from '../layout/bounds'
 
 const edge = 8
@@ -14,7 +15,7 @@ export function placeToolbar(
   bar: Size,
   canvas: Size,
 ): { x: number; y: number } | null {
-  const within = (value: number, room: number) => Math.round(Math.max(edge, Math.min(value, room - edge)))
+  const within = (value: number, room: number) => Math.round(clamp(value, edge, room - edge))
   const wanted = {
     x: within(node.x + (node.width - bar.width) / 2, canvas.width - bar.width),
     y: within(node.y + node.height + gap, canvas.height - bar.height),

@@ -1,5 +1,6 @@
 import type { Note } from '@/api/records'
 import { type MountedEditor, mountedEditors } from '@/editor/focusedEditor'
+import { clamp } from '@/lib/clamp'
 import { buildCommentAnchor, type CommentAnchor, canCommentOnNote } from './anchor'
 import { readEditorSurface, textOffsetOf } from './surface'
 
@@ -46,7 +47,7 @@ const size = 48
 
 function placeAddButton(right: number, top: number): { left: number; top: number } {
   return {
-    left: Math.max(8, Math.min(right + 8, window.innerWidth - size)),
-    top: Math.max(8, Math.min(top - 42, window.innerHeight - size)),
+    left: clamp(right + 8, 8, window.innerWidth - size),
+    top: clamp(top - 42, 8, window.innerHeight - size),
   }
 }

@@ -1,4 +1,5 @@
 import type { DescriptionOrigin, Task, TaskChange } from '@/api/routes/tasks'
+import { clamp } from '@/lib/clamp'
 
 /*
  * Days and times of a task are texts without a zone: "2024-05-06", and "2024-05-06T09:30" with a time of day. Both sort
@@ -70,7 +71,7 @@ export function buildDueDatePatch(task: Pick<Task, 'dueAt' | 'repeatRule'>, date
 
 export function clampTaskInteger(value: unknown, min: number, max: number, fallback: number): number {
   const number = typeof value === 'string' && !value.trim() ? Number.NaN : Number(value ?? Number.NaN)
-  return Number.isFinite(number) ? Math.min(max, Math.max(min, Math.trunc(number))) : fallback
+  return Number.isFinite(number) ? clamp(Math.trunc(number), min, max) : fallback
 }
 
 export function normalizeWeekdays(value: unknown): number[] {

@@ -4,6 +4,7 @@ import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { Task, TaskReminder } from '@/api/routes/tasks'
+import { clamp } from '@/lib/clamp'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
@@ -177,7 +178,7 @@ function NewReminder({ taken, onAdd, onCancel }: NewReminderProps) {
               value={String(custom[name])}
               aria-label={t(unit)}
               onChange={({ target }) =>
-                setCustom({ ...custom, [name]: Math.min(most, Math.max(0, Number.parseInt(target.value, 10) || 0)) })
+                setCustom({ ...custom, [name]: clamp(Number.parseInt(target.value, 10) || 0, 0, most) })
               }
               className="w-14"
             />

@@ -1,5 +1,6 @@
 import type { TaskPriority, TaskRepeatKind, TaskStatus } from '@/api/routes/tasks'
 import { t } from '@/i18n'
+import { clamp } from '@/lib/clamp'
 import { isDateKey } from '@/lib/dateKeys'
 import { isRecord } from '@/lib/isRecord'
 import { type PlainFields, readPlainFields } from '../model/record'
@@ -137,7 +138,7 @@ export function normalizeRepeatKind(value: unknown): TaskRepeatKind {
 
 export function clampInteger(value: unknown, otherwise: number, least: number, most: number): number {
   const number = value === undefined ? Number.NaN : Number(value)
-  return Number.isFinite(number) ? Math.min(most, Math.max(least, Math.round(number))) : otherwise
+  return Number.isFinite(number) ? clamp(Math.round(number), least, most) : otherwise
 }
 
 /**

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { clamp } from '@/lib/clamp'
 import { NoteLinkPreviewCard } from './NoteLinkPreviewCard'
 
 const cardWidth = 320
@@ -17,7 +18,7 @@ export function placeCard(link: Element): { top: number; left: number } {
   const { bottom, left } = link.getBoundingClientRect()
   return {
     top: Math.min(bottom + 8, window.innerHeight - cardHeight),
-    left: Math.max(8, Math.min(left, window.innerWidth - cardWidth - 8)),
+    left: clamp(left, 8, window.innerWidth - cardWidth - 8),
   }
 }
 

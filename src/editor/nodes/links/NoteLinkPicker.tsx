@@ -18,6 +18,7 @@ import { api } from '@/api'
 import type { NoteBlockSummary } from '@/api/routes/blocks'
 import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
 import { type NoteLinkTitleMode, splitNoteLinkQuery } from '@/content/noteLink'
+import { clamp } from '@/lib/clamp'
 import { messageOf, statusOf } from '@/lib/errors'
 import { useLatest } from '@/lib/useLatest'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
@@ -266,7 +267,7 @@ const tallest = 420
 
 /** Below the line, or above it where there is more room: what is being typed stays in sight. */
 function placePicker({ top, left, lineTop }: NoteLinkPickerProps['position']): CSSProperties {
-  const side = { left: Math.max(8, Math.min(left, window.innerWidth - 368)) }
+  const side = { left: clamp(left, 8, window.innerWidth - 368) }
   const below = getVisibleHeight() - top - 8
   const above = lineTop - 16
   if (below >= tallest || below >= above) return { ...side, top, maxHeight: below }

@@ -1,3 +1,5 @@
+import { clamp } from '@/lib/clamp'
+
 /** Positions in the text, as the input field counts them; the end is not part of it. */
 export interface TextRange {
   start: number
@@ -63,8 +65,8 @@ export function splitRecognizedSegments(text: string, ranges: readonly TextRange
   const segments: RecognizedSegment[] = []
   let cursor = 0
   ranges.forEach((range, index) => {
-    const start = Math.min(Math.max(range.start, 0), text.length)
-    const end = Math.min(Math.max(range.end, start), text.length)
+    const start = clamp(range.start, 0, text.length)
+    const end = clamp(range.end, start, text.length)
     if (start > cursor) segments.push({ text: text.slice(cursor, start), recognized: false, key: `plain-${index}` })
     if (end > start) segments.push({ text: text.slice(start, end), recognized: true, key: `recognized-${index}` })
     cursor = Math.max(cursor, end)
