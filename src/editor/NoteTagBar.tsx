@@ -113,7 +113,7 @@ export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) 
           aria-activedescendant={highlight >= 0 ? `${listId}-${highlight}` : undefined}
           maxLength={TAG_NAME_MAX_LENGTH}
           autoComplete="off"
-          onChange={(event) => change(event.currentTarget.value)}
+          onChange={(event) => change(event.target.value)}
           onKeyDown={handleKey}
           onFocus={() => {
             typing.onFocus()

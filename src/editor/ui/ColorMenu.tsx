@@ -1,11 +1,9 @@
-import clsx from 'clsx'
 import { Baseline, Pipette } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { HIGHLIGHT_COLOR_PALETTE, TEXT_COLOR_PALETTE } from '@/content/schema/textStyle'
-
-import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Button } from '@/ui/Button'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { useRichTextEditor } from '../editorContext'
 import { useCaret } from './caret'
 import { ToolbarPopover } from './ToolbarPopover'
@@ -85,7 +83,7 @@ export function ColorMenu() {
               tabIndex={-1}
               aria-hidden
               value={/^#[0-9a-f]{6}$/.test(current) ? current : tab.start}
-              onChange={(event) => apply(event.currentTarget.value)}
+              onChange={(event) => apply(event.target.value)}
               className="pointer-events-none absolute bottom-0 left-2 size-0 opacity-0"
             />
             <Button variant="ghost" size="sm" onClick={clear}>

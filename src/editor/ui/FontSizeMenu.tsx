@@ -59,7 +59,7 @@ export function FontSizeMenu() {
                 autoComplete="off"
                 placeholder={t('editor.style.customSizePlaceholder')}
                 onMouseDown={(event) => event.stopPropagation()}
-                onChange={(event) => setCustom(event.currentTarget.value)}
+                onChange={(event) => setCustom(event.target.value)}
                 onKeyDown={(event) => {
                   if (event.key !== 'Enter') return
                   event.preventDefault()

@@ -182,9 +182,9 @@ function LimitField({ id, bytes, onChange }: { id: string; bytes: number; onChan
         min={0}
         step={0.5}
         value={typed ?? shown}
-        onChange={({ target }) => {
-          setTyped(target.value)
-          onChange(Math.round(Math.max(0, Number(target.value) || 0) * gigabyte))
+        onChange={(event) => {
+          setTyped(event.target.value)
+          onChange(Math.round(Math.max(0, Number(event.target.value) || 0) * gigabyte))
         }}
         onBlur={() => setTyped(null)}
         className="w-20 text-right"

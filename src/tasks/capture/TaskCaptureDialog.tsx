@@ -159,9 +159,9 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
             ref={field}
             value={title}
             placeholder={t('tasks.capture.taskPlaceholder')}
-            onChange={({ target }) => {
-              setTitle(target.value)
-              keep({ title: target.value })
+            onChange={(event) => {
+              setTitle(event.target.value)
+              keep({ title: event.target.value })
             }}
             onKeyDown={(event) => {
               if (event.key === 'Enter' && !isComposing(event.nativeEvent)) void save()
@@ -192,9 +192,9 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
             rows={5}
             value={description}
             placeholder={t('tasks.capture.detailsPlaceholder')}
-            onChange={({ target }) => {
-              setDescription(target.value)
-              keep({ description: target.value })
+            onChange={(event) => {
+              setDescription(event.target.value)
+              keep({ description: event.target.value })
             }}
           />
         </div>

@@ -177,8 +177,8 @@ function NewReminder({ taken, onAdd, onCancel }: NewReminderProps) {
               max={most}
               value={String(custom[name])}
               aria-label={t(unit)}
-              onChange={({ target }) =>
-                setCustom({ ...custom, [name]: clamp(Number.parseInt(target.value, 10) || 0, 0, most) })
+              onChange={(event) =>
+                setCustom({ ...custom, [name]: clamp(Number.parseInt(event.target.value, 10) || 0, 0, most) })
               }
               className="w-14"
             />
