@@ -152,7 +152,7 @@ function find(node: Tree.Node, matches: (element: Element) => boolean): Element 
   const waiting: Tree.Node[] = [node]
   for (let next = waiting.pop(); next; next = waiting.pop()) {
     if ('tagName' in next && matches(next)) return next
-    if ('childNodes' in next) waiting.push(...next.childNodes.toReversed())
+    if ('childNodes' in next) waiting.push(...[...next.childNodes].reverse())
   }
   return undefined
 }

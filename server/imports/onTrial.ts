@@ -53,7 +53,7 @@ export async function takeAllBack(
 ): Promise<void> {
   const { db, transaction, turns } = services
   try {
-    await turns.inPortions(user.id, things.toReversed(), (portion) => transaction(() => takeBack(db, portion)))
+    await turns.inPortions(user.id, [...things].reverse(), (portion) => transaction(() => takeBack(db, portion)))
     await removeGoneFiles(services)
   } catch (error) {
     console.error('Half of something long stays until the next start:', error)

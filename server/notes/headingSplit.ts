@@ -82,8 +82,8 @@ export function splitNote(library: Library, reader: SplitReader, noteId: string,
   }
   // Each new note goes before all others.
   const origin = originOf(db, source)
-  const created = texts.chapters
-    .toReversed()
+  const created = [...texts.chapters]
+    .reverse()
     .map((chapter) =>
       insertNote(library, user, {
         ...chapter,

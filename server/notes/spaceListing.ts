@@ -245,7 +245,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
   function keep(key: string, built: Kept): void {
     kept.set(key, built)
     let size = 0
-    for (const [one, { packed }] of [...kept].toReversed()) {
+    for (const [one, { packed }] of [...kept].reverse()) {
       size += packed.length
       if (size > maxKept) kept.delete(one)
     }

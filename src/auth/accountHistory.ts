@@ -62,9 +62,7 @@ export async function listAccountHistory(): Promise<SavedAccount[]> {
   try {
     const stored = (await getDesktopAccountHistory()?.list()) ?? (hasSecureStorage() ? await readPhone() : [])
     const records = Array.isArray(stored) ? stored.flatMap((entry) => normalizeAccountHistoryRecord(entry) ?? []) : []
-    return records
-      .map(({ token: _token, ...account }) => account)
-      .sort((one, other) => other.lastUsedAt - one.lastUsedAt)
+    return records.map(({ token: _token, ...account }) => account).sort((a, b) => b.lastUsedAt - a.lastUsedAt)
   } catch {
     return []
   }

@@ -125,7 +125,7 @@ export function createZeroconfSource(open = openZeroconf): LanDiscoverySource {
   }
 
   function list(): LanServerRecord[] {
-    return [...records.values()].sort((one, other) => other.lastSeen - one.lastSeen)
+    return [...records.values()].sort((a, b) => b.lastSeen - a.lastSeen)
   }
 
   const stop = () => takeTurn(unwatch)
@@ -171,7 +171,7 @@ const isIpv4 = (address: string) => /^\d+\.\d+\.\d+\.\d+$/.test(address)
 
 function orderLanAddresses(addresses: readonly string[] = []): string[] {
   const rank = (address: string) => (isIpv4(address) ? 0 : address.includes(':') ? 1 : 2)
-  return [...addresses].sort((one, other) => rank(one) - rank(other))
+  return [...addresses].sort((a, b) => rank(a) - rank(b))
 }
 
 const firstIpv4Address = (addresses: readonly string[]) => addresses.find(isIpv4) ?? ''

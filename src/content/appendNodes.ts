@@ -10,8 +10,9 @@ export function appendNodes(content: string, nodes: readonly RichTextNode[], blo
   const before = document.content ?? []
   const isEmpty = before.length === 1 && before[0]?.type === 'paragraph' && !before[0].content?.length
   const place = blockId ? before.findIndex((block) => JSON.stringify(block).includes(blockId)) + 1 : 0
-  const kept = isEmpty ? [] : before
-  return JSON.stringify({ ...document, content: kept.toSpliced(place || kept.length, 0, ...nodes) })
+  const content = isEmpty ? [] : [...before]
+  content.splice(place || content.length, 0, ...nodes)
+  return JSON.stringify({ ...document, content })
 }
 
 function readDocument(content: string): RichTextDocument | null {

@@ -57,7 +57,7 @@ export async function exportNotebook(
     const paths = await pathsBelow(notebook)
     const order = new Map([...paths.keys()].map((id, index) => [id, index]))
     const placeOf = ({ notebookId = '' }: ExportedNote) => order.get(notebookId) ?? order.size
-    const notes = found.toSorted((one, other) => placeOf(one) - placeOf(other))
+    const notes = [...found].sort((a, b) => placeOf(a) - placeOf(b))
     if (notes.length === 0) {
       onProgress({ phase: 'error', current: 0, total: 0, message: t('export.noNotesToExport') })
       return false

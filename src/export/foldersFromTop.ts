@@ -9,7 +9,7 @@ export function foldersFromTop(
   const paths = new Map([[top, [...path]]])
   function open(id: string, above: readonly string[]): void {
     const inside = notebooks.filter(({ parentId }) => parentId === id)
-    for (const folder of inside.toSorted((one, other) => one.sortOrder - other.sortOrder)) {
+    for (const folder of [...inside].sort((a, b) => a.sortOrder - b.sortOrder)) {
       if (paths.has(folder.id)) continue
       const names = [...above, folder.name]
       paths.set(folder.id, names)

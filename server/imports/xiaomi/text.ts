@@ -95,8 +95,8 @@ function inline(text: string, place: FilePlace): string {
     } else if (mark && open.includes(mark)) {
       // Signs may cross one another.
       const inside = open.splice(open.lastIndexOf(mark))
-      html += inside
-        .toReversed()
+      html += [...inside]
+        .reverse()
         .map((name) => `</${name}>`)
         .join('')
       for (const name of inside.slice(1)) {
@@ -116,8 +116,8 @@ function inline(text: string, place: FilePlace): string {
   }
   return (
     html +
-    open
-      .toReversed()
+    [...open]
+      .reverse()
       .map((name) => `</${name}>`)
       .join('')
   )

@@ -93,7 +93,7 @@ export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImport
     const linkedAs = id ? { id: String(id).toLowerCase(), newIds } : undefined
     records.push({ ...record, notebookPath, notebookName: notebookPath.at(-1), files: index, linkedAs })
   }
-  return { files: records.sort((one, other) => placeOf(one) - placeOf(other)), meta }
+  return { files: records.sort((a, b) => placeOf(a) - placeOf(b)), meta }
 }
 
 /** Our own archives put all folders side by side, and remember how they lay. */

@@ -114,7 +114,7 @@ export function createMindMapEditor(map: MindMap, save: Save) {
       const now = state.get().document
       function carry(steps: readonly MindMapDocument[]): MindMapDocument[] {
         const carried: MindMapDocument[] = []
-        for (const step of steps.toReversed()) {
+        for (const step of [...steps].reverse()) {
           const over = joinMindMaps(now, step, document)
           if (!over) break
           carried.unshift(over)

@@ -108,7 +108,7 @@ function neighbourOf(root: MindMapNode, id: string, drawn: ReadonlySet<string>):
   for (let depth = path.length - 1; depth > 0; depth -= 1) {
     const siblings = path[depth - 1]?.children.map(({ id }) => id) ?? []
     const at = siblings.indexOf(path[depth]?.id ?? '')
-    const near = [...siblings.slice(at + 1), ...siblings.slice(0, at).toReversed(), path[depth - 1]?.id ?? '']
+    const near = [...siblings.slice(at + 1), ...siblings.slice(0, at).reverse(), path[depth - 1]?.id ?? '']
     const found = near.find((one) => drawn.has(one))
     if (found) return found
   }

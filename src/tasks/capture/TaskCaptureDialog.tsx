@@ -206,7 +206,7 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
             </p>
           </div>
           <div role="radiogroup" aria-label={t('tasks.priority')} className="flex gap-0.5">
-            {taskPriorities.toReversed().map(({ value, labelKey }) => (
+            {[...taskPriorities].reverse().map(({ value, labelKey }) => (
               // biome-ignore lint/a11y/useSemanticElements: a word with its flag
               <button
                 key={value}

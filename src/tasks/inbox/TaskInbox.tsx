@@ -98,7 +98,10 @@ export function TaskInbox(props: PlanningPanelProps) {
     } catch (error) {
       changed()
       console.error(failure[0], error)
-      setItems((before) => (before.some(({ id }) => id === item.id) ? before : before.toSpliced(place, 0, item)))
+      setItems((before) => {
+        if (before.some(({ id }) => id === item.id)) return before
+        return [...before.slice(0, place), item, ...before.slice(place)]
+      })
       toast.error(refusalText(error, t(`taskInbox.${failure[1]}`)))
     }
     setBusyId(null)

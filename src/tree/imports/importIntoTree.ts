@@ -147,7 +147,7 @@ function tell(count: number, failures: readonly string[], ignored: number, paren
 /** The folder above, as the server files notes. */
 async function resolveImportNotebook({ parent, nodes, fallbackNotebookId }: TreeImportContext): Promise<string> {
   if (parent) {
-    const above = [parent, ...getNodeAncestors(parent, nodes).toReversed()]
+    const above = [parent, ...getNodeAncestors(parent, nodes).reverse()]
     const folder = above.find(({ resourceType }) => resourceType === 'notebook')
     if (folder) return folder.resourceId
     return (await api.getNote(parent.resourceId)).notebookId
