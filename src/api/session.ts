@@ -144,7 +144,7 @@ function keepForWindow(choice: SpaceChoice): void {
 
 function readChoice(storage: Storage, key: string): SpaceChoice | null {
   try {
-    const choice: Partial<SpaceChoice> | null = JSON.parse(storage.getItem(key) ?? 'null')
+    const choice = JSON.parse(storage.getItem(key) ?? 'null') as Partial<SpaceChoice> | null
     return choice?.workspaceId ? { userId: choice.userId ?? '', workspaceId: choice.workspaceId } : null
   } catch {
     return null

@@ -36,7 +36,7 @@ export function cacheAuthUser(serverKey: string, token: string, user: User): voi
 export function readCachedAuthUser(serverKey: string, token: string): User | null {
   const fromToken = decodeTokenUser(token)
   try {
-    const record: Partial<CachedUser> | null = JSON.parse(localStorage.getItem(keyPrefix + serverKey) ?? 'null')
+    const record = JSON.parse(localStorage.getItem(keyPrefix + serverKey) ?? 'null') as Partial<CachedUser> | null
     const user = record?.user
     if (user?.id && (record?.token === token || user.id === fromToken?.id)) return user
   } catch {

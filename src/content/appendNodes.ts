@@ -10,15 +10,15 @@ export function appendNodes(content: string, nodes: readonly RichTextNode[], blo
   const before = document.content ?? []
   const isEmpty = before.length === 1 && before[0]?.type === 'paragraph' && !before[0].content?.length
   const place = blockId ? before.findIndex((block) => JSON.stringify(block).includes(blockId)) + 1 : 0
-  const content = isEmpty ? [] : [...before]
-  content.splice(place || content.length, 0, ...nodes)
-  return JSON.stringify({ ...document, content })
+  const kept = isEmpty ? [] : [...before]
+  kept.splice(place || kept.length, 0, ...nodes)
+  return JSON.stringify({ ...document, content: kept })
 }
 
 function readDocument(content: string): RichTextDocument | null {
   if (!content.trim()) return { type: 'doc', content: [] }
   try {
-    const document: RichTextDocument | null = JSON.parse(content)
+    const document = JSON.parse(content) as RichTextDocument | null
     const isWhole = document?.type === 'doc' && (document.content === undefined || Array.isArray(document.content))
     return isWhole ? document : null
   } catch {

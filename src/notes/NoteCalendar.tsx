@@ -57,7 +57,7 @@ export function NoteCalendar({ selectedDate, onSelect, onClear, dateCounts }: No
               aria-label={count > 0 ? `${key}, ${t('common.noteCount', { count })}` : key}
               onClick={() => (isSelected ? onClear() : onSelect(key))}
               className={clsx(
-                'mx-auto flex h-8 w-8 flex-col items-center justify-center rounded-button text-sm leading-[14px]',
+                'mx-auto flex size-8 flex-col items-center justify-center rounded-button text-sm leading-[14px]',
                 isSelected
                   ? 'bg-accent-strong text-inverse'
                   : [

@@ -156,7 +156,7 @@ function createRecorder(): SaveSignoffRecorder {
     recordPerformanceRun(run) {
       if (run?.platform !== platform) throw new Error(`performance run platform must match ${platform}`)
       // Through JSON, as the file will hold it: what was never measured becomes null.
-      const copy: EditorPerformanceRun = JSON.parse(JSON.stringify(run))
+      const copy = JSON.parse(JSON.stringify(run)) as EditorPerformanceRun
       const known = performanceRuns.findIndex(({ scenario }) => scenario === run.scenario)
       if (known !== -1) performanceRuns[known] = copy
       else performanceRuns.push(copy)

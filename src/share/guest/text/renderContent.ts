@@ -93,7 +93,7 @@ const paragraph = (text: string) => `<p>${escapeSharedNoteHtml(text)}</p>`
 /** null: no JSON after all. */
 function parseDocument(text: string): RichTextDocument | 'other' | null {
   try {
-    const value: Partial<RichTextDocument> | null = JSON.parse(text)
+    const value = JSON.parse(text) as Partial<RichTextDocument> | null
     return value?.type === 'doc' && value.content ? (value as RichTextDocument) : 'other'
   } catch {
     return null
