@@ -3,6 +3,7 @@ import { createParser } from 'eventsource-parser'
 import type { AiModel } from '@/api/records'
 import { type ForeignAnswer, openForeign } from '../fetchForeign'
 import { Refusal, type Said } from '../refusal'
+import type { Asker } from '../types'
 import type { Configuration, Endpoint } from './configuration'
 import { withoutReasoning } from './reasoning'
 
@@ -27,7 +28,7 @@ export function createProvider(configuration: Configuration) {
    * with 502 for whatever the provider did not do. Leaving the loop ends the provider's request, too.
    */
   async function* askModel(
-    user: { id: string },
+    user: Pick<Asker, 'id'>,
     messages: readonly ModelMessage[],
     { signal }: { signal?: AbortSignal } = {},
   ): AsyncGenerator<string, void, undefined> {

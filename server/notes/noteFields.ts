@@ -6,6 +6,7 @@ import { sliceText } from '@/lib/sliceText'
 import { flagOf, type Input, idOf, numberOf, textOf } from '../input'
 import { invalid } from '../refusal'
 import type { NoteFields } from './notes'
+import { serverTimestamp } from './time'
 
 const formats: readonly ContentFormat[] = ['tiptap-json', 'markdown', 'html']
 
@@ -53,5 +54,5 @@ function timeOf(input: Input, name: string): string | undefined {
   const value = textOf(input, name)
   if (!value) return undefined
   const time = Date.parse(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/.test(value) ? `${value.replace(' ', 'T')}Z` : value)
-  return Number.isNaN(time) ? undefined : new Date(time).toISOString().slice(0, 19).replace('T', ' ')
+  return Number.isNaN(time) ? undefined : serverTimestamp(new Date(time))
 }

@@ -3,6 +3,7 @@ import type { FastifyRequest } from 'fastify'
 import type { AiDiagnostics, AiReference, AiTurn } from '@/api/records'
 import { excerpt } from '../../notes/searchText'
 import { Refusal, type Say, sayTo } from '../../refusal'
+import type { Asker } from '../../types'
 import { latestTurns, questionMessages } from '../prompts'
 import { isTooLong, type Provider } from '../provider'
 import { type Evidence, type FittedSource, fitEvidence } from './evidence'
@@ -14,7 +15,7 @@ const historyBudget = 2000
 export function answerQuestion(
   askModel: Provider['askModel'],
   request: FastifyRequest,
-  user: { id: string },
+  user: Pick<Asker, 'id'>,
   asked: { question: string; history: readonly AiTurn[]; evidence: Evidence },
 ) {
   const { question, history, evidence } = asked

@@ -2,6 +2,7 @@ import { parentPort, workerData } from 'node:worker_threads'
 import { messageOf } from '@/lib/errors'
 import { createAccess } from '../../access'
 import { type IndexedText, searchedText } from '../../notes/searchIndex'
+import { serverTimestamp } from '../../notes/time'
 import { Refusal, type Said } from '../../refusal'
 import { createSecrets } from '../../secrets'
 import type { Space } from '../../types'
@@ -157,8 +158,8 @@ function notesFor({ userId, workspaceId }: Space): { where: string; values: stri
 }
 
 function times(): { quiet: string; now: string } {
-  const format = (time: number) => new Date(time).toISOString().slice(0, 19).replace('T', ' ')
-  return { quiet: format(Date.now() - quietFor), now: format(Date.now() + 5000) }
+  const now = Date.now()
+  return { quiet: serverTimestamp(new Date(now - quietFor)), now: serverTimestamp(new Date(now + 5000)) }
 }
 
 /** The model that a user's vectors are made with now. While the switch is off there is none. */

@@ -5,7 +5,7 @@ import { getLoadablePath } from 'sqlite-vec'
 import type { AiReliableStatus } from '@/api/records'
 import type { Said, Say } from '../../refusal'
 import type { Secrets } from '../../secrets'
-import type { Access, Database, Space } from '../../types'
+import type { Access, Asker, Database, Space } from '../../types'
 import { createConfiguration } from '../configuration'
 import type { IndexAnswer, IndexRequests, IndexStatus } from './messages'
 import { indexFile } from './store'
@@ -56,13 +56,13 @@ export function createVectorIndex(services: { db: Database; access: Access; secr
     })
   }
 
-  async function rebuild({ id: userId }: { id: string }, { workspaceId }: Space): Promise<void> {
+  async function rebuild({ id: userId }: Pick<Asker, 'id'>, { workspaceId }: Space): Promise<void> {
     await ask('rebuild', { userId, workspaceId })
   }
 
   /** The notes that mean the same as the question, among those that `notes` lets through. */
   async function search(
-    { id: userId }: { id: string },
+    { id: userId }: Pick<Asker, 'id'>,
     question: string,
     notes: { where: string; values: string[] },
   ): Promise<IndexRequests['search']['gives']> {
@@ -75,7 +75,7 @@ export function createVectorIndex(services: { db: Database; access: Access; secr
     return Promise.race([found, tooLate])
   }
 
-  async function status(user: { id: string }, space: Space, say: Say): Promise<AiReliableStatus> {
+  async function status(user: Pick<Asker, 'id'>, space: Space, say: Say): Promise<AiReliableStatus> {
     const settings = configuration.settingsOf(user.id)
     const active = configuration.activeProfile(user.id)
     const missing = whyNot(user.id)
@@ -115,7 +115,7 @@ export function createVectorIndex(services: { db: Database; access: Access; secr
   }
 
   /** Words find every note; an index that is still to be made has none. */
-  function withoutIndex(user: { id: string }, space: Space, isAwaited: boolean): IndexStatus {
+  function withoutIndex(user: Pick<Asker, 'id'>, space: Space, isAwaited: boolean): IndexStatus {
     const { where, values } = access.listed(user, space, 'read')
     const total = db
       .prepare(`SELECT COUNT(*) FROM notes WHERE ${where} AND isTrashed = 0`)

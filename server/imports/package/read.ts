@@ -12,6 +12,7 @@ import { filesNamedIn } from '../../fileUses'
 import { flagOf, type Input, inputOf, numberOf, textOf } from '../../input'
 import { parseJson } from '../../json'
 import { noteFieldsOf } from '../../notes/noteFields'
+import { serverTimestamp } from '../../notes/time'
 import { notebookKey, noteKey, splitNodeKey } from '../../notes/tree'
 import {
   fileName,
@@ -285,7 +286,7 @@ function sizeOf(value: unknown): number {
 }
 
 function notebookOf(input: Input): PackageNotebook {
-  const { createdAt = now(), updatedAt = now(), sortOrder = 0 } = noteFieldsOf(input)
+  const { createdAt = serverTimestamp(), updatedAt = serverTimestamp(), sortOrder = 0 } = noteFieldsOf(input)
   const [name, icon] = [textOf(input, 'name') || '—', textOf(input, 'icon') ?? '']
   const wasClosed = textOf(input, 'wasClosed')
   return {
@@ -305,8 +306,6 @@ function parentOf(input: Input): NodeKey | null {
   return parent && splitNodeKey(parent) ? (parent.toLowerCase() as NodeKey) : null
 }
 
-const now = () => new Date().toISOString().slice(0, 19).replace('T', ' ')
-
 function tagOf(input: Input): PackageTag {
   const color = textOf(input, 'color') ?? ''
   const isColor = /^#[0-9a-f]{3,8}$/i.test(color)
@@ -323,7 +322,7 @@ function fileOf(input: Input): PackageFile {
     sha256: textOf(input, 'sha256') ?? '',
     noteId: textOf(input, 'noteId')?.toLowerCase() ?? null,
     isDirect: flagOf(input, 'isDirect') ?? 0,
-    createdAt: noteFieldsOf(input).createdAt ?? now(),
+    createdAt: noteFieldsOf(input).createdAt ?? serverTimestamp(),
     ...(input.isMissing === true && { isMissing: true }),
   }
 }
@@ -331,7 +330,7 @@ function fileOf(input: Input): PackageFile {
 function noteOf(input: Input): PackageNote {
   const fields = noteFieldsOf(input)
   const { title = '', content = '', contentText = '', contentFormat = 'markdown' as ContentFormat } = fields
-  const { createdAt = now(), updatedAt = now(), sortOrder = 0 } = fields
+  const { createdAt = serverTimestamp(), updatedAt = serverTimestamp(), sortOrder = 0 } = fields
   const { isPinned = 0, isFavorite = 0, isLocked = 0, isArchived = 0 } = fields
   const tagIds = Array.isArray(input.tagIds) ? input.tagIds.filter(isUuid).map((id) => id.toLowerCase()) : []
   return {
