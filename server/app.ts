@@ -10,7 +10,7 @@
  *       const { where, values } = everywhere.listed(user, space, 'read', { table: 'tasks' })
  *       return db.prepare(`SELECT … FROM tasks WHERE ${where}`).all(...values)
  *     })
- *     app.put<OneTask>('/tasks/:id', (request) => {
+ *     app.put<OneThing>('/tasks/:id', (request) => {
  *       const user = auth.requireUser(request)                          // 401 without a living session
  *       const title = textOf(inputOf(request.body), 'title')            // whoever sent it: see `input.ts`
  *       const task = access.require(user, 'write', findTask(request.params.id))  // 404 or 403

@@ -36,5 +36,10 @@ export interface InSpace {
   Querystring: { workspaceId?: string }
 }
 
+/** A question about one thing, which the address names: `/tasks/:id`. */
+export interface OneThing {
+  Params: { id: string }
+}
+
 /** Adds one family's routes to `app`, whose addresses begin with `/api`. */
 export type RouteFamily = (app: FastifyInstance, services: Services) => void

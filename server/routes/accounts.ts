@@ -9,7 +9,7 @@ import { serverTimestamp } from '../notes/time'
 import { hashPassword, isPassword } from '../passwords'
 import { invalid, notFound, Refusal, sayTo } from '../refusal'
 import { acceptSecondFactor } from '../secondFactor'
-import { defaultAdminPassword, type RouteFamily, type Services } from '../services'
+import { defaultAdminPassword, type OneThing, type RouteFamily, type Services } from '../services'
 import { readSetting, writeSetting } from '../siteSettings'
 import { createThrottle } from '../throttle'
 import type { Database } from '../types'
@@ -214,7 +214,7 @@ export const accountRoutes: RouteFamily = (app, services) => {
     return { sessions: sessions.map((session) => ({ ...session, current: session.id === sessionId })) }
   })
 
-  app.delete<{ Params: { id: string } }>('/auth/sessions/:id', (request) => {
+  app.delete<OneThing>('/auth/sessions/:id', (request) => {
     const user = auth.requireUser(request)
     const ended = db.prepare('DELETE FROM sessions WHERE id = ? AND userId = ?').run(request.params.id, user.id)
     if (ended.changes === 0) throw notFound()

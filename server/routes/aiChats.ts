@@ -5,11 +5,7 @@ import { sliceText } from '@/lib/sliceText'
 import { countOf, inputOf, requiredText, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
-import type { RouteFamily } from '../services'
-
-interface One {
-  Params: { id: string }
-}
+import type { OneThing, RouteFamily } from '../services'
 
 interface InConversation {
   Querystring: { conversationId?: string; limit?: string }
@@ -73,7 +69,7 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
           .prepare('SELECT position FROM ai_messages WHERE userId = ? AND conversationId IS ? AND id = ?')
           .pluck()
           .get(userId, conversation, replaceFrom) as number | undefined
-        // One that was never stored has its place by the clock in its id.
+        // OneThing that was never stored has its place by the clock in its id.
         const condition = from === undefined ? 'CAST(substr(id, 3) AS INTEGER) >= ?' : 'position >= ?'
         const value = from ?? clockOf(replaceFrom)
         db.prepare(`DELETE FROM ai_messages WHERE userId = ? AND conversationId IS ? AND ${condition}`).run(
@@ -100,7 +96,7 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
     return { success: true }
   })
 
-  app.delete<One & InConversation>('/ai/chat-history/:id', (request) => {
+  app.delete<OneThing & InConversation>('/ai/chat-history/:id', (request) => {
     const { id } = auth.requireSession(request)
     const conversation = conversationOf(id, request.query.conversationId)
     const { changes } = db
@@ -150,14 +146,14 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
     return { conversation }
   })
 
-  app.patch<One>('/ai/conversations/:id', (request) => {
+  app.patch<OneThing>('/ai/conversations/:id', (request) => {
     const conversation = conversationOf(auth.requireSession(request).id, request.params.id)
     const title = titleOf(request.body)
     db.prepare('UPDATE ai_conversations SET title = ? WHERE id = ?').run(title, conversation)
     return { conversation: { id: conversation, title } }
   })
 
-  app.delete<One>('/ai/conversations/:id', (request) => {
+  app.delete<OneThing>('/ai/conversations/:id', (request) => {
     const conversation = conversationOf(auth.requireSession(request).id, request.params.id)
     db.prepare('DELETE FROM ai_conversations WHERE id = ?').run(conversation)
     return { success: true }
@@ -191,7 +187,7 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
     return prompt
   })
 
-  app.put<One>('/ai/prompts/:id', (request): AiPrompt => {
+  app.put<OneThing>('/ai/prompts/:id', (request): AiPrompt => {
     const known = findPrompt(auth.requireSession(request).id, request.params.id)
     const prompt = { ...known, ...readPrompt(request.body) }
     db.prepare('UPDATE ai_prompts SET name = @name, prompt = @prompt, usedAt = @usedAt WHERE id = @id').run({
@@ -201,13 +197,13 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
     return prompt
   })
 
-  app.delete<One>('/ai/prompts/:id', (request) => {
+  app.delete<OneThing>('/ai/prompts/:id', (request) => {
     const { id } = findPrompt(auth.requireSession(request).id, request.params.id)
     db.prepare('DELETE FROM ai_prompts WHERE id = ?').run(id)
     return { success: true }
   })
 
-  app.post<One>('/ai/prompts/:id/touch', (request) => {
+  app.post<OneThing>('/ai/prompts/:id/touch', (request) => {
     const { id } = findPrompt(auth.requireSession(request).id, request.params.id)
     db.prepare('UPDATE ai_prompts SET usageCount = usageCount + 1, usedAt = ? WHERE id = ?').run(serverTimestamp(), id)
     return { success: true }

@@ -15,12 +15,8 @@ import { embedTexts, listModels, streamChat } from '../ai/provider'
 import { flagOf, type Input, inputOf, requiredText, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound, Refusal, sayTo } from '../refusal'
-import type { InSpace, RouteFamily } from '../services'
+import type { InSpace, OneThing, RouteFamily } from '../services'
 import type { SignedInUser, Space } from '../types'
-
-interface OneProfile {
-  Params: { id: string }
-}
 
 const sources: readonly EmbeddingProbe['source'][] = ['chat', 'profile', 'custom']
 const testTimeout = 60_000
@@ -73,7 +69,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
   })
 
   /** An empty key keeps the stored one, as long as it would go to where it always went. */
-  app.put<OneProfile>('/user-preferences/ai-profiles/:id', (request) => {
+  app.put<OneThing>('/user-preferences/ai-profiles/:id', (request) => {
     const user = auth.requireSession(request)
     const known = requireProfile(user.id, request.params.id)
     const { apiKey, ...form } = readForm(inputOf(request.body))
@@ -88,7 +84,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
     return { profile: shownProfile(row), activeProfileId: activeId(user.id) }
   })
 
-  app.delete<OneProfile>('/user-preferences/ai-profiles/:id', (request) => {
+  app.delete<OneThing>('/user-preferences/ai-profiles/:id', (request) => {
     const user = auth.requireSession(request)
     const { id } = requireProfile(user.id, request.params.id)
     transaction(() => {
@@ -100,7 +96,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
     return { success: true, activeProfileId: activeId(user.id) }
   })
 
-  app.put<OneProfile>('/user-preferences/ai-profiles/:id/activate', (request) => {
+  app.put<OneThing>('/user-preferences/ai-profiles/:id/activate', (request) => {
     const user = auth.requireSession(request)
     const { id } = requireProfile(user.id, request.params.id)
     setOwn(user.id, 'activeProfileId', id)

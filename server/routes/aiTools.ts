@@ -23,7 +23,7 @@ import { type StoredNote, saveText } from '../notes/notes'
 import { type IndexedText, searchedText } from '../notes/searchIndex'
 import { beginVersion } from '../notes/versions'
 import { invalid, notFound, Refusal, type Said, sayTo } from '../refusal'
-import type { InSpace, RouteFamily } from '../services'
+import type { InSpace, OneThing, RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
 import type { SignedInUser } from '../types'
 
@@ -126,7 +126,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     return { mermaid: answer.replace(/^\s*```\w*\s*|\s*```\s*$/g, '') }
   })
 
-  app.post<{ Params: { id: string } }>('/tasks/:id/ai-breakdown', async (request, reply) => {
+  app.post<OneThing>('/tasks/:id/ai-breakdown', async (request, reply) => {
     const user = auth.requireSession(request)
     const task = taskStore.task(user, request.params.id, 'write')
     const language = /^zh/i.test(textOf(inputOf(request.body), 'lang') ?? '') ? 'Chinese' : 'English'

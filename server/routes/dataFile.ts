@@ -15,7 +15,7 @@ import { orphans, usualGrace } from '../fileLibrary'
 import { type Input, inputOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { invalid } from '../refusal'
-import type { RouteFamily } from '../services'
+import type { OneThing, RouteFamily } from '../services'
 import { readSetting } from '../siteSettings'
 
 /** The database as one file, what it takes, and its upkeep. */
@@ -158,7 +158,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  app.post<{ Params: { id: string } }>('/attachments/_repair/missing/:id/upload', async (request) => {
+  app.post<OneThing>('/attachments/_repair/missing/:id/upload', async (request) => {
     auth.requireSudoAdmin(request)
     const part = await request.file({ limits: { fileSize: Number.POSITIVE_INFINITY } })
     if (!part) throw invalid('The file is missing.', '缺少文件')

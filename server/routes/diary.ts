@@ -8,13 +8,9 @@ import { countOf, type Input, inputOf, listOf, textOf } from '../input'
 import { mediaTypeOf } from '../mediaType'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound, Refusal } from '../refusal'
-import type { InSpace, RouteFamily } from '../services'
+import type { InSpace, OneThing, RouteFamily } from '../services'
 import { timeOf } from '../tasks/tasks'
 import type { Asker, Space, Thing } from '../types'
-
-interface One {
-  Params: { id: string }
-}
 
 type Filters = InSpace['Querystring'] & { from?: string; to?: string; mediaType?: string; mood?: string; q?: string }
 
@@ -200,7 +196,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
       if (isGone) await files.remove(id)
     }
   }
-  app.put<One>('/diary/:id', async (request) => {
+  app.put<OneThing>('/diary/:id', async (request) => {
     const user = auth.requireUser(request)
     const stored = transaction(() => {
       const before = moment(user, request.params.id, 'write')
@@ -217,7 +213,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     return answer(stored.id)
   })
 
-  app.delete<One>('/diary/:id', async (request) => {
+  app.delete<OneThing>('/diary/:id', async (request) => {
     const stored = moment(auth.requireUser(request), request.params.id, 'maintain')
     db.prepare('DELETE FROM moments WHERE id = ?').run(stored.id)
     await dropFiles(mediaIds(stored))
@@ -250,12 +246,12 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     return { urls: attachments.addressesFor(user, ids) }
   })
 
-  app.get<One>('/diary/attachments/:id', { config: { open: true } }, (request, reply) =>
+  app.get<OneThing>('/diary/attachments/:id', { config: { open: true } }, (request, reply) =>
     attachments.serve(request, reply, request.params.id.toLowerCase()),
   )
 
   /** Another window may still hold the draft that a posted file came from. */
-  app.delete<One>('/diary/attachments/:id', async (request) => {
+  app.delete<OneThing>('/diary/attachments/:id', async (request) => {
     const user = auth.requireUser(request)
     const { id } = request.params
     const file = findFile.get(id) as { userId: string } | undefined

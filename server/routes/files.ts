@@ -3,7 +3,7 @@ import { createAttachments } from '../attachments'
 import { filesOfNote, isFileInUse } from '../fileUses'
 import { inputOf, textOf } from '../input'
 import { invalid, isUuid, notFound } from '../refusal'
-import type { RouteFamily } from '../services'
+import type { OneThing, RouteFamily } from '../services'
 import { fetchPicture } from '../webPictures'
 
 const forWriting = { config: { scope: 'attachments:write' } } as const
@@ -41,7 +41,7 @@ export const fileRoutes: RouteFamily = (app, services) => {
     },
   )
 
-  app.get<{ Params: { id: string } }>(
+  app.get<OneThing>(
     '/attachments/:id',
     // A signed address is right enough.
     { config: { open: true, scope: 'notes:read' } },
@@ -61,7 +61,7 @@ export const fileRoutes: RouteFamily = (app, services) => {
   })
 
   /** Leaves its own note. The file itself stays while other notes, or a history, still show it. */
-  app.delete<{ Params: { id: string } }>('/attachments/:id', forWriting, async (request) => {
+  app.delete<OneThing>('/attachments/:id', forWriting, async (request) => {
     const user = auth.requireUser(request)
     const file = findFile.get(request.params.id) as StoredFile | undefined
     if (!file) throw notFound()

@@ -5,13 +5,9 @@ import { localDay, timeZoneOf } from '../clientTime'
 import { colorOf, type Input, inputOf, requiredText, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { invalid } from '../refusal'
-import type { RouteFamily } from '../services'
+import type { OneThing, RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
 import type { Asker, Right, Space } from '../types'
-
-interface OneHabit {
-  Params: { id: string }
-}
 
 interface Query {
   workspaceId?: string
@@ -93,7 +89,7 @@ export const habitRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.put<OneHabit>('/habits/:id', (request) => {
+  app.put<OneThing>('/habits/:id', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const stored = habit(user, request.params.id, 'write')
@@ -106,7 +102,7 @@ export const habitRoutes: RouteFamily = (app, services) => {
     return habit(user, stored.id, 'read')
   })
 
-  app.patch<OneHabit>('/habits/:id/archive', (request) => {
+  app.patch<OneThing>('/habits/:id/archive', (request) => {
     const user = auth.requireUser(request)
     const stored = habit(user, request.params.id, 'write')
     const isArchived = inputOf(request.body).archived !== false
@@ -119,7 +115,7 @@ export const habitRoutes: RouteFamily = (app, services) => {
     return habit(user, stored.id, 'read')
   })
 
-  app.delete<OneHabit>('/habits/:id', (request) => {
+  app.delete<OneThing>('/habits/:id', (request) => {
     const stored = habit(auth.requireUser(request), request.params.id, 'maintain')
     db.prepare('DELETE FROM habits WHERE id = ?').run(stored.id)
     return { success: true }
@@ -173,13 +169,13 @@ export const habitRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  app.get<OneHabit & { Querystring: Query }>('/habits/:id/checkins', (request) => {
+  app.get<OneThing & { Querystring: Query }>('/habits/:id/checkins', (request) => {
     const stored = habit(auth.requireUser(request), request.params.id, 'read')
     return checkinsOf([stored.id], request.query)
   })
 
   /** The later one of a day replaces the earlier. */
-  app.post<OneHabit>('/habits/:id/checkins', (request) => {
+  app.post<OneThing>('/habits/:id/checkins', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     return transaction(() => {

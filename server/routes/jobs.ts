@@ -1,9 +1,9 @@
 import type { FastifyError } from 'fastify'
 import { errorAnswer } from '../refusal'
-import type { RouteFamily } from '../services'
+import type { OneThing, RouteFamily } from '../services'
 
 export const jobRoutes: RouteFamily = (app, { auth, longWork }) => {
-  app.get<{ Params: { id: string } }>('/jobs/:id', (request) => {
+  app.get<OneThing>('/jobs/:id', (request) => {
     const look = longWork.look(auth.requireUser(request), request.params.id)
     if ('result' in look) return { result: look.result ?? null }
     // A failed job is a good answer: only the question about it may fail otherwise.

@@ -7,12 +7,8 @@ import { createFileLibrary, orphans, type StoredFile, usualGrace } from '../file
 import { idOf, inputOf, requiredText } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid, notFound, Refusal, sayTo } from '../refusal'
-import type { InSpace, RouteFamily } from '../services'
+import type { InSpace, OneThing, RouteFamily } from '../services'
 import type { Asker, SignedInUser } from '../types'
-
-interface One {
-  Params: { id: string }
-}
 
 const maxAtOnce = 1000
 
@@ -59,7 +55,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     return file
   }
 
-  app.get<One>('/files/:id', async (request) => {
+  app.get<OneThing>('/files/:id', async (request) => {
     const user = auth.requireUser(request)
     const file = readable(user, request.params.id)
     const [details] = await library.describe(user, [file], everywhere.lockedFor(request, user))
@@ -80,7 +76,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     return details
   })
 
-  app.patch<One>('/files/:id', (request) => {
+  app.patch<OneThing>('/files/:id', (request) => {
     const user = auth.requireUser(request)
     return transaction(() => {
       const file = changeable(user, request.params.id)
@@ -91,7 +87,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.delete<One>('/files/:id', async (request) => {
+  app.delete<OneThing>('/files/:id', async (request) => {
     const user = auth.requireUser(request)
     const { id } = transaction(() => {
       const file = changeable(user, request.params.id)
@@ -164,14 +160,14 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     return { id, name, parentId, fileCount: 0 }
   })
 
-  app.patch<One>('/attachment-folders/:id', (request) => {
+  app.patch<OneThing>('/attachment-folders/:id', (request) => {
     const folder = ownFolder(auth.requireUser(request), request.params.id)
     const name = requiredText(inputOf(request.body), 'name', 100)
     db.prepare('UPDATE attachment_folders SET name = ? WHERE id = ?').run(name, folder.id)
     return { success: true }
   })
 
-  app.delete<One>('/attachment-folders/:id', (request) => {
+  app.delete<OneThing>('/attachment-folders/:id', (request) => {
     const folder = ownFolder(auth.requireUser(request), request.params.id)
     db.prepare('DELETE FROM attachment_folders WHERE id = ?').run(folder.id)
     return { success: true }

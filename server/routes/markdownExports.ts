@@ -4,7 +4,7 @@ import { createMarkdownJobs } from '../exports/markdownJob'
 import { createLibrary } from '../notes/library'
 import { listedFolder, notebookKey, noteKey, subtree } from '../notes/tree'
 import { forbidden } from '../refusal'
-import type { InSpace, RouteFamily } from '../services'
+import type { InSpace, OneThing, RouteFamily } from '../services'
 import type { NodeKey, Thing } from '../types'
 
 /** Other people's requests get their turn after so many notes. */
@@ -89,7 +89,7 @@ export const markdownExportRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.get<{ Params: { id: string } }>('/export/markdown-package/jobs/:id', (request) => ({
+  app.get<OneThing>('/export/markdown-package/jobs/:id', (request) => ({
     job: jobs.look(auth.requireUser(request), request.params.id),
   }))
 }

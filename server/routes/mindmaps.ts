@@ -5,12 +5,8 @@ import { type Input, idOf, inputOf, numberOf, requiredText, textOf } from '../in
 import { serverTimestamp } from '../notes/time'
 import { spaceFilter, spaceValue } from '../notes/tree'
 import { invalid, Refusal } from '../refusal'
-import type { InSpace, RouteFamily } from '../services'
+import type { InSpace, OneThing, RouteFamily } from '../services'
 import type { Asker, Right, Space } from '../types'
-
-interface One {
-  Params: { id: string }
-}
 
 type StoredMap = Omit<MindMap, 'starred' | 'permission'> & { starred: 0 | 1 }
 type StoredFolder = MindMapFolder & Space
@@ -74,12 +70,12 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     return answer(user, requireMap(user, map.id, 'read'))
   })
 
-  app.get<One>('/mindmaps/:id', (request) => {
+  app.get<OneThing>('/mindmaps/:id', (request) => {
     const user = auth.requireUser(request)
     return answer(user, requireMap(user, request.params.id, 'read'))
   })
 
-  app.put<One>('/mindmaps/:id', (request) => {
+  app.put<OneThing>('/mindmaps/:id', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const [title, data, version] = [titleOf(input), dataOf(input), numberOf(input, 'version')]
@@ -111,7 +107,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
   }
 
   forgetDeleted()
-  app.delete<One>('/mindmaps/:id', (request) => {
+  app.delete<OneThing>('/mindmaps/:id', (request) => {
     const user = auth.requireUser(request)
     requireMap(user, request.params.id, 'maintain')
     db.prepare('UPDATE mindmaps SET isDeleted = 1, updatedAt = ? WHERE id = ?').run(
@@ -122,14 +118,14 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     return { success: true }
   })
 
-  app.patch<One>('/mindmaps/:id/star', (request) => {
+  app.patch<OneThing>('/mindmaps/:id/star', (request) => {
     const user = auth.requireUser(request)
     const { id, starred } = requireMap(user, request.params.id, 'write')
     db.prepare('UPDATE mindmaps SET starred = ? WHERE id = ?').run(1 - starred, id)
     return { starred: starred === 0 }
   })
 
-  app.patch<One>('/mindmaps/:id/move', (request) => {
+  app.patch<OneThing>('/mindmaps/:id/move', (request) => {
     const user = auth.requireUser(request)
     const folderId = idOf(inputOf(request.body), 'folderId') ?? null
     const map = requireMap(user, request.params.id, 'write')
@@ -163,7 +159,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     return folder
   })
 
-  app.patch<One>('/mindmap-folders/:id', (request): MindMapFolder => {
+  app.patch<OneThing>('/mindmap-folders/:id', (request): MindMapFolder => {
     const user = auth.requireUser(request)
     const { id, parentId } = requireFolder(user, request.params.id)
     const name = requiredText(inputOf(request.body), 'name', 200)
@@ -172,7 +168,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
   })
 
   /** Its maps are without a folder then; folders inside move up by one level. */
-  app.delete<One>('/mindmap-folders/:id', (request) => {
+  app.delete<OneThing>('/mindmap-folders/:id', (request) => {
     const user = auth.requireUser(request)
     const { id, parentId } = requireFolder(user, request.params.id)
     transaction(() => {

@@ -7,11 +7,7 @@ import { createLibrary } from '../notes/library'
 import { type StoredNote, saveText } from '../notes/notes'
 import { createSectionDocuments, manifestOf, type SectionSet } from '../notes/sectionDocuments'
 import { invalid, notFound, Refusal } from '../refusal'
-import type { RouteFamily } from '../services'
-
-interface OneNote {
-  Params: { id: string }
-}
+import type { OneThing, RouteFamily } from '../services'
 
 interface OneSection {
   Params: { id: string; sectionId: string }
@@ -33,7 +29,7 @@ export const noteSectionRoutes: RouteFamily = (app, services) => {
     throw new Refusal(409, 'SUBDOCUMENTS_UNAVAILABLE', said)
   }
 
-  app.get<OneNote>('/notes/:id/yjs/subdocuments', forReading, (request) => {
+  app.get<OneThing>('/notes/:id/yjs/subdocuments', forReading, (request) => {
     const note = library.note(auth.requireUser(request), request.params.id, 'read')
     return transaction(() => manifestOf(note.id, openSections(note)))
   })

@@ -14,14 +14,10 @@ import { createLibrary } from '../notes/library'
 import { createNotebookMembers } from '../notes/notebookMembers'
 import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid, notFound, Refusal } from '../refusal'
-import type { RouteFamily } from '../services'
+import type { OneThing, RouteFamily } from '../services'
 import { newShareToken } from '../shareLinks'
 import type { Right, SignedInUser } from '../types'
 import { expiryOf } from './sharing'
-
-interface OneNotebook {
-  Params: { id: string }
-}
 
 interface OneUser {
   Params: { id: string; userId: string }
@@ -58,17 +54,17 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
 
   // Members
 
-  app.get<OneNotebook>('/notebooks/:id/members', (request) => {
+  app.get<OneThing>('/notebooks/:id/members', (request) => {
     const user = auth.requireUser(request)
     return members.list(user, managed(user, request.params.id))
   })
 
-  app.get<OneNotebook>('/notebooks/:id/permission-summary', (request): NotebookPermissionSummary => {
+  app.get<OneThing>('/notebooks/:id/permission-summary', (request): NotebookPermissionSummary => {
     const user = auth.requireUser(request)
     return { members: members.list(user, managed(user, request.params.id)) }
   })
 
-  app.post<OneNotebook>('/notebooks/:id/members', (request) => {
+  app.post<OneThing>('/notebooks/:id/members', (request) => {
     const user = auth.requireUser(request)
     const notebook = managed(user, request.params.id)
     const input = inputOf(request.body)
@@ -123,7 +119,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.post<OneNotebook>('/notebooks/:id/transfer-owner', (request): OwnershipTransferResult => {
+  app.post<OneThing>('/notebooks/:id/transfer-owner', (request): OwnershipTransferResult => {
     const user = auth.requireSession(request)
     const target = textOf(inputOf(request.body), 'targetUserId') ?? ''
     const { before, told } = transaction(() => {
@@ -155,12 +151,12 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     return isLiving ? found : null
   }
 
-  app.get<OneNotebook>('/notebooks/:id/share-link', (request) => {
+  app.get<OneThing>('/notebooks/:id/share-link', (request) => {
     const user = auth.requireUser(request)
     return shownInvitation(invitationOf(managed(user, request.params.id)))
   })
 
-  app.post<OneNotebook>('/notebooks/:id/share-link', (request) => {
+  app.post<OneThing>('/notebooks/:id/share-link', (request) => {
     const user = auth.requireUser(request)
     const notebook = managed(user, request.params.id)
     const settings = { role: 'viewer', maxUses: null, expiresAt: null, ...invitationSettings(inputOf(request.body)) }
@@ -177,7 +173,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.patch<OneNotebook>('/notebooks/:id/share-link', (request) => {
+  app.patch<OneThing>('/notebooks/:id/share-link', (request) => {
     const user = auth.requireUser(request)
     const notebook = managed(user, request.params.id)
     const input = inputOf(request.body)
@@ -195,7 +191,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.delete<OneNotebook>('/notebooks/:id/share-link', (request) => {
+  app.delete<OneThing>('/notebooks/:id/share-link', (request) => {
     const user = auth.requireUser(request)
     const notebook = managed(user, request.params.id)
     const gone = transaction(() => {
@@ -257,7 +253,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
 
   // Rules for single users
 
-  app.get<OneNotebook>('/notebooks/:id/permission-overrides', (request): NotebookPermissionOverrides => {
+  app.get<OneThing>('/notebooks/:id/permission-overrides', (request): NotebookPermissionOverrides => {
     const notebook = managed(auth.requireUser(request), request.params.id)
     const rows = db
       .prepare(

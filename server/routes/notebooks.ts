@@ -5,12 +5,8 @@ import { createLibrary } from '../notes/library'
 import { noteKey, placeNode } from '../notes/tree'
 import { notFound } from '../refusal'
 import { reorder } from '../reorder'
-import type { InSpace, RouteFamily } from '../services'
+import type { InSpace, OneThing, RouteFamily } from '../services'
 import type { SignedInUser } from '../types'
-
-interface OneNotebook {
-  Params: { id: string }
-}
 
 const forWriting = { config: { scope: 'notebooks:write' } } as const
 
@@ -64,7 +60,7 @@ export const notebookRoutes: RouteFamily = (app, services) => {
     return tellAndAnswer(user, id)
   })
 
-  app.put<OneNotebook>('/notebooks/:id', forWriting, (request) => {
+  app.put<OneThing>('/notebooks/:id', forWriting, (request) => {
     const user = auth.requireUser(request)
     const { id } = request.params
     const input = inputOf(request.body)
@@ -82,7 +78,7 @@ export const notebookRoutes: RouteFamily = (app, services) => {
     return tellAndAnswer(user, id)
   })
 
-  app.put<OneNotebook>('/notebooks/:id/move', forWriting, (request) => {
+  app.put<OneThing>('/notebooks/:id/move', forWriting, (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const moved = transaction(() =>
@@ -102,7 +98,7 @@ export const notebookRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.delete<OneNotebook>('/notebooks/:id', forWriting, async (request) => {
+  app.delete<OneThing>('/notebooks/:id', forWriting, async (request) => {
     const user = auth.requireUser(request)
     const notebook = library.notebook(user, request.params.id, 'maintain')
     const trashedNoteIds = await trashBranch(services, user, library.wholeBranch(user, notebook))

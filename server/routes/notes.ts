@@ -24,15 +24,11 @@ import {
 import { firstOpenFolder, listedFolder, placeNode, spaceValue } from '../notes/tree'
 import { Refusal, sayTo } from '../refusal'
 import { reorder } from '../reorder'
-import type { InSpace, RouteFamily } from '../services'
+import type { InSpace, OneThing, RouteFamily } from '../services'
 import type { SignedInUser, Space } from '../types'
 
 type NoteListQuery = Omit<NoteQuery, 'tagIds' | 'changedFrom' | 'changedBefore'> &
   Partial<Record<'workspaceId' | 'tagId' | 'tagIds' | 'dateFrom' | 'dateTo', string>>
-
-interface OneNote {
-  Params: { id: string }
-}
 
 const forReading = { config: { scope: 'notes:read' } } as const
 const forWriting = { config: { scope: 'notes:write' } } as const
@@ -104,7 +100,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.get<OneNote & { Querystring: { slim?: string } }>('/notes/:id', forReading, (request) => {
+  app.get<OneThing & { Querystring: { slim?: string } }>('/notes/:id', forReading, (request) => {
     const user = auth.requireUser(request)
     const note = library.answer(user, library.note(user, request.params.id, 'read'))
     if (request.query.slim !== '1') return note
@@ -112,7 +108,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
     return slim
   })
 
-  app.get<OneNote & { Querystring: { limit?: string } }>('/notes/:id/backlinks', forReading, (request) => {
+  app.get<OneThing & { Querystring: { limit?: string } }>('/notes/:id/backlinks', forReading, (request) => {
     const reader = readerOf(services, request)
     const { id: noteId } = library.note(reader.user, request.params.id, 'read')
     library.documents.settle()
@@ -120,12 +116,12 @@ export const noteRoutes: RouteFamily = (app, services) => {
     return { backlinks: listBacklinks(db, access, reader, { noteId }, limit) }
   })
 
-  app.get<OneNote>('/notes/:id/headings', forReading, (request) => {
+  app.get<OneThing>('/notes/:id/headings', forReading, (request) => {
     const note = library.note(auth.requireUser(request), request.params.id, 'read')
     return listHeadings(note.content, note.contentFormat)
   })
 
-  app.put<OneNote>('/notes/:id', forLargeText, (request) => {
+  app.put<OneThing>('/notes/:id', forLargeText, (request) => {
     const user = auth.requireUser(request)
     const { note, saved, trashed, movedFrom } = transaction(() =>
       updateNote(library, user, request.params.id, request.body),
@@ -138,14 +134,14 @@ export const noteRoutes: RouteFamily = (app, services) => {
   })
 
   /** After a change to another format: nobody writes in the shared text any more. */
-  app.post<OneNote>('/notes/:id/yjs/release-room', forWriting, (request) => {
+  app.post<OneThing>('/notes/:id/yjs/release-room', forWriting, (request) => {
     const { id } = library.note(auth.requireUser(request), request.params.id, 'write')
     library.documents.release(id)
     return { success: true }
   })
 
   /** Words of a shared note whose page gets no line through: here they are the same words, whoever else brings them. */
-  app.post<OneNote>('/notes/:id/yjs/exchange', forLargeText, async (request): Promise<YjsExchange> => {
+  app.post<OneThing>('/notes/:id/yjs/exchange', forLargeText, async (request): Promise<YjsExchange> => {
     const { user, linkLabel } = readerOf(services, request)
     const { id } = library.note(user, request.params.id, 'write')
     const update = Buffer.from(textOf(inputOf(request.body), 'updateBase64') ?? '', 'base64')
@@ -158,7 +154,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
     return { note, stateBase64: Buffer.from(state).toString('base64') }
   })
 
-  app.post<OneNote>('/notes/:id/split', forWriting, (request): NoteSplitResult => {
+  app.post<OneThing>('/notes/:id/split', forWriting, (request): NoteSplitResult => {
     const reader = { ...readerOf(services, request), say: sayTo(request) }
     const { source, created, result } = transaction(() =>
       splitNote(library, reader, request.params.id, inputOf(request.body)),
@@ -185,7 +181,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
     },
   )
 
-  app.delete<OneNote>('/notes/:id', forWriting, (request) => {
+  app.delete<OneThing>('/notes/:id', forWriting, (request) => {
     const user = auth.requireUser(request)
     const note = library.note(user, request.params.id, 'maintain')
     transaction(() => deleteNote(db, note.id))

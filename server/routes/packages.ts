@@ -7,15 +7,11 @@ import { createPackageImports, type PackageOrder } from '../imports/package'
 import { countOf, type Input, inputOf } from '../input'
 import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
 import { invalid, isUuid, sayTo } from '../refusal'
-import type { RouteFamily } from '../services'
+import type { OneThing, RouteFamily } from '../services'
 
 type PackageQuery = Partial<Record<'workspaceId' | 'includePermissions' | 'notebookId' | 'includeSubNotebooks', string>>
 
 type ImportQuery = Partial<Record<'workspaceId' | 'targetNotebookId' | 'importMode' | 'dryRun', string>>
-interface OneBatch {
-  Params: { id: string }
-}
-
 const forPrograms = { config: { scope: 'export:import' } } as const
 
 /** Whole spaces on their way out and in again. */
@@ -112,11 +108,11 @@ export const packageRoutes: RouteFamily = (app, services) => {
     return { items: imports.history.list(auth.requireUser(request), limit) }
   })
 
-  app.get<OneBatch>('/settings/import-batches/:id', (request) =>
+  app.get<OneThing>('/settings/import-batches/:id', (request) =>
     imports.history.get(auth.requireUser(request), request.params.id, sayTo(request)),
   )
 
-  app.post<OneBatch>('/settings/import-batches/:id/undo', (request) =>
+  app.post<OneThing>('/settings/import-batches/:id/undo', (request) =>
     imports.history.undo(auth.requireUser(request), request.params.id, sayTo(request)),
   )
 }

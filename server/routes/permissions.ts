@@ -5,12 +5,8 @@ import { createLibrary } from '../notes/library'
 import { createNotebookMembers, notOneself } from '../notes/notebookMembers'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
-import type { RouteFamily } from '../services'
+import type { OneThing, RouteFamily } from '../services'
 import type { Right, SignedInUser, Space } from '../types'
-
-interface OneNode {
-  Params: { id: string }
-}
 
 interface OneMember {
   Params: { id: string; subject: string }
@@ -46,7 +42,7 @@ export const permissionRoutes: RouteFamily = (app, services) => {
       .all({ sought }) as Pick<User, 'id' | 'username' | 'displayName' | 'avatarUrl'>[]
   })
 
-  app.get<OneNode>('/knowledge-tree/nodes/:id/permissions', (request) => {
+  app.get<OneThing>('/knowledge-tree/nodes/:id/permissions', (request) => {
     const user = auth.requireSession(request)
     const node = library.node(user, request.params.id, 'manage')
     const rows = db
@@ -63,7 +59,7 @@ export const permissionRoutes: RouteFamily = (app, services) => {
     return { direct, inheritsFromParent: node.treeParent !== null || node.workspaceId !== null }
   })
 
-  app.put<OneNode>('/knowledge-tree/nodes/:id/permissions', (request) => {
+  app.put<OneThing>('/knowledge-tree/nodes/:id/permissions', (request) => {
     const user = auth.requireSession(request)
     const input = inputOf(request.body)
     const subject = textOf(input, 'subject') ?? ''

@@ -10,11 +10,7 @@ import { plainStart } from '../imports/xiaomi/text'
 import { type Input, idOf, inputOf, listOf, textOf } from '../input'
 import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
 import { sayTo } from '../refusal'
-import type { InSpace, RouteFamily } from '../services'
-
-interface OneJob {
-  Params: { id: string }
-}
+import type { InSpace, OneThing, RouteFamily } from '../services'
 
 const heartbeat = 15_000
 const lookEvery = 400
@@ -72,20 +68,20 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
     return reply.status(isNew ? 200 : 409).send({ job })
   })
   app.get('/micloud/import-jobs/active', (request) => ({ job: jobs.active(auth.requireUser(request)) ?? null }))
-  app.get<OneJob>('/micloud/import-jobs/:id', (request) => ({
+  app.get<OneThing>('/micloud/import-jobs/:id', (request) => ({
     job: jobs.find(auth.requireUser(request), request.params.id),
   }))
-  app.post<OneJob>('/micloud/import-jobs/:id/cancel', (request) => ({
+  app.post<OneThing>('/micloud/import-jobs/:id/cancel', (request) => ({
     job: jobs.cancel(auth.requireUser(request), request.params.id),
   }))
-  app.post<OneJob>('/micloud/import-jobs/:id/retry-failed', (request, reply) => {
+  app.post<OneThing>('/micloud/import-jobs/:id/retry-failed', (request, reply) => {
     const user = auth.requireUser(request)
     const cookie = textOf(inputOf(request.body), 'cookie') ?? ''
     const { job, isNew } = jobs.retry(user, request.params.id, cookie, (target) => orderFor(request, target))
     return reply.status(isNew ? 200 : 409).send({ job })
   })
 
-  app.get<OneJob>('/micloud/import-jobs/:id/events', (request, reply) => {
+  app.get<OneThing>('/micloud/import-jobs/:id/events', (request, reply) => {
     const job = jobs.find(auth.requireUser(request), request.params.id)
     const body = new PassThrough()
     let told = ''

@@ -30,14 +30,10 @@ import {
   type StoredPublication,
 } from '../publications'
 import { invalid, notFound, Refusal, type Said, sayTo } from '../refusal'
-import type { RouteFamily } from '../services'
+import type { OneThing, RouteFamily } from '../services'
 import { createShareLinks, newSeal, newShareToken } from '../shareLinks'
 import type { SignedInUser } from '../types'
 import { expiryOf, minPasswordLength } from './sharing'
-
-interface OneNotebook {
-  Params: { id: string }
-}
 
 interface OneComment {
   Params: { id: string; commentId: string }
@@ -92,11 +88,11 @@ export const publicationRoutes: RouteFamily = (app, services) => {
 
   // Its settings
 
-  app.get<OneNotebook>('/notebooks/:id/publication', (request) =>
+  app.get<OneThing>('/notebooks/:id/publication', (request) =>
     shown(managed(auth.requireUser(request), request.params.id)),
   )
 
-  app.put<OneNotebook>('/notebooks/:id/publication', async (request) => {
+  app.put<OneThing>('/notebooks/:id/publication', async (request) => {
     const user = auth.requireUser(request)
     const { id } = request.params
     managed(user, id)
@@ -150,7 +146,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.delete<OneNotebook>('/notebooks/:id/publication', (request) => {
+  app.delete<OneThing>('/notebooks/:id/publication', (request) => {
     const notebook = managed(auth.requireUser(request), request.params.id)
     const gone = transaction(() => {
       db.prepare('UPDATE notebook_publications SET isActive = 0, seal = ? WHERE notebookId = ?').run(
@@ -163,7 +159,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.get<OneNotebook>('/notebooks/:id/publication/comments', (request) => {
+  app.get<OneThing>('/notebooks/:id/publication/comments', (request) => {
     const user = auth.requireUser(request)
     const notebook = managed(user, request.params.id)
     const { where, values } = library.access.listed(user, notebook, 'read')

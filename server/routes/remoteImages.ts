@@ -4,11 +4,7 @@ import { createImageJobs, type Order } from '../imports/remoteImages'
 import { countOf, idOf, inputOf, numberOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { invalid, isUuid, sayTo } from '../refusal'
-import type { RouteFamily } from '../services'
-
-interface OneJob {
-  Params: { id: string }
-}
+import type { OneThing, RouteFamily } from '../services'
 
 const base = '/attachments/remote-image-localization'
 const maxListed = 50
@@ -29,9 +25,9 @@ export const remoteImageRoutes: RouteFamily = (app, services) => {
     const limit = countOf(request.query.limit, 20, maxListed)
     return { jobs: jobs.list(auth.requireUser(request), limit) }
   })
-  app.get<OneJob>(`${base}/jobs/:id`, (request) => jobs.find(auth.requireUser(request), request.params.id))
-  app.post<OneJob>(`${base}/jobs/:id/cancel`, (request) => jobs.cancel(auth.requireUser(request), request.params.id))
-  app.post<OneJob>(`${base}/jobs/:id/retry`, (request) => jobs.retry(orderOf(request), request.params.id))
+  app.get<OneThing>(`${base}/jobs/:id`, (request) => jobs.find(auth.requireUser(request), request.params.id))
+  app.post<OneThing>(`${base}/jobs/:id/cancel`, (request) => jobs.cancel(auth.requireUser(request), request.params.id))
+  app.post<OneThing>(`${base}/jobs/:id/retry`, (request) => jobs.retry(orderOf(request), request.params.id))
 }
 
 function scopeOf(body: unknown): ImageLocalizationScope {

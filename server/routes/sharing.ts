@@ -6,13 +6,9 @@ import { findShares, isShareOpenTo, type ListedShare, listSharedNoteIds, listSha
 import { serverTimestamp } from '../notes/time'
 import { hashDoorPassword } from '../passwords'
 import { forbidden, invalid, notFound } from '../refusal'
-import type { RouteFamily } from '../services'
+import type { OneThing, RouteFamily } from '../services'
 import { newSeal, newShareToken, type StoredShare, shownShare } from '../shareLinks'
 import type { SignedInUser } from '../types'
-
-interface OneShare {
-  Params: { id: string }
-}
 
 type ShareQuery = Partial<
   Record<'management' | 'q' | 'status' | 'permission' | 'hasPassword' | 'sort' | 'order' | 'page' | 'pageSize', string>
@@ -49,7 +45,7 @@ export const sharingRoutes: RouteFamily = (app, services) => {
 
   app.get('/shares/status/batch', (request) => listSharedNoteIds(library, auth.requireUser(request)))
 
-  app.get<OneShare>('/shares/note/:id', (request) => {
+  app.get<OneThing>('/shares/note/:id', (request) => {
     const user = auth.requireUser(request)
     const noteId = request.params.id
     const open = findShares(library, 'note_shares.noteId = @noteId', { noteId }).filter((row) =>
@@ -60,7 +56,7 @@ export const sharingRoutes: RouteFamily = (app, services) => {
     return open.map(shownShare)
   })
 
-  app.get<OneShare>('/shares/:id', (request) => shownShare(share(auth.requireUser(request), request.params.id)))
+  app.get<OneThing>('/shares/:id', (request) => shownShare(share(auth.requireUser(request), request.params.id)))
 
   app.post('/shares', async (request) => {
     const user = auth.requireUser(request)
@@ -98,7 +94,7 @@ export const sharingRoutes: RouteFamily = (app, services) => {
     return shownShare(share(user, id))
   })
 
-  app.put<OneShare>('/shares/:id', async (request) => {
+  app.put<OneThing>('/shares/:id', async (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     share(user, request.params.id)
@@ -124,7 +120,7 @@ export const sharingRoutes: RouteFamily = (app, services) => {
     return shownShare(share(user, request.params.id))
   })
 
-  app.delete<OneShare>('/shares/:id', (request) => {
+  app.delete<OneThing>('/shares/:id', (request) => {
     const { id } = share(auth.requireUser(request), request.params.id)
     db.prepare('DELETE FROM note_shares WHERE id = ?').run(id)
     return { success: true }

@@ -8,7 +8,7 @@ import { readBuildId } from '../clientPages'
 import { inputOf, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid, notFound, sayTo } from '../refusal'
-import type { RouteFamily } from '../services'
+import type { OneThing, RouteFamily } from '../services'
 import { readSetting, writeSetting } from '../siteSettings'
 
 const forVisitors = { config: { open: true } } as const
@@ -101,7 +101,7 @@ export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, 
   app.get('/fonts', forVisitors, () => {
     return db.prepare('SELECT id, name, format FROM fonts ORDER BY name, id').all() as EditorFont[]
   })
-  app.get<{ Params: { id: string } }>('/fonts/file/:id', forVisitors, (request, reply) => {
+  app.get<OneThing>('/fonts/file/:id', forVisitors, (request, reply) => {
     const font = findFont.get(request.params.id) as StoredFont | undefined
     if (!font) throw notFound()
     reply.headers({
@@ -138,7 +138,7 @@ export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, 
     return { uploaded, errors }
   })
 
-  app.delete<{ Params: { id: string } }>('/fonts/:id', async (request) => {
+  app.delete<OneThing>('/fonts/:id', async (request) => {
     const user = auth.requireUser(request)
     const font = findFont.get(request.params.id) as StoredFont | undefined
     if (!font) throw notFound()

@@ -5,12 +5,8 @@ import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
 import { listTags } from '../notes/tags'
 import { serverTimestamp } from '../notes/time'
 import { forbidden } from '../refusal'
-import type { InSpace, RouteFamily } from '../services'
+import type { InSpace, OneThing, RouteFamily } from '../services'
 import type { Right, SignedInUser, Thing } from '../types'
-
-interface OneTag {
-  Params: { id: string }
-}
 
 interface TagOnNote {
   Params: { noteId: string; tagId: string }
@@ -62,7 +58,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.put<OneTag>('/tags/:id', forWriting, (request): Tag => {
+  app.put<OneThing>('/tags/:id', forWriting, (request): Tag => {
     const { node: _, ...tag } = ownTag(auth.requireUser(request), request.params.id, 'write')
     const input = inputOf(request.body)
     const name = input.name === undefined ? tag.name : requiredText(input, 'name', 100)
@@ -71,7 +67,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
     return { ...tag, name, color }
   })
 
-  app.delete<OneTag>('/tags/:id', forWriting, (request) => {
+  app.delete<OneThing>('/tags/:id', forWriting, (request) => {
     const tag = ownTag(auth.requireUser(request), request.params.id, 'maintain')
     db.prepare('DELETE FROM tags WHERE id = ?').run(tag.id)
     return { success: true }

@@ -6,13 +6,9 @@ import { timeZoneOf } from '../clientTime'
 import { flagOf, type Input, inputOf, numberOf, textOf } from '../input'
 import { type ObjectStorage, openObjectStorage } from '../objectStorage'
 import { invalid, notFound, saidBy, sayTo } from '../refusal'
-import type { RouteFamily } from '../services'
+import type { OneThing, RouteFamily } from '../services'
 import { type CalendarTask, writeTaskCalendar } from '../tasks/calendarFile'
 import { createTaskStore } from '../tasks/tasks'
-
-interface OneTarget {
-  Params: { id: string }
-}
 
 interface StoredFeed {
   id: string
@@ -163,7 +159,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     return isKnown ? reply.status(304).send() : reply.send(file)
   })
 
-  function target(request: FastifyRequest<OneTarget>): StoredTarget {
+  function target(request: FastifyRequest<OneThing>): StoredTarget {
     const user = auth.requireUser(request)
     const found = db
       .prepare('SELECT * FROM task_calendar_copies WHERE id = ? AND userId = ?')
@@ -225,7 +221,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  app.put<OneTarget>('/task-calendar/export-targets/:id', async (request) => {
+  app.put<OneThing>('/task-calendar/export-targets/:id', async (request) => {
     const stored = target(request)
     const input = inputOf(request.body)
     const secret = textOf(input, 'secretAccessKey')
@@ -248,14 +244,14 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
   })
 
   /** The target goes whatever its storage says. */
-  app.delete<OneTarget>('/task-calendar/export-targets/:id', async (request) => {
+  app.delete<OneThing>('/task-calendar/export-targets/:id', async (request) => {
     const stored = target(request)
     const isGone = await removeFile(stored)
     db.prepare('DELETE FROM task_calendar_copies WHERE id = ?').run(stored.id)
     return { success: true, ...(!isGone && { fileRemains: true }) }
   })
 
-  app.post<OneTarget>('/task-calendar/export-targets/:id/test', async (request) => {
+  app.post<OneThing>('/task-calendar/export-targets/:id/test', async (request) => {
     const stored = target(request)
     try {
       await (await storageOf(stored)).test(keyOf(stored).replace(/[^/]*$/, ''))
@@ -285,7 +281,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     }
   }
 
-  app.post<OneTarget>('/task-calendar/export-targets/:id/export-now', async (request) => {
+  app.post<OneThing>('/task-calendar/export-targets/:id/export-now', async (request) => {
     const stored = target(request)
     const error = await copy(stored, fileOf(ownFeed(request)))
     return error === undefined ? { success: true } : { success: false, error: reasonOf(error, request) }

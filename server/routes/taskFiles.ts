@@ -3,12 +3,8 @@ import { createAttachments } from '../attachments'
 import { recordFileUse } from '../fileUses'
 import { inputOf, textOf } from '../input'
 import { forbidden, invalid, notFound } from '../refusal'
-import type { InSpace, RouteFamily } from '../services'
+import type { InSpace, OneThing, RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
-
-interface OneFile {
-  Params: { id: string }
-}
 
 const maxPictureSize = 50 * 2 ** 20
 
@@ -39,13 +35,13 @@ export const taskFileRoutes: RouteFamily = (app, services) => {
     return { id, url: `/api/task-attachments/${id}`, filename }
   })
 
-  app.get<OneFile>('/task-attachments/:id', (request, reply) => {
+  app.get<OneThing>('/task-attachments/:id', (request, reply) => {
     const user = auth.requireUser(request)
     if (!access.mayReadFile(user, request.params.id)) throw notFound()
     return attachments.serve(request, reply, request.params.id)
   })
 
-  app.patch<OneFile>('/task-attachments/:id/bind', (request) => {
+  app.patch<OneThing>('/task-attachments/:id/bind', (request) => {
     const user = auth.requireUser(request)
     transaction(() => {
       const task = store.task(user, textOf(inputOf(request.body), 'taskId') ?? '', 'write')
@@ -55,7 +51,7 @@ export const taskFileRoutes: RouteFamily = (app, services) => {
   })
 
   /** Only its uploader, and only while nothing else shows it. */
-  app.delete<OneFile>('/task-attachments/:id', async (request) => {
+  app.delete<OneThing>('/task-attachments/:id', async (request) => {
     const user = auth.requireUser(request)
     const { id } = request.params
     if (!access.mayReadFile(user, id)) throw notFound()

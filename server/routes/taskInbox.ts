@@ -1,6 +1,6 @@
 import { inputOf, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
-import type { InSpace, RouteFamily } from '../services'
+import type { InSpace, OneThing, RouteFamily } from '../services'
 import { createTaskStore, taskFields } from '../tasks/tasks'
 import type { Asker, Space } from '../types'
 
@@ -51,7 +51,7 @@ export const taskInboxRoutes: RouteFamily = (app, services) => {
   })
 
   /** Out of the inbox; the task itself stays. */
-  app.delete<{ Params: { id: string } }>('/user-preferences/task-inbox/:id', (request) => {
+  app.delete<OneThing>('/user-preferences/task-inbox/:id', (request) => {
     const user = auth.requireUser(request)
     const task = store.task(user, request.params.id, 'write')
     db.prepare('UPDATE tasks SET inboxAt = NULL WHERE id = ?').run(task.id)

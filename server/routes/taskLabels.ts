@@ -2,13 +2,9 @@ import { randomUUID } from 'node:crypto'
 import { colorOf, inputOf, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
-import type { InSpace, RouteFamily } from '../services'
+import type { InSpace, OneThing, RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
 import type { Asker, Right, Space } from '../types'
-
-interface One {
-  Params: { id: string }
-}
 
 const at = '/user-preferences/task-metadata'
 
@@ -72,7 +68,7 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
     return { label: { ...row, taskCount: 0 } }
   })
 
-  app.put<One>(`${at}/labels/:id`, (request) => {
+  app.put<OneThing>(`${at}/labels/:id`, (request) => {
     const input = inputOf(request.body)
     const stored = label(auth.requireUser(request), request.params.id, 'write')
     db.prepare('UPDATE task_labels SET name = ?, color = ? WHERE id = ?').run(
@@ -83,14 +79,14 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.delete<One>(`${at}/labels/:id`, (request) => {
+  app.delete<OneThing>(`${at}/labels/:id`, (request) => {
     const stored = label(auth.requireUser(request), request.params.id, 'maintain')
     db.prepare('DELETE FROM task_labels WHERE id = ?').run(stored.id)
     return { success: true }
   })
 
   /** The task's whole new list. */
-  app.put<One>(`${at}/tasks/:id/labels`, (request) => {
+  app.put<OneThing>(`${at}/tasks/:id/labels`, (request) => {
     const user = auth.requireUser(request)
     const { labelIds } = inputOf(request.body)
     transaction(() => {
@@ -122,7 +118,7 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
     return { view: shownView(row) }
   })
 
-  app.put<One>(`${at}/views/:id`, (request) => {
+  app.put<OneThing>(`${at}/views/:id`, (request) => {
     const input = inputOf(request.body)
     const stored = view(auth.requireUser(request), request.params.id)
     db.prepare('UPDATE task_views SET name = ?, filters = ? WHERE id = ?').run(
@@ -133,7 +129,7 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.delete<One>(`${at}/views/:id`, (request) => {
+  app.delete<OneThing>(`${at}/views/:id`, (request) => {
     const stored = view(auth.requireUser(request), request.params.id)
     db.prepare('DELETE FROM task_views WHERE id = ?').run(stored.id)
     return { success: true }

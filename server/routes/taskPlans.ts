@@ -3,13 +3,9 @@ import { isDateKey } from '@/lib/dateKeys'
 import { type DayPlan, normalizeDayPlanIds } from '@/tasks/planning/myDay'
 import { type Input, inputOf, numberOf, textOf } from '../input'
 import { invalid, notFound } from '../refusal'
-import type { InSpace, RouteFamily } from '../services'
+import type { InSpace, OneThing, RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
 import type { Asker, Thing } from '../types'
-
-interface One {
-  Params: { id: string }
-}
 
 const blockFields = `task_time_blocks.id, taskId, startAt, endAt, timeZone, tasks.title AS taskTitle, tasks.isCompleted,
   tasks.estimatedMinutes`
@@ -115,7 +111,7 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
     return block(user, id)
   })
 
-  app.put<One>('/user-preferences/task-time-blocks/:id', (request) => {
+  app.put<OneThing>('/user-preferences/task-time-blocks/:id', (request) => {
     const user = auth.requireUser(request)
     const { id } = block(user, request.params.id)
     const range = rangeOf(inputOf(request.body))
@@ -123,14 +119,14 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
     return block(user, id)
   })
 
-  app.delete<One>('/user-preferences/task-time-blocks/:id', (request) => {
+  app.delete<OneThing>('/user-preferences/task-time-blocks/:id', (request) => {
     const { id } = block(auth.requireUser(request), request.params.id)
     db.prepare('DELETE FROM task_time_blocks WHERE id = ?').run(id)
     return { success: true }
   })
 
   /** The estimate is the task's own, for everybody who sees it. */
-  app.put<One>('/user-preferences/task-time-blocks/tasks/:id/estimate', (request) => {
+  app.put<OneThing>('/user-preferences/task-time-blocks/tasks/:id/estimate', (request) => {
     const user = auth.requireUser(request)
     const estimatedMinutes = numberOf(inputOf(request.body), 'estimatedMinutes') ?? null
     return transaction(

@@ -6,7 +6,7 @@ import { timeZoneOf } from '../clientTime'
 import { countOf, flagOf, type Input, inputOf, numberOf, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
-import type { InSpace, RouteFamily } from '../services'
+import type { InSpace, OneThing, RouteFamily } from '../services'
 import { firedReminders, overdueNotices, reminderOverview, type StoredReminder } from '../tasks/reminders'
 import { createTaskStore, timeOf } from '../tasks/tasks'
 import type { Asker } from '../types'
@@ -129,7 +129,7 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
     return found
   }
 
-  app.put<{ Params: { id: string } }>('/task-reminders/:id', (request) => {
+  app.put<OneThing>('/task-reminders/:id', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     return transaction(() => {
@@ -145,7 +145,7 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.delete<{ Params: { id: string } }>('/task-reminders/:id', (request) => {
+  app.delete<OneThing>('/task-reminders/:id', (request) => {
     const stored = reminder(auth.requireUser(request), request.params.id)
     db.prepare('DELETE FROM task_reminders WHERE id = ?').run(stored.id)
     return { success: true }

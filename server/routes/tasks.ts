@@ -14,13 +14,9 @@ import { sameSpace } from '../notes/library'
 import { serverTimestamp } from '../notes/time'
 import { invalid, Refusal } from '../refusal'
 import { reorder } from '../reorder'
-import type { InSpace, RouteFamily } from '../services'
+import type { InSpace, OneThing, RouteFamily } from '../services'
 import { createTaskStore, timeOf } from '../tasks/tasks'
 import type { Asker, Right, Space } from '../types'
-
-interface One {
-  Params: { id: string }
-}
 
 type StoredEvent = Omit<TaskActivityEvent, 'id' | 'createdAt'> & { id: number }
 
@@ -118,7 +114,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     },
   )
 
-  app.patch<One>('/tasks/:id/completed-at', (request) => {
+  app.patch<OneThing>('/tasks/:id/completed-at', (request) => {
     const user = auth.requireUser(request)
     return transaction(() => {
       const task = store.task(user, request.params.id, 'write')
@@ -130,7 +126,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.get<One>('/tasks/:id', (request) =>
+  app.get<OneThing>('/tasks/:id', (request) =>
     store.answer(store.task(auth.requireUser(request), request.params.id, 'read').id),
   )
 
@@ -141,7 +137,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     return store.answer(transaction(() => store.create(user, space, input)).id)
   })
 
-  app.put<One>('/tasks/:id', (request) => {
+  app.put<OneThing>('/tasks/:id', (request) => {
     const user = auth.requireUser(request)
     return transaction(() =>
       store.update(request, user, store.task(user, request.params.id, 'write'), inputOf(request.body)),
@@ -149,7 +145,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
   })
 
   /** Names the state that is wanted; without one it flips what stands. */
-  app.patch<One>('/tasks/:id/toggle', (request) => {
+  app.patch<OneThing>('/tasks/:id/toggle', (request) => {
     const user = auth.requireUser(request)
     const { isCompleted } = inputOf(request.body)
     return transaction(() => {
@@ -158,7 +154,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.delete<One>('/tasks/:id', (request) => {
+  app.delete<OneThing>('/tasks/:id', (request) => {
     const user = auth.requireUser(request)
     transaction(() => store.remove(user, store.task(user, request.params.id, 'maintain')))
     return { success: true }
@@ -245,7 +241,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     return project(id)
   })
 
-  app.put<One>('/task-projects/:id', (request) => {
+  app.put<OneThing>('/task-projects/:id', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const stored = own<TaskProject>(user, 'task_projects', request.params.id, 'write')
@@ -261,7 +257,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
   })
 
   /** Its tasks stay. */
-  app.delete<One>('/task-projects/:id', (request) => {
+  app.delete<OneThing>('/task-projects/:id', (request) => {
     const stored = own<TaskProject>(auth.requireUser(request), 'task_projects', request.params.id, 'maintain')
     db.prepare('DELETE FROM task_projects WHERE id = ?').run(stored.id)
     return { success: true }
@@ -313,7 +309,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.delete<One>('/task-dependencies/:id', (request) => {
+  app.delete<OneThing>('/task-dependencies/:id', (request) => {
     const user = auth.requireUser(request)
     const successor = db
       .prepare('SELECT successorTaskId FROM task_dependencies WHERE id = ?')
@@ -367,7 +363,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     return shownTemplate({ ...template, description: template.description ?? undefined })
   })
 
-  app.put<One>('/task-templates/:id', (request) => {
+  app.put<OneThing>('/task-templates/:id', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const stored = own<StoredTemplate>(user, 'task_templates', request.params.id, 'write')
@@ -387,13 +383,13 @@ export const taskRoutes: RouteFamily = (app, services) => {
     return shownTemplate(next)
   })
 
-  app.delete<One>('/task-templates/:id', (request) => {
+  app.delete<OneThing>('/task-templates/:id', (request) => {
     const stored = own<StoredTemplate>(auth.requireUser(request), 'task_templates', request.params.id, 'maintain')
     db.prepare('DELETE FROM task_templates WHERE id = ?').run(stored.id)
     return { success: true }
   })
 
-  app.post<One>('/task-templates/:id/apply', (request) => {
+  app.post<OneThing>('/task-templates/:id/apply', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const template = own<StoredTemplate>(user, 'task_templates', request.params.id, 'write')

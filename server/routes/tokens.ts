@@ -10,12 +10,8 @@ import { countOf, flagOf, type Input, inputOf, listOf, requiredText, textOf } fr
 import { listNotebooks } from '../notes/folders'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
-import type { RouteFamily } from '../services'
+import type { OneThing, RouteFamily } from '../services'
 import type { Asker, Space, TokenScope } from '../types'
-
-interface OneToken {
-  Params: { id: string }
-}
 
 type StoredToken = Omit<PersonalAccessToken, 'scopes'> & { scopes: string }
 
@@ -120,7 +116,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
     return scopes
   }
 
-  app.patch<OneToken>('/tokens/:id/resources', (request) => {
+  app.patch<OneThing>('/tokens/:id/resources', (request) => {
     const user = auth.requireSession(request)
     const { id } = request.params
     transaction(() => {
@@ -149,7 +145,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
     }
   }
 
-  app.delete<OneToken>('/tokens/:id', (request) => {
+  app.delete<OneThing>('/tokens/:id', (request) => {
     const user = auth.requireSession(request)
     const { changes } = db
       .prepare('UPDATE access_tokens SET revokedAt = ? WHERE id = ? AND userId = ? AND revokedAt IS NULL')

@@ -16,13 +16,9 @@ import { notebookKey, noteKey, placeNode, splitNodeKey } from '../notes/tree'
 import { readNewNode, readSharedTree, readTree } from '../notes/treeNodes'
 import { hashDoorPassword, isDoorPassword } from '../passwords'
 import { invalid, Refusal } from '../refusal'
-import type { InSpace, RouteFamily } from '../services'
+import type { InSpace, OneThing, RouteFamily } from '../services'
 import { createThrottle } from '../throttle'
 import type { NodeKey, SignedInUser } from '../types'
-
-interface OneNode {
-  Params: { id: string }
-}
 
 const unlockSeconds = 12 * 60 * 60
 
@@ -99,7 +95,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     return readNewNode(library, user, key)
   })
 
-  app.patch<OneNode>('/knowledge-tree/nodes/:id', (request) => {
+  app.patch<OneThing>('/knowledge-tree/nodes/:id', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const node = nodeOf(user, request.params.id, 'write')
@@ -118,7 +114,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.put<OneNode>('/knowledge-tree/nodes/:id/move', (request) => {
+  app.put<OneThing>('/knowledge-tree/nodes/:id/move', (request) => {
     const user = auth.requireUser(request)
     const node = nodeOf(user, request.params.id, 'maintain')
     const parentId = textOf(inputOf(request.body), 'parentId')
@@ -133,7 +129,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.delete<OneNode & { Querystring: { mode?: string } }>('/knowledge-tree/nodes/:id', async (request) => {
+  app.delete<OneThing & { Querystring: { mode?: string } }>('/knowledge-tree/nodes/:id', async (request) => {
     const user = auth.requireUser(request)
     const node = nodeOf(user, request.params.id, 'maintain')
     function promote(): string[] {
@@ -165,7 +161,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     unlocking.succeeded(attempt)
   }
 
-  app.post<OneNode>('/knowledge-tree/nodes/:id/unlock', async (request) => {
+  app.post<OneThing>('/knowledge-tree/nodes/:id/unlock', async (request) => {
     const user = auth.requireUser(request)
     const node = splitNodeKey(request.params.id)
     const folder = access.require(user, 'read', node?.table === 'notebooks' ? findNotebook(db, node.id) : undefined)
@@ -175,7 +171,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     return { unlockToken: secrets.signToken('folder-unlock', token) }
   })
 
-  app.put<OneNode>('/knowledge-tree/nodes/:id/password', async (request) => {
+  app.put<OneThing>('/knowledge-tree/nodes/:id/password', async (request) => {
     const user = auth.requireUser(request)
     const folder = folderOf(user, request.params.id)
     const input = inputOf(request.body)
@@ -186,7 +182,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.delete<OneNode>('/knowledge-tree/nodes/:id/password', async (request) => {
+  app.delete<OneThing>('/knowledge-tree/nodes/:id/password', async (request) => {
     const user = auth.requireUser(request)
     const folder = folderOf(user, request.params.id)
     await checkFolderPassword(user, folder, textOf(inputOf(request.body), 'currentPassword'))

@@ -5,12 +5,8 @@ import { flagOf, type Input, inputOf, shortName, textOf, typedText } from '../in
 import { deleteAccount } from '../ownedTables'
 import { hashPassword } from '../passwords'
 import { invalid, notFound, Refusal } from '../refusal'
-import type { RouteFamily } from '../services'
+import type { OneThing, RouteFamily } from '../services'
 import { checkedName, checkedPassword, insertUser, refuseTakenName } from './accounts'
-
-interface OneUser {
-  Params: { id: string }
-}
 
 const withGrantsOnTheirs = `
   SELECT DISTINCT userId FROM node_grants WHERE userId <> @id AND node IN (
@@ -78,7 +74,7 @@ export const userRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.patch<OneUser>('/users/:id', (request) => {
+  app.patch<OneThing>('/users/:id', (request) => {
     const administrator = auth.requireAdmin(request)
     const input = inputOf(request.body)
     const role = roleOf(input)
@@ -112,7 +108,7 @@ export const userRoutes: RouteFamily = (app, services) => {
     return user
   })
 
-  app.post<OneUser>('/users/:id/reset-password', async (request) => {
+  app.post<OneThing>('/users/:id/reset-password', async (request) => {
     const administrator = auth.requireSudoAdmin(request)
     const { id } = requireUser(request.params.id)
     const passwordHash = await hashPassword(checkedPassword(typedText(inputOf(request.body), 'newPassword')))
@@ -126,7 +122,7 @@ export const userRoutes: RouteFamily = (app, services) => {
   })
 
   /** What goes, or changes hands, with the account. What it wrote in other people's workspaces stays there. */
-  app.get<OneUser>('/users/:id/data-summary', (request): UserDataSummary => {
+  app.get<OneThing>('/users/:id/data-summary', (request): UserDataSummary => {
     auth.requireAdmin(request)
     const { id } = requireUser(request.params.id)
     const count = (sql: string) => db.prepare(`SELECT COUNT(*) FROM ${sql}`).pluck().get({ id }) as number
@@ -146,7 +142,7 @@ export const userRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  app.delete<OneUser & { Querystring: { transferTo?: string } }>('/users/:id', async (request) => {
+  app.delete<OneThing & { Querystring: { transferTo?: string } }>('/users/:id', async (request) => {
     const administrator = auth.requireSudoAdmin(request)
     const { id } = requireUser(request.params.id)
     const receiver = request.query.transferTo || undefined

@@ -6,11 +6,7 @@ import { createLibrary } from '../notes/library'
 import { saveText } from '../notes/notes'
 import { clearVersions, filesOfVersion, listVersions, readVersion } from '../notes/versions'
 import { notFound, Refusal, sayTo } from '../refusal'
-import type { RouteFamily } from '../services'
-
-interface OneNote {
-  Params: { id: string }
-}
+import type { OneThing, RouteFamily } from '../services'
 
 interface OneVersion {
   Params: { id: string; versionId: string }
@@ -24,7 +20,7 @@ export const versionRoutes: RouteFamily = (app, services) => {
   const library = createLibrary(services)
   const attachments = createAttachments(services)
 
-  app.get<OneNote & { Querystring: { limit?: string; offset?: string } }>(
+  app.get<OneThing & { Querystring: { limit?: string; offset?: string } }>(
     '/shares/note/:id/versions',
     (request): NoteVersionPage => {
       const user = auth.requireUser(request)
@@ -70,7 +66,7 @@ export const versionRoutes: RouteFamily = (app, services) => {
     return library.answer(user, note)
   })
 
-  app.delete<OneNote>('/shares/note/:id/versions', (request) => {
+  app.delete<OneThing>('/shares/note/:id/versions', (request) => {
     const note = library.note(auth.requireUser(request), request.params.id, 'maintain')
     return { count: transaction(() => clearVersions(db, note.id)) }
   })

@@ -11,13 +11,9 @@ import { flagOf, type Input, inputOf, numberOf, requiredText, textOf, typedText 
 import { serverTimestamp } from '../notes/time'
 import { deleteWorkspace } from '../ownedTables'
 import { forbidden, invalid, notFound, Refusal } from '../refusal'
-import type { RouteFamily } from '../services'
+import type { OneThing, RouteFamily } from '../services'
 import { createThrottle } from '../throttle'
 import type { SignedInUser } from '../types'
-
-interface OneWorkspace {
-  Params: { id: string }
-}
 
 interface OneMember {
   Params: { id: string; userId: string }
@@ -93,12 +89,12 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     return findWorkspace.get({ id, user: user.id }) as Workspace
   })
 
-  app.get<OneWorkspace>('/workspaces/:id', (request) => {
+  app.get<OneThing>('/workspaces/:id', (request) => {
     const user = auth.requireSession(request)
     return requireMember(user, request.params.id, 'read')
   })
 
-  app.put<OneWorkspace>('/workspaces/:id', (request) => {
+  app.put<OneThing>('/workspaces/:id', (request) => {
     const user = auth.requireSession(request)
     const { id } = request.params
     const input = inputOf(request.body)
@@ -111,7 +107,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     return findWorkspace.get({ id, user: user.id }) as Workspace
   })
 
-  app.delete<OneWorkspace>('/workspaces/:id', (request) => {
+  app.delete<OneThing>('/workspaces/:id', (request) => {
     const user = auth.requireSession(request)
     const { id } = request.params
     requireKeeper(user, id, (role) => role === 'owner')
@@ -122,7 +118,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     return { success: true }
   })
 
-  app.get<OneWorkspace>('/workspaces/:id/members', (request) => {
+  app.get<OneThing>('/workspaces/:id/members', (request) => {
     const user = auth.requireSession(request)
     const { id } = request.params
     const { role } = requireMember(user, id, 'read')
@@ -159,14 +155,14 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     return { success: true }
   })
 
-  app.post<OneWorkspace>('/workspaces/:id/leave', (request) => {
+  app.post<OneThing>('/workspaces/:id/leave', (request) => {
     const user = auth.requireSession(request)
     requireMember(user, request.params.id, 'read')
     removeMember(request.params.id, user.id)
     return { success: true }
   })
 
-  app.get<OneWorkspace>('/workspaces/:id/invites', (request) => {
+  app.get<OneThing>('/workspaces/:id/invites', (request) => {
     const user = auth.requireSession(request)
     requireMember(user, request.params.id, 'manage')
     return db
@@ -174,7 +170,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
       .all(request.params.id) as WorkspaceInvite[]
   })
 
-  app.post<OneWorkspace>('/workspaces/:id/invites', (request) => {
+  app.post<OneThing>('/workspaces/:id/invites', (request) => {
     const user = auth.requireSession(request)
     const workspaceId = request.params.id
     requireMember(user, workspaceId, 'manage')
@@ -224,13 +220,13 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     return { ...joined, workspace: findWorkspace.get({ id: joined.workspaceId, user: user.id }) as Workspace }
   })
 
-  app.get<OneWorkspace>('/workspaces/:id/features', (request) => {
+  app.get<OneThing>('/workspaces/:id/features', (request) => {
     const user = auth.requireSession(request)
     requireMember(user, request.params.id, 'read')
     return featuresOf(request.params.id)
   })
 
-  app.put<OneWorkspace>('/workspaces/:id/features', (request) => {
+  app.put<OneThing>('/workspaces/:id/features', (request) => {
     const user = auth.requireSession(request)
     const { id } = request.params
     const { role } = requireMember(user, id, 'read')
