@@ -24,6 +24,7 @@ interface OneNote {
 const keptAnswers = 5
 const keptFor = 10 * 60_000
 const forReading = { config: { scope: 'notes:read' } } as const
+const forWriting = { config: { scope: 'notes:write' } } as const
 
 export const blockRoutes: RouteFamily = (app, services) => {
   const { access, auth, db, transaction, realtime } = services
@@ -82,7 +83,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
   /** The marker is no edit: the note keeps its date. */
   app.post<{ Params: { noteId: string; blockId: string } }>(
     '/blocks/:noteId/:blockId/anchor',
-    { config: { scope: 'notes:write' } },
+    forWriting,
     (request) => {
       const user = auth.requireUser(request)
       const { note, isNew } = transaction(() => {
@@ -109,7 +110,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
     return readGraph(db, access, reader, noteId)
   })
 
-  app.post<OneNote>('/blocks/:noteId/patch', { config: { scope: 'notes:write' } }, (request) => {
+  app.post<OneNote>('/blocks/:noteId/patch', forWriting, (request) => {
     const user = auth.requireUser(request)
     const { note, answer, isNew } = transaction(() =>
       patchNote(user, request.params.noteId, inputOf(request.body), linkLabel(request)),
