@@ -47,7 +47,10 @@ export function useSignIn({ isClientMode, server, form, setError, onLogin }: Sig
     const checked = isClientMode ? await server.check() : { url: '' }
     if ('error' in checked) {
       const url = buildServerUrl(server.parts)
-      if (!getDesktopBridge()?.isDesktop || !isUgreenAccessUrl(url)) return setError(checked.error)
+      if (!getDesktopBridge()?.isDesktop || !isUgreenAccessUrl(url)) {
+        setError(checked.error)
+        return
+      }
       server.setStatus('checking')
       return gateway.begin(url)
     }
@@ -60,7 +63,7 @@ export function useSignIn({ isClientMode, server, form, setError, onLogin }: Sig
     // The page's overlay asks for the code; the step below is for answers that it doesn't know.
     if (hasPendingTwoFactorChallenge()) return
     setCode('')
-    return setSecondFactor(answer.secondFactor)
+    setSecondFactor(answer.secondFactor)
   }
 
   const register = async (serverUrl: string) => {

@@ -113,8 +113,14 @@ export function useNoteTransfer() {
   }
 
   const check = async () => {
-    if (chosen.size === 0) return toast.warning(t('noteTransfer.chooseNotes'))
-    if (!notebookId) return toast.warning(t('noteTransfer.chooseNotebook'))
+    if (chosen.size === 0) {
+      toast.warning(t('noteTransfer.chooseNotes'))
+      return
+    }
+    if (!notebookId) {
+      toast.warning(t('noteTransfer.chooseNotebook'))
+      return
+    }
     const isLatest = askCheck()
     setWork('check')
     setError('')
@@ -139,14 +145,14 @@ export function useNoteTransfer() {
   const run = async () => {
     if (!preview?.canExecute) return
     const count = chosen.size
-    const isConfirmed =
+    const isAgreed =
       mode === 'copy' ||
       (await showConfirmDialog({
         title: t('noteTransfer.confirmMove'),
         description: t('noteTransfer.moveText', { count }),
         confirmText: t('noteTransfer.runMove'),
       }))
-    if (!isConfirmed) return
+    if (!isAgreed) return
     setWork('run')
     setError('')
     try {

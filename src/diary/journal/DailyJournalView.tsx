@@ -32,11 +32,11 @@ import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { toast } from '@/shell/feedback'
 import { knowledgeTreeApi } from '@/tree/knowledgeTreeApi'
 import { failureMessage } from '@/tree/treeStore'
-import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
 import { switchWorkspace, useMayWriteInSpace } from '@/workspace/workspaces'
 import { weekdayKeys } from '../moments/calendar/MomentsCalendar'
@@ -102,8 +102,14 @@ export function DailyJournalView(props: DailyJournalViewProps) {
   }
 
   const createChild = async () => {
-    if (!canWrite) return toast.info(t('dailyRecords.childRefused'))
-    if (!node) return toast.info(t('dailyRecords.journalFirst'))
+    if (!canWrite) {
+      toast.info(t('dailyRecords.childRefused'))
+      return
+    }
+    if (!node) {
+      toast.info(t('dailyRecords.journalFirst'))
+      return
+    }
     setCreatingChild(true)
     try {
       const title = t('dailyRecords.newChild')

@@ -35,7 +35,7 @@ export function createSlashEventBridge(): SlashEventBridge {
 }
 
 function send<T extends keyof SlashMenuEvents>(name: T, detail: SlashMenuEvents[T]): undefined {
-  return void window.dispatchEvent(new CustomEvent(name, { detail }))
+  window.dispatchEvent(new CustomEvent(name, { detail }))
 }
 
 const sourceIds = new WeakMap<Editor, string>()

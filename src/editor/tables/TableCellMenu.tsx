@@ -99,10 +99,10 @@ export function TableCellMenu({ menu, onClose }: { menu: CellMenu | null; onClos
   const resize = async (rows: number, cols: number) => {
     setOpened(null)
     const size = { rows, cols }
-    const isAllowed = !losesText(editor.state, size) || (await showConfirmDialog(removalQuestion(size)))
+    const isAgreed = !losesText(editor.state, size) || (await showConfirmDialog(removalQuestion(size)))
     // The question came from a dialog that is gone, so nothing else gives the keyboard back.
     editor.commands.focus()
-    if (!isAllowed || !isEditorWritable(editor)) return
+    if (!isAgreed || !isEditorWritable(editor)) return
     const transaction = resizeTable(editor.state, size)
     if (transaction) editor.view.dispatch(transaction)
   }

@@ -100,7 +100,10 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
 
   const saveFiles = async () => {
     const { saved, failed } = await saveSharedFiles(payload, targets, follow)
-    if (saved === 0) return toast.error(t('androidShare.filesFailed'))
+    if (saved === 0) {
+      toast.error(t('androidShare.filesFailed'))
+      return
+    }
     const rest = andFailed(failed)
     toast.success(t('androidShare.filesSaved', { saved }) + rest)
     if (hasText) toast.info(t('androidShare.textWaits'))

@@ -102,7 +102,10 @@ export function useImageLocalization() {
     },
     look: (scope: ImageLocalizationScope | null) => {
       setError('')
-      if (!scope) return setError(t('remoteImages.scopeRequired'))
+      if (!scope) {
+        setError(t('remoteImages.scopeRequired'))
+        return
+      }
       const isLatest = askScan()
       return run(async () => {
         // What is still being typed would make the note look changed later.

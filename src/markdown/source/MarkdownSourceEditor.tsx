@@ -133,7 +133,8 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
       const gaps = new Map<File, InsertPlace>()
       const insert: MediaSheetRequest['insert'] = (files, follow) =>
         uploadFiles(view, places, note.id, files, 'editor', { follow, gaps })
-      return setMediaSheet({ kind, insert })
+      setMediaSheet({ kind, insert })
+      return
     }
     const place = places.take(view.state.selection.main)
     const file = await pickFileOf(kind)

@@ -138,7 +138,10 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
 
     saveInvite: async () => {
       const most = invite.most.trim() ? Number(invite.most.trim()) : null
-      if (most !== null && !(Number.isSafeInteger(most) && most >= 1)) return toast.error(t('sharingScope.badMost'))
+      if (most !== null && !(Number.isSafeInteger(most) && most >= 1)) {
+        toast.error(t('sharingScope.badMost'))
+        return
+      }
       const settings = { role: invite.role, maxUses: most, expiresAt: fromShareLinkExpiryInput(invite.expiry) }
       const save = invitation ? api.updateNotebookShareLink : api.createNotebookShareLink
       const done = t(invitation ? 'sharingScope.inviteSaved' : 'sharingScope.inviteOpened')
@@ -178,7 +181,8 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
       const secret = typed.trim()
       const needsSecret = settings.accessMode === 'code' || settings.accessMode === 'password'
       if (needsSecret && !secret && !isFlagSet(publication?.hasSecret)) {
-        return toast.error(t('sharingScope.needsSecret'))
+        toast.error(t('sharingScope.needsSecret'))
+        return
       }
       const sent = { ...settings, expiresAt: fromShareLinkExpiryInput(expiry), ...(secret && { secret }) }
       const save = async () => setPublication(await publicationApi.savePublication(notebookId, sent))
