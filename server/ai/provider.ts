@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import { createParser } from 'eventsource-parser'
 import type { AiModel } from '@/api/records'
+import { isRecord } from '@/lib/isRecord'
 import { type ForeignAnswer, openForeign } from '../fetchForeign'
 import { Refusal, type Said } from '../refusal'
 import type { Asker } from '../types'
@@ -193,7 +194,7 @@ async function readJson({ body }: ForeignAnswer, endpoint: Endpoint): Promise<Re
 function parseJson(text: string): Record<string, unknown> {
   try {
     const value: unknown = JSON.parse(text)
-    return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
+    return isRecord(value) ? value : {}
   } catch {
     return {}
   }
@@ -221,7 +222,7 @@ function clean(text: string, { key }: Endpoint): string {
 
 function failed(endpoint: Endpoint, answer: Record<string, unknown>, status: number | null = null): Refusal {
   const { error, message, detail } = answer
-  const told = typeof error === 'object' && error !== null ? (error as Record<string, unknown>).message : error
+  const told = isRecord(error) ? error.message : error
   const reason = [told, message, detail].find((text) => typeof text === 'string' && text !== '') as string | undefined
   const said =
     reason === undefined

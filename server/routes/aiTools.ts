@@ -6,6 +6,7 @@ import type { SuggestedSubtask } from '@/api/routes/tasks'
 import { stripBlockMarkers } from '@/content/blockMarkers'
 import { clamp } from '@/lib/clamp'
 import { isDateKey } from '@/lib/dateKeys'
+import { isRecord } from '@/lib/isRecord'
 import { createConfiguration } from '../ai/configuration'
 import { createEvidence } from '../ai/evidence/evidence'
 import { nameBlocks, plainMarkdown, saysAll, unwrapFence } from '../ai/formatting'
@@ -327,7 +328,7 @@ function leaving(reply: FastifyReply): AbortSignal {
 function readList(answer: string): Record<string, unknown>[] {
   try {
     const list: unknown = JSON.parse(answer.slice(answer.indexOf('['), answer.lastIndexOf(']') + 1))
-    return Array.isArray(list) ? list.filter((entry) => typeof entry === 'object' && entry !== null) : []
+    return Array.isArray(list) ? list.filter(isRecord) : []
   } catch {
     return []
   }

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { MindMap, MindMapFolder } from '@/api/records'
+import { isRecord } from '@/lib/isRecord'
 import { permissionOf } from '../access'
 import { type Input, idOf, inputOf, numberOf, requiredText, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
@@ -193,8 +194,7 @@ function dataOf(input: Input): string | undefined {
 
 function hasRoot(data: string): boolean {
   try {
-    const { root } = JSON.parse(data) as { root?: unknown }
-    return typeof root === 'object' && root !== null
+    return isRecord((JSON.parse(data) as { root?: unknown }).root)
   } catch {
     return false
   }

@@ -4,6 +4,7 @@ import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { NoteTag, Tag } from '@/api/records'
+import { isComposing } from '@/lib/isComposing'
 import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
 import { useAppActions, useAppValue } from '@/shell/store'
@@ -53,7 +54,7 @@ export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) 
   })
 
   const handleKey = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return
+    if (isComposing(event.nativeEvent)) return
     const lastTag = noteTags.at(-1)
     if (event.key === 'Enter') {
       event.preventDefault()

@@ -5,6 +5,7 @@ import { getBaseUrl } from '@/api/serverAddress'
 import type { MarkdownBlockPatchOperation } from '@/content/markdownBlocks'
 import type { BlockPatchOperation } from '@/content/richTextPatch'
 import { t } from '@/i18n'
+import { isRecord } from '@/lib/isRecord'
 import { randomUuid } from '@/lib/randomUuid'
 import './texts'
 
@@ -111,7 +112,7 @@ export async function postBlockPatch(noteId: string, request: BlockPatchRequest)
 async function readRecord(response: Response): Promise<Record<string, unknown>> {
   try {
     const body: unknown = JSON.parse(await response.text())
-    return typeof body === 'object' && body !== null ? (body as Record<string, unknown>) : {}
+    return isRecord(body) ? body : {}
   } catch (error) {
     if (isAbort(error)) throw error
     return {}

@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react'
 import { t } from '@/i18n'
+import { isComposing } from '@/lib/isComposing'
 import type { MindMapEditor } from './editor/createEditor'
 import * as act from './editor/operations'
 import { primaryOf } from './editor/state'
@@ -57,7 +58,7 @@ function handleMindMapKeyDown(
   { editor, area, isSpaceHeld, openSearch }: MindMapKeys,
 ): (() => void) | undefined {
   const { target, key } = event
-  if (!editor || event.defaultPrevented || event.isComposing || !(target instanceof Element)) return
+  if (!editor || event.defaultPrevented || isComposing(event) || !(target instanceof Element)) return
   const hasCommand = event.ctrlKey || event.metaKey
   const letter = hasCommand && !event.altKey ? key.toLowerCase() : ''
   // From the list, too: that is where the keyboard is after a map was opened.

@@ -1,3 +1,4 @@
+import { isComposing } from '@/lib/isComposing'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 
 /** Where the caret goes in a note just made: to its title while that says nothing yet, else into the text. */
@@ -49,7 +50,7 @@ function stopHearing(): void {
 
 function hear(event: KeyboardEvent): void {
   const { key } = event
-  if (event.ctrlKey || event.metaKey || event.altKey || event.isComposing) return
+  if (event.ctrlKey || event.metaKey || event.altKey || isComposing(event)) return
   if (key === 'Backspace') typed = typed.slice(0, -1)
   // A name is often confirmed twice.
   else if (key === 'Enter') typed &&= `${typed}\n`

@@ -3,6 +3,7 @@ import { Activity, type ReactNode, type RefObject, useEffect, useRef, useState }
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { announce, on } from '@/lib/events'
+import { isComposing } from '@/lib/isComposing'
 import { nextRailMode, useRailMode } from '@/shell/railMode'
 import { useSiteConfig } from '@/shell/site'
 import { useAppActions, useAppValue } from '@/shell/store'
@@ -140,7 +141,7 @@ function useTreeKey(root: RefObject<HTMLElement | null>): void {
     }
 
     const focusByKey = (event: KeyboardEvent) => {
-      if (event.isComposing || !event.shiftKey || !(event.ctrlKey || event.metaKey)) return
+      if (isComposing(event) || !event.shiftKey || !(event.ctrlKey || event.metaKey)) return
       if (event.key.toLowerCase() !== 'k') return
       event.preventDefault()
       focusTree()

@@ -13,6 +13,7 @@ import {
   useState,
 } from 'react'
 import { createPortal } from 'react-dom'
+import { isComposing } from '@/lib/isComposing'
 import { placeFlyout, placeMenu } from './menuPlacement'
 import { focusOrigin } from './returnFocus'
 import { useMediaQuery } from './useMediaQuery'
@@ -322,7 +323,7 @@ function useMenuKeys(
   useEffect(() => {
     const move = (event: KeyboardEvent) => {
       const root = rootRef.current
-      if (!root || event.isComposing || event.ctrlKey || event.metaKey || event.altKey) return
+      if (!root || isComposing(event) || event.ctrlKey || event.metaKey || event.altKey) return
       const focused = root.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null
       const list = focused?.closest<HTMLElement>('[role="menu"]') ?? root
       const entries = [...list.querySelectorAll<HTMLElement>('[role="menuitem"]')].filter(

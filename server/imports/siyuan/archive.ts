@@ -1,5 +1,6 @@
+import { isRecord } from '@/lib/isRecord'
 import { type Archive, ArchiveError } from '../../zip'
-import { isRecord, numberIn, type SiyuanNode, textIn } from './nodes'
+import { numberIn, type SiyuanNode, textIn } from './nodes'
 
 interface SiyuanNotebook {
   /** Its folder in the archive, with a slash at its end. */

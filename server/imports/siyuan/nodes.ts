@@ -1,9 +1,7 @@
+import { isRecord } from '@/lib/isRecord'
+
 /** One node of a SiYuan document. Archives come from anywhere, so no field is sure to be what it should. */
 export type SiyuanNode = Readonly<Record<string, unknown>>
-
-export function isRecord(value: unknown): value is SiyuanNode {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
-}
 
 export function textIn(node: SiyuanNode | undefined, name: string): string {
   const value = node?.[name]

@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { NodeSelection } from '@tiptap/pm/state'
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { placeCaretBehind } from '@/content/schema/typedBlock'
+import { isComposing } from '@/lib/isComposing'
 import { useLayer } from '@/ui/layers'
 import { isEditorWritable } from '../isEditorWritable'
 import { type NodeViewProps, selectNode } from './componentNodeView'
@@ -67,7 +68,7 @@ export function useEditInPlace<T>(view: NodeViewProps, read: () => T, save: (dra
         },
         onKeyDown: (event: KeyboardEvent) => {
           // The Enter that ends a composition belongs to the input method.
-          if (event.nativeEvent.isComposing || event.keyCode === 229) return
+          if (isComposing(event.nativeEvent)) return
           const hasModifier = event.metaKey || event.ctrlKey
           if (hasModifier && event.key.toLowerCase() === 's') {
             event.preventDefault()

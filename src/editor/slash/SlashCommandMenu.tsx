@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { Fragment, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
+import { isComposing } from '@/lib/isComposing'
 import { getPageHeight, getVisibleHeight } from '@/platform/visibleHeight'
 import { useLayer } from '@/ui/layers'
 import type { SlashMenuPosition } from './slashCommands'
@@ -30,7 +31,7 @@ export function SlashCommandMenu({ editor, items, query, position, onSelect, onC
 
   useLayer(true, onClose)
   const handleKey = useEffectEvent((event: KeyboardEvent) => {
-    if (event.isComposing || editor.view.composing) {
+    if (isComposing(event) || editor.view.composing) {
       // The Enter that ends a composition belongs to the input method alone.
       if (event.key === 'Enter') event.stopPropagation()
       return

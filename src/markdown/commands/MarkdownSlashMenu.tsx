@@ -2,6 +2,7 @@ import type { EditorView } from '@codemirror/view'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { clamp } from '@/lib/clamp'
+import { isComposing } from '@/lib/isComposing'
 import { getVisibleHeight } from '@/platform/visibleHeight'
 import { useLayer } from '@/ui/layers'
 import { filterSlashItems, type MarkdownSlashItem } from './slashItems'
@@ -38,7 +39,7 @@ export function MarkdownSlashMenu({ state, items, view, onClose }: MarkdownSlash
   useLayer(isShown, onClose)
 
   const handleKey = useEffectEvent((event: KeyboardEvent) => {
-    if (event.isComposing || view.composing || event.keyCode === 229) {
+    if (isComposing(event) || view.composing) {
       // The Enter that ends a composition belongs to the input method alone.
       if (event.key === 'Enter') event.stopPropagation()
       return

@@ -13,6 +13,7 @@ import {
 import { EditorState, type Extension } from '@codemirror/state'
 import { type Command, EditorView, keymap, type Panel } from '@codemirror/view'
 import { t } from '@/i18n'
+import { isComposing } from '@/lib/isComposing'
 import { toast } from '@/shell/feedback'
 import { isShown } from './blockMarkerSet'
 import '@/editor/texts'
@@ -95,7 +96,7 @@ function createPanel(view: EditorView): Panel {
   dom.className = 'ui-panel mt-1 mr-2 ml-auto w-[340px] max-w-[calc(100%-1rem)] space-y-1 p-1'
   dom.append(finding, replacing)
   dom.addEventListener('keydown', (event) => {
-    if (event.isComposing || event.keyCode === 229) return
+    if (isComposing(event)) return
     const isModified = event.ctrlKey || event.metaKey
     const findOn = event.shiftKey ? findPrevious : findNext
     const keys: Record<string, Command> = { Escape: closeSearchPanel, F3: findOn }

@@ -1,3 +1,4 @@
+import { isComposing } from '@/lib/isComposing'
 import { isDesktopApp } from '@/platform/desktopBridge'
 
 export const shortcutPlatforms = ['macos', 'windows', 'linux'] as const
@@ -83,7 +84,7 @@ export function matchesKeyCombo(
 
 /** The chord that a key press means, or nothing for a modifier alone and during composition. */
 export function chordFromKeyEvent(event: KeyboardEvent, platform: ShortcutPlatform): Chord | undefined {
-  if (event.isComposing) return undefined
+  if (isComposing(event)) return undefined
   const key = keyUnderOption(event, platform) ?? normalizeShortcutKey(keyName(event.key))
   if (!key || modifiers.includes(key)) return undefined
   const isMod = platform === 'macos' ? event.metaKey : event.ctrlKey

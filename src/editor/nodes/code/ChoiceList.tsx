@@ -1,5 +1,6 @@
 import clsx from 'clsx'
 import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef, useState } from 'react'
+import { isComposing } from '@/lib/isComposing'
 import { Input } from '@/ui/Input'
 
 interface Choice<T extends string> {
@@ -31,7 +32,7 @@ export function ChoiceList<T extends string>({ label, choices, current, onChoose
   }, [active])
 
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing || event.keyCode === 229 || found.length === 0) return
+    if (isComposing(event.nativeEvent) || found.length === 0) return
     const last = found.length - 1
     const targets: Record<string, number> = {
       ArrowDown: active >= last ? 0 : active + 1,

@@ -20,6 +20,7 @@ import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
 import { type NoteLinkTitleMode, splitNoteLinkQuery } from '@/content/noteLink'
 import { clamp } from '@/lib/clamp'
 import { messageOf, statusOf } from '@/lib/errors'
+import { isComposing } from '@/lib/isComposing'
 import { useLatest } from '@/lib/useLatest'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
 import { getPageHeight, getVisibleHeight } from '@/platform/visibleHeight'
@@ -353,7 +354,7 @@ function useNoteBlocks(note: NoteSearchHit | null) {
 /** Before the editor sees them. A key that belongs to a composition is nobody else's. */
 function usePageKeys(keys: Record<string, () => boolean>, onOtherKey: () => void): void {
   const onKey = useEffectEvent((event: KeyboardEvent) => {
-    if (event.isComposing || event.keyCode === 229 || !keys[event.key]?.()) {
+    if (isComposing(event) || !keys[event.key]?.()) {
       onOtherKey()
       return
     }
