@@ -5,6 +5,7 @@ import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { BackupDirCheck, BackupEntry, BackupType } from '@/api/routes/admin'
+import { toDateKey, twoDigits } from '@/lib/dateKeys'
 import { codeOf } from '@/lib/errors'
 import { forEachFew } from '@/lib/forEachFew'
 import { notFound, Refusal } from '../refusal'
@@ -51,11 +52,9 @@ export function createBackupStore({ settings, db, files }: Services) {
 
   function nameOf(origin: BackupOrigin, type: BackupType): string {
     const now = new Date()
-    const two = (part: number) => String(part).padStart(2, '0')
-    const day = `${now.getFullYear()}-${two(now.getMonth() + 1)}-${two(now.getDate())}`
-    const time = `${two(now.getHours())}${two(now.getMinutes())}${two(now.getSeconds())}`
+    const time = `${twoDigits(now.getHours())}${twoDigits(now.getMinutes())}${twoDigits(now.getSeconds())}`
     const rest = String(now.getMilliseconds()).padStart(3, '0')
-    return `${origin}-${day}-${time}-${rest}${type === 'full' ? '-full.zip' : '.bak'}`
+    return `${origin}-${toDateKey(now)}-${time}-${rest}${type === 'full' ? '-full.zip' : '.bak'}`
   }
 
   /** Newest first; those of a clock that was ahead are the oldest. What can't be read is no backup, and not in the list. */
