@@ -170,6 +170,8 @@ function endLine(line: RealtimeClient): void {
 
 /** Loads the client as a page of its own. Opening another one leaves this one alive. */
 export async function openPage(userId = 'u1') {
+  // What another page is still loading would end up in this one, and this one would have some of its modules twice.
+  await vi.dynamicImportSettled()
   vi.resetModules()
   await import('@/allTexts')
   vi.stubGlobal('BroadcastChannel', TestChannel)
