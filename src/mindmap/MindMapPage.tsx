@@ -66,10 +66,10 @@ export function MindMapPage() {
   }
 
   const create = async (title: string, document: MindMapDocument | null) => {
-    const workspace = getCurrentWorkspace()
+    const workspaceId = getCurrentWorkspace()
     const map = await api.createMindMap({ title, ...(document && { data: JSON.stringify(document) }) })
     // Whoever has gone to another space meanwhile finds it when they come back.
-    if (getCurrentWorkspace() !== workspace) return
+    if (getCurrentWorkspace() !== workspaceId) return
     list.add(map)
     await show(map.id)
   }

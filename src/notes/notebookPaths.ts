@@ -15,8 +15,8 @@ export function buildNotebookTree(notebooks: readonly Notebook[]): NotebookNode[
 }
 
 /** What a note outside all folders names in place of its folder. */
-export function idOfSpace(workspace = getCurrentWorkspace()): string {
-  return workspace === personalWorkspace ? (getTokenUserId() ?? '') : workspace
+export function idOfSpace(workspaceId = getCurrentWorkspace()): string {
+  return workspaceId === personalWorkspace ? (getTokenUserId() ?? '') : workspaceId
 }
 
 export function isOutsideFolders(

@@ -143,8 +143,8 @@ function folderOf({ resourceId: id, title: name, icon, sharedRootId }: Knowledge
   icon: string
   workspaceId: string | null
 } {
-  const space = getCurrentWorkspace()
-  return { id, name, icon, workspaceId: sharedRootId || space === personalWorkspace ? null : space }
+  const workspaceId = getCurrentWorkspace()
+  return { id, name, icon, workspaceId: sharedRootId || workspaceId === personalWorkspace ? null : workspaceId }
 }
 
 async function exportFolder(node: KnowledgeTreeNode): Promise<void> {

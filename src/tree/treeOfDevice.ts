@@ -21,8 +21,8 @@ const nothing = {
 /** The current space as far as this device has it, for a start without the server. Documents hang on their folders. */
 export async function readTreeOfDevice(): Promise<KnowledgeTreeNode[]> {
   const { getAllNotebooks, getAllNotes } = apiServices()
-  const workspace = getCurrentWorkspace()
-  const isHere = ({ workspaceId }: { workspaceId?: string | null }) => (workspaceId || personalWorkspace) === workspace
+  const workspaceId = getCurrentWorkspace()
+  const isHere = (one: { workspaceId?: string | null }) => (one.workspaceId || personalWorkspace) === workspaceId
   const folders = ((await getAllNotebooks?.()) ?? []).filter(isHere)
   const notes = ((await getAllNotes?.()) ?? []).filter((note) => isHere(note) && !note.isTrashed)
   const known = new Set(folders.map(({ id }) => id))

@@ -165,11 +165,13 @@ export function useTreeActions(variant: TreeVariant) {
         let node: KnowledgeTreeNode
         let isWaiting = false
         const id = randomUuid()
-        const workspace = getCurrentWorkspace()
+        const workspaceId = getCurrentWorkspace()
         if (kind !== 'folder') hearTyping()
         try {
           node = await knowledgeTreeApi.create({ parentId, nodeType: kind, title, id }).catch(async (error) => {
-            const made = isUnanswered(error) ? await createWithoutServer({ ...entry, title }, id, workspace) : undefined
+            const made = isUnanswered(error)
+              ? await createWithoutServer({ ...entry, title }, id, workspaceId)
+              : undefined
             if (!made) throw error
             isWaiting = true
             return made
@@ -180,7 +182,7 @@ export function useTreeActions(variant: TreeVariant) {
           return
         }
         // Whoever has gone to another space meanwhile finds it when they come back.
-        if (getCurrentWorkspace() !== workspace) {
+        if (getCurrentWorkspace() !== workspaceId) {
           takeTyping()
           setNewNode(null)
           return

@@ -40,17 +40,17 @@ const find = (id: string | null) => treeStore.get().nodes.find((node) => node.id
 export async function createWithoutServer(
   entry: NewNodeEntry,
   id: string,
-  workspace: string,
+  workspaceId: string,
 ): Promise<KnowledgeTreeNode | undefined> {
   const { parentId, kind, title } = entry
   const parent = find(parentId)
   if (kind === 'folder' || (parentId !== null && !isNotebook(parent))) return undefined
   const made = api.createNote({
     id,
-    notebookId: parent?.resourceId ?? idOfSpace(workspace),
+    notebookId: parent?.resourceId ?? idOfSpace(workspaceId),
     title,
     ...(kind === 'markdown' && { contentFormat: 'markdown' }),
-    ...(!parent && workspace !== personalWorkspace && { workspaceId: workspace }),
+    ...(!parent && workspaceId !== personalWorkspace && { workspaceId }),
   })
   const note = await made.catch((error) => {
     if (error.code !== 'NOTE_ID_CONFLICT') throw error

@@ -18,9 +18,9 @@ export function useWorkspaceFeatures(): Partial<WorkspaceFeatures> | null {
 export function followWorkspaceFeatures(): () => void {
   async function load(): Promise<void> {
     const isLatest = ask()
-    const workspace = getCurrentWorkspace()
-    const isPersonal = workspace === personalWorkspace
-    const answer = isPersonal ? null : await api.getWorkspaceFeatures(workspace).catch(features.get)
+    const workspaceId = getCurrentWorkspace()
+    const isPersonal = workspaceId === personalWorkspace
+    const answer = isPersonal ? null : await api.getWorkspaceFeatures(workspaceId).catch(features.get)
     if (isLatest()) features.set(answer)
   }
 

@@ -23,9 +23,9 @@ export function switchWorkspace(workspaceId: string): void {
 }
 
 export function useCurrentWorkspace(): string {
-  const [workspace, setWorkspace] = useState(getCurrentWorkspace)
-  useEffect(() => on('sorna:workspace-changed', () => setWorkspace(getCurrentWorkspace())), [])
-  return workspace
+  const [workspaceId, setWorkspaceId] = useState(getCurrentWorkspace)
+  useEffect(() => on('sorna:workspace-changed', () => setWorkspaceId(getCurrentWorkspace())), [])
+  return workspaceId
 }
 
 const list = createValue<readonly Workspace[]>([])

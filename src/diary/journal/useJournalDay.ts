@@ -74,9 +74,9 @@ async function linksTo(noteId: string): Promise<NoteBacklink[] | null> {
 }
 
 /** The space's knowledge tree: the one that the sidebar shows, or read once for another space. */
-export function useSpaceTree(space: string): readonly KnowledgeTreeNode[] {
+export function useSpaceTree(workspaceId: string): readonly KnowledgeTreeNode[] {
   const { nodes, isKnown } = useValue(treeStore)
-  const isOpen = space === getCurrentWorkspace()
+  const isOpen = workspaceId === getCurrentWorkspace()
   const [others, setOthers] = useState<readonly KnowledgeTreeNode[]>([])
   useEffect(() => {
     if (isOpen) {
@@ -85,13 +85,13 @@ export function useSpaceTree(space: string): readonly KnowledgeTreeNode[] {
     }
     let isCurrent = true
     setOthers([])
-    knowledgeTreeApi.listForWorkspace(space).then(
+    knowledgeTreeApi.listForWorkspace(workspaceId).then(
       (answer) => isCurrent && setOthers(answer.nodes),
       () => {},
     )
     return () => {
       isCurrent = false
     }
-  }, [space, isOpen, isKnown])
+  }, [workspaceId, isOpen, isKnown])
   return isOpen ? nodes : others
 }

@@ -29,11 +29,11 @@ export async function createNote(
 ): Promise<Note | null> {
   if (!isWritten) hearTyping()
   try {
-    const workspace = getCurrentWorkspace()
+    const workspaceId = getCurrentWorkspace()
     const created = await api.createNote(fields)
     if (!isWritten) rememberNotebook(created.notebookId)
     // Whoever has gone to another space meanwhile finds it when they come back.
-    if (getCurrentWorkspace() !== workspace) {
+    if (getCurrentWorkspace() !== workspaceId) {
       takeTyping()
       return created
     }

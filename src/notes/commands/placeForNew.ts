@@ -21,21 +21,21 @@ export async function findPlaceForNew(context: Pick<NoteContext, 'app' | 'getSta
   const known = atHand()
   if (known) return known
   // Right after the start they are still on their way.
-  const workspace = getCurrentWorkspace()
+  const workspaceId = getCurrentWorkspace()
   const areKnown = await app.refreshNotebooks()
-  if (getCurrentWorkspace() !== workspace) return null
+  if (getCurrentWorkspace() !== workspaceId) return null
   const loaded = atHand()
   if (loaded) return loaded
   if (!areKnown || !mayWriteInSpace() || getState().notebooks.some(isWritableNote)) {
     warnOfNoPlace()
     return null
   }
-  if (making?.workspace !== workspace) {
-    making = { workspace, made: api.createNotebook({ name: t('notes.firstNotebook'), icon: '📒' }) }
+  if (making?.workspaceId !== workspaceId) {
+    making = { workspaceId, made: api.createNotebook({ name: t('notes.firstNotebook'), icon: '📒' }) }
   }
   try {
     const notebook = await making!.made
-    if (getCurrentWorkspace() !== workspace) return null
+    if (getCurrentWorkspace() !== workspaceId) return null
     app.addNotebook(notebook)
     notifyKnowledgeTreeChanged('folder-created')
     return notebook.id
@@ -48,7 +48,7 @@ export async function findPlaceForNew(context: Pick<NoteContext, 'app' | 'getSta
 }
 
 /** Two presses are no reason for two folders. */
-let making: { workspace: string; made: Promise<Notebook> } | null = null
+let making: { workspaceId: string; made: Promise<Notebook> } | null = null
 
 /** The next note is likely to go there, too. */
 export function rememberNotebook(notebookId: string): void {

@@ -19,10 +19,10 @@ export function createAppActions({ getState, dispatch }: AppStore) {
    */
   async function refreshNotebooks(): Promise<boolean> {
     const turn = ++lastAsked
-    const workspace = getCurrentWorkspace()
+    const workspaceId = getCurrentWorkspace()
     try {
       const notebooks = await api.getNotebooks()
-      if (getCurrentWorkspace() !== workspace) return refreshNotebooks()
+      if (getCurrentWorkspace() !== workspaceId) return refreshNotebooks()
       if (turn < lastAnswered) return true
       lastAnswered = turn
       dispatch({ type: 'SET_NOTEBOOKS', payload: notebooks })

@@ -6,10 +6,10 @@ import { TaskCenterPage } from './TaskCenterPage'
 
 /** Another workspace begins afresh. */
 export function TaskCenterHost() {
-  const [workspace, setWorkspace] = useState(getCurrentWorkspace)
-  useEffect(() => on('sorna:workspace-changed', () => setWorkspace(getCurrentWorkspace())), [])
+  const [workspaceId, setWorkspaceId] = useState(getCurrentWorkspace)
+  useEffect(() => on('sorna:workspace-changed', () => setWorkspaceId(getCurrentWorkspace())), [])
   return (
-    <TaskSmartViewShell key={workspace}>
+    <TaskSmartViewShell key={workspaceId}>
       <TaskCenterPage />
     </TaskSmartViewShell>
   )

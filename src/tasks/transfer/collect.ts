@@ -25,7 +25,7 @@ export async function collectTaskBackupV2(onProgress?: OnProgress): Promise<Task
     format: 'sorna-task-backup',
     version: 2,
     exportedAt: new Date().toISOString(),
-    source: { workspace: server.workspace, app: 'sorna-note' },
+    source: { workspace: server.workspaceId, app: 'sorna-note' },
     data: {
       projects,
       tasks: tasks.map((task) => ({

@@ -27,13 +27,13 @@ export const wasRefused = (error: unknown): error is ApiError => error instanceo
  * window leaves it. What still waits here goes first.
  */
 export async function openTaskServer() {
-  const workspace = getCurrentWorkspace()
+  const workspaceId = getCurrentWorkspace()
   const offline = await taskOffline()
   await offline?.flush()
   if (offline && (await offline.pending()) > 0) throw new Error(t('taskTransferFiles.changesWaiting'))
-  const at = (path: string) => withQuery(path, workspaceQuery(workspace))
+  const at = (path: string) => withQuery(path, workspaceQuery(workspaceId))
   return {
-    workspace,
+    workspaceId,
     tasks: () => requestJson<Task[]>(at('/tasks')),
     projects: () => requestJson<TaskProject[]>(at('/task-projects')),
     dependencies: () => requestJson<TaskDependency[]>(at('/task-dependencies')),
