@@ -12,7 +12,7 @@ interface Installation {
   processId: number
   env: NodeJS.ProcessEnv
   /** The unit under which systemd runs it. */
-  unit?: { name: string; isOfUser: boolean } | undefined
+  unit?: { name: string; isOfUser: boolean }
   /** Whether the folder knows where its newer versions come from. */
   followsRepository: boolean
 }

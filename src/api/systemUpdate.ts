@@ -18,7 +18,7 @@ export interface SystemUpdateStatus {
   current?: { image?: string; digest?: string; health?: string; schemaVersion?: number; codeSchemaVersion?: number }
   /** The program beside the server that exchanges it. */
   updater?: { available?: boolean; configured?: boolean; details?: { activeJob?: SystemUpdateJob | null } }
-  latest?: { version?: string | undefined }
+  latest?: { version?: string }
   canPreflight?: boolean
   updateAvailable?: boolean
   /** What to do by hand where `canPreflight` is false. */

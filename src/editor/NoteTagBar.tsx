@@ -19,7 +19,7 @@ interface NoteTagBarProps {
   noteId: string
   noteTags: readonly NoteTag[]
   /** The note's new list, after each change that the server took. */
-  onTagsChange?: ((tags: readonly NoteTag[]) => void) | undefined
+  onTagsChange?(tags: readonly NoteTag[]): void
 }
 
 export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) {

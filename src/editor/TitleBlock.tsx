@@ -8,7 +8,7 @@ import './texts'
 interface TitleBlockProps {
   field: TitleHandle
   onLeave(): void
-  onPause?: (() => void) | undefined
+  onPause?(): void
 }
 
 export function TitleBlock({ field, onLeave, onPause }: TitleBlockProps) {

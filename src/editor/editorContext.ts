@@ -15,7 +15,7 @@ interface RichTextEditorContext extends PhoneLayout {
   editable: boolean
   /** Somebody who got the note by a link. */
   isGuest: boolean
-  onTagsChange?: ((tags: readonly NoteTag[]) => void) | undefined
+  onTagsChange?(tags: readonly NoteTag[]): void
 }
 
 export const EditorContext = createContext<RichTextEditorContext | null>(null)

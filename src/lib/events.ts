@@ -63,7 +63,7 @@ export interface SornaEvents {
   'sorna:open-note-transfer': undefined
   /** A package has come in; its history opens on it. */
   'sorna:roundtrip-import-completed': { batchId: string }
-  'sorna:open-roundtrip-import-history': { batchId?: string | undefined }
+  'sorna:open-roundtrip-import-history': { batchId?: string }
   'sorna:storage-changed': { reason: string }
   /** Something was to open whose code can't be had, as the server is away. */
   'sorna:code-missing': undefined

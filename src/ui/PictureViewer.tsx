@@ -16,10 +16,10 @@ export { noteZoom, type ZoomRules } from './pictureGestures'
 export interface Picture {
   /** An address the browser can load by itself. */
   src: string
-  alt?: string | undefined
+  alt?: string
   /** As the note shows it: clockwise degrees in quarter turns, and mirrored left to right. */
-  rotation?: number | undefined
-  flipX?: boolean | undefined
+  rotation?: number
+  flipX?: boolean
 }
 
 interface PictureViewerProps {
@@ -27,7 +27,7 @@ interface PictureViewerProps {
   /** The one shown first. */
   index?: number
   /** Without rules the picture is only shown: it neither zooms nor turns. */
-  zoom?: ZoomRules | undefined
+  zoom?: ZoomRules
   isGallery?: boolean
   /** Called when the viewer has faded away; take it off the page then. */
   onClose(): void

@@ -6,7 +6,7 @@ interface Choice<T extends string> extends Pick<ComponentProps<'button'>, 'title
   label: ReactNode
   icon?: ReactNode
   /** How many there are of it; pale without any. */
-  count?: number | undefined
+  count?: number
   /** By which others know its button. */
   [marker: `data-${string}`]: string
 }

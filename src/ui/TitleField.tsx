@@ -19,7 +19,7 @@ interface TitleFieldProps {
   small?: boolean
   onLeave(): void
   /** Half a second after the last key, while the writer is still there. */
-  onPause?: (() => void) | undefined
+  onPause?(): void
   onEnter(): void
   onSave(): void
 }

@@ -35,7 +35,7 @@ export const openPublicSpace: SpaceAction = {
 interface SpacesMenuProps {
   actions: readonly SpaceAction[]
   isLabelShown: boolean
-  closeDrawer?: (() => void) | undefined
+  closeDrawer?(): void
 }
 
 /** On the rail, below the views: beside it on wide screens, a sheet at the bottom on phones. */

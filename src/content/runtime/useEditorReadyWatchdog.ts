@@ -8,7 +8,7 @@ interface ReadyWatchdogOptions<T extends unknown[]> {
   noteId: string
   /** "tiptap" for rich text, "markdown" for Markdown. */
   engine: string
-  onEditorReady?: ((...ready: T) => void) | undefined
+  onEditorReady?(...ready: T): void
   timeoutMs?: number
 }
 

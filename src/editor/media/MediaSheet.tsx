@@ -209,7 +209,7 @@ function Source({ icon, label, hint, onClick }: { icon: ReactNode; label: string
   )
 }
 
-function Row({ item, onRetry }: { item: MediaItem; onRetry?: (() => void) | undefined }) {
+function Row({ item, onRetry }: { item: MediaItem; onRetry?(): void }) {
   const { t } = useTranslation()
   const { file, kind, status, error, warning, isRefused } = item
   return (

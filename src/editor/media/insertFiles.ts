@@ -28,7 +28,7 @@ interface FilesHome {
 
 interface Insertion {
   /** Where to; without it the files take the selection's place. */
-  position?: number | undefined
+  position?: number
   follow?: FollowFile
   home?: FilesHome
 }

@@ -11,8 +11,8 @@ export interface MediaItem {
   /** null: neither a picture nor a video. */
   kind: MediaKind | null
   status: 'ready' | 'uploading' | 'success' | 'error'
-  error?: string | undefined
-  warning?: string | undefined
+  error?: string
+  warning?: string
   /** Refused before any upload; it is never sent. */
   isRefused: boolean
 }

@@ -13,10 +13,10 @@ export const keepSelection = (event: MouseEvent) => event.preventDefault()
 
 interface ToolbarButtonProps extends Omit<ComponentProps<'button'>, 'title'> {
   title: string
-  active?: boolean | undefined
+  active?: boolean
   /** On a phone's bar. */
   isLarge?: boolean
-  danger?: boolean | undefined
+  danger?: boolean
   children: ReactNode
 }
 

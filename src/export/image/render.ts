@@ -35,10 +35,10 @@ export interface NoteImageExportResult {
   failedResources: FailedResource[]
   paginated: boolean
   /** Where the files went, for the user. */
-  displayPath?: string | undefined
+  displayPath?: string
   /** The phone can open it, as this type. */
-  openUri?: string | undefined
-  openType?: string | undefined
+  openUri?: string
+  openType?: string
   /** The phone's own dialog was closed without a choice. */
   canceled?: boolean
   error?: string

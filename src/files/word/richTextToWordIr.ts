@@ -40,7 +40,7 @@ export interface RichTextToWordOptions {
   /** Gives a picture in a format that Word shows; null when it can't be had. */
   loadPicture?(address: string, turns: PictureTurns): Promise<WordPicture | null>
   /** Without it formulas stay as they were written. */
-  drawFormula?: ((latex: string, isBlock: boolean) => Promise<DrawnFormula | null>) | undefined
+  drawFormula?(latex: string, isBlock: boolean): Promise<DrawnFormula | null>
   /** Gives a file's name; null when it can't be had. */
   nameFile?(id: string): Promise<string | null>
 }

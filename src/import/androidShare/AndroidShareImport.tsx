@@ -64,7 +64,7 @@ interface ShareDialogProps {
 interface Upload {
   state: 'uploading' | 'success' | 'error'
   percent: number
-  error?: string | undefined
+  error?: string
 }
 
 function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {

@@ -37,7 +37,7 @@ export function frameSandbox({ origin, pathname }: URL, hasPassword = false): st
   return `${hasPassword && isHere ? ownOrigin : scripts} ${otherRights}`
 }
 
-export function EmbeddedFrame({ src, title }: { src: string; title?: string | undefined }) {
+export function EmbeddedFrame({ src, title }: { src: string; title?: string }) {
   const { t } = useTranslation()
   const url = resolveFrameAddress(src)
   if (!url) return <div className="frame-blocked">{t('markdown.iframeBlocked')}</div>

@@ -42,7 +42,7 @@ interface MarkdownPreviewProps {
   compact?: boolean
   containerRef?: Ref<HTMLDivElement>
   /** The index counts the tasks of the whole text, as `findMarkdownTasks` does. Without it, boxes can't be ticked. */
-  onTaskCheckboxChange?: ((index: number, checked: boolean) => void) | undefined
+  onTaskCheckboxChange?(index: number, checked: boolean): void
   /** For a block that is drawn alone: what it refers to in the rest of its note (`remarkLentDefinitions`). */
   definitions?: string
   /** For the same: a link within the note was followed. */

@@ -4,7 +4,7 @@ import { layOutFrame } from '@/content/turnedPictures'
 
 interface TurnedPictureProps extends ComponentProps<'img'> {
   alt: string
-  width?: number | undefined
+  width?: number
   /** Those of its element in the text: rich text leaves there how it was turned and mirrored. */
   attributes: object
 }

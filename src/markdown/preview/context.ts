@@ -6,7 +6,7 @@ export interface PreviewContextValue {
   headingIds: ReadonlyMap<number, string>
   scrollToAnchor(id: string): void
   /** `pos` is where the task's list item begins. Missing: boxes can't be ticked. */
-  onTaskChange?: ((pos: number, checked: boolean) => void) | undefined
+  onTaskChange?(pos: number, checked: boolean): void
 }
 
 export const PreviewContext = createContext<PreviewContextValue>({
@@ -18,4 +18,4 @@ export const PreviewContext = createContext<PreviewContextValue>({
 export const SegmentStart = createContext(0)
 
 /** The list item around a task box: its source position, and the id under which its text names the box. */
-export const TaskOfBox = createContext<{ position?: number | undefined; id: string } | null>(null)
+export const TaskOfBox = createContext<{ position?: number; id: string } | null>(null)

@@ -20,7 +20,7 @@ import { videoAlt } from './prepareMarkdown'
  */
 
 type Props<T extends keyof React.JSX.IntrinsicElements> = Omit<ComponentProps<T>, 'ref'> & {
-  node?: Element | undefined
+  node?: Element
 }
 
 function anchored(Tag: 'p' | 'ul' | 'ol' | 'hr' | 'details') {

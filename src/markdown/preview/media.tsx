@@ -15,7 +15,7 @@ export const resolveMedia = (src: string) => (src.startsWith('//') ? src : resol
 interface PreviewImageProps {
   src: string
   alt: string
-  title?: string | undefined
+  title?: string
   width: number | undefined
   attributes: object
 }

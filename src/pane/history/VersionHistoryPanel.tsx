@@ -35,7 +35,7 @@ interface VersionHistoryPanelProps {
   noteId: string
   noteTitle: string
   /** Older texts can be looked at, and none takes the note's place. */
-  fixedBy?: 'lock' | 'trash' | undefined
+  fixedBy?: 'lock' | 'trash'
   /** Brings everything typed to the server, or rejects. */
   beforeRestore(): Promise<void>
   onRestore(restored: Note): void

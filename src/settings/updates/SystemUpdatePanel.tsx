@@ -278,7 +278,7 @@ function List({ children }: { children: ReactNode }) {
   return <dl className="grid grid-cols-[auto_1fr] gap-x-6 gap-y-1 text-sm">{children}</dl>
 }
 
-function Fact({ name, title, children }: { name: string; title?: string | undefined; children: ReactNode }) {
+function Fact({ name, title, children }: { name: string; title?: string; children: ReactNode }) {
   return (
     <>
       <dt className="text-tertiary">{name}</dt>

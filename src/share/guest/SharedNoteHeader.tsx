@@ -23,7 +23,7 @@ interface HeaderProps {
   canEdit: boolean
   areCommentsOpen: boolean
   onToggleComments(): void
-  onOpenOutline?: (() => void) | undefined
+  onOpenOutline?(): void
   onRename(): void
 }
 

@@ -16,7 +16,7 @@ interface NoteShareDialogProps {
   noteId: string
   noteTitle: string
   /** Stands in the form from the start. */
-  initialShareId?: string | undefined
+  initialShareId?: string
   onClose(): void
 }
 

@@ -23,10 +23,10 @@ type ConfiguredSource = SiteSettings['site_public_web_origin_source'] | null
 
 /** What stands in the place of what is known; a given but empty value counts, too. */
 interface PublicOriginOptions {
-  runtimeOrigin?: string | undefined
-  runtimeSource?: ConfiguredSource | undefined
-  buildOrigin?: string | undefined
-  currentOrigin?: string | undefined
+  runtimeOrigin?: string
+  runtimeSource?: ConfiguredSource
+  buildOrigin?: string
+  currentOrigin?: string
 }
 
 let configured: { origin: string; source: ConfiguredSource } = { origin: '', source: null }

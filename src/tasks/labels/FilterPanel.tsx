@@ -20,7 +20,7 @@ interface FilterPanelProps {
   projects: readonly TaskProject[]
   onChange(change: Partial<TaskSmartFilter>): void
   /** Missing for those who may only read. */
-  onManageLabels?: (() => void) | undefined
+  onManageLabels?(): void
   /** On phones, what the bar has no room for. */
   children?: ReactNode
 }

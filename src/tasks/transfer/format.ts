@@ -228,7 +228,7 @@ function readProject(fields: Fields, index: number): TaskBackupProject {
 
 const orderOf = (fields: Fields, index: number) => clampInteger(fields.sortOrder, index, -1_000_000, 1_000_000)
 
-function times(fields: Fields): { updatedAt?: string | undefined; createdAt?: string | undefined } {
+function times(fields: Fields): { updatedAt?: string; createdAt?: string } {
   const createdAt = cleanOptionalText(fields.createdAt, 64)
   const updatedAt = cleanOptionalText(fields.updatedAt, 64)
   return { ...(createdAt && { createdAt }), ...(updatedAt && { updatedAt }) }
