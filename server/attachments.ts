@@ -207,8 +207,11 @@ export function createAttachments(services: Services) {
     }
   }
 
-  function record(user: Asker, file: Arrived, place: Place): LibraryFile {
-    const { noteId = null, workspaceId = null, folderId = null, isDirect = 0 } = place
+  function record(
+    user: Asker,
+    file: Arrived,
+    { noteId = null, workspaceId = null, folderId = null, isDirect = 0 }: Place,
+  ): LibraryFile {
     const createdAt = serverTimestamp()
     insert.run({ ...file, userId: user.id, noteId, workspaceId, folderId, isDirect, createdAt })
     const { id, filename, mimeType, size, hash } = file

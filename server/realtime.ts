@@ -226,8 +226,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       if (before && before !== connection.presence.noteId) sharePresence(before)
       if (connection.presence.noteId) sharePresence(connection.presence.noteId)
     },
-    editing(connection, { noteId, editing }) {
-      const { presence } = connection
+    editing({ presence }, { noteId, editing }) {
       if (presence.noteId === null || presence.noteId !== noteId || presence.editing === (editing === true)) return
       presence.editing = editing === true
       sharePresence(presence.noteId)

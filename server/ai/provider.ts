@@ -220,8 +220,11 @@ function clean(text: string, { key }: Endpoint): string {
   return (key ? text.replaceAll(key, '•••') : text).replace(/\s+/g, ' ').trim().slice(0, maxReasonLength)
 }
 
-function failed(endpoint: Endpoint, answer: Record<string, unknown>, status: number | null = null): Refusal {
-  const { error, message, detail } = answer
+function failed(
+  endpoint: Endpoint,
+  { error, message, detail }: Record<string, unknown>,
+  status: number | null = null,
+): Refusal {
   const told = isRecord(error) ? error.message : error
   const reason = [told, message, detail].find((text) => typeof text === 'string' && text !== '') as string | undefined
   const said =

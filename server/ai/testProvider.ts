@@ -110,8 +110,10 @@ function refuse(response: ServerResponse, status: number, message: string): void
   send(response, { error: { message, type: 'test' } }, status)
 }
 
-async function stream(response: ServerResponse, answer: TestAnswer): Promise<void> {
-  const { pieces = [], pause = 0, isCut, hangs, status, error = 'The model failed.' } = answer
+async function stream(
+  response: ServerResponse,
+  { pieces = [], pause = 0, isCut, hangs, status, error = 'The model failed.' }: TestAnswer,
+): Promise<void> {
   if (status) {
     refuse(response, status, error)
     return

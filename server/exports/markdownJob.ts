@@ -51,8 +51,7 @@ const keptFor = 60 * 60_000
 const maxNamed = 3
 
 /** Packs notes that a client has turned into Markdown, together with their files. */
-export function createMarkdownJobs(services: Services) {
-  const { settings, db, access, files } = services
+export function createMarkdownJobs({ settings, db, access, files }: Services) {
   const folder = openWorkFolder(settings.dataFolder, 'markdown')
   const findFile = db.prepare('SELECT id, filename, mimeType FROM attachments WHERE id = ?')
   const jobs = new Map<string, Job>()
@@ -133,8 +132,10 @@ export function createMarkdownJobs(services: Services) {
     }
   }
 
-  async function pack(job: Job, target: string): Promise<Pick<MarkdownExportJob, 'warnings' | 'message'>> {
-    const { user, request, source, isFlat, inlineImages, shown } = job
+  async function pack(
+    { user, request, source, isFlat, inlineImages, shown }: Job,
+    target: string,
+  ): Promise<Pick<MarkdownExportJob, 'warnings' | 'message'>> {
     const say = sayTo(request)
     const folders = createArchiveFolders()
     const top = createArchiveFolder('')

@@ -26,8 +26,7 @@ interface Profile {
   displayName?: string | null
 }
 
-export const accountRoutes: RouteFamily = (app, services) => {
-  const { db, auth, secrets, transaction, realtime } = services
+export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction, realtime }) => {
   const perName = createThrottle(10, 10 * 60)
   const perAddress = createThrottle(100, 10 * 60)
   /** Against many addresses that guess together. Where its owner has signed in before, an account stays open. */

@@ -20,10 +20,9 @@ export interface ServerCall extends ServerRequest {
  */
 export async function callServer<T>(
   address: string,
-  call: ServerCall,
+  { token = getAuthToken(), timeout, send = fetch, headers, signal, ...request }: ServerCall,
   read: (response: Response, startOver: () => void) => T | Promise<T>,
 ): Promise<T> {
-  const { token = getAuthToken(), timeout, send = fetch, headers, signal, ...request } = call
   const controller = new AbortController()
   const abort = () => controller.abort()
   if (signal?.aborted) abort()

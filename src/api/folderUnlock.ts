@@ -92,9 +92,13 @@ function storeTokens(tokens: FolderUnlockTokenMap): Set<string> {
   return new Set(Object.keys(tokens))
 }
 
+interface LockOptions {
+  reason?: FolderLockReason
+  broadcast?: boolean
+}
+
 /** Locks every folder of this tab; with `broadcast`, those of the other tabs too. */
-export function lockAllFolders(options: { reason?: FolderLockReason; broadcast?: boolean } = {}): void {
-  const { reason = 'manual', broadcast = false } = options
+export function lockAllFolders({ reason = 'manual', broadcast = false }: LockOptions = {}): void {
   const folderIds = Object.keys(readStoredTokens())
   ignoringStorageFailure(() => sessionStorage.removeItem(tokensKey))
   announce('sorna:knowledge-tree-password-session-changed')

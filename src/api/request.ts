@@ -62,8 +62,10 @@ declare global {
 export const internalNoteType = 'application/vnd.sorna.internal-note+json'
 
 /** Sends one JSON request to the server and gives its answer. Note writes go to the offline queue when it is away. */
-export async function apiRequest<T>(path: string, options: ApiRequestOptions = {}): Promise<T> {
-  const { sudoToken, _skipOfflineQueue, headers: ownHeaders, ...init } = options
+export async function apiRequest<T>(
+  path: string,
+  { sudoToken, _skipOfflineQueue, headers: ownHeaders, ...init }: ApiRequestOptions = {},
+): Promise<T> {
   const token = getAuthToken()
   const workspaceId = getCurrentWorkspace()
   const url = getBaseUrl() + path

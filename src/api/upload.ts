@@ -35,8 +35,11 @@ interface UploadOptions {
 }
 
 /** Sends one upload to an absolute address. Every failure is an `UploadRequestError`. */
-export async function uploadWithTimeout<T>(url: string, request: ServerRequest, options: UploadOptions): Promise<T> {
-  const { timeout, timeoutMessage, httpErrorMessage } = options
+export async function uploadWithTimeout<T>(
+  url: string,
+  request: ServerRequest,
+  { timeout, timeoutMessage, httpErrorMessage }: UploadOptions,
+): Promise<T> {
   const isCancelled = () => !!request.signal?.aborted
   try {
     request.signal?.throwIfAborted()

@@ -264,8 +264,7 @@ function characterBeside(node: Node, side: 'previousSibling' | 'nextSibling'): s
   return textBeside(node, side).at(side === 'nextSibling' ? 0 : -1) ?? ''
 }
 
-function followsMark(element: Element): boolean {
-  const { previousSibling: previous, parentElement: parent } = element
+function followsMark({ previousSibling: previous, parentElement: parent }: Element): boolean {
   if (!previous) return !!parent && isOwnAddress(parent) && followsMark(parent)
   const last = isElement(previous) && isOwnAddress(previous) ? previous.lastChild : previous
   return /^(?:STRONG|B|EM|I|S|DEL|STRIKE|MARK)$/.test(last?.nodeName ?? '') && !/\s$/.test(last?.textContent ?? '')

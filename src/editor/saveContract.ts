@@ -128,9 +128,8 @@ export function isRedundantTitleUpdate(title: string, update: Partial<EditorUpda
 /** The note with an update in it; the same object when nothing changes. */
 export function mergeEditorUpdate<T extends Pick<Note, 'title' | 'content' | 'contentText'>>(
   note: T,
-  update: EditorUpdate,
+  { title, content = note.content, contentText = note.contentText }: EditorUpdate,
 ): T {
-  const { title, content = note.content, contentText = note.contentText } = update
   const isSame = title === note.title && content === note.content && contentText === note.contentText
   return isSame ? note : { ...note, title, content, contentText }
 }

@@ -118,8 +118,12 @@ async function pathsBelow({ notebookId, notebookName }: NotebookExport): Promise
   return foldersFromTop(notebooks, notebookId, [notebookName])
 }
 
-async function readNotebook(notebook: NotebookExport): Promise<{ notes: ExportedNote[]; lockedCount: number }> {
-  const { notebookId, notebookName, descendantNotebookIds, descendantNotebookNames } = notebook
+async function readNotebook({
+  notebookId,
+  notebookName,
+  descendantNotebookIds,
+  descendantNotebookNames,
+}: NotebookExport): Promise<{ notes: ExportedNote[]; lockedCount: number }> {
   const { notes, lockedCount } = await api.getExportNotes(undefined, notebookId)
   // Servers that know folders have chosen already, and may know of newer ones.
   if (lockedCount !== undefined) return { notes, lockedCount }

@@ -17,11 +17,10 @@ const emptyPicture = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAAB
  * picture that holds the text.
  */
 export async function paintPreviewSlice(
-  page: PaintedPage,
+  { article, styleText, background, width }: PaintedPage,
   slice: PageSlice,
   scale: number,
 ): Promise<HTMLCanvasElement> {
-  const { article, styleText, background, width } = page
   const content = copyForSlice(article, slice)
   const picture = await loadPicture(
     wrapInSvg(content, { styleText, background, width, height: slice.height, offset: slice.offset, scale }),
@@ -45,8 +44,10 @@ interface SvgLook extends Omit<PaintedPage, 'article'> {
 }
 
 /** The page within a picture that needs nothing else. */
-export function wrapInSvg(article: Element, look: SvgLook): string {
-  const { styleText, background, width, height, offset = 0, scale = 1 } = look
+export function wrapInSvg(
+  article: Element,
+  { styleText, background, width, height, offset = 0, scale = 1 }: SvgLook,
+): string {
   const page = document.implementation.createDocument('http://www.w3.org/1999/xhtml', 'div')
   const text = new XMLSerializer().serializeToString(page.importNode(article, true))
   // Browsers choose fonts by language, too: in another one, lines would break elsewhere than measured.

@@ -26,8 +26,16 @@ interface MemoChoiceProps {
 }
 
 /** Which notes come along, and where to. */
-export function MemoChoice(props: MemoChoiceProps) {
-  const { memos, selected, onSelect, notebookId, onNotebook, automatic, disabled, actions } = props
+export function MemoChoice({
+  memos,
+  selected,
+  onSelect,
+  notebookId,
+  onNotebook,
+  automatic,
+  disabled,
+  actions,
+}: MemoChoiceProps) {
   const { t } = useTranslation()
   const isAll = memos.length > 0 && selected.size === memos.length
   const toggle = (key: string) => {

@@ -9,8 +9,10 @@ interface Style {
 }
 
 /** "1.5 KB". What is no size, or none at all, is "0 B". */
-export function formatBytes(bytes: number | null | undefined, style: Style = {}): string {
-  const { decimals = 1, wholeFrom = Number.POSITIVE_INFINITY, largestUnit = 'TB' } = style
+export function formatBytes(
+  bytes: number | null | undefined,
+  { decimals = 1, wholeFrom = Number.POSITIVE_INFINITY, largestUnit = 'TB' }: Style = {},
+): string {
   if (!bytes || !Number.isFinite(bytes) || bytes < 0) return '0 B'
   const last = units.indexOf(largestUnit)
   let value = bytes

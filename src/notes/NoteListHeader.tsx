@@ -92,8 +92,10 @@ type TitledView = Pick<
   'viewMode' | 'notebooks' | 'sharedNotebooks' | 'selectedNotebookId' | 'tags' | 'selectedTagIds' | 'searchQuery'
 >
 
-function titleOf(view: TitledView, t: TFunction): string {
-  const { viewMode, notebooks, sharedNotebooks, selectedNotebookId, tags, selectedTagIds, searchQuery } = view
+function titleOf(
+  { viewMode, notebooks, sharedNotebooks, selectedNotebookId, tags, selectedTagIds, searchQuery }: TitledView,
+  t: TFunction,
+): string {
   const tagName = (id: string) => tags.find((tag) => tag.id === id)?.name
   const [firstTag] = selectedTagIds
   if (viewMode === 'notebook') {

@@ -18,9 +18,15 @@ interface NoteListStateProps {
 }
 
 /** What stands where there are no rows. */
-export function NoteListState(props: NoteListStateProps) {
+export function NoteListState({
+  loading,
+  hasFailed,
+  isInTrash,
+  isTagCombination,
+  onRetry,
+  onCreate,
+}: NoteListStateProps) {
   const { t } = useTranslation()
-  const { loading, hasFailed, isInTrash, isTagCombination, onRetry, onCreate } = props
   if (loading) return <LoadingCards />
   if (hasFailed) return <LoadFailure onRetry={onRetry} />
   if (isInTrash) {

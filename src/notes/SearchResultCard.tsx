@@ -21,9 +21,16 @@ interface SearchResultCardProps {
 
 const matchedKeys = { title: 'search.inTitle', content: 'search.inContent' } as const
 
-export const SearchResultCard = memo(function SearchResultCard(props: SearchResultCardProps) {
+export const SearchResultCard = memo(function SearchResultCard({
+  hit,
+  index,
+  active,
+  pathLabel,
+  query,
+  onActivate,
+  onOpen,
+}: SearchResultCardProps) {
   const { t } = useTranslation()
-  const { hit, index, active, pathLabel, query, onActivate, onOpen } = props
   const Icon = hit.contentFormat === 'markdown' ? FileCode : FileText
   const matched = hit.matchedField && hit.matchedField !== 'title+content' ? hit.matchedField : null
   return (

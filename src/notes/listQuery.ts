@@ -18,13 +18,25 @@ export interface NoteListView
 }
 
 /** The same text for the same view. */
-export function noteListQuery(view: NoteListView): string {
-  const { viewMode, selectedNotebookId, selectedTagIds, searchQuery, day, sort } = view
+export function noteListQuery({
+  viewMode,
+  selectedNotebookId,
+  selectedTagIds,
+  searchQuery,
+  day,
+  sort,
+}: NoteListView): string {
   return JSON.stringify([viewMode, selectedNotebookId, [...selectedTagIds].sort(), searchQuery, day, sort.by, sort.dir])
 }
 
-export async function requestNotes(view: NoteListView): Promise<NoteListItem[]> {
-  const { viewMode, selectedNotebookId, selectedTagIds, searchQuery, day, sort } = view
+export async function requestNotes({
+  viewMode,
+  selectedNotebookId,
+  selectedTagIds,
+  searchQuery,
+  day,
+  sort,
+}: NoteListView): Promise<NoteListItem[]> {
   if (viewMode === 'search' && searchQuery) return (await searchNotes(searchQuery)).map(searchHitToListItem)
   const query: NoteQuery = { sortBy: sort.by, sortOrder: sort.dir, ...(day && { dateFrom: day, dateTo: day }) }
   const [firstTag] = selectedTagIds

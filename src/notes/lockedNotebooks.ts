@@ -14,10 +14,11 @@ export function listOpenNotebooks(notebooks: readonly Notebook[]): Notebook[] {
 }
 
 /** Where a new note can go: into all notebooks that the user may write in, and into the shared one that the list shows. */
-export function listNotebooksForNew(
-  state: Pick<AppState, 'notebooks' | 'sharedNotebooks' | 'selectedNotebookId'>,
-): Notebook[] {
-  const { notebooks, sharedNotebooks, selectedNotebookId } = state
+export function listNotebooksForNew({
+  notebooks,
+  sharedNotebooks,
+  selectedNotebookId,
+}: Pick<AppState, 'notebooks' | 'sharedNotebooks' | 'selectedNotebookId'>): Notebook[] {
   const atHand = sharedNotebooks.filter(({ id, canCreate }) => canCreate && id === selectedNotebookId)
   return listOpenNotebooks([...notebooks.filter(isWritableNote), ...atHand])
 }

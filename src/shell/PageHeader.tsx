@@ -22,8 +22,15 @@ interface PageHeaderProps {
 }
 
 /** The head of every page: its name, how much there is, its tools; on phones also the way to the drawer. */
-export function PageHeader(props: PageHeaderProps) {
-  const { title, detail, start, isColumn = false, isBelowAnother = false, children, className } = props
+export function PageHeader({
+  title,
+  detail,
+  start,
+  isColumn = false,
+  isBelowAnother = false,
+  children,
+  className,
+}: PageHeaderProps) {
   const belowTitle = useContext(BelowPageTitle)
   const isPhone = useIsPhone()
   const Heading = isBelowAnother && isPhone ? 'h2' : 'h1'

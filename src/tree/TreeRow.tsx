@@ -48,10 +48,20 @@ interface TreeRowProps {
 }
 
 /** Drawn again only when its own node changes; pressing, dragging and keys are heard by the tree around it. */
-export const TreeRow = memo(function TreeRow(props: TreeRowProps) {
-  const { node, level, hasChildren, isExpanded, active, isUnlocked, isTabStop, isDraggable, count, variant } = props
+export const TreeRow = memo(function TreeRow({
+  node,
+  level,
+  hasChildren,
+  isExpanded,
+  active,
+  isUnlocked,
+  isTabStop,
+  isDraggable,
+  count,
+  variant,
+  handlers,
+}: TreeRowProps) {
   const { t } = useTranslation()
-  const { handlers } = props
   const title = nodeTitle(node)
   const canCreate = node.access.capabilities.canCreate && isUnlocked
   const boxOf = (event: MouseEvent) => event.currentTarget.getBoundingClientRect()

@@ -38,11 +38,10 @@ const find = (id: string | null) => treeStore.get().nodes.find((node) => node.id
 
 /** `id`: as the server was given it, which may have made the document although its answer got lost. */
 export async function createWithoutServer(
-  entry: NewNodeEntry,
+  { parentId, kind, title }: NewNodeEntry,
   id: string,
   workspaceId: string,
 ): Promise<KnowledgeTreeNode | undefined> {
-  const { parentId, kind, title } = entry
   const parent = find(parentId)
   if (kind === 'folder' || (parentId !== null && !isNotebook(parent))) return undefined
   const made = api.createNote({

@@ -60,10 +60,9 @@ export const distance = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y)
 export function pinch(
   view: PictureView,
   zoom: Pick<ZoomRules, 'smallest' | 'largest'>,
-  fingers: { other: Point; before: Point; at: Point },
+  { other, before, at }: { other: Point; before: Point; at: Point },
   middle: Point,
 ): PictureView {
-  const { other, before, at } = fingers
   const ratio = distance(other, at) / (distance(other, before) || 1)
   const around = { x: (other.x + before.x) / 2 - middle.x, y: (other.y + before.y) / 2 - middle.y }
   const next = zoomTo(view, view.scale * ratio, zoom, around)

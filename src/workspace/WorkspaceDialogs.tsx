@@ -22,8 +22,7 @@ interface WorkspaceDialogsProps {
 }
 
 /** All that the switcher opens. */
-export function WorkspaceDialogs(props: WorkspaceDialogsProps) {
-  const { dialog, onDialog, onClose: close, contextMenu, isAdmin } = props
+export function WorkspaceDialogs({ dialog, onDialog, onClose: close, contextMenu, isAdmin }: WorkspaceDialogsProps) {
   const { t } = useTranslation()
   const { menu, menuRef, closeMenu } = contextMenu
   const target = useWorkspaces().find(({ id }) => id === menu.targetId)

@@ -16,9 +16,8 @@ export function answerQuestion(
   askModel: Provider['askModel'],
   request: FastifyRequest,
   user: Pick<Asker, 'id'>,
-  asked: { question: string; history: readonly AiTurn[]; evidence: Evidence },
+  { question, history, evidence }: { question: string; history: readonly AiTurn[]; evidence: Evidence },
 ) {
-  const { question, history, evidence } = asked
   let fitted = fitEvidence(evidence, evidenceBudget)
 
   async function* answer(signal: AbortSignal) {

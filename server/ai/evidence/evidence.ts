@@ -196,8 +196,11 @@ export function createEvidence(services: Services) {
     })
   }
 
-  function quoteDocument(document: FoundDocument, asked: readonly Word[], rankReason: string): Source {
-    const { attachmentId, filename, noteId } = document
+  function quoteDocument(
+    { attachmentId, filename, noteId }: FoundDocument,
+    asked: readonly Word[],
+    rankReason: string,
+  ): Source {
     const passages = passagesOf(filename, documents.read(attachmentId), asked)
     const file = { attachmentId, attachmentFilename: filename }
     return { kind: 'attachment', id: noteId, title: filename, ...file, passages, rankReason }

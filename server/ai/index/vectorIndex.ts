@@ -15,9 +15,15 @@ const searchTimeout = 8000
 
 export type VectorIndex = ReturnType<typeof createVectorIndex>
 
+interface IndexServices {
+  db: Database
+  access: Access
+  secrets: Secrets
+  folder: string
+}
+
 /** Search by meaning. The work is done on a thread of its own, which starts with the first index. */
-export function createVectorIndex(services: { db: Database; access: Access; secrets: Secrets; folder: string }) {
-  const { db, access, secrets, folder } = services
+export function createVectorIndex({ db, access, secrets, folder }: IndexServices) {
   const configuration = createConfiguration(db, secrets)
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
   let thread: Worker | undefined

@@ -135,8 +135,10 @@ function KnowledgeImport({ onImported }: { onImported(): void }) {
   )
 }
 
-function outcome(key: 'aiChat.importSuccess' | 'aiChat.formatSuccess', counts: BatchCounts): Outcome {
-  const { success, failed: missed, reason = '' } = counts
+function outcome(
+  key: 'aiChat.importSuccess' | 'aiChat.formatSuccess',
+  { success, failed: missed, reason = '' }: BatchCounts,
+): Outcome {
   const text = `${t(key, { success, failed: missed })}\n${reason}`.trim()
   return { text, hasFailed: success === 0 && missed > 0 }
 }

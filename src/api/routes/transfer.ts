@@ -248,8 +248,10 @@ export const transferRoutes = {
    * Only a workspace that is given counts here, never the current one. `notes`: the records, or their JSON texts with
    * commas between, where they are too many for one text.
    */
-  createMarkdownExportJob: (notes: readonly ExportNoteRecord[] | Blob, options: MarkdownExportOptions = {}) => {
-    const { workspaceId, inlineImages, layout, filenameBase } = options
+  createMarkdownExportJob: (
+    notes: readonly ExportNoteRecord[] | Blob,
+    { workspaceId, inlineImages, layout, filenameBase }: MarkdownExportOptions = {},
+  ) => {
     const rest = JSON.stringify({ inlineImages: !!inlineImages, layout, filenameBase })
     const records = notes instanceof Blob ? notes : notes.map((note) => JSON.stringify(note)).join()
     return directRequest<{ job: MarkdownExportJob }>(

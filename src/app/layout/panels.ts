@@ -9,12 +9,16 @@ interface PanelInput {
 }
 
 /** Which columns stand beside the main area on a wide screen. */
-export function resolvePanelVisibility(input: PanelInput): {
+export function resolvePanelVisibility({
+  editorFullscreen,
+  railVisible,
+  sidebarCollapsed,
+  noteListCollapsed,
+}: PanelInput): {
   isRailShown: boolean
   isSidebarShown: boolean
   isNoteListShown: boolean
 } {
-  const { editorFullscreen, railVisible, sidebarCollapsed, noteListCollapsed } = input
   return {
     isRailShown: !editorFullscreen && railVisible,
     isSidebarShown: !editorFullscreen && !sidebarCollapsed,

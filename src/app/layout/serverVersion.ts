@@ -16,8 +16,7 @@ type VersionNews =
   | { kind: 'too-old'; version: string }
 
 /** By this, an offer that was put off is known again. Another build of the same version is a new offer. */
-export function dismissalKey(server: ServerVersionInfo, { bundleId }: PageVersion): string {
-  const { frontendBuildId, appVersion } = server
+export function dismissalKey({ frontendBuildId, appVersion }: ServerVersionInfo, { bundleId }: PageVersion): string {
   return frontendBuildId && bundleId && frontendBuildId !== bundleId ? `build:${frontendBuildId}` : appVersion
 }
 

@@ -266,8 +266,14 @@ const HitRow = memo(function HitRow({ hit, query, ...row }: RowProps & { hit: Se
   )
 })
 
-function Row(props: RowProps & { icon: ReactNode; end?: ReactNode; children: ReactNode }) {
-  const { id, index, active, icon, end, children } = props
+function Row({
+  id,
+  index,
+  active,
+  icon,
+  end,
+  children,
+}: RowProps & { icon: ReactNode; end?: ReactNode; children: ReactNode }) {
   return (
     <button
       type="button"

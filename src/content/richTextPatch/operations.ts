@@ -166,8 +166,7 @@ function applyNestedBlockReplace(document: RichTextDocument, { blockId, node }: 
   return true
 }
 
-function applyListItemCreate(document: RichTextDocument, operation: ListItemCreate): boolean {
-  const { targetBlockId, position, node } = operation
+function applyListItemCreate(document: RichTextDocument, { targetBlockId, position, node }: ListItemCreate): boolean {
   const target = findItem(document, targetBlockId)
   if (!target || node.type !== itemTypeOf(parentOf(target))) return false
   insert(inEditorForm(node), position, target.node, parentOf(target))

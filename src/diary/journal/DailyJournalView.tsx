@@ -63,9 +63,14 @@ interface DailyJournalViewProps {
 }
 
 /** One day: its journal, its moments, and the pages below it. */
-export function DailyJournalView(props: DailyJournalViewProps) {
-  const { selectedDate, onDateChange, onWriteMoment, journalScope: scope, onJournalScopeChange } = props
-  const { activeWorkspaceId } = props
+export function DailyJournalView({
+  selectedDate,
+  onDateChange,
+  onWriteMoment,
+  journalScope: scope,
+  onJournalScopeChange,
+  activeWorkspaceId,
+}: DailyJournalViewProps) {
   const { t } = useTranslation()
   const { day, hasFailed, reload } = useJournalDay(selectedDate, scope)
   const nodes = useSpaceTree(spaceOf(scope))

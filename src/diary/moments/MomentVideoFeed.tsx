@@ -78,8 +78,17 @@ interface MomentVideoFeedProps {
 
 const round = 'grid size-10 place-items-center rounded-full bg-white/15 hover:bg-white/25 disabled:opacity-50'
 
-function MomentVideoFeed(props: MomentVideoFeedProps) {
-  const { items, index, hasMore, loading, isLoadingMore, hasFailed, onClose, onIndexChange, onRetry } = props
+function MomentVideoFeed({
+  items,
+  index,
+  hasMore,
+  loading,
+  isLoadingMore,
+  hasFailed,
+  onClose,
+  onIndexChange,
+  onRetry,
+}: MomentVideoFeedProps) {
   const { t } = useTranslation()
   const [isMuted, setMuted] = useState(true)
   const [isExpanded, setExpanded] = useState(false)

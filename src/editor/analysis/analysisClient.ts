@@ -29,10 +29,13 @@ interface Analyst<Source, Result> {
 /** Analyses texts beside the page, or on it where the worker fails. */
 export function createAnalysisClient<Source, Result>(
   { name, createWorker, request, analyze }: Analyst<Source, Result>,
-  options: AnalysisClientOptions<Result>,
+  {
+    onResult,
+    onError,
+    fallbackDelayMs = 32,
+    workerFactory = () => (typeof Worker === 'undefined' ? null : createWorker()),
+  }: AnalysisClientOptions<Result>,
 ): AnalysisClient<Source> {
-  const { onResult, onError, fallbackDelayMs = 32 } = options
-  const { workerFactory = () => (typeof Worker === 'undefined' ? null : createWorker()) } = options
   let worker: Worker | null = null
   let isDestroyed = false
   let newest: { requestId: number; source?: Source } = { requestId: 0 }

@@ -17,8 +17,7 @@ export function placeAssistant(
   }
 }
 
-export function openAiAssistant(session: EditorSession): void {
-  const { editor, anchors, aiAssistance } = session
+export function openAiAssistant({ editor, anchors, aiAssistance }: EditorSession): void {
   if (!editor) return
   const { from, to, $from, $to } = editor.state.selection
   const anchor = anchors.take(from, to)

@@ -138,8 +138,13 @@ function paintText(tr: Transaction, { from, to, node, block }: TextPiece, marks:
 }
 
 /** false: the block kept its own type. */
-function paintBlock(tr: Transaction, block: Node, position: number, format: BlockFormat, withType: boolean): boolean {
-  const { textAlign, lineHeight, nodeType, headingLevel = 1 } = format
+function paintBlock(
+  tr: Transaction,
+  block: Node,
+  position: number,
+  { textAlign, lineHeight, nodeType, headingLevel = 1 }: BlockFormat,
+  withType: boolean,
+): boolean {
   const wanted = block.type.schema.nodes[nodeType]
   const $block = tr.doc.resolve(position)
   const fits =

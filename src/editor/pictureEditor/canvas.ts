@@ -26,12 +26,17 @@ export interface Transform {
   flipY?: boolean
 }
 
-export function renderTransformedImage(input: {
+interface TransformedImage {
   image: EditablePicture
   transform?: Transform
   maxEdge?: number
-}): HTMLCanvasElement {
-  const { image, transform: { rotate = 0, flipX, flipY } = {}, maxEdge = maxCanvasEdge } = input
+}
+
+export function renderTransformedImage({
+  image,
+  transform: { rotate = 0, flipX, flipY } = {},
+  maxEdge = maxCanvasEdge,
+}: TransformedImage): HTMLCanvasElement {
   const natural = getImageNaturalSize(image)
   const { width, height } = fitWithinMaxEdge(natural.width, natural.height, maxEdge)
   const canvas = rotate % 180 ? createSizedCanvas(height, width) : createSizedCanvas(width, height)
@@ -247,12 +252,13 @@ function applyEditOperation(canvas: HTMLCanvasElement, operation: EditOperation)
   return next
 }
 
-/** Plays all operations back, from the picture itself. */
-function composeEditedImage(input: {
+interface EditedImage {
   image: EditablePicture
   operations: readonly EditOperation[]
   maxEdge?: number
-}): HTMLCanvasElement {
-  const { image, operations, maxEdge = maxCanvasEdge } = input
+}
+
+/** Plays all operations back, from the picture itself. */
+function composeEditedImage({ image, operations, maxEdge = maxCanvasEdge }: EditedImage): HTMLCanvasElement {
   return operations.reduce(applyEditOperation, renderTransformedImage({ image, maxEdge }))
 }

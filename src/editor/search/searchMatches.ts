@@ -18,8 +18,7 @@ export interface SearchOptions {
 export const escapeForExpression = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
 
 /** null without a query, and for a pattern that is none. */
-export function buildSearchExpression(options: SearchOptions): RegExp | null {
-  const { query, caseSensitive, wholeWord, useRegex } = options
+export function buildSearchExpression({ query, caseSensitive, wholeWord, useRegex }: SearchOptions): RegExp | null {
   if (!query) return null
   const pattern = useRegex ? query : escapeForExpression(query)
   try {

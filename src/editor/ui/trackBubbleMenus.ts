@@ -228,13 +228,19 @@ function keepOverSheet(editor: Editor, place: Place, width: number): Place {
   return { top: place.top, left: clamp(place.left, sheet.left + 8, sheet.right - width - 8) }
 }
 
-function bubbleMenuKind(input: {
+interface Surroundings {
   selectionKind: SelectionKind
   isInTable: boolean
   isInLink: boolean
   hasVisibleText: boolean
-}): 'table' | 'image' | 'text' | 'link' | 'none' {
-  const { selectionKind, isInTable, isInLink, hasVisibleText } = input
+}
+
+function bubbleMenuKind({
+  selectionKind,
+  isInTable,
+  isInLink,
+  hasVisibleText,
+}: Surroundings): 'table' | 'image' | 'text' | 'link' | 'none' {
   if (selectionKind === 'cell') return 'table'
   if (selectionKind === 'image') return 'image'
   if (selectionKind === 'text') return hasVisibleText ? 'text' : 'none'

@@ -16,8 +16,15 @@ interface WindowedEditorSectionProps {
 const margin = 1200
 
 /** One section of a long note. The first always has its editor: it holds the note's title. */
-export function WindowedEditorSection(props: WindowedEditorSectionProps) {
-  const { section, index, children, height, onVisibility, onComposition, onFocus } = props
+export function WindowedEditorSection({
+  section,
+  index,
+  children,
+  height,
+  onVisibility,
+  onComposition,
+  onFocus,
+}: WindowedEditorSectionProps) {
   const element = useRef<HTMLElement>(null)
   const isFirst = index === 0
   const isMounted = !!children

@@ -67,8 +67,14 @@ interface Layout {
 }
 
 /** One long picture where browsers can draw it, else pages. */
-export function planImageExportLayout(page: Layout): ImageExportPlan {
-  const { width, height, requestedScale, layout = 'auto', blockBottoms, lines } = page
+export function planImageExportLayout({
+  width,
+  height,
+  requestedScale,
+  layout = 'auto',
+  blockBottoms,
+  lines,
+}: Layout): ImageExportPlan {
   const requested = clamp(requestedScale || 1, 1, 3)
   const bySide = Math.min(requested, maxSide / Math.max(1, width), maxSide / Math.max(1, height))
   const safe = Math.min(bySide, Math.sqrt(maxAreaSize / Math.max(1, width * height)))

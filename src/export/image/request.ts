@@ -40,8 +40,7 @@ export function settleNoteImageExportRequest(requestId: string, isDone: boolean)
   pending.delete(requestId)
 }
 
-function normalizeNoteImageExportSource(note: ReadingNote): ReadingNote {
-  const { createdAt, updatedAt, ...rest } = note
+function normalizeNoteImageExportSource({ createdAt, updatedAt, ...rest }: ReadingNote): ReadingNote {
   const times = Object.entries({ createdAt, updatedAt }).flatMap(([name, time]) => {
     const date = parseServerDate(time)
     return date ? [[name, date.toISOString()]] : []

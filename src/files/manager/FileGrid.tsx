@@ -51,8 +51,16 @@ interface FileCardProps {
   isImageHostMode: boolean
 }
 
-const FileCard = memo(function FileCard(props: FileCardProps) {
-  const { item, onFile, open, isCopied, isDownloading, isSelecting, selected, isImageHostMode } = props
+const FileCard = memo(function FileCard({
+  item,
+  onFile,
+  open,
+  isCopied,
+  isDownloading,
+  isSelecting,
+  selected,
+  isImageHostMode,
+}: FileCardProps) {
   const { t } = useTranslation()
   return (
     <li title={item.filename} data-file-id={item.id} className="group relative min-w-0">

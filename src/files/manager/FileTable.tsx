@@ -70,8 +70,16 @@ interface FileRowProps {
   selected: boolean
 }
 
-const FileRow = memo(function FileRow(props: FileRowProps) {
-  const { item, onFile, onJumpToNote, open, isCopied, isDownloading, isSelecting, selected } = props
+const FileRow = memo(function FileRow({
+  item,
+  onFile,
+  onJumpToNote,
+  open,
+  isCopied,
+  isDownloading,
+  isSelecting,
+  selected,
+}: FileRowProps) {
   const { t } = useTranslation()
   const mayWrite = useMayWriteInSpace()
   const { id, filename, mimeType, size, createdAt, category, thumbnailUrl, url, primaryNote } = item

@@ -211,8 +211,7 @@ function useHighlighted(text: string, language: string): string | null {
   return html
 }
 
-function AttachmentCsvTable(props: { text: string; isPartial: boolean; separator: string }) {
-  const { text, isPartial, separator } = props
+function AttachmentCsvTable({ text, isPartial, separator }: { text: string; isPartial: boolean; separator: string }) {
   const [head, ...rows] = useMemo(() => splitDelimitedRows(text, separator, isPartial), [text, separator, isPartial])
   if (!head) return <AttachmentCodeView text={text} />
   return (

@@ -24,8 +24,12 @@ interface DocxAttachmentPreviewProps {
 }
 
 /** A Word document as pages, read on this device. */
-export function DocxAttachmentPreview(props: DocxAttachmentPreviewProps) {
-  const { url, filename, heightClass = 'min-h-[500px]', onReplace } = props
+export function DocxAttachmentPreview({
+  url,
+  filename,
+  heightClass = 'min-h-[500px]',
+  onReplace,
+}: DocxAttachmentPreviewProps) {
   const { t } = useTranslation()
   const { document, failure } = useDocx(url)
   if (failure !== undefined) {

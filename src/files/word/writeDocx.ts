@@ -233,8 +233,16 @@ function writeInlines(references: References, items: readonly WordInline[]): str
     .join('')
 }
 
-function writeRunProps(props: WordRunProps = {}): string {
-  const { fontFamily: font, bold, italic, strike, color, fontSize = 0, highlight, underline } = props
+function writeRunProps({
+  fontFamily: font,
+  bold,
+  italic,
+  strike,
+  color,
+  fontSize = 0,
+  highlight,
+  underline,
+}: WordRunProps = {}): string {
   const halfPoints = fontSize > 0 ? Math.round(fontSize * 2) : undefined
   const settings = [
     font && element('rFonts', { ascii: font, hAnsi: font, eastAsia: font, cs: font }),
@@ -267,8 +275,10 @@ function writeHyperlink(references: References, { href, runs }: WordHyperlink): 
   return `<w:hyperlink r:id="${references.allocHyperlinkRid(address)}" w:history="1">${text}</w:hyperlink>`
 }
 
-function writePicture(references: References, image: WordImage): string {
-  const { src, alt = '', widthPt = 200, heightPt = 150, depthPt = 0 } = image
+function writePicture(
+  references: References,
+  { src, alt = '', widthPt = 200, heightPt = 150, depthPt = 0 }: WordImage,
+): string {
   const bytes = resolveImageBytes(src)
   if (!bytes) return writeRun({ type: 'run', text: '[image]' })
   const { rId } = references.allocImageRid(bytes)
@@ -353,8 +363,7 @@ function writeTable(references: References, { rows, colWidths = [] }: WordTable)
   ].join('')
 }
 
-function writeCell(references: References, cell: WordTableCell): string {
-  const { gridSpan, rowSpan, borders = {}, shading, body } = cell
+function writeCell(references: References, { gridSpan, rowSpan, borders = {}, shading, body }: WordTableCell): string {
   const sides = (['top', 'left', 'bottom', 'right'] as const).map((side) => {
     const color = colorOf(borders[side])
     return color ? line(side, color) : ''

@@ -43,8 +43,12 @@ const previewLength = 200
 const seconds = 1000
 
 /** One attempt: the whole document becomes a note, or nothing is left of it, as far as the server can be reached. */
-export async function runDocxImport(options: DocxImportOptions): Promise<WordImportResult> {
-  const { file, notebookId, signal, onProgress } = options
+export async function runDocxImport({
+  file,
+  notebookId,
+  signal,
+  onProgress,
+}: DocxImportOptions): Promise<WordImportResult> {
   const start = performance.now()
   const refusal = checkWordImportFile(file) ?? (notebookId ? null : importError('DOCX_INVALID', 'noNotebook'))
   if (refusal) throw refusal

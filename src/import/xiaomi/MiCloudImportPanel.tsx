@@ -64,8 +64,7 @@ export function MiCloudImportPanel() {
     }
   }
 
-  const tell = (ended: MiCloudImportJob) => {
-    const { status, succeeded, failed, errors, error } = ended
+  const tell = ({ status, succeeded, failed, errors, error }: MiCloudImportJob) => {
     if (succeeded > 0) void reload()
     if (status === 'cancelled') say(memos.length > 0 ? 'ready' : 'idle', `${t('miCloudImport.cancelled')} ${succeeded}`)
     else if (succeeded === 0) say('error', errors[0] ?? error ?? t('miCloud.importFailed'))

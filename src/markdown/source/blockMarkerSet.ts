@@ -101,8 +101,7 @@ function hasMarkers(doc: Text): boolean {
 const countMarkers = (text: string) => text.split('^blk_').length - 1
 
 /** Keeps the caret out of hidden text: it rests at the visible end of the line. */
-function keepSelectionVisible(transaction: Transaction): TransactionSpec | null {
-  const { startState, newSelection } = transaction
+function keepSelectionVisible({ startState, newSelection }: Transaction): TransactionSpec | null {
   const previous = startState.selection.main.head
   function clip(position: number): number {
     const tail = tailAt(startState, position)

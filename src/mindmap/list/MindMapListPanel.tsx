@@ -106,8 +106,7 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
     />
   )
 
-  const drawFolder = (folder: MindMapFolder, depth: number) => {
-    const { id, name } = folder
+  const drawFolder = ({ id, name }: MindMapFolder, depth: number) => {
     const inside = mapsIn(id)
     const isOpen = expanded.has(id) || (sought !== '' && (inside.length > 0 || foldersIn(id).some(isShown)))
     const Icon = isOpen ? FolderOpen : Folder

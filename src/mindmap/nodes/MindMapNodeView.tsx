@@ -38,9 +38,7 @@ interface MindMapNodeViewProps {
 }
 
 /** A layout is made afresh with every change, but most of its boxes stay where they are. */
-export const MindMapNodeView = memo(NodeView, (before, after) => {
-  const { node: one, ...flags } = before
-  const { node: other, ...others } = after
+export const MindMapNodeView = memo(NodeView, ({ node: one, ...flags }, { node: other, ...others }) => {
   const isSameBox = one.x === other.x && one.y === other.y && one.width === other.width && one.depth === other.depth
   return (
     isSameBox &&
@@ -49,8 +47,17 @@ export const MindMapNodeView = memo(NodeView, (before, after) => {
   )
 })
 
-function NodeView(props: MindMapNodeViewProps) {
-  const { node, selected, isEditing, match, isDropTarget, canWrite, isOnTheLeft, actions, t } = props
+function NodeView({
+  node,
+  selected,
+  isEditing,
+  match,
+  isDropTarget,
+  canWrite,
+  isOnTheLeft,
+  actions,
+  t,
+}: MindMapNodeViewProps) {
   const { id, x, y, width, height, depth, data, collapsed } = node
   const { style, note, markers } = data
   const link = openableLink(data.link)

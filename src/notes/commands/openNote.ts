@@ -28,9 +28,11 @@ interface OpenNoteOptions {
 }
 
 /** The one way into a note, from wherever it is asked for. */
-export function openNote(context: NoteContext, noteId: string, options: OpenNoteOptions = {}): void {
-  const { app, getState, loader, hasTabs } = context
-  const { summary, note, showsFolder = false, hasLeft = false, onError } = options
+export function openNote(
+  { app, getState, loader, hasTabs }: NoteContext,
+  noteId: string,
+  { summary, note, showsFolder = false, hasLeft = false, onError }: OpenNoteOptions = {},
+): void {
   function show(opened: Note): void {
     if (showsFolder) {
       app.clearSelectedTags()
@@ -118,7 +120,15 @@ export function useOpenNote(): (noteId: string, options?: OpenNoteOptions) => vo
   return useCallback((noteId, options) => openNote(context, noteId, options), [context])
 }
 
-export function tabOfNote(note: Note): NoteTab {
-  const { id, title, notebookId, workspaceId, isLocked, isTrashed, updatedAt, contentFormat } = note
+export function tabOfNote({
+  id,
+  title,
+  notebookId,
+  workspaceId,
+  isLocked,
+  isTrashed,
+  updatedAt,
+  contentFormat,
+}: Note): NoteTab {
   return { id, title, notebookId, workspaceId, isLocked, isTrashed, updatedAt, contentFormat }
 }

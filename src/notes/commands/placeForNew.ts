@@ -15,8 +15,10 @@ import type { NoteContext } from './context'
  * Where a note goes that nobody has chosen a folder for: the folder at hand, or the first. A space that has none yet
  * gets one along with its first note. null: there is no place, and the user knows.
  */
-export async function findPlaceForNew(context: Pick<NoteContext, 'app' | 'getState'>): Promise<string | null> {
-  const { app, getState } = context
+export async function findPlaceForNew({
+  app,
+  getState,
+}: Pick<NoteContext, 'app' | 'getState'>): Promise<string | null> {
   const atHand = () => findImportNotebook(getState())?.id
   const known = atHand()
   if (known) return known

@@ -30,8 +30,10 @@ interface JournalEntry {
 }
 
 /** The day's journal, made if there is none. */
-export async function getOrCreateJournal(dateKey: string, scope = resolveJournalScope()): Promise<JournalEntry> {
-  const { kind, workspaceId } = scope
+export async function getOrCreateJournal(
+  dateKey: string,
+  { kind, workspaceId } = resolveJournalScope(),
+): Promise<JournalEntry> {
   const answer = workspaceId
     ? await api.journals.getOrCreateWorkspace(workspaceId, dateKey)
     : await api.journals.getOrCreateToday(dateKey)
@@ -47,9 +49,8 @@ export async function getOrCreateJournal(dateKey: string, scope = resolveJournal
 
 export async function checkJournal(
   dateKey: string,
-  scope = resolveJournalScope(),
+  { kind, workspaceId } = resolveJournalScope(),
 ): Promise<{ exists: boolean; noteId: string | null; canWrite: boolean }> {
-  const { kind, workspaceId } = scope
   const answer = workspaceId
     ? await api.journals.checkWorkspace(workspaceId, dateKey)
     : await api.journals.checkToday(dateKey)

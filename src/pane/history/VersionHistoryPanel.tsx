@@ -324,8 +324,16 @@ function Preview({ version, markdown, ...restoring }: Restoring & Selected) {
   )
 }
 
-function RestoreButtons(props: Restoring & { versionId: string }) {
-  const { noteId, versionId, fixedBy, beforeRestore, onRestore, onClose, isRestoring, setRestoring } = props
+function RestoreButtons({
+  noteId,
+  versionId,
+  fixedBy,
+  beforeRestore,
+  onRestore,
+  onClose,
+  isRestoring,
+  setRestoring,
+}: Restoring & { versionId: string }) {
   const { t } = useTranslation()
   const [isAsking, setAsking] = useState(false)
 

@@ -10,8 +10,11 @@ const formatNames: Record<string, string> = { markdown: 'Markdown', 'tiptap-json
 export const getContentFormatLabel = (format: string | undefined) => formatNames[format ?? ''] ?? 'Unknown'
 
 /** A version of any format as Markdown, or whatever can still be read of it. */
-export function getVersionPreviewText(version: Pick<NoteVersion, 'content' | 'contentText' | 'contentFormat'>): string {
-  const { content = '', contentText = '', contentFormat = 'tiptap-json' } = version
+export function getVersionPreviewText({
+  content = '',
+  contentText = '',
+  contentFormat = 'tiptap-json',
+}: Pick<NoteVersion, 'content' | 'contentText' | 'contentFormat'>): string {
   if (contentFormat === 'markdown') return content || contentText
   try {
     const markdown = normalizeToMarkdown(content, contentText)

@@ -36,8 +36,16 @@ const counters = [
   ['errors', 'errors'],
 ] as const
 
-export function FolderSyncConfigCard(props: FolderSyncConfigCardProps) {
-  const { config, notebooks, busy, scan, onRun, onRemove, onSave, onOpenNote } = props
+export function FolderSyncConfigCard({
+  config,
+  notebooks,
+  busy,
+  scan,
+  onRun,
+  onRemove,
+  onSave,
+  onOpenNote,
+}: FolderSyncConfigCardProps) {
   const { t } = useTranslation()
   const [isEditing, setEditing] = useState(false)
   const [hasReport, setReport] = useState(false)

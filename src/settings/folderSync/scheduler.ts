@@ -43,8 +43,10 @@ export async function runDueFolder(): Promise<void> {
   }
 }
 
-function isDue(config: FolderSyncConfig, now: number): boolean {
-  const { folderId, enabled, intervalMinutes, targetNotebookId, lastSyncedAt, lastScanAt, createdAt } = config
+function isDue(
+  { folderId, enabled, intervalMinutes, targetNotebookId, lastSyncedAt, lastScanAt, createdAt }: FolderSyncConfig,
+  now: number,
+): boolean {
   if (!enabled || !intervalMinutes || intervalMinutes < 0 || !targetNotebookId) return false
   if (atWork.has(folderId) || now - (failedAt.get(folderId) ?? Number.NEGATIVE_INFINITY) < pauseAfterFailure) {
     return false

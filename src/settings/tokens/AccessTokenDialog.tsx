@@ -25,8 +25,15 @@ interface AccessTokenDialogProps {
   onSubmit(form: AccessTokenForm): Promise<void>
 }
 
-export function AccessTokenDialog(props: AccessTokenDialogProps) {
-  const { title, initial, availableScopes, notebooks, resourceOnly = false, onClose, onSubmit } = props
+export function AccessTokenDialog({
+  title,
+  initial,
+  availableScopes,
+  notebooks,
+  resourceOnly = false,
+  onClose,
+  onSubmit,
+}: AccessTokenDialogProps) {
   const { t } = useTranslation()
   const [form, setForm] = useState(initial)
   const { isBusy, error, setError, send } = useSending(t('accessTokens.saveFailed'))

@@ -27,8 +27,15 @@ interface CommentThreadCardProps {
   actions: ThreadActions
 }
 
-export const CommentThreadCard = memo(function CommentThreadCard(props: CommentThreadCardProps) {
-  const { comment, replies, active, userId, mayComment, mayManage, actions } = props
+export const CommentThreadCard = memo(function CommentThreadCard({
+  comment,
+  replies,
+  active,
+  userId,
+  mayComment,
+  mayManage,
+  actions,
+}: CommentThreadCardProps) {
   const { t } = useTranslation()
   const isResolved = !!comment.isResolved
   const mayDelete = ({ userId: author }: NoteComment) => mayManage || (author !== null && author === userId)

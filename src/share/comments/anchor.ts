@@ -66,8 +66,17 @@ export function parseCommentAnchor(stored: string | object | null | undefined): 
   }
 }
 
-export function serializeCommentAnchor(anchor: CommentAnchor): string {
-  const { version, kind, editor, quote, prefix, suffix, start, end, createdAt } = anchor
+export function serializeCommentAnchor({
+  version,
+  kind,
+  editor,
+  quote,
+  prefix,
+  suffix,
+  start,
+  end,
+  createdAt,
+}: CommentAnchor): string {
   return JSON.stringify({ version, kind, editor, quote, prefix, suffix, start, end, createdAt })
 }
 

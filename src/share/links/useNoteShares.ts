@@ -35,8 +35,7 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
   const [ask] = useState(latest)
   const applied = useRef('')
 
-  const edit = useCallback((link: NoteShare) => {
-    const { id: editingId, permission, expiresAt, maxViews } = link
+  const edit = useCallback(({ id: editingId, permission, expiresAt, maxViews }: NoteShare) => {
     const cap = maxViews ? String(maxViews) : ''
     setForm({ editingId, permission, password: '', expiry: toShareLinkExpiryInput(expiresAt), cap })
   }, [])

@@ -52,8 +52,10 @@ const noComments: readonly ManagedPublicationComment[] = []
 export type SharingScope = ReturnType<typeof useSharingScope>
 
 /** How far a notebook is open: the invitation, the publication, and what guests said. Lives as long as the dialog. */
-export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
-  const { invitation, publication, isBusy, setBusy, load, setInvitation, setPublication } = sharing
+export function useSharingScope(
+  notebookId: string,
+  { invitation, publication, isBusy, setBusy, load, setInvitation, setPublication }: NotebookSharing,
+) {
   const [invite, setInvite] = useState(firstInvite)
   const [open, setOpen] = useState(firstPublic)
   const [comments, setComments] = useState(noComments)

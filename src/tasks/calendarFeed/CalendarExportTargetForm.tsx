@@ -19,8 +19,14 @@ interface CalendarExportTargetFormProps {
   onClose(): void
 }
 
-export function CalendarExportTargetForm(props: CalendarExportTargetFormProps) {
-  const { form, setForm, isEdit, busy, onSubmit, onClose } = props
+export function CalendarExportTargetForm({
+  form,
+  setForm,
+  isEdit,
+  busy,
+  onSubmit,
+  onClose,
+}: CalendarExportTargetFormProps) {
   const { t } = useTranslation()
   const id = useId()
   const fields = [

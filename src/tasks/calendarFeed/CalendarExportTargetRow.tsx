@@ -20,8 +20,15 @@ interface CalendarExportTargetRowProps {
   onCopyUrl(url: string): void
 }
 
-export function CalendarExportTargetRow(props: CalendarExportTargetRowProps) {
-  const { target, loading, onEdit, onDelete, onTest, onExportNow, onCopyUrl } = props
+export function CalendarExportTargetRow({
+  target,
+  loading,
+  onEdit,
+  onDelete,
+  onTest,
+  onExportNow,
+  onCopyUrl,
+}: CalendarExportTargetRowProps) {
   const { t } = useTranslation()
   const [isErrorShown, setErrorShown] = useState(false)
   const { endpoint, bucket, pathPrefix, userId, feedId, lastStatus, lastExportAt, lastError, publicUrl } = target

@@ -30,8 +30,7 @@ interface DependencyAreaProps {
 const maxShown = 500
 
 /** What the task waits for, and what waits for it. */
-export function DependencyArea(props: DependencyAreaProps) {
-  const { task, allTasks, dependencies, onApply, onCreate, onDelete } = props
+export function DependencyArea({ task, allTasks, dependencies, onApply, onCreate, onDelete }: DependencyAreaProps) {
   const { t } = useTranslation()
   const [chosen, setChosen] = useState('')
   const cycle = t('tasks.dependencies.cycleError')

@@ -14,8 +14,12 @@ import type { TaskView } from './useTaskView'
 export type ShownTasks = ReturnType<typeof useShownTasks>
 
 /** Of all tasks those that filter, project and search leave, and the rows that the list makes of them. */
-export function useShownTasks(tasks: readonly Task[], view: TaskView, projectId: string | null, now: string) {
-  const { filter, viewKind, search, touchedIds, expandedIds, isSortedByDue, setChosenIds } = view
+export function useShownTasks(
+  tasks: readonly Task[],
+  { filter, viewKind, search, touchedIds, expandedIds, isSortedByDue, setChosenIds }: TaskView,
+  projectId: string | null,
+  now: string,
+) {
   const listed = useMemo(() => {
     const query = search.trim().toLowerCase()
     return tasks.filter(

@@ -28,8 +28,10 @@ export async function fetchDayPlan(date: string): Promise<DayPlan> {
 
 const dayPlanId = (date: string) => `day ${getCurrentWorkspace()} ${date}`
 
-export function saveDayPlan(date: string, plan: Pick<DayPlan, 'taskIds' | 'focusTaskIds'>): Promise<DayPlan> {
-  const { taskIds, focusTaskIds } = plan
+export function saveDayPlan(
+  date: string,
+  { taskIds, focusTaskIds }: Pick<DayPlan, 'taskIds' | 'focusTaskIds'>,
+): Promise<DayPlan> {
   const body = { date, taskIds, focusTaskIds, workspaceId: getCurrentWorkspace() }
   return sendPlanning(dayPlanId(date), { method: 'PUT', path: dayPlans, body }, { ...body, updatedAt: null })
 }

@@ -42,8 +42,13 @@ interface ProjectPickerSheetProps {
 }
 
 /** The phone's list of projects. */
-export function ProjectPickerSheet(props: ProjectPickerSheetProps) {
-  const { projects, selectedProjectId, onSelect, onCreate, onClose } = props
+export function ProjectPickerSheet({
+  projects,
+  selectedProjectId,
+  onSelect,
+  onCreate,
+  onClose,
+}: ProjectPickerSheetProps) {
   const { t } = useTranslation()
   const [name, setName] = useState('')
   const choose = (id: string | null) => {

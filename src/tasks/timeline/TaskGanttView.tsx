@@ -48,8 +48,7 @@ interface Drag {
 const lengths = { week: 7, month: 30 } as const
 
 /** Every dated task as a bar over a week or a month. */
-export function TaskGanttView(props: TaskGanttViewProps) {
-  const { tasks, projects, dependencies, onSelect, onUpdateTaskDateRange } = props
+export function TaskGanttView({ tasks, projects, dependencies, onSelect, onUpdateTaskDateRange }: TaskGanttViewProps) {
   const { t } = useTranslation()
   const [mode, setMode] = useState<'week' | 'month'>('week')
   const [start, setStart] = useState(thisWeek)

@@ -28,10 +28,19 @@ interface NavigatorRowProps {
 
 const maxIndent = 8
 
-export const NavigatorRow = memo(function NavigatorRow(props: NavigatorRowProps) {
-  const { node, variant, height, level, hasChildren, active, isTabStop, count, details } = props
+export const NavigatorRow = memo(function NavigatorRow({
+  node,
+  variant,
+  height,
+  level,
+  hasChildren,
+  active,
+  isTabStop,
+  count,
+  details,
+  handlers,
+}: NavigatorRowProps) {
   const { t } = useTranslation()
-  const { handlers } = props
   const title = nodeTitle(node)
   const isFolder = node.nodeType === 'folder'
   const isDesktop = variant === 'desktop'

@@ -22,8 +22,16 @@ interface UnsyncedPanelProps {
 }
 
 /** What waits for the server, one by one. */
-export function UnsyncedPanel(props: UnsyncedPanelProps) {
-  const { items, isOnline, retried, isRetryingAll, onRetry, onRetryAll, onClose, tasks } = props
+export function UnsyncedPanel({
+  items,
+  isOnline,
+  retried,
+  isRetryingAll,
+  onRetry,
+  onRetryAll,
+  onClose,
+  tasks,
+}: UnsyncedPanelProps) {
   const { t } = useTranslation()
   return (
     <section

@@ -26,8 +26,14 @@ interface MomentCardProps {
   onUpdate(post: DiaryPost): void
 }
 
-export const MomentCard = memo(function MomentCard(props: MomentCardProps) {
-  const { item, workspaceId, mayEdit, mayDelete, onDelete, onUpdate } = props
+export const MomentCard = memo(function MomentCard({
+  item,
+  workspaceId,
+  mayEdit,
+  mayDelete,
+  onDelete,
+  onUpdate,
+}: MomentCardProps) {
   const { t } = useTranslation()
   const [isEditing, setEditing] = useState(() => mayEdit && isBeingChanged(item.id))
   const [isArmed, setArmed] = useState(false)

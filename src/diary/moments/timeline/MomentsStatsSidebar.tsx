@@ -15,8 +15,13 @@ interface MomentsStatsSidebarProps {
 
 const maxMoods = 6
 
-export function MomentsStatsSidebar(props: MomentsStatsSidebarProps) {
-  const { stats, moodFilter, onMoodFilterChange, onOpenCalendar, recentItems } = props
+export function MomentsStatsSidebar({
+  stats,
+  moodFilter,
+  onMoodFilterChange,
+  onOpenCalendar,
+  recentItems,
+}: MomentsStatsSidebarProps) {
   const { t } = useTranslation()
   const counts = new Map<string, number>()
   for (const { mood } of recentItems) if (mood) counts.set(mood, (counts.get(mood) ?? 0) + 1)

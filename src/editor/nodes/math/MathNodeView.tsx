@@ -108,8 +108,7 @@ interface LazyMathPlaceholderProps {
   onEdit(event: MouseEvent): void
 }
 
-function LazyMathPlaceholder(props: LazyMathPlaceholderProps) {
-  const { latex, displayMode, requiresInteraction, onLoad, onEdit } = props
+function LazyMathPlaceholder({ latex, displayMode, requiresInteraction, onLoad, onEdit }: LazyMathPlaceholderProps) {
   const { t } = useTranslation()
   const label = latex.trim() || t(displayMode ? 'math.blockLabel' : 'math.inlineLabel')
   const near = t('math.deferredNear')
