@@ -115,6 +115,7 @@ export {
 export { holdLocalText } from './grownFrom'
 export { hasLeftDraftOf } from './leftDrafts'
 export { lendRoom } from './localSpace'
+export { createPatience, endLongWait, followLongWait, longWait } from './longWait'
 export { whenWordsMayLeave } from './mayLeave'
 export { areOthersOpen, createClientUuid, isOtherPageOpen, onPageGone, pageId } from './page'
 export { enqueueOfflineWrite } from './queue/coalesce'

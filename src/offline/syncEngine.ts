@@ -65,6 +65,8 @@ export const SYNC_SNAPSHOT_APPLIED_EVENT = 'sorna:sync-snapshot-applied'
 let state: SyncEngineState = 'idle'
 let lastError: string | null = null
 let lastSyncAt: number | null = null
+/** The last run has brought everything, but for writes that still waited at its end. */
+let lacksWritesAlone = false
 
 const summaryListeners = createListeners<[summary: SyncSummary]>()
 let followsQueue = false
@@ -74,6 +76,7 @@ export const getSyncSummary = (): SyncSummary => ({ state, lastError, ...countWo
 function setSyncState(next: SyncEngineState, error: string | null = null): void {
   state = next
   lastError = error
+  lacksWritesAlone = false
   notifySummary()
 }
 
@@ -92,7 +95,11 @@ function countWork(): { pending: number; versionConflicts: number } {
 export function subscribeSyncSummary(listener: (summary: SyncSummary) => void): () => void {
   if (!followsQueue) {
     followsQueue = true
-    subscribeOfflineQueue(notifySummary)
+    subscribeOfflineQueue((length) => {
+      // They have arrived by another way.
+      if (lacksWritesAlone && length === 0) setSyncState('ready')
+      else notifySummary()
+    })
   }
   const leave = summaryListeners.add(listener)
   listener(getSyncSummary())
@@ -311,6 +318,7 @@ function concludeRun(): string | null {
   const error = pending > versionConflicts ? describePendingWrites(pending) : null
   const hasFailed = pending > versionConflicts + loadOfflineQueue().filter(isSwitchedOff).length
   setSyncState(hasFailed ? 'error' : 'ready', hasFailed ? error : null)
+  lacksWritesAlone = hasFailed
   return error
 }
 

@@ -4,7 +4,7 @@ import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { t as translate } from '@/i18n'
 import { formatClock, formatToTheSecond } from '@/lib/formatDate'
-import { hasOpenConflict, subscribeSyncSummary } from '@/offline'
+import { createPatience, hasOpenConflict, longWait, subscribeSyncSummary } from '@/offline'
 import { type SyncStatus, useAppValue } from '@/shell/store'
 import { Tooltip } from '@/ui/Tooltip'
 import './texts'
@@ -33,9 +33,6 @@ const looks: Record<SyncStatus, { Icon: typeof Check; color: string }> = {
 /** Whoever writes on meanwhile brings up the next conflict at once: "Saved" would only flash. */
 const settledDelay = 500
 
-/** What waits for the server is tried again with every few words. Only a try that lasts is news. */
-const trialDelay = 500
-
 /** Says whether the open note is saved, and saves it on a press. */
 export function SyncStatusButton({
   syncStatus: latestStatus,
@@ -45,9 +42,9 @@ export function SyncStatusButton({
 }: SyncStatusButtonProps) {
   // Draws anew when the language changes.
   useTranslation()
-  const { status, showNextTrial } = useWithoutBriefTrials(latestStatus)
   const isSettling = useSettling()
-  const syncStatus = isSettling && (status === 'queued' || status === 'saved') ? 'saving' : status
+  const isOnItsWay = isSettling && (latestStatus === 'queued' || latestStatus === 'saved')
+  const { syncStatus, showNextTry } = useCalmStatus(isOnItsWay ? 'saving' : latestStatus)
   const { Icon, color } = looks[syncStatus]
   const label = describeStatus({ syncStatus, lastSyncedAt })
   const tooltip = explainStatus({ syncStatus, lastSyncedAt })
@@ -59,7 +56,7 @@ export function SyncStatusButton({
         disabled={syncStatus === 'saving' || syncStatus === 'offline'}
         data-size={compact ? 'lg' : undefined}
         onClick={() => {
-          showNextTrial()
+          showNextTry()
           onManualSync()
         }}
         className={clsx(
@@ -85,14 +82,29 @@ export function SyncStatusButton({
   )
 }
 
-function useWithoutBriefTrials(status: SyncStatus) {
-  const [shown, setShown] = useState(status)
-  const isTrial = status === 'saving' && shown === 'queued'
+/** On a bad line, words wait for a moment, are sent again, and arrive. What is said of them stands still meanwhile. */
+function useCalmStatus(latest: SyncStatus) {
+  const [isLong, setLong] = useState(false)
+  const [wait] = useState(() => createPatience(setLong))
+  const [isAsked, setAsked] = useState(false)
   useEffect(() => {
-    const timer = setTimeout(setShown, isTrial ? trialDelay : 0, status)
-    return () => clearTimeout(timer)
-  }, [status, isTrial])
-  return { status: isTrial ? shown : status, showNextTrial: () => setShown('idle') }
+    const stop = longWait.subscribe(() => longWait.get().count === 0 && wait.end())
+    return () => {
+      stop()
+      wait.stop()
+    }
+  }, [wait])
+  useEffect(() => {
+    if (latest === 'queued') wait.waits()
+    else if (latest !== 'saving') wait.arrives()
+    return () => {
+      if (latest === 'saving') setAsked(false)
+    }
+  }, [latest, wait])
+  const isTry = latest === 'saving' && isAsked
+  const syncStatus: SyncStatus =
+    isLong && latest !== 'error' && !isTry ? 'queued' : latest === 'queued' ? 'saving' : latest
+  return { syncStatus, showNextTry: () => setAsked(true) }
 }
 
 /** Somebody else wrote in the open note at the same time. Nothing failed: in a moment, both texts are on the server. */

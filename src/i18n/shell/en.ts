@@ -620,6 +620,7 @@ export const en = {
       untilSwitchedOn: 'What you wrote is kept here, and saved once they are on again.',
       noRoom: 'This device has no room left for it. Keep this page open until the server has it.',
       details: 'View and retry',
+      view: 'View',
       retry: 'Sync again',
       recovered: 'Back online, everything is synced',
     },

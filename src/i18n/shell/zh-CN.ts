@@ -588,6 +588,7 @@ export const zhCN = {
       untilSwitchedOn: '你写的内容保留在本设备，重新开启后会自动保存。',
       noRoom: '本机已没有空间保存。请保持此页面打开，直到服务器收到。',
       details: '查看并重试',
+      view: '查看',
       retry: '重新同步',
       recovered: '已恢复连接，内容已同步',
     },

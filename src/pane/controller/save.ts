@@ -216,7 +216,8 @@ function takeFailure(session: NoteSession, { turn, body }: Sent, error: CodedErr
   // Text in conflict waits for its copy, not for a better line.
   const isSwitchedOff = codeOf(error) === 'FEATURE_DISABLED'
   if (isSwitchedOff) markSwitchedOff(session.noteId)
-  if (!isSwitchedOff && !hasOpenConflict(session.noteId, body.version)) reportFailure(session)
+  // What waits in the queue goes by itself, and the page says so once it has waited for long.
+  if (!error.queued && !isSwitchedOff && !hasOpenConflict(session.noteId, body.version)) reportFailure(session)
   // Where notes are switched off, the text waits until they are on again.
   endStatus(session, error.queued || (isSwitchedOff && isQueued) ? 'queued' : 'error')
 }

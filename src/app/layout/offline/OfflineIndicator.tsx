@@ -1,16 +1,21 @@
 import clsx from 'clsx'
 import { CloudOff, RefreshCw, TriangleAlert } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { on } from '@/lib/events'
+import { useValue } from '@/lib/value'
 import {
+  endLongWait,
+  followLongWait,
   getSyncSummary,
   isTellingOfCopies,
   loadOfflineQueue,
+  longWait,
   retryAllQueueItems,
   retryQueueItem,
   SYNC_SNAPSHOT_APPLIED_EVENT,
+  type SyncEngineState,
   subscribeOfflineQueue,
   subscribeSyncSummary,
 } from '@/offline'
@@ -21,7 +26,7 @@ import { Button } from '@/ui/Button'
 import { NamedSection } from '@/ui/NamedSection'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { Spinner } from '@/ui/Spinner'
-import { buildOfflineIndicatorModel, type OfflineIndicatorModel } from './indicatorModel'
+import { buildOfflineIndicatorModel } from './indicatorModel'
 import { sortQueue } from './queuedItems'
 import { useNetworkStatus } from './useNetworkStatus'
 import { useRefusedTasks } from './useRefusedTasks'
@@ -30,8 +35,10 @@ export const UnsyncedPanel = onFirstUse(async () => (await import('./UnsyncedPan
   Waiting: () => null,
 })
 
-const pendingDelay = 2200
 const syncingDelay = 450
+const returnDelay = 3000
+/** By then, the next run has had its turn. */
+const repeatTime = 25_000
 
 /** Above the status line of the editors. */
 const place = 'fixed right-3 bottom-[calc(36px+var(--safe-area-bottom,0px))] z-40 flex'
@@ -48,60 +55,60 @@ export function OfflineIndicator() {
 function Indicator() {
   const { t } = useTranslation()
   const { isOnline, wasOffline, pendingCount, flush } = useNetworkStatus()
-  const { state, lastError } = useSyncSummary()
-  const { listed, conflictCount, switchedOffCount, failedCount: failedNotes } = useQueueLists()
+  const { state, lastError, lastSyncAt } = useSyncSummary()
+  const { listed, stoppedCount: stoppedNotes, readAgain } = useQueueLists()
+  const { count: waitingCount, switchedOffCount } = useValue(longWait)
   const tasks = useRefusedTasks()
-  const failedCount = failedNotes + tasks.refused.length
+  const stoppedCount = stoppedNotes + tasks.refused.length
   const listedCount = listed.length + tasks.refused.length
+  useEffect(followLongWait, [])
   useAppliedSnapshots()
 
   const isBootstrapping = state === 'bootstrapping'
-  const mayShowPending = isOnline && pendingCount > 0 && failedCount === 0 && !isBootstrapping
-  const isPendingShown = useLasting(mayShowPending, pendingDelay, pendingCount)
-  const isSyncingShown = useLasting(isBootstrapping, syncingDelay)
-  const isSettled = isOnline && !isBootstrapping && pendingCount === 0 && failedCount === 0 && !lastError
+  const isSyncingShown = useLasting(isBootstrapping && lastSyncAt === null, syncingDelay)
+  const hasStayedOnline = useLasting(isOnline, returnDelay)
+  const hasFailed = useRepeatedFailure(state, isOnline)
+  const isSettled = isOnline && !isBootstrapping && pendingCount === 0 && stoppedCount === 0 && !lastError
   useRecoveryToast(wasOffline, isSettled)
 
   const [isPanelOpen, setPanelOpen] = useState(false)
   const [retried, setRetried] = useState<ReadonlySet<string>>(new Set())
   const [isRetryingAll, setRetryingAll] = useState(false)
 
-  const current = buildOfflineIndicatorModel({
+  const model = buildOfflineIndicatorModel({
     isOnline,
-    isBootstrapping,
     isSyncingShown,
-    pendingCount,
-    isPendingShown,
-    failedCount,
-    conflictCount,
+    // Right after a return, all that has waited is on its way.
+    waitingCount: hasStayedOnline ? waitingCount : 0,
     switchedOffCount,
-    lastError,
-    queueCount: listedCount,
+    stoppedCount,
+    listedCount,
+    hasFailed,
     suppressOffline: isTouchDevice(),
   })
-  /** Each check runs a sync of its own. The card neither blinks meanwhile, nor does the panel close under its reader. */
-  const last = useRef<OfflineIndicatorModel | null>(null)
-  const isBriefRun = isOnline && isBootstrapping && last.current?.compact === false && (isPanelOpen || !isSyncingShown)
-  const model = isBriefRun ? last.current : current
-  useEffect(() => {
-    last.current = model
-  })
 
-  const isPanelShown = isPanelOpen && model?.action === 'details' && listedCount > 0
+  const hasPanel = model?.action === 'details' || model?.action === 'view'
+  const isPanelShown = isPanelOpen && hasPanel && listedCount > 0
   useEffect(() => {
     if (isPanelOpen && !isPanelShown) setPanelOpen(false)
   }, [isPanelOpen, isPanelShown])
 
+  const sendNow = async () => {
+    await flush(true)
+    endLongWait()
+    readAgain()
+  }
+
   const retryItem = async (id: string) => {
     setRetried((before) => new Set([...before, id]))
-    if (retryQueueItem(id)) await flush(true)
+    if (retryQueueItem(id)) await sendNow()
     setRetried((before) => new Set([...before].filter((other) => other !== id)))
   }
 
   const retryAll = async () => {
     setRetryingAll(true)
     retryAllQueueItems()
-    await flush(true)
+    await sendNow()
     setRetryingAll(false)
   }
 
@@ -157,7 +164,7 @@ function Indicator() {
             size="sm"
             variant="outline"
             busy={model.action === 'retry' && isRetryingAll}
-            aria-expanded={model.action === 'details' ? isPanelShown : undefined}
+            aria-expanded={hasPanel ? isPanelShown : undefined}
             onClick={model.action === 'retry' ? retryAll : () => setPanelOpen(!isPanelOpen)}
           >
             {t(`offline.indicator.${model.action}`)}
@@ -176,25 +183,47 @@ function useSyncSummary() {
 
 function useQueueLists() {
   const [lists, setLists] = useState(() => sortQueue(loadOfflineQueue()))
+  const readAgain = useCallback(() => setLists(sortQueue(loadOfflineQueue())), [])
   useEffect(() => {
-    const read = () => setLists(sortQueue(loadOfflineQueue()))
+    // While it is said that something waits, there is something to look at.
+    const read = () =>
+      setLists((before) => {
+        const now = sortQueue(loadOfflineQueue())
+        return now.listed.length > 0 || before.stoppedCount > 0 || longWait.get().count === 0 ? now : before
+      })
     read()
-    return subscribeOfflineQueue(read)
+    const stops = [subscribeOfflineQueue(read), longWait.subscribe(read)]
+    return () => {
+      for (const stop of stops) stop()
+    }
   }, [])
-  return lists
+  return { ...lists, readAgain }
 }
 
-/** true once a state has lasted for a while; a change of `subject` begins anew. */
-function useLasting(isOn: boolean, delay: number, subject?: unknown): boolean {
+/** true once a state has lasted for a while. */
+function useLasting(isOn: boolean, delay: number): boolean {
   const [hasLasted, setLasted] = useState(false)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   useEffect(() => {
     setLasted(false)
     if (!isOn) return
     const timer = setTimeout(() => setLasted(true), delay)
     return () => clearTimeout(timer)
-  }, [isOn, delay, subject])
+  }, [isOn, delay])
   return isOn && hasLasted
+}
+
+/** A run that has failed is followed by another one by itself. That this one has failed, too, is worth a word. */
+function useRepeatedFailure(state: SyncEngineState, isOnline: boolean): boolean {
+  const failedAt = useRef(0)
+  const [isRepeated, setRepeated] = useState(false)
+  useEffect(() => {
+    if (isOnline && state === 'bootstrapping') return
+    const hasFailed = isOnline && state === 'error'
+    if (!hasFailed) failedAt.current = 0
+    else failedAt.current ||= Date.now()
+    setRepeated(hasFailed && Date.now() - failedAt.current > repeatTime)
+  }, [state, isOnline])
+  return isRepeated
 }
 
 function useRecoveryToast(wasOffline: boolean, isSettled: boolean): void {

@@ -6,30 +6,25 @@ import { describeItem } from './queuedItems'
 
 const quiet = {
   isOnline: true,
-  isBootstrapping: false,
   isSyncingShown: false,
-  isPendingShown: true,
-  lastError: null,
-  pendingCount: 0,
-  failedCount: 0,
-  conflictCount: 0,
+  waitingCount: 0,
   switchedOffCount: 0,
-  queueCount: 0,
+  stoppedCount: 0,
+  listedCount: 0,
+  hasFailed: false,
 }
 
 it.each([
   ['nothing waits', {}, null],
-  ['no server', { isOnline: false, failedCount: 2 }, ['offline', 'none']],
-  ['no server, on a phone', { isOnline: false, suppressOffline: true, lastError: 'x' }, null],
-  ['a short run', { isBootstrapping: true, failedCount: 1 }, null],
-  ['a long run', { isBootstrapping: true, isSyncingShown: true }, ['syncing', 'none']],
-  ['only conflicts', { pendingCount: 2, failedCount: 2, conflictCount: 2 }, null],
-  ['a refused change', { pendingCount: 3, failedCount: 1, queueCount: 3 }, ['error', 'details']],
-  ['a failed pull', { lastError: 'x' }, ['error', 'retry']],
-  ['a waiting change', { pendingCount: 1, queueCount: 1 }, ['pending', 'details']],
-  ['notes are switched off', { pendingCount: 1, switchedOffCount: 1 }, ['pending', 'none']],
-  ['and another change waits', { pendingCount: 2, switchedOffCount: 1, queueCount: 1 }, ['pending', 'details']],
-  ['a change that waits briefly', { pendingCount: 1, queueCount: 1, isPendingShown: false }, null],
+  ['no server', { isOnline: false, stoppedCount: 2 }, ['offline', 'none']],
+  ['no server, on a phone', { isOnline: false, suppressOffline: true, hasFailed: true }, null],
+  ['the first run', { isSyncingShown: true }, ['syncing', 'none']],
+  ['a run while a change waits', { isSyncingShown: true, waitingCount: 1, listedCount: 1 }, ['pending', 'view']],
+  ['a refused change', { waitingCount: 3, stoppedCount: 1, listedCount: 3 }, ['error', 'details']],
+  ['lists that fail', { hasFailed: true }, ['error', 'retry']],
+  ['words in a shared text', { waitingCount: 1 }, ['pending', 'none']],
+  ['notes are switched off', { waitingCount: 1, switchedOffCount: 1 }, ['pending', 'none']],
+  ['and another change waits', { waitingCount: 2, switchedOffCount: 1, listedCount: 1 }, ['pending', 'view']],
 ])('indicator: %s', (_name, input, expected) => {
   const model = buildOfflineIndicatorModel({ ...quiet, ...input })
   expect(model && [model.tone, model.action]).toEqual(expected)
@@ -87,9 +82,12 @@ it('finds the server gone and back by itself, sends what waited, and says so onc
   answers = false
   queue = 3
   await vi.advanceTimersByTimeAsync(30_000)
+  // A question or two may have got lost.
+  expect(status.isOnline).toBe(true)
+  await vi.advanceTimersByTimeAsync(2000)
   expect(status).toMatchObject({ isOnline: false, wasOffline: false })
   answers = true
-  await vi.advanceTimersByTimeAsync(30_000)
+  await vi.advanceTimersByTimeAsync(28_000)
   expect(status).toEqual({ isOnline: true, wasOffline: true, pendingCount: 0 })
   expect(sync).toHaveBeenCalledTimes(1)
   await vi.advanceTimersByTimeAsync(5000)
@@ -109,7 +107,7 @@ it('knows at once when another sync has found the server back and sent what wait
   await vi.advanceTimersByTimeAsync(0)
   answers = false
   queue = 1
-  await vi.advanceTimersByTimeAsync(30_000)
+  await vi.advanceTimersByTimeAsync(40_000)
   expect(status.isOnline).toBe(false)
   answers = true
   queue = 0

@@ -6,62 +6,51 @@ export interface OfflineIndicatorModel {
   tone: 'offline' | 'syncing' | 'error' | 'pending'
   label: string
   description?: string
-  action: 'none' | 'details' | 'retry'
-  actionLabel?: string
+  /** `details` and `retry` ask for something, `view` only offers a look. */
+  action: 'none' | 'details' | 'retry' | 'view'
   /** A small pill instead of a card. */
   compact: boolean
 }
 
 interface OfflineIndicatorInput {
   isOnline: boolean
-  isBootstrapping: boolean
   isSyncingShown: boolean
-  pendingCount: number
-  isPendingShown: boolean
-  failedCount: number
-  conflictCount: number
+  /** What has waited for long, and goes by itself. */
+  waitingCount: number
   switchedOffCount: number
-  queueCount: number
-  lastError: string | null
+  /** What nobody sends again until somebody has had a look. */
+  stoppedCount: number
+  /** What there is to look at. */
+  listedCount: number
+  /** The lists could not be had, again and again. */
+  hasFailed: boolean
   suppressOffline?: boolean
 }
 
-/** null: nothing to say. Conflicts count for nothing here, since the next run turns them into copies. */
+/** null: nothing to say. */
 export function buildOfflineIndicatorModel(input: OfflineIndicatorInput): OfflineIndicatorModel | null {
   function say(key: TextIn<'offline.indicator'>, count?: number): string {
     return t(`offline.indicator.${key}`, count === undefined ? {} : { count })
   }
   const pill = (tone: 'offline' | 'syncing') => ({ tone, label: say(tone), action: 'none', compact: true }) as const
   if (!input.isOnline) return input.suppressOffline ? null : pill('offline')
-  if (input.isBootstrapping) return input.isSyncingShown ? pill('syncing') : null
 
-  const failed = Math.max(0, input.failedCount - input.conflictCount)
-  const pending = Math.max(0, input.pendingCount - input.conflictCount - input.switchedOffCount)
-  const action =
-    input.queueCount > 0
-      ? ({ action: 'details', actionLabel: say('details') } as const)
-      : ({ action: 'retry', actionLabel: say('retry') } as const)
-  if (failed > 0 || input.lastError) {
-    const count = Math.max(failed, pending)
-    return {
-      tone: 'error',
-      label: count > 0 ? say('notSynced', count) : say('failed'),
-      description: say(count > 0 ? 'keptDetails' : 'keptRetry'),
-      ...action,
-      compact: false,
-    }
+  const waiting = Math.max(0, input.waitingCount - input.switchedOffCount)
+  if (input.stoppedCount > 0) {
+    const label = say('notSynced', Math.max(input.stoppedCount, waiting))
+    return { tone: 'error', label, description: say('keptDetails'), action: 'details', compact: false }
   }
-  if (!input.isPendingShown) return null
-  if (pending === 0) {
-    if (input.switchedOffCount === 0) return null
+  if (waiting > 0) {
+    const description = say(listUnkeptNotes().length > 0 ? 'noRoom' : 'waiting')
+    const action = input.listedCount > 0 ? 'view' : 'none'
+    return { tone: 'pending', label: say('notSynced', waiting), description, action, compact: false }
+  }
+  if (input.waitingCount > 0) {
     const [label, description] = [say('switchedOff'), say('untilSwitchedOn')]
     return { tone: 'pending', label, description, action: 'none', compact: false }
   }
-  return {
-    tone: 'pending',
-    label: say('notSynced', pending),
-    description: say(listUnkeptNotes().length > 0 ? 'noRoom' : 'waiting'),
-    ...action,
-    compact: false,
+  if (input.hasFailed) {
+    return { tone: 'error', label: say('failed'), description: say('keptRetry'), action: 'retry', compact: false }
   }
+  return input.isSyncingShown ? pill('syncing') : null
 }

@@ -1,7 +1,9 @@
 import { fetchPublic } from '@/api/routeHelpers'
 import { on } from '@/lib/events'
+import { wait } from '@/lib/wait'
 import {
   countQueuedWrites,
+  endLongWait,
   getSyncSummary,
   requestOfflineWorkspaceSync,
   SYNC_SNAPSHOT_APPLIED_EVENT,
@@ -19,7 +21,10 @@ export interface NetworkStatus {
 
 const probeEvery = 30_000
 const probeTimeout = 3000
+const probeAgainDelay = 1000
 const recoveryShownFor = 5000
+/** Of a shorter break, nobody has to be told that it is over. */
+const noticedAfter = 5000
 /** Whoever types on while two people write in one note brings up one conflict after the other. */
 const conflictDelay = 3000
 
@@ -28,6 +33,7 @@ export class NetworkTracker {
   private status: NetworkStatus
   private readonly listening = new AbortController()
   private believedOnline = navigator.onLine !== false
+  private offlineSince = Date.now()
   private offlineSeen = !this.believedOnline
   private writesWhileOffline = this.believedOnline ? 0 : countQueuedWrites()
   private writesBeforeRecovery = 0
@@ -54,6 +60,8 @@ export class NetworkTracker {
     })
     const interval = setInterval(check, probeEvery)
     const stopQueue = subscribeOfflineQueue((length) => {
+      // Something has arrived, though the last question was lost.
+      if (!this.believedOnline && length < this.status.pendingCount) check()
       this.set({ pendingCount: length })
       if (!this.believedOnline || this.offlineSeen) this.writesWhileOffline = Math.max(this.writesWhileOffline, length)
       this.settleConflicts()
@@ -107,7 +115,7 @@ export class NetworkTracker {
   }
 
   async checkConnection(): Promise<boolean> {
-    this.probing ??= isServerReachable().finally(() => {
+    this.probing ??= this.probe().finally(() => {
       this.probing = null
     })
     const isReachable = await this.probing
@@ -118,11 +126,11 @@ export class NetworkTracker {
     }
 
     const hasReturned = this.offlineSeen || !this.believedOnline
-    if (hasReturned) {
+    if (hasReturned && Date.now() - this.offlineSince > noticedAfter) {
       this.writesBeforeRecovery = Math.max(this.writesBeforeRecovery, this.writesWhileOffline, countQueuedWrites())
-      this.offlineSeen = false
-      this.writesWhileOffline = 0
     }
+    this.offlineSeen = false
+    this.writesWhileOffline = 0
     this.believedOnline = true
     this.set({ isOnline: true })
 
@@ -135,8 +143,18 @@ export class NetworkTracker {
     const pendingCount = countQueuedWrites()
     this.set({ pendingCount })
     if (pendingCount === 0) requestOfflineWorkspaceSync(hasReturned)
+    if (hasReturned) endLongWait()
     if (this.writesBeforeRecovery > 0 && pendingCount === 0 && hasSucceeded) this.announceRecovery()
     return hasSucceeded
+  }
+
+  /** On a bad line, a question or two may get lost. */
+  private async probe(): Promise<boolean> {
+    for (let tries = this.believedOnline ? 3 : 1; ; tries -= 1) {
+      if (await isServerReachable()) return true
+      if (tries === 1 || navigator.onLine === false || this.isGone) return false
+      await wait(probeAgainDelay)
+    }
   }
 
   /** The line may have come back after the check that is under way had given it up. */
@@ -147,6 +165,7 @@ export class NetworkTracker {
   }
 
   private markOffline(): void {
+    if (this.believedOnline) this.offlineSince = Date.now()
     this.believedOnline = false
     this.offlineSeen = true
     this.writesWhileOffline = Math.max(this.writesWhileOffline, countQueuedWrites())

@@ -14,25 +14,15 @@ import { showConfirmDialog, toast } from '@/shell/feedback'
 /* The queue as people read it. */
 
 interface QueueLists {
-  failedCount: number
-  conflictCount: number
-  /** They wait until notes are switched on again. */
-  switchedOffCount: number
-  /** Everything but those two, which settle themselves. */
+  /** All but conflicts, and what waits until notes are on again: both settle by themselves. */
   listed: OfflineQueueItem[]
+  /** Those of them that nobody sends again by itself. */
+  stoppedCount: number
 }
 
 export function sortQueue(items: readonly OfflineQueueItem[]): QueueLists {
-  const conflicts = items.filter(isVersionConflictItem)
-  const switchedOff = items.filter(isSwitchedOff)
-  const others = items.filter((item) => !switchedOff.includes(item))
-  const failed = others.filter((item) => item.conflict || item.blocked || item.errorCode || item.retryCount > 0)
-  return {
-    failedCount: failed.length,
-    conflictCount: conflicts.length,
-    switchedOffCount: switchedOff.length,
-    listed: others.filter((item) => !conflicts.includes(item)),
-  }
+  const listed = items.filter((item) => !isVersionConflictItem(item) && !isSwitchedOff(item))
+  return { listed, stoppedCount: listed.filter(({ blocked }) => blocked).length }
 }
 
 export const isRetryable = (item: OfflineQueueItem) => item.retryable !== false

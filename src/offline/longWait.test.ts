@@ -1,0 +1,45 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { followLongWait, longWait } from './longWait'
+import { enqueueOfflineWrite } from './queue/coalesce'
+import { clearOfflineQueue } from './queue/items'
+
+let stop: () => void
+beforeEach(() => {
+  vi.useFakeTimers()
+  clearOfflineQueue()
+  stop = followLongWait()
+})
+afterEach(() => {
+  stop()
+  vi.useRealTimers()
+})
+
+const write = () =>
+  enqueueOfflineWrite({ type: 'updateNote', noteId: 'n1', url: '/notes/n1', method: 'PUT', body: { isPinned: 1 } })
+
+it('says that something waits once nothing gets through for a while, and until all has arrived and nothing new waits', () => {
+  const said: number[] = []
+  const leave = longWait.subscribe(() => said.push(longWait.get().count))
+  // On a bad line, each second try arrives.
+  for (let seconds = 0; seconds < 60; seconds += 3) {
+    write()
+    vi.advanceTimersByTime(2000)
+    clearOfflineQueue()
+    vi.advanceTimersByTime(1000)
+  }
+  expect(said).toEqual([])
+  write()
+  vi.advanceTimersByTime(9000)
+  expect(said).toEqual([1])
+  for (let seconds = 0; seconds < 60; seconds += 3) {
+    clearOfflineQueue()
+    vi.advanceTimersByTime(2000)
+    write()
+    vi.advanceTimersByTime(1000)
+  }
+  expect(said).toEqual([1])
+  clearOfflineQueue()
+  vi.advanceTimersByTime(6000)
+  expect(said).toEqual([1, 0])
+  leave()
+})

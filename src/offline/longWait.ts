@@ -1,0 +1,112 @@
+import { createValue } from '@/lib/value'
+import { isSwitchedOff, isVersionConflictItem, loadOfflineQueue, subscribeOfflineQueue } from './queue/items'
+import { listWaitingSharedNotes } from './shared/sharedNotes'
+
+/*
+ * On a bad line, many a write arrives only at the second try, a moment later: that isn't worth a word. It is once nothing
+ * has got through for a while. Then it stays said until everything has arrived and nothing new waits.
+ */
+
+const patience = 8000
+/** Who writes on over the same line will soon have something waiting again. */
+const restTime = 5000
+
+/** Tells when a wait has become long, and when it is over. */
+export function createPatience(tell: (isLong: boolean) => void) {
+  let isLong = false
+  let timer: ReturnType<typeof setTimeout> | undefined
+  function stop(): void {
+    clearTimeout(timer)
+    timer = undefined
+  }
+
+  function turn(): void {
+    timer = undefined
+    isLong = !isLong
+    tell(isLong)
+  }
+  return {
+    waits(): void {
+      if (isLong) stop()
+      // Without a network, nothing else can be expected.
+      else timer ??= setTimeout(turn, navigator.onLine === false ? 0 : patience)
+    },
+    /** Something has got through, and more may wait. */
+    moves(): void {
+      if (!isLong) stop()
+    },
+    arrives(): void {
+      if (isLong) timer ??= setTimeout(turn, restTime)
+      else stop()
+    },
+    /** The wait is over without a rest. */
+    end(): void {
+      stop()
+      if (isLong) turn()
+    },
+    stop,
+  }
+}
+
+interface LongWait {
+  /** How many writes there are. 0: nothing is to be said. */
+  count: number
+  /** Those of them that wait until notes are switched on again. */
+  switchedOffCount: number
+}
+
+const none: LongWait = { count: 0, switchedOffCount: 0 }
+
+/** What has waited for long on this device. */
+export const longWait = createValue(none)
+
+let waiting: Waiting = { ...none, versions: new Map() }
+const wait = createPatience((isLong) => longWait.set(isLong ? waiting : none))
+
+/** For as long as somebody is signed in. */
+export function followLongWait(): () => void {
+  function look(): void {
+    const before = waiting
+    waiting = readWaiting()
+    if (getsThrough(before, waiting)) wait.moves()
+    if (waiting.count === 0) {
+      wait.arrives()
+      return
+    }
+    wait.waits()
+    const { count, switchedOffCount } = longWait.get()
+    const isNews = count !== waiting.count || switchedOffCount !== waiting.switchedOffCount
+    if (count > 0 && isNews) longWait.set(waiting)
+  }
+  look()
+  const stop = subscribeOfflineQueue(look)
+  return () => {
+    stop()
+    wait.end()
+  }
+}
+
+/** For whoever was asked to send everything: nobody has to wait for the good news. */
+export function endLongWait(): void {
+  if (readWaiting().count === 0) wait.end()
+}
+
+interface Waiting extends LongWait {
+  /** By what waits, the version that the server was last known to have. */
+  versions: ReadonlyMap<string, number>
+}
+
+/** Text in conflict counts for nothing: the next run makes a copy of it. */
+function readWaiting(): Waiting {
+  const items = loadOfflineQueue().filter((item) => !isVersionConflictItem(item))
+  const versions = new Map([
+    ...items.map(({ id, body }) => [id, Number(body?.version ?? 0)] as const),
+    ...[...listWaitingSharedNotes()].map((noteId) => [noteId, 0] as const),
+  ])
+  return { count: versions.size, switchedOffCount: items.filter(isSwitchedOff).length, versions }
+}
+
+/** Something has arrived, though more of the same note may wait. */
+function getsThrough({ versions: before }: Waiting, { versions }: Waiting): boolean {
+  return [...before].some(([id, version]) => (versions.get(id) ?? Number.POSITIVE_INFINITY) > version)
+}
