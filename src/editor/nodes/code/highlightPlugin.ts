@@ -143,6 +143,8 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
       let frame = 0
       let idle: (() => void) | undefined
       let isLoading = false
+      /** The last text that had no code. */
+      let plain: Node | undefined
 
       function send(message: Message): void {
         if (!signal.aborted) {
@@ -152,7 +154,13 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
 
       /** The grammars are fetched when the note has code to colour, not before. */
       function load(): void {
-        if (highlighter || isLoading || !hasCodeBlock(editorView.state.doc)) return
+        if (highlighter || isLoading) return
+        const { doc } = editorView.state
+        if (!hasCodeBlock(doc, plain)) {
+          plain = doc
+          return
+        }
+        plain = undefined
         isLoading = true
         loadCodeHighlighter().then(
           (loaded) => {
@@ -260,13 +268,13 @@ function changedCodeBlocks({ steps, mapping, doc }: Transaction): CodeBlock[] {
   return [...blocks.values()]
 }
 
-function hasCodeBlock(document: Node): boolean {
-  let isFound = false
-  document.descendants((node) => {
-    isFound ||= node.type.name === typeName
-    return !isFound && !node.isTextblock
-  })
-  return isFound
+/** `before` had none: only what has changed since is looked through. */
+function hasCodeBlock(document: Node, before: Node | undefined): boolean {
+  if (!before) return collectCodeBlocks(document, null).length > 0
+  const from = document.content.findDiffStart(before.content)
+  if (from === null) return false
+  const to = document.content.findDiffEnd(before.content)?.a ?? from
+  return collectCodeBlocks(document, { from, to: Math.max(from, to) }).length > 0
 }
 
 function isInDocument(document: Node, { code, language }: PendingBlock): boolean {
