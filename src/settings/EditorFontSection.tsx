@@ -1,9 +1,10 @@
 import { Check, ChevronDown, Trash2, Upload } from 'lucide-react'
-import { type ChangeEvent, type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { EditorFont } from '@/api/routes/site'
 import { messageOf } from '@/lib/errors'
+import { pickFiles } from '@/platform/pickFile'
 import { toast } from '@/shell/feedback'
 import { builtInFonts, useSiteConfig } from '@/shell/site'
 import { Button } from '@/ui/Button'
@@ -21,7 +22,6 @@ export function EditorFontSection({ isAdmin }: { isAdmin: boolean }) {
   const [isOpen, setOpen] = useState(false)
   const [isApplying, setApplying] = useState(false)
   const { isUploading, upload, load } = useFontUpload(setFonts)
-  const picker = useRef<HTMLInputElement>(null)
   const current = siteConfig.editorFontFamily
   const builtIn = builtInFonts.find(({ id }) => id === current)
   const currentName = builtIn ? t(builtIn.nameKey) : fonts.find(({ id }) => id === current)?.name
@@ -95,17 +95,9 @@ export function EditorFontSection({ isAdmin }: { isAdmin: boolean }) {
         </Popover>
         {isAdmin ? (
           <>
-            <Button variant="outline" icon={<Upload />} busy={isUploading} onClick={() => picker.current?.click()}>
+            <Button variant="outline" icon={<Upload />} busy={isUploading} onClick={upload}>
               {t('settings.importFont')}
             </Button>
-            <input
-              ref={picker}
-              type="file"
-              multiple
-              hidden
-              accept=".otf,.otc,.ttc,.ttf,.woff,.woff2"
-              onChange={(event) => void upload(event)}
-            />
             <span className="text-sm text-tertiary">{t('settings.importFontHint')}</span>
           </>
         ) : (
@@ -145,9 +137,8 @@ function useFontUpload(setFonts: (fonts: readonly EditorFont[]) => void) {
   // Without the list the built-in fonts can still be chosen.
   const load = useCallback(() => api.getFonts().then(setFonts, () => setFonts([])), [setFonts])
 
-  const upload = async (event: ChangeEvent<HTMLInputElement>) => {
-    const files = [...(event.target.files ?? [])]
-    event.target.value = ''
+  const upload = async () => {
+    const files = await pickFiles('.otf,.otc,.ttc,.ttf,.woff,.woff2')
     if (files.length === 0) return
     setUploading(true)
     try {

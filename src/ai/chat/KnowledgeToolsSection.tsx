@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { CircleCheck, Copy, FileText, FolderInput, ListChecks, X } from 'lucide-react'
-import { type ChangeEvent, type ComponentProps, type DragEvent, type ReactNode, useRef, useState } from 'react'
+import { type ComponentProps, type DragEvent, type ReactNode, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { isWritableNote } from '@/api/records'
@@ -8,6 +8,7 @@ import type { BatchCounts } from '@/api/routes/ai'
 import { t } from '@/i18n'
 import { sliceText } from '@/lib/sliceText'
 import { copyTextToClipboard } from '@/platform/clipboard'
+import { pickFile, pickFiles } from '@/platform/pickFile'
 import { showConfirmDialog } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { ErrorLine } from '@/ui/Field'
@@ -221,18 +222,14 @@ interface FileCardProps extends CardProps {
 
 /** Takes files from a picker, or dropped anywhere on the card. */
 function FileCard({ button, hint, types, multiple, busy, onFiles, children, className, ...card }: FileCardProps) {
-  const input = useRef<HTMLInputElement>(null)
   const { isOver, ...dropZone } = useFileDrop(types, onFiles)
-  const pick = (event: ChangeEvent<HTMLInputElement>) => {
-    const files = [...(event.currentTarget.files ?? [])]
-    // The same file can be chosen again.
-    event.currentTarget.value = ''
-    onFiles(files)
+  const pick = async () => {
+    const picked = await (multiple ? pickFiles(types) : pickFile(types))
+    if (picked) onFiles([picked].flat())
   }
   return (
     <Card {...card} {...dropZone} className={clsx(isOver && 'border-accent bg-accent-muted', className)}>
-      <input ref={input} type="file" hidden accept={types} multiple={multiple} onChange={pick} />
-      <Button size="sm" variant="outline" busy={busy} onClick={() => input.current?.click()}>
+      <Button size="sm" variant="outline" busy={busy} onClick={pick}>
         {button}
       </Button>
       <Hint>{hint}</Hint>

@@ -1,11 +1,12 @@
 import { ArchiveRestore, DatabaseBackup, Mail, RefreshCw, Trash2, Upload } from 'lucide-react'
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { BackupEntry, BackupStatus, BackupType } from '@/api/routes/admin'
 import { messageOf } from '@/lib/errors'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { latest } from '@/lib/latest'
+import { pickFile } from '@/platform/pickFile'
 import { showConfirmDialog } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
@@ -38,7 +39,6 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
   const [message, setMessage] = useState<Message | null>(null)
   const [target, setTarget] = useState<Target | null>(null)
   const [ask] = useState(latest)
-  const picker = useRef<HTMLInputElement>(null)
   const write = useSudoWrites({
     title: t('dataManager.backup.sudoTitle'),
     description: t('dataManager.backup.sudoPrompt'),
@@ -85,6 +85,11 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
 
   const create = (type: BackupType) =>
     work(type, (token) => api.backup.create(type, token), ['createSuccess', 'createFailed'])
+
+  const bring = async () => {
+    const file = await pickFile('.bak,.zip,application/octet-stream,application/zip')
+    if (file) await work('upload', (token) => api.backup.upload(file, token), ['importSuccess', 'importFailed'])
+  }
 
   const remove = async ({ filename }: BackupEntry) => {
     const isAgreed = await showConfirmDialog({
@@ -133,24 +138,12 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
             icon={<Upload />}
             busy={running === 'upload'}
             disabled={running !== null}
-            onClick={() => picker.current?.click()}
+            onClick={bring}
           >
             {t(running === 'upload' ? 'dataManager.backup.importing' : 'dataManager.backup.importBackup')}
           </Button>
         </div>
         <Notice message={message} />
-        <input
-          ref={picker}
-          type="file"
-          hidden
-          accept=".bak,.zip,application/octet-stream,application/zip"
-          onChange={(event) => {
-            const file = event.target.files?.[0]
-            event.target.value = ''
-            if (!file) return
-            void work('upload', (token) => api.backup.upload(file, token), ['importSuccess', 'importFailed'])
-          }}
-        />
         <p className="text-sm text-tertiary">{t('dataManager.backup.importHint')}</p>
         {backups.length === 0 ? (
           <p className="py-6 text-center text-tertiary">{t('dataManager.backup.noBackups')}</p>

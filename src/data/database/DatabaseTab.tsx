@@ -1,10 +1,11 @@
 import { Database, HardDrive, RefreshCw, Wrench } from 'lucide-react'
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { AttachmentHealthReport, DataFileInfo } from '@/api/routes/admin'
 import { codeOf, messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
+import { pickFile } from '@/platform/pickFile'
 import { showConfirmDialog } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { formatDataSize } from '../formatDataSize'
@@ -29,8 +30,6 @@ export function DatabaseTab() {
   const [message, setMessage] = useState<Message | null>(null)
   const [report, setReport] = useState<AttachmentHealthReport | null>(null)
   const [ask] = useState(latest)
-  const picker = useRef<HTMLInputElement>(null)
-  const missing = useRef<AttachmentHealthReport['missingPhysicalFiles'][number] | null>(null)
   const write = useSudoWrites({
     title: t('dataManager.dataFile.repairSudoTitle'),
     description: t('dataManager.dataFile.repairSudoDesc'),
@@ -151,9 +150,9 @@ export function DatabaseTab() {
       (error) => t('dataManager.dataFile.vacuumFailed', { error }),
     )
 
-  const replaceMissing = async (file: File | undefined) => {
-    const entry = missing.current
-    if (!file || !entry) return
+  const replaceMissing = async (entry: AttachmentHealthReport['missingPhysicalFiles'][number]) => {
+    const file = await pickFile()
+    if (!file) return
     const isAgreed = await showConfirmDialog({
       title: t('dataManager.dataFile.repairUploadConfirmTitle'),
       description: t('dataManager.dataFile.repairUploadConfirmDesc', {
@@ -275,23 +274,10 @@ export function DatabaseTab() {
           <HealthReport
             report={report}
             isRepairing={running === 'repair'}
-            onReplace={(entry) => {
-              missing.current = entry
-              picker.current?.click()
-            }}
+            onReplace={replaceMissing}
             onRemoveDangling={removeDangling}
           />
         )}
-        <input
-          ref={picker}
-          type="file"
-          hidden
-          onChange={(event) => {
-            const file = event.target.files?.[0]
-            event.target.value = ''
-            void replaceMissing(file)
-          }}
-        />
       </Block>
     </>
   )

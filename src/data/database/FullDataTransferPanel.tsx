@@ -1,10 +1,11 @@
 import { Archive, ArchiveRestore } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { messageOf } from '@/lib/errors'
 import { formatBytes } from '@/lib/formatBytes'
 import { formatNumber } from '@/lib/formatDate'
+import { pickFile } from '@/platform/pickFile'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 import { Badge } from '@/ui/Badge'
@@ -24,7 +25,6 @@ export function FullDataTransferPanel() {
   const [notice, setNotice] = useState<Message | null>(null)
   /** The section that the notice belongs to. */
   const [noticeOf, setNoticeOf] = useState<'export' | 'import'>('export')
-  const picker = useRef<HTMLInputElement>(null)
   const write = useSudoWrites({
     title: t('fullData.sudoTitle'),
     description: t('fullData.sudoText'),
@@ -61,10 +61,11 @@ export function FullDataTransferPanel() {
       toast.success(done, 5000)
     })
 
-  const choose = async (picked: File | undefined) => {
+  const choose = async () => {
+    const picked = await pickFile('.zip,application/zip')
+    if (!picked) return
     setNotice(null)
     setNoticeOf('import')
-    if (!picked) return
     const isTooLarge = picked.size <= 0 || picked.size > FULL_BACKUP_MAX_BYTES
     if (isTooLarge || !(await isZipArchiveFile(picked))) {
       setFile(null)
@@ -152,17 +153,6 @@ export function FullDataTransferPanel() {
         {noticeOf === 'export' && <Notice message={notice} />}
       </Block>
       <Block icon={<ArchiveRestore />} title={t('fullData.importTitle')} text={t('fullData.importText')}>
-        <input
-          ref={picker}
-          type="file"
-          hidden
-          accept=".zip,application/zip"
-          onChange={(event) => {
-            const picked = event.target.files?.[0]
-            event.target.value = ''
-            void choose(picked)
-          }}
-        />
         {file ? (
           <>
             <p className="flex items-baseline gap-3">
@@ -185,12 +175,7 @@ export function FullDataTransferPanel() {
             </Button>
           </>
         ) : (
-          <Button
-            variant="outline"
-            disabled={job !== null}
-            onClick={() => picker.current?.click()}
-            className="self-start"
-          >
+          <Button variant="outline" disabled={job !== null} onClick={choose} className="self-start">
             {t('fullData.choose')}
           </Button>
         )}
