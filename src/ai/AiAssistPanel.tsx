@@ -80,8 +80,17 @@ interface AiAssistPanelProps {
 }
 
 /** Writes something about the selected words. Nothing changes in the note until the user takes the answer over. */
-export function AiAssistPanel(props: AiAssistPanelProps) {
-  const { selectedText, fullText, textBefore, readable = asItStands, onInsert, onReplace, onClose } = props
+export function AiAssistPanel({
+  selectedText,
+  fullText,
+  textBefore,
+  readable = asItStands,
+  onInsert,
+  onReplace,
+  onClose,
+  isReplaceable = true,
+  position,
+}: AiAssistPanelProps) {
   const { t } = useTranslation()
   const [isCustom, setCustom] = useState(false)
 
@@ -90,7 +99,7 @@ export function AiAssistPanel(props: AiAssistPanelProps) {
   const { result, error, isLoading, material } = assistant
   const hasAnswer = isLoading || result !== ''
   const isStart = !hasAnswer && !error
-  const canReplace = (props.isReplaceable ?? true) && material?.of === 'selection' && material.isWhole
+  const canReplace = isReplaceable && material?.of === 'selection' && material.isWhole
 
   const run = (action: AssistAction, instruction?: string) => {
     setRan({ action, instruction })
@@ -114,7 +123,7 @@ export function AiAssistPanel(props: AiAssistPanelProps) {
     <Frame
       ref={frame}
       onClose={onClose}
-      position={props.position}
+      position={position}
       title={label ? `${t('ai.assistant')} · ${t(label)}` : t('ai.assistant')}
     >
       {isStart && !isCustom && (

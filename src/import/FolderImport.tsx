@@ -62,10 +62,24 @@ interface FolderImportProps<One extends Entry, Scan extends { entries: readonly 
 }
 
 /** The way of somebody else's folder into the notes: pick it, see what is in there, import it, and read what failed. */
-export function FolderImport<One extends Entry, Scan extends { entries: One[] }, Outcome extends Result>(
-  props: FolderImportProps<One, Scan, Outcome>,
-) {
-  const { pathOf, isListed } = props
+export function FolderImport<One extends Entry, Scan extends { entries: One[] }, Outcome extends Result>({
+  pathOf,
+  isListed,
+  rootNameOf,
+  foundText,
+  importing,
+  run,
+  title,
+  description,
+  pickers,
+  reportOf,
+  choices,
+  figuresOf,
+  hasSelectAll,
+  empty,
+  placeOf,
+  startText,
+}: FolderImportProps<One, Scan, Outcome>) {
   const { t } = useTranslation()
   const reload = useReloadNotes()
   const tellEnd = useEndTold()
@@ -91,8 +105,8 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
       const found = await look()
       if (!isLatest()) return
       setScan({ ...found, entries: found.entries.sort((a, b) => comparePaths(pathOf(a), pathOf(b))) })
-      setRootName(props.rootNameOf(found))
-      say('ready', props.foundText(found))
+      setRootName(rootNameOf(found))
+      say('ready', foundText(found))
     } catch (error) {
       if (isLatest()) say('error', messageOf(error))
     }
@@ -118,7 +132,7 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
     )
 
   const start = async (chosen: Scan) => {
-    say('importing', props.importing)
+    say('importing', importing)
     setResult(null)
     setProgress(null)
     const end = (next: 'done' | 'error', words: string) => {
@@ -126,7 +140,7 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
       tellEnd(next, words)
     }
     try {
-      const imported = await props.run(chosen, { rootName, onProgress: setProgress, earlier: result ?? undefined })
+      const imported = await run(chosen, { rootName, onProgress: setProgress, earlier: result ?? undefined })
       const { noteCount, errors } = imported
       setResult(imported)
       if (errors.length === 0) end('done', importedText(imported))
@@ -142,8 +156,8 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
     }
   }
   return (
-    <ImportPanel title={props.title} text={props.description}>
-      {status === 'idle' && <div className="flex flex-wrap gap-2">{props.pickers(read)}</div>}
+    <ImportPanel title={title} text={description}>
+      {status === 'idle' && <div className="flex flex-wrap gap-2">{pickers(read)}</div>}
       {status === 'scanning' && <ImportStatusLine busy text={message} />}
       {status === 'error' && !scan && (
         <>
@@ -162,14 +176,14 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
     const listed = chosen.entries.filter(isListed)
     const count = listed.filter(({ selected }) => selected).length
     const isAll = count === listed.length
-    const lines = result ? props.reportOf(result) : []
+    const lines = result ? reportOf(result) : []
     return (
       <>
         <TextField label={t('folderImport.rootName')} value={rootName} disabled={isBusy} onChange={setRootName} />
-        {props.choices?.(isBusy)}
-        <ImportFigures items={props.figuresOf(chosen)} />
+        {choices?.(isBusy)}
+        <ImportFigures items={figuresOf(chosen)} />
         <div>
-          {props.hasSelectAll && (
+          {hasSelectAll && (
             <div className="mb-1.5 flex items-center justify-between gap-3">
               <Button variant="ghost" size="sm" onClick={() => select(() => !isAll)} className="-ml-2">
                 {t(isAll ? 'folderImport.selectNone' : 'folderImport.selectAll')}
@@ -181,13 +195,13 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
           )}
           <ImportRows
             label={t('folderImport.notes')}
-            empty={props.empty}
+            empty={empty}
             disabled={isBusy}
             onToggle={(path) => select((entry) => entry.selected !== (pathOf(entry) === path))}
             rows={listed.map((entry) => ({
               id: pathOf(entry),
               name: entry.fileName,
-              place: props.placeOf(entry),
+              place: placeOf(entry),
               size: formatImportFileSize(entry.size),
               selected: entry.selected,
             }))}
@@ -203,7 +217,7 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
             {t('folderImport.again')}
           </Button>
           <Button busy={isBusy} disabled={count === 0 || status === 'done'} onClick={() => void start(chosen)}>
-            {isBusy ? t('folderImport.busy') : status === 'done' ? t('folderImport.finished') : props.startText(count)}
+            {isBusy ? t('folderImport.busy') : status === 'done' ? t('folderImport.finished') : startText(count)}
           </Button>
         </div>
       </>

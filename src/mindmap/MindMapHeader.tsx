@@ -50,8 +50,21 @@ interface MindMapHeaderProps {
   onImportMarkdown: (() => void) | undefined
 }
 
-export function MindMapHeader(props: MindMapHeaderProps) {
-  const { title, saveState, editor, view, onToggle } = props
+export function MindMapHeader({
+  title,
+  saveState,
+  editor,
+  view,
+  onToggle,
+  onOpenList,
+  isOutlineOpen,
+  onFit,
+  isFullscreen,
+  isMinimapShown,
+  onExportMarkdown,
+  onImportMarkdown,
+  isSearchOpen,
+}: MindMapHeaderProps) {
   const { t } = useTranslation()
   const canUndo = useEditor(editor, (state) => state.past.length > 0)
   const canRedo = useEditor(editor, (state) => state.future.length > 0)
@@ -76,7 +89,7 @@ export function MindMapHeader(props: MindMapHeaderProps) {
         </Button>
       )}
       <OpenDrawerButton />
-      <IconButton size="lg" label={t('mindMap.openList')} onClick={props.onOpenList} className="md:hidden">
+      <IconButton size="lg" label={t('mindMap.openList')} onClick={onOpenList} className="md:hidden">
         <Network />
       </IconButton>
       <h1 className="mr-2.5 min-w-0 truncate font-semibold text-md tracking-tight max-md:flex-1 max-md:text-lg">
@@ -99,7 +112,7 @@ export function MindMapHeader(props: MindMapHeaderProps) {
         <Rule />
         <Tool
           label={t('mindMap.outline')}
-          pressed={props.isOutlineOpen}
+          pressed={isOutlineOpen}
           onClick={() => onToggle('outline')}
           icon={<ListTree />}
         />
@@ -115,27 +128,25 @@ export function MindMapHeader(props: MindMapHeaderProps) {
         <Tool label={t('mindMap.zoomOut')} onClick={() => view.zoomBy(-0.15)} icon={<ZoomOut />} />
         <span className="w-10 text-center text-secondary text-sm tabular-nums max-md:hidden">{zoom}%</span>
         <Tool label={t('mindMap.zoomIn')} onClick={() => view.zoomBy(0.15)} icon={<ZoomIn />} />
-        <Tool label={t('mindMap.fitView')} onClick={props.onFit} icon={<LocateFixed />} />
+        <Tool label={t('mindMap.fitView')} onClick={onFit} icon={<LocateFixed />} />
         <Rule />
         <Tool
-          label={t(props.isFullscreen ? 'mindMap.exitFullscreen' : 'mindMap.fullscreen')}
-          pressed={props.isFullscreen}
+          label={t(isFullscreen ? 'mindMap.exitFullscreen' : 'mindMap.fullscreen')}
+          pressed={isFullscreen}
           onClick={() => onToggle('fullscreen')}
-          icon={props.isFullscreen ? <Minimize /> : <Maximize />}
+          icon={isFullscreen ? <Minimize /> : <Maximize />}
         />
         <Tool
           label={t('mindMap.miniMap')}
-          pressed={props.isMinimapShown}
+          pressed={isMinimapShown}
           onClick={() => onToggle('minimap')}
           icon={<MapIcon />}
         />
-        <Tool label={t('mindMap.exportMarkdown')} onClick={props.onExportMarkdown} icon={<FileDown />} />
-        {props.onImportMarkdown && (
-          <Tool label={t('mindMap.importMarkdown')} onClick={props.onImportMarkdown} icon={<FileUp />} />
-        )}
+        <Tool label={t('mindMap.exportMarkdown')} onClick={onExportMarkdown} icon={<FileDown />} />
+        {onImportMarkdown && <Tool label={t('mindMap.importMarkdown')} onClick={onImportMarkdown} icon={<FileUp />} />}
         <Tool
           label={t('mindMap.searchNodes')}
-          pressed={props.isSearchOpen}
+          pressed={isSearchOpen}
           onClick={() => onToggle('search')}
           icon={<TextSearch />}
         />

@@ -241,7 +241,16 @@ interface OpenMindMapProps {
   onImport: (() => void) | undefined
 }
 
-function OpenMindMap({ open, saveState, isPhone, isFullscreen, ...does }: OpenMindMapProps) {
+function OpenMindMap({
+  open,
+  saveState,
+  isPhone,
+  isFullscreen,
+  onFullscreen,
+  onOpenList,
+  onExport,
+  onImport,
+}: OpenMindMapProps) {
   const { t } = useTranslation()
   const { map, editor, view } = open
   const [isOutlineOpen, setOutlineOpen] = useState(false)
@@ -269,7 +278,7 @@ function OpenMindMap({ open, saveState, isPhone, isFullscreen, ...does }: OpenMi
   }, [map.id, nodeStyle])
 
   const toggles = {
-    fullscreen: does.onFullscreen,
+    fullscreen: onFullscreen,
     outline: () => setOutlineOpen(!isOutlineOpen),
     minimap: () => setMinimapShown(!isMinimapShown),
     search: () => (isSearchOpen ? closeSearch() : setSearchOpen(true)),
@@ -285,11 +294,11 @@ function OpenMindMap({ open, saveState, isPhone, isFullscreen, ...does }: OpenMi
         isMinimapShown={isMinimapShown}
         isSearchOpen={isSearchOpen}
         title={rootText || map.title}
-        onOpenList={does.onOpenList}
+        onOpenList={onOpenList}
         onFit={() => fit.current(true)}
         onToggle={(what) => toggles[what]()}
-        onExportMarkdown={does.onExport}
-        onImportMarkdown={does.onImport}
+        onExportMarkdown={onExport}
+        onImportMarkdown={onImport}
       />
       {isSearchOpen && <NodeSearchBar editor={editor} onClose={closeSearch} />}
       <div className="relative flex min-h-0 flex-1">

@@ -24,41 +24,49 @@ interface NoteListHeaderProps {
 }
 
 /** The view's title and tools. */
-export function NoteListHeader(props: NoteListHeaderProps) {
+export function NoteListHeader({
+  isCalendarOpen,
+  hasDay,
+  sort,
+  onSort,
+  onToggleCalendar,
+  onEmptyTrash,
+  onCreate,
+}: NoteListHeaderProps) {
   const { t } = useTranslation()
   const { prefs, setPref } = useUserPreferences()
   const viewMode = useAppValue(({ viewMode }) => viewMode)
   const isInTrash = viewMode === 'trash'
-  const isCalendarOn = props.isCalendarOpen || props.hasDay
+  const isCalendarOn = isCalendarOpen || hasDay
   return (
     <PageHeader isColumn title={<ViewTitle />} className="md:pt-(--safe-area-top,0px)">
       {!isInTrash && viewMode !== 'search' && (
         <>
           <NoteSortMenu
-            value={props.sort}
-            onChange={props.onSort}
+            value={sort}
+            onChange={onSort}
             isTimeShown={prefs.showNoteListUpdatedTime}
             onToggleTime={() => setPref('showNoteListUpdatedTime', !prefs.showNoteListUpdatedTime)}
           />
           <IconButton
             label={t('noteList.dateFilter')}
-            aria-expanded={props.isCalendarOpen}
-            onClick={props.onToggleCalendar}
+            aria-expanded={isCalendarOpen}
+            onClick={onToggleCalendar}
             className={clsx(isCalendarOn && 'relative bg-active text-accent-strong')}
           >
             <CalendarDays />
-            {props.hasDay && <span className="absolute top-1 right-1 size-1.5 rounded-full bg-accent" />}
+            {hasDay && <span className="absolute top-1 right-1 size-1.5 rounded-full bg-accent" />}
           </IconButton>
         </>
       )}
       {isInTrash ? (
-        <IconButton label={t('sidebar.emptyTrash')} danger onClick={props.onEmptyTrash}>
+        <IconButton label={t('sidebar.emptyTrash')} danger onClick={onEmptyTrash}>
           <Trash2 />
         </IconButton>
       ) : (
-        props.onCreate && (
+        onCreate && (
           <NewNoteMenu
-            onPick={props.onCreate}
+            onPick={onCreate}
             trigger={
               <IconButton label={t('common.newNote')}>
                 <Plus />

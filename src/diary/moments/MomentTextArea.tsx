@@ -44,11 +44,20 @@ interface MomentTextAreaProps {
 }
 
 /** A text area that knows Markdown: six formats, and a look at the result. */
-export function MomentTextArea(props: MomentTextAreaProps) {
-  const { value, placeholder, onChange, onSubmit, onEscape, onPaste, autoFocus = false, takesReports = false } = props
+export function MomentTextArea({
+  value,
+  placeholder,
+  onChange,
+  onSubmit,
+  onEscape,
+  onPaste,
+  autoFocus = false,
+  takesReports = false,
+  fieldRef,
+}: MomentTextAreaProps) {
   const { t } = useTranslation()
   const own = useRef<HTMLTextAreaElement>(null)
-  const field = props.fieldRef ?? own
+  const field = fieldRef ?? own
   const [isPreview, setPreview] = useState(false)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the height follows the text

@@ -21,9 +21,19 @@ interface MindMapListItemProps {
   onDragEnd(): void
 }
 
-export function MindMapListItem({ item, active, indent, ...does }: MindMapListItemProps) {
+export function MindMapListItem({
+  item,
+  active,
+  indent,
+  onMenu,
+  onDragStart,
+  onDragEnd,
+  onSelect,
+  onToggleStar,
+  onDelete,
+}: MindMapListItemProps) {
   const { t } = useTranslation()
-  const press = useLongPress(does.onMenu)
+  const press = useLongPress(onMenu)
   const { title, updatedAt, starred, creatorName, permission } = item
   const mayWrite = permission !== 'read' && permission !== 'comment'
   const waits =
@@ -36,15 +46,15 @@ export function MindMapListItem({ item, active, indent, ...does }: MindMapListIt
       onContextMenu={(event) => {
         event.preventDefault()
         event.stopPropagation()
-        does.onMenu(event.clientX, event.clientY)
+        onMenu(event.clientX, event.clientY)
       }}
       onDragStart={(event: DragEvent) => {
         event.stopPropagation()
         event.dataTransfer.effectAllowed = 'move'
         event.dataTransfer.setData('text/plain', title)
-        does.onDragStart()
+        onDragStart()
       }}
-      onDragEnd={does.onDragEnd}
+      onDragEnd={onDragEnd}
       className={clsx(
         'group relative mx-2 flex h-11 items-center rounded-button',
         active
@@ -56,7 +66,7 @@ export function MindMapListItem({ item, active, indent, ...does }: MindMapListIt
         type="button"
         aria-current={active || undefined}
         style={{ paddingLeft: indent + 12 }}
-        onClick={does.onSelect}
+        onClick={onSelect}
         className={clsx(
           'flex h-full min-w-0 flex-1 items-center gap-2 text-left',
           // The title has the buttons' room until they are there.
@@ -83,14 +93,14 @@ export function MindMapListItem({ item, active, indent, ...does }: MindMapListIt
           <IconButton
             label={t(starred ? 'mindMap.unstar' : 'mindMap.star')}
             disabled={!mayWrite}
-            onClick={does.onToggleStar}
+            onClick={onToggleStar}
             className={clsx(starred ? 'text-star! [&_svg]:fill-current' : waits)}
           >
             <Star />
           </IconButton>
         )}
         {mayWrite && (
-          <IconButton danger label={t('mindMap.deleteMap')} onClick={does.onDelete} className={waits}>
+          <IconButton danger label={t('mindMap.deleteMap')} onClick={onDelete} className={waits}>
             <Trash2 />
           </IconButton>
         )}

@@ -30,7 +30,16 @@ interface MindMapListPanelProps {
 const uncategorized = '__uncategorized__'
 
 /** Folders with their maps, then the maps without a folder. */
-export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: MindMapListPanelProps) {
+export function MindMapListPanel({
+  list,
+  query,
+  starredOnly,
+  openId,
+  onOpen,
+  onClose,
+  onMenu,
+  onCreate,
+}: MindMapListPanelProps) {
   const { t } = useTranslation()
   const { maps = [], folders, mayWrite } = list
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set())
@@ -85,7 +94,7 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
       item={map}
       indent={indent}
       active={map.id === openId}
-      onSelect={() => does.onOpen(map.id)}
+      onSelect={() => onOpen(map.id)}
       onDelete={async () => {
         const question = {
           title: t('notes.deleteForGoodTitle', { title: map.title || t('mindMap.untitled') }),
@@ -94,10 +103,10 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
           danger: true,
         }
         if (!(await showConfirmDialog(question))) return
-        if ((await list.remove(map.id)) && map.id === openId) does.onClose()
+        if ((await list.remove(map.id)) && map.id === openId) onClose()
       }}
       onToggleStar={() => void list.toggleStar(map.id)}
-      onMenu={(x, y) => does.onMenu(map, x, y)}
+      onMenu={(x, y) => onMenu(map, x, y)}
       onDragStart={() => setDragged(map.id)}
       onDragEnd={() => {
         setDragged(null)
@@ -136,7 +145,7 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
               aria-expanded={isOpen}
               style={{ paddingLeft: depth * 16 + 8 }}
               onClick={() => {
-                does.onClose()
+                onClose()
                 setExpanded((before) =>
                   before.has(id) ? new Set([...before].filter((one) => one !== id)) : new Set(before).add(id),
                 )
@@ -180,7 +189,7 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
   const loose = mapsIn(null)
   if (top.length === 0 && loose.length === 0 && visible.length === 0) {
     if (sought || starredOnly) return <EmptyState icon={<Search />} title={t('mindMap.noResults')} />
-    const create = mayWrite && <Button onClick={does.onCreate}>{t('mindMap.createFirst')}</Button>
+    const create = mayWrite && <Button onClick={onCreate}>{t('mindMap.createFirst')}</Button>
     return <EmptyState icon={<Network />} title={t('mindMap.empty')} action={create} />
   }
   const folder = folders.find(({ id }) => id === menu.targetId)

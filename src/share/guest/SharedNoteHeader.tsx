@@ -28,7 +28,19 @@ interface HeaderProps {
 }
 
 /** Who shares this, what one may do here, and while somebody writes, whether their words are safe. */
-export function SharedNoteHeader({ ownerName, shared, editing, viewerName, ...props }: HeaderProps) {
+export function SharedNoteHeader({
+  ownerName,
+  shared,
+  editing,
+  viewerName,
+  isTitleShown,
+  onOpenOutline,
+  canComment,
+  areCommentsOpen,
+  onToggleComments,
+  onRename,
+  canEdit,
+}: HeaderProps) {
   const { t } = useTranslation()
   const { copy, comments, hasNewVersion } = shared
   const { sheet, saveState, message, nickname, isAuthor } = editing
@@ -43,9 +55,7 @@ export function SharedNoteHeader({ ownerName, shared, editing, viewerName, ...pr
     <div className="sticky top-0 z-20 border-line border-b bg-bg">
       <header className="flex h-[55px] items-center gap-1.5 pr-4 pl-6 max-md:gap-0 max-md:pr-1 max-md:pl-4">
         <div className="min-w-0 flex-1 leading-[17px]">
-          {props.isTitleShown && (
-            <b className="block truncate font-semibold">{copy?.title || t('guestPage.untitled')}</b>
-          )}
+          {isTitleShown && <b className="block truncate font-semibold">{copy?.title || t('guestPage.untitled')}</b>}
           <span className="flex min-w-0 items-center gap-1.5 text-sm text-tertiary">
             <span className="truncate">
               {t('guestPage.sharedBy', { name: ownerName })}
@@ -59,11 +69,11 @@ export function SharedNoteHeader({ ownerName, shared, editing, viewerName, ...pr
             {badge('md:hidden')}
           </span>
         </div>
-        {props.onOpenOutline && (
+        {onOpenOutline && (
           <Action
             label={t('share.outline.open')}
             icon={<ListTree />}
-            onClick={props.onOpenOutline}
+            onClick={onOpenOutline}
             isIcon
             className="lg:hidden!"
           />
@@ -79,13 +89,13 @@ export function SharedNoteHeader({ ownerName, shared, editing, viewerName, ...pr
             {t('guestPage.newVersion')}
           </Button>
         )}
-        {props.canComment && (
+        {canComment && (
           <Action
             label={t('guestPage.comments')}
             icon={<MessageSquare />}
             count={comments.length}
-            aria-pressed={props.areCommentsOpen}
-            onClick={props.onToggleComments}
+            aria-pressed={areCommentsOpen}
+            onClick={onToggleComments}
           />
         )}
         {isEditing && (
@@ -95,17 +105,12 @@ export function SharedNoteHeader({ ownerName, shared, editing, viewerName, ...pr
                 {t('guestPage.authorOf', { name: viewerName || t('guestPage.author') })}
               </span>
             ) : (
-              <Action
-                label={nickname}
-                title={t('guestPage.changeName')}
-                icon={<UserRound />}
-                onClick={props.onRename}
-              />
+              <Action label={nickname} title={t('guestPage.changeName')} icon={<UserRound />} onClick={onRename} />
             )}
             <SaveBadge state={saveState} />
           </>
         )}
-        {!isEditing && props.canEdit && (
+        {!isEditing && canEdit && (
           <Action
             label={t('guestPage.startEditing')}
             icon={<Pencil />}

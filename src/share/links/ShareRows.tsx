@@ -186,18 +186,27 @@ export function ShareManagementCard(props: ShareRowProps) {
   )
 }
 
-function Actions({ share, size, className, ...props }: ShareRowProps & { size?: 'lg'; className: string }) {
+function Actions({
+  share,
+  size,
+  className,
+  onCopy,
+  onOpen,
+  onOpenNote,
+  onEdit,
+  onAct,
+}: ShareRowProps & { size?: 'lg'; className: string }) {
   const { t } = useTranslation()
   const isOn = !!share.isActive
   const actions: [TextIn<'shareManagement'>, LucideIcon, () => void][] = [
-    ['copy', Copy, props.onCopy],
-    ['open', ExternalLink, props.onOpen],
-    ['openNote', FileText, props.onOpenNote],
-    ['edit', Pencil, props.onEdit],
-    [isOn ? 'switchOff' : 'switchOn', isOn ? Pause : Play, () => props.onAct('switch')],
-    ['reset', RotateCcw, () => props.onAct('reset')],
-    ['rotate', KeyRound, () => props.onAct('rotate')],
-    ['remove', Trash2, () => props.onAct('delete')],
+    ['copy', Copy, onCopy],
+    ['open', ExternalLink, onOpen],
+    ['openNote', FileText, onOpenNote],
+    ['edit', Pencil, onEdit],
+    [isOn ? 'switchOff' : 'switchOn', isOn ? Pause : Play, () => onAct('switch')],
+    ['reset', RotateCcw, () => onAct('reset')],
+    ['rotate', KeyRound, () => onAct('rotate')],
+    ['remove', Trash2, () => onAct('delete')],
   ]
   return (
     <div className={clsx('flex gap-px', className)}>

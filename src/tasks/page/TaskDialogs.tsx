@@ -18,7 +18,15 @@ interface TaskDialogsProps {
 }
 
 /** Whichever dialog of the task page is open. */
-export function TaskDialogs({ dialog, projects, onClose, onProject, ...told }: TaskDialogsProps) {
+export function TaskDialogs({
+  dialog,
+  projects,
+  onClose,
+  onProject,
+  onTemplateApplied,
+  onRemindersSeen,
+  onOpenTask,
+}: TaskDialogsProps) {
   if (dialog === 'templates') {
     return (
       <TaskTemplatesDialog
@@ -26,7 +34,7 @@ export function TaskDialogs({ dialog, projects, onClose, onProject, ...told }: T
         onClose={onClose}
         onApplied={() => {
           onClose()
-          told.onTemplateApplied()
+          onTemplateApplied()
         }}
       />
     )
@@ -50,9 +58,9 @@ export function TaskDialogs({ dialog, projects, onClose, onProject, ...told }: T
       open
       onClose={() => {
         onClose()
-        told.onRemindersSeen()
+        onRemindersSeen()
       }}
-      onSelectTask={told.onOpenTask}
+      onSelectTask={onOpenTask}
     />
   )
 }

@@ -41,8 +41,17 @@ interface FrameProps {
 }
 
 /** The common frame of inbox, day and hours: one line as on the task list, one quiet sentence, then the work. */
-export function PlanningPanel(props: FrameProps) {
-  const { icon, detail, subtitle, actions, isExpanded, standalone, onToggle, children } = props
+export function PlanningPanel({
+  icon,
+  detail,
+  subtitle,
+  actions,
+  isExpanded,
+  standalone,
+  onToggle,
+  children,
+  title,
+}: FrameProps) {
   const body = useId()
   const sign = (
     <span aria-hidden className="relative mr-1.5 shrink-0 text-tertiary [&>svg]:size-[18px]">
@@ -52,7 +61,7 @@ export function PlanningPanel(props: FrameProps) {
   return (
     <section className={clsx('@container flex flex-col', standalone ? 'min-h-full' : 'border-line border-b')}>
       {standalone ? (
-        <PageHeader isBelowAnother start={sign} title={props.title} detail={detail}>
+        <PageHeader isBelowAnother start={sign} title={title} detail={detail}>
           {actions}
         </PageHeader>
       ) : (
@@ -65,7 +74,7 @@ export function PlanningPanel(props: FrameProps) {
             className="flex min-w-0 flex-1 items-center gap-1 text-left"
           >
             {sign}
-            <span className="shrink-0 font-semibold">{props.title}</span>
+            <span className="shrink-0 font-semibold">{title}</span>
             {detail && <span className="ml-1.5 min-w-0 flex-1 truncate text-secondary">{detail}</span>}
             <ChevronDown
               className={clsx('size-4 shrink-0 text-faint transition-transform', !isExpanded && '-rotate-90')}
