@@ -41,7 +41,7 @@ export function compareTasksByDue(a: Task, b: Task): number {
 /** Milliseconds by this device's clock; a whole day is due at its end. */
 function taskDueInstant({ dueAt, dueDate }: Pick<Task, 'dueAt' | 'dueDate'>): number {
   const due = dueAt || (dueDate ? `${dueDate}T23:59:59` : '')
-  const instant = due ? new Date(due).getTime() : Number.NaN
+  const instant = due ? Date.parse(due) : Number.NaN
   return Number.isNaN(instant) ? Number.POSITIVE_INFINITY : instant
 }
 

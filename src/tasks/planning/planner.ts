@@ -35,11 +35,11 @@ export function localDateTimeToIso(day: string, time: string): string {
 }
 
 export function addMinutesToIso(instant: string, minutes: number): string {
-  return new Date(new Date(instant).getTime() + minutes * 60_000).toISOString()
+  return new Date(Date.parse(instant) + minutes * 60_000).toISOString()
 }
 
 export function minutesBetween(from: string, to: string): number {
-  return Math.max(0, Math.round((new Date(to).getTime() - new Date(from).getTime()) / 60_000))
+  return Math.max(0, Math.round((Date.parse(to) - Date.parse(from)) / 60_000))
 }
 
 export function formatDurationMinutes(minutes: number, isChinese = true): string {
@@ -56,7 +56,7 @@ export function formatDurationMinutes(minutes: number, isChinese = true): string
 /** Ids of all blocks that share time with another. */
 export function findOverlappingBlocks(blocks: readonly TimeBlock[]): Set<string> {
   const overlapping = new Set<string>()
-  const sorted = [...blocks].sort((a, b) => new Date(a.startAt).getTime() - new Date(b.startAt).getTime())
+  const sorted = [...blocks].sort((a, b) => Date.parse(a.startAt) - Date.parse(b.startAt))
   sorted.forEach((block, index) => {
     for (const next of sorted.slice(index + 1)) {
       if (new Date(next.startAt) >= new Date(block.endAt)) break
