@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
-import type { Workspace, WorkspaceMember } from '@/api/routes/accounts'
+import type { Workspace, WorkspaceFeatures, WorkspaceMember } from '@/api/routes/accounts'
 import { createWorld, editor, signIn, type World } from './world'
 
 const lin = { username: 'lin', password: 'secret-password' }
@@ -53,12 +53,12 @@ it('gathers a team, and lets one of them go without losing a word', async () => 
   const beside = await world.openBeside(guest)
   await beside.getByRole('button', { name: 'Tasks', exact: true }).click()
   await beside.getByLabel('Add a new task').fill('Sharpen the')
-  const offer = (isOn: boolean) =>
-    world.request(`/workspaces/${team!.id}/features`, { method: 'PUT', body: { tasks: isOn } })
-  await offer(false)
+  const offer = (body: Partial<WorkspaceFeatures>) =>
+    world.request(`/workspaces/${team!.id}/features`, { method: 'PUT', body })
+  await offer({ tasks: false })
   await tasks.waitFor({ state: 'detached' })
   await beside.getByText('This is switched off in this workspace.').waitFor()
-  await offer(true)
+  await offer({ tasks: true })
   await beside.getByLabel('Add a new task').waitFor()
   expect(await beside.getByLabel('Add a new task').inputValue()).toBe('Sharpen the')
 
@@ -77,6 +77,13 @@ it('gathers a team, and lets one of them go without losing a word', async () => 
   await newTask.waitFor()
   await beside.close()
   await newNote.waitFor()
+  await pin(false).waitFor()
+
+  // Nor is anybody, while notes are off.
+  await offer({ notes: false })
+  await pin(true).waitFor()
+  await guest.getByRole('button', { name: 'Trash', exact: true, disabled: true }).waitFor()
+  await offer({ notes: true })
   await pin(false).waitFor()
 
   await editor(guest).click()

@@ -23,7 +23,7 @@ interface MobileHeaderProps {
 /** The bar above an open note on phones. */
 export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
   const { t } = useTranslation()
-  const { controller, actions } = view
+  const { controller, actions, areNotesOff } = view
   const { setMobileView } = useAppActions()
   const saveState = useAppValue(({ syncStatus, lastSyncedAt }) => ({ syncStatus, lastSyncedAt }))
   const space = useShownSpace()
@@ -72,7 +72,7 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
             size="lg"
             label={t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}
             title=""
-            disabled={!!note.isTrashed || !controller.isWritable}
+            disabled={!!note.isTrashed || !controller.isWritable || areNotesOff}
             onClick={actions.toggleFavorite}
           >
             <Star className={clsx(!!note.isFavorite && 'fill-current text-star')} />

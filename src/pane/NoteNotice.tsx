@@ -7,6 +7,7 @@ import { useValue } from '@/lib/value'
 import { useAppValue } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { ErrorLine } from '@/ui/Field'
+import { useAreNotesOff } from '@/workspace/NotesOff'
 import type { NoteController } from './controller'
 import { getEditorKind } from './editorMode'
 import { detectSplitLevel } from './headingSplit/splitLevel'
@@ -32,7 +33,9 @@ export function NoteNotice({ note, controller, actions }: NoteNoticeProps) {
   // The dialog that splits a note knows only the one in the main editor.
   const isInMainEditor = useAppValue(({ activeNote }) => activeNote?.id === note.id)
   const heightOfTools = useValue(toolbarHeight)
+  const areNotesOff = useAreNotesOff()
   const notice = (): [text: string, ...WayOut[]] | null => {
+    if (areNotesOff) return [t('workspaceSwitcher.notesOff')]
     if (note.isTrashed) return [t('pane.inTrash'), [t('pane.restore'), actions.restore]]
     if (note.isLocked) return [t('pane.isLocked'), [t('pane.unlock'), actions.toggleLock]]
     if (controller.isHtmlView) {

@@ -6,6 +6,7 @@ import { usePhoneLayout } from '@/editor/viewState/usePhoneLayout'
 import { clearWritingStart, getWritingStart } from '@/notes/writingStart'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 import { useAppValue } from '@/shell/store'
+import { useAreNotesOff } from '@/workspace/NotesOff'
 import type { NoteController } from './controller'
 import { MobileHeader } from './MobileHeader'
 import { NoteBody } from './NoteBody'
@@ -42,12 +43,15 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
   const [isOutlineOpen, setOutlineOpen] = useState(prefs.outlineDefaultOpen)
   const [isPhoneOutlineOpen, setPhoneOutlineOpen] = useState(false)
   const isOutlineShown = !isPhone && isOutlineOpen && !isFullscreen
-  useDeleteKey(!note.isLocked && !note.isTrashed && !controller.isOpenLocked, actions.askToTrash)
+  const areNotesOff = useAreNotesOff()
+  const mayTrash = !note.isLocked && !note.isTrashed && !controller.isOpenLocked && !areNotesOff
+  useDeleteKey(mayTrash, actions.askToTrash)
 
   const view = {
     controller,
     actions,
     presence,
+    areNotesOff,
     isOutlineShown,
     toggleOutline: () => (isPhone ? setPhoneOutlineOpen(true) : setOutlineOpen(!isOutlineOpen)),
   }

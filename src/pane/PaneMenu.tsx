@@ -52,9 +52,9 @@ interface PaneMenuProps {
 /** Everything about the open note that has no button in the toolbar. */
 export function PaneMenu({ note, view, onMove }: PaneMenuProps) {
   const { t } = useTranslation()
-  const { controller, actions, presence, isOutlineShown, toggleOutline } = view
+  const { controller, actions, presence, areNotesOff, isOutlineShown, toggleOutline } = view
   const isMarkdown = note.contentFormat === 'markdown'
-  const isFixed = !!note.isTrashed || !controller.isWritable
+  const isFixed = !!note.isTrashed || !controller.isWritable || areNotesOff
   return (
     <Menu
       align="end"
@@ -167,9 +167,9 @@ interface PhoneMenuProps {
 
 export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMoveListChange }: PhoneMenuProps) {
   const { t } = useTranslation()
-  const { controller, actions, toggleOutline } = view
+  const { controller, actions, areNotesOff, toggleOutline } = view
   const backlinkCount = useBacklinkCount(note.id)
-  const isFixed = !!note.isTrashed || !controller.isWritable
+  const isFixed = !!note.isTrashed || !controller.isWritable || areNotesOff
   const closing = (act: () => unknown) => () => {
     onOpenChange(false)
     act()

@@ -25,12 +25,13 @@ import '@/notes/texts'
 /** The bar above an open note on wide screens. */
 export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
   const { t } = useTranslation()
-  const { controller, actions, presence } = view
+  const { controller, actions, presence, areNotesOff } = view
   const { toggleEditorFullscreen } = useAppActions()
   const saveState = useAppValue(({ syncStatus, lastSyncedAt }) => ({ syncStatus, lastSyncedAt }))
   const isFullscreen = useAppValue(({ editorFullscreen }) => editorFullscreen)
   const [isPickerOpen, setPickerOpen] = useState(false)
-  const { isReadOnly, isWritable } = controller
+  const { isReadOnly } = controller
+  const isFixed = !controller.isWritable || areNotesOff
   return (
     <header className="flex h-11 shrink-0 select-none items-center gap-1 border-line border-b pr-3 pl-5 max-md:hidden">
       <Popover
@@ -41,7 +42,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
           <button
             type="button"
             title={t('editor.moveToNotebook')}
-            disabled={!isWritable}
+            disabled={isFixed}
             className="-ml-1.5 flex h-[26px] min-w-0 items-center gap-1 rounded-button px-1.5 text-sm text-tertiary hover:bg-hover aria-expanded:bg-hover"
           >
             <NotebookPath notebookId={note.notebookId} />
@@ -84,26 +85,26 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
       )}
       <IconButton
         label={t(isReadOnly ? 'editor.unlockTooltip' : 'editor.lockTooltip')}
-        disabled={!isWritable}
+        disabled={isFixed}
         onClick={actions.toggleLock}
       >
         <Lock className={clsx(note.isLocked ? 'text-warning' : controller.isOpenLocked && 'text-primary')} />
       </IconButton>
       <IconButton
         label={t(note.isPinned ? 'editor.unpinTooltip' : 'editor.pinTooltip')}
-        disabled={!isWritable}
+        disabled={isFixed}
         onClick={actions.togglePinned}
       >
         <Pin className={clsx(!!note.isPinned && 'fill-current text-accent')} />
       </IconButton>
       <IconButton
         label={t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}
-        disabled={!isWritable}
+        disabled={isFixed}
         onClick={actions.toggleFavorite}
       >
         <Star className={clsx(!!note.isFavorite && 'fill-current text-star')} />
       </IconButton>
-      <AiButtons note={note} isReadOnly={isReadOnly} />
+      <AiButtons note={note} isReadOnly={isReadOnly || areNotesOff} />
       <ShareButton note={note} />
       <BacklinksButton note={note} />
       <IconButton label={t(isFullscreen ? 'pane.exitFullscreen' : 'pane.fullscreen')} onClick={toggleEditorFullscreen}>

@@ -7,6 +7,8 @@ export interface PaneView {
   controller: NoteController
   actions: NoteActions
   presence: NotePresence
+  /** The note takes words, which wait here, but nothing else can be done with it. */
+  areNotesOff: boolean
   isOutlineShown: boolean
   toggleOutline(): void
 }

@@ -13,9 +13,10 @@ import { MobileViewHeader } from './MobileViewHeader'
  */
 export function ModulePage({ mode, Page }: { mode: ViewMode; Page: ComponentType }) {
   const { t } = useTranslation()
-  const feature = RAIL_ITEMS.find((item) => item.mode === mode)?.feature
+  const { feature, isOfNotes } = RAIL_ITEMS.find((item) => item.mode === mode) ?? {}
   const features = useWorkspaceFeatures()
-  const isOff = feature !== undefined && features?.[feature] === false
+  const areNotesOff = features?.notes === false && isOfNotes
+  const isOff = areNotesOff || (feature !== undefined && features?.[feature] === false)
   const wasShown = useRef(false)
   wasShown.current ||= !isOff
   return (
@@ -23,7 +24,11 @@ export function ModulePage({ mode, Page }: { mode: ViewMode; Page: ComponentType
       {isOff && (
         <>
           <MobileViewHeader />
-          <EmptyState icon={<ToggleLeft />} title={t('workspaceSwitcher.moduleOff')} className="flex-1" />
+          <EmptyState
+            icon={<ToggleLeft />}
+            title={t(areNotesOff ? 'workspaceSwitcher.notesOff' : 'workspaceSwitcher.moduleOff')}
+            className="flex-1"
+          />
         </>
       )}
       {wasShown.current && (

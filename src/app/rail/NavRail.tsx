@@ -9,6 +9,7 @@ import { isDesktopApp } from '@/platform/desktopBridge'
 import { useRailMode } from '@/shell/railMode'
 import { useAppActions, useAppValue, type ViewMode } from '@/shell/store'
 import { onFirstUse } from '@/ui/onFirstUse'
+import { useAreNotesOff } from '@/workspace/NotesOff'
 import { useWorkspaceFeatures } from '@/workspace/useWorkspaceFeatures'
 import { WorkspaceSwitcher } from '@/workspace/WorkspaceSwitcher'
 import { useShownSpace } from '@/workspace/workspaces'
@@ -30,6 +31,7 @@ export function NavRail({ tree }: { tree?: TreeColumn }) {
   const viewMode = useAppValue(({ viewMode }) => viewMode)
   const { setViewMode, setSelectedNotebook, setMobileSidebar } = useAppActions()
   const groups = groupRailItems(useWorkspaceFeatures())
+  const areNotesOff = useAreNotesOff()
 
   const open = (mode: ViewMode) => {
     setViewMode(mode)
@@ -65,13 +67,14 @@ export function NavRail({ tree }: { tree?: TreeColumn }) {
         {groups.map((items, index) => (
           <Fragment key={items[0]?.group}>
             {index > 0 && <Divider />}
-            {items.map(({ mode, labelKey, icon }) => (
+            {items.map(({ mode, labelKey, icon, isOfNotes }) => (
               <RailButton
                 key={mode}
                 icon={icon}
                 name={t(labelKey)}
                 isLabelShown={isLabelShown}
                 isCurrent={mode === viewMode}
+                whyNot={isOfNotes && areNotesOff ? t('workspaceSwitcher.notesOff') : undefined}
                 onClick={() => open(mode)}
                 className={clsx(mode === 'trash' && mode !== viewMode && '[&_svg]:opacity-70')}
               />

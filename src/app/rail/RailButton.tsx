@@ -1,6 +1,7 @@
 import clsx from 'clsx'
 import type { LucideIcon } from 'lucide-react'
 import type { ComponentProps } from 'react'
+import { toast } from '@/shell/feedback'
 import { Tooltip } from '@/ui/Tooltip'
 
 interface RailButtonProps extends ComponentProps<'button'> {
@@ -10,6 +11,8 @@ interface RailButtonProps extends ComponentProps<'button'> {
   label?: string
   isLabelShown?: boolean
   isCurrent?: boolean
+  /** Why there is nothing to open. */
+  whyNot?: string
 }
 
 export function RailButton({
@@ -18,23 +21,30 @@ export function RailButton({
   label = name,
   isLabelShown,
   isCurrent,
+  whyNot,
+  onClick,
   className,
   ...rest
 }: RailButtonProps) {
   return (
-    <Tooltip content={isLabelShown ? '' : name} side="right">
+    <Tooltip content={whyNot ?? (isLabelShown ? '' : name)} side="right">
       <button
         {...rest}
         type="button"
         aria-label={name}
         aria-current={isCurrent ? 'page' : undefined}
+        aria-disabled={whyNot ? true : undefined}
+        // Under a finger, there are no tooltips.
+        onClick={whyNot ? () => toast.info(whyNot) : onClick}
         data-mobile-drawer-rail-item
         className={clsx(
           'relative flex shrink-0 flex-col items-center justify-center gap-0.5 rounded-button transition-colors duration-100',
           isLabelShown ? 'h-11 w-14' : 'size-9 pointer-coarse:h-10',
           isCurrent
             ? 'bg-active text-accent-strong before:absolute before:inset-y-1.5 before:-left-1 before:w-0.5 before:rounded-full before:bg-accent'
-            : 'text-tertiary hover:bg-hover hover:text-primary',
+            : whyNot
+              ? 'cursor-not-allowed text-tertiary opacity-50'
+              : 'text-tertiary hover:bg-hover hover:text-primary',
           className,
         )}
       >

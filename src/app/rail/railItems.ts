@@ -19,17 +19,26 @@ interface RailItem {
   mode: ViewMode
   /** The switch of a shared workspace that can hide the item. */
   feature?: keyof WorkspaceFeatures
+  /** Without notes there is nothing in it. */
+  isOfNotes?: true
   group: 'workspace' | 'modules' | 'tools'
 }
 
 export const RAIL_ITEMS: readonly RailItem[] = [
-  { mode: 'favorites', group: 'workspace', feature: 'favorites', labelKey: 'sidebar.favorites', icon: Star },
+  {
+    mode: 'favorites',
+    group: 'workspace',
+    feature: 'favorites',
+    isOfNotes: true,
+    labelKey: 'sidebar.favorites',
+    icon: Star,
+  },
   { mode: 'files', group: 'workspace', feature: 'files', labelKey: 'sidebar.fileManager', icon: Folder },
-  { mode: 'trash', group: 'workspace', labelKey: 'sidebar.trash', icon: Trash2 },
+  { mode: 'trash', group: 'workspace', isOfNotes: true, labelKey: 'sidebar.trash', icon: Trash2 },
   { mode: 'diary', group: 'modules', feature: 'diaries', labelKey: 'sidebar.dailyRecords', icon: CalendarDays },
   { mode: 'tasks', group: 'modules', feature: 'tasks', labelKey: 'sidebar.tasks', icon: SquareCheck },
   { mode: 'mindmaps', group: 'modules', feature: 'mindmaps', labelKey: 'sidebar.mindMaps', icon: Network },
-  { mode: 'ai-chat', group: 'tools', labelKey: 'sidebar.aiChat', icon: Sparkles },
+  { mode: 'ai-chat', group: 'tools', isOfNotes: true, labelKey: 'sidebar.aiChat', icon: Sparkles },
   { mode: 'shares', group: 'tools', labelKey: 'sidebar.shareManagement', icon: Share2 },
 ]
 
