@@ -183,6 +183,38 @@ test.each([
   expect(join(before, before, theirs)).toBe(write(theirs))
 })
 
+test.each([
+  [
+    'a word replaced everywhere',
+    'a:1 x / b:2 x / c:3 x',
+    'a:1 y / b:2 y / c:3 y',
+    'a:1 x / b:2 x more / c:3 x',
+    '1 y / 2 x more / 3 y',
+  ],
+  [
+    'a cell, and the one beside it',
+    table,
+    '{a:one | b:two; c:3 | d:4}',
+    '{a:uno | b:2; c:3 | d:4}',
+    '{uno | two; 3 | 4}',
+  ],
+  [
+    'an item of a list that has grown',
+    '[a:1, b:2]',
+    '[a:one, b:2, n:new]',
+    '[a:uno, b:2, m:more]',
+    '[uno, 2, new, more]',
+  ],
+  ['a line that was divided', 'a:one two / b:3', 'a:one / n:two / b:three', 'a:one two more / b:3', null],
+  ['a line that took in the next one', 'a:one / b:two / c:3', 'a:one two / c:three', 'a:one! / b:two / c:3', null],
+  ['words that were put elsewhere', 'a:one two six / b:3', 'a:one / b:two six 3', 'a:one two six more / b:3', null],
+  ['a line that has become a heading', 'a:1 / b:2', '#a:one / b:two', 'a:uno / b:2', null],
+])('where both wrote in one block, the text is the other’s but for all else: %s', (_, base, own, other, expected) => {
+  const [before, mine, theirs] = [base, own, other].map(read) as [RichTextDocument, RichTextDocument, RichTextDocument]
+  const rest = joinRichText(before, mine, theirs).readRest?.()
+  expect(rest && write(rest)).toBe(expected)
+})
+
 test('what the server holds as this writer sent it was changed by nobody else', () => {
   const [base, own, other, sent] = [
     'a:1 / b:2',
@@ -318,22 +350,29 @@ function change(document: RichTextDocument, random: (below: number) => number, m
   return next
 }
 
+const longNote = read(
+  [
+    'a:a1 a2 a3 / b:b1 b2 b3 / --- / [c:c1 c2 c3, d:d1 d2 d3 [e:e1 e2 e3, f:f1 f2 f3], g:g1 g2 g3]',
+    '(h:h1 h2 h3 / i:i1 i2 i3) / --- / {j:j1 j2 | k:k1 k2; l:l1 l2 | m:m1 m2} / n:n1 n2 n3 / [o:o1 o2 o3] / p:p1 p2',
+  ].join(' / '),
+)
+
+const wordsIn = (text: string): string[] => [...text.matchAll(/\w+/g)].map(([word]) => word)
+
+function dice(seed: number): (below: number) => number {
+  let state = seed
+  return (below) => {
+    state = (Math.imul(state, 1103515245) + 12345) & 0x7fffffff
+    return Math.floor((state / 0x80000000) * below)
+  }
+}
+
 test('whatever two writers do, no word is missing, none is there twice, and none comes back', () => {
-  const base = read(
-    [
-      'a:a1 a2 a3 / b:b1 b2 b3 / --- / [c:c1 c2 c3, d:d1 d2 d3 [e:e1 e2 e3, f:f1 f2 f3], g:g1 g2 g3]',
-      '(h:h1 h2 h3 / i:i1 i2 i3) / --- / {j:j1 j2 | k:k1 k2; l:l1 l2 | m:m1 m2} / n:n1 n2 n3 / [o:o1 o2 o3] / p:p1 p2',
-    ].join(' / '),
-  )
+  const base = longNote
   const old = new Set(base.content?.map((node) => JSON.stringify(node)))
-  const wordsIn = (text: string): string[] => [...text.matchAll(/\w+/g)].map(([word]) => word)
   let joins = 0
   for (let seed = 1; seed <= 1500; seed += 1) {
-    let state = seed
-    const random = (below: number) => {
-      state = (Math.imul(state, 1103515245) + 12345) & 0x7fffffff
-      return Math.floor((state / 0x80000000) * below)
-    }
+    const random = dice(seed)
     const own = change(base, random, 'own')
     const other = change(base, random, 'other')
     const joined = join(base, own, other)
@@ -364,4 +403,39 @@ test('whatever two writers do, no word is missing, none is there twice, and none
     expect(new Set(again).size, story).toBe(again.length)
   }
   expect(joins).toBeGreaterThan(900)
+})
+
+test('whatever else two do who write in the same lines, nobody’s words are missing there, and none is there twice', () => {
+  const withWord = (node: RichTextNode, id: string, word: string): RichTextNode => {
+    const content = node.content?.map((child) => withWord(child, id, word))
+    return {
+      ...node,
+      ...(node.attrs?.blockId === id
+        ? { content: [{ type: 'text', text: `${write(node)} ${word}` }] }
+        : content && { content }),
+    }
+  }
+  let rests = 0
+  for (let seed = 1; seed <= 1500; seed += 1) {
+    const random = dice(seed)
+    const id = 'abcdefghijklmnop'[random(16)] as string
+    const [own, other] = ['own', 'other'].map((name) => withWord(change(longNote, random, name), id, `${name}0`)) as [
+      RichTextDocument,
+      RichTextDocument,
+    ]
+    const rest = joinRichText(longNote, own, other).readRest?.()
+    if (!rest) continue
+    rests += 1
+    getInlineImageSchema().nodeFromJSON(rest).check()
+    const words = wordsIn(write(rest))
+    const story = [seed, write(own), write(other), write(rest)].join('\n')
+    expect(new Set(words).size, story).toBe(words.length)
+    const mine = new Set(wordsIn(write(own)))
+    const theirs = wordsIn(write(other)).filter((word) => mine.has(word) || word.startsWith('other'))
+    expect(words, story).toEqual(expect.arrayContaining(theirs))
+    // An answer got lost, and the writer sends the same once more.
+    const again = joinRichText(longNote, own, rest).readRest?.()
+    expect(again && wordsIn(write(again)), story).toEqual(words)
+  }
+  expect(rests).toBeGreaterThan(900)
 })

@@ -22,6 +22,11 @@ interface JoinedText {
   doc: RichTextDocument
   /** Both changed the same block: the document is the writer's own, and the other's has to be kept beside it. */
   clashes: boolean
+  /**
+   * Where blocks clash: the other's text with all that the writer has changed in other blocks. null: it isn't clear what
+   * belongs together.
+   */
+  readRest?: () => RichTextDocument | null
 }
 
 /**
@@ -41,8 +46,10 @@ export function joinRichText(
   readEarlier?: () => readonly RichTextDocument[],
 ): JoinedText {
   const before = readEarlier ? withReturned(base, own, other, readEarlier) : base
-  const doc = new Join(...foldRuns([before, own, other]), sent).run()
-  return doc ? { doc, clashes: false } : { doc: own, clashes: true }
+  const join = new Join(...foldRuns([before, own, other]), sent)
+  const doc = join.run()
+  if (doc && join.clashing.size === 0) return { doc, clashes: false }
+  return { doc: own, clashes: true, readRest: () => (join.hasMovedWords() ? null : doc) }
 }
 
 /** One block, in the versions that have it. */
@@ -64,7 +71,9 @@ class Join {
   /** What one writer added to a list or block that the other took apart: it goes with the neighbour before it. */
   private readonly strays = new Map<string, string>()
   private readonly straysBehind = new Map<string, string[]>()
-  private clashes = false
+  /** Blocks without others in them that both have changed: they are as the other has them. */
+  readonly clashing = new Set<string>()
+  private isUnclear = false
 
   constructor(
     base: RichTextDocument,
@@ -82,7 +91,7 @@ class Join {
     this.findStrays(this.own, this.other)
     this.findStrays(this.other, this.own)
     const content = this.children(root)
-    if (this.clashes || !this.isWhole(this.own) || !this.isWhole(this.other)) return null
+    if (this.isUnclear || !this.isWhole(this.own) || !this.isWhole(this.other)) return null
     if (this.removals.some(({ words, by }) => by.every((writer) => this.hasTakenAlong(writer, words)))) return null
     return { type: 'doc', content: content.length > 0 ? unfoldRuns(content) : [blankParagraph()] }
   }
@@ -141,7 +150,7 @@ class Join {
     const versions = this.find(name)
     const { base, own, other } = versions
     const { node } = (own ?? other ?? base) as Block
-    if (own && other && kindOf(own.node) !== kindOf(other.node)) this.clashes = true
+    if (own && other && kindOf(own.node) !== kindOf(other.node)) this.isUnclear = true
     const kind = kindOf(node)
     return kind === 'table' ? this.table(name, versions) : this[kind](name, versions)
   }
@@ -149,13 +158,16 @@ class Join {
   private leaf(name: string, { base, own, other }: Versions): RichTextNode | null {
     if (own && other) {
       const joined = this.wasSent(name, other.node) ? own.node : joinLeaf(base?.node, own.node, other.node)
-      if (!joined) this.clashes = true
+      if (!joined) {
+        this.clashing.add(name)
+        if (base?.node.type !== own.node.type || own.node.type !== other.node.type) this.isUnclear = true
+      }
       if (base && joined === own.node && sameJson(own.node, other.node) && !sameJson(own.node, base.node)) {
         const stillThere = new Set(wordsOf(own.node))
         const words = wordsOf(base.node).filter((word) => !stillThere.has(word))
         this.removals.push({ words, by: [this.own, this.other] })
       }
-      return joined ?? own.node
+      return joined ?? other.node
     }
     const left = own ?? other
     const isGone = sameJson(base?.node, left?.node) || (left === other && left && this.wasSent(name, left.node))
@@ -204,7 +216,7 @@ class Join {
     const shapes = new Set([base, own, other].flatMap((version) => version?.grid?.shape ?? []))
     const isEven = shapes.size === 1 && shapes.has(evenTable)
     const changed = [own, other].filter((version) => version && !sameJson(version.node, base?.node))
-    if (shapes.size > 1 && changed.length > 1) this.clashes = true
+    if (shapes.size > 1 && changed.length > 1) this.isUnclear = true
 
     const rows = this.lines(name, versions, 'rows')
     const columns = this.lines(name, versions, 'columns')
@@ -293,6 +305,33 @@ class Join {
     return words.length > 0 && taken >= words.length / 2
   }
 
+  /**
+   * What the writer has taken out of a clashing block, and put elsewhere, would stand in the text twice, and what they have
+   * brought there from elsewhere nowhere. Phrases that the text is full of tell nothing.
+   */
+  hasMovedWords(): boolean {
+    const [before, inside, outside] = [new Map<string, number>(), new Map<string, number>(), new Map<string, number>()]
+    const add = (counts: Map<string, number>, phrase: string, by: number) =>
+      counts.set(phrase, (counts.get(phrase) ?? 0) + by)
+    for (const [blocks, by] of [
+      [this.base, -1],
+      [this.own, 1],
+    ] as const) {
+      for (const [name, { node }] of blocks) {
+        if (kindOf(node) !== 'leaf') continue
+        for (const phrase of phrasesOf(node)) {
+          add(this.clashing.has(name) ? inside : outside, phrase, by)
+          if (blocks === this.base) add(before, phrase, 1)
+        }
+      }
+    }
+    return [...inside].some(([phrase, change]) => {
+      const elsewhere = outside.get(phrase) ?? 0
+      const moved = change * elsewhere < 0 ? Math.min(Math.abs(change), Math.abs(elsewhere)) : 0
+      return moved > 0 && moved * 2 >= (before.get(phrase) ?? 0)
+    })
+  }
+
   private readonly gained = new Map<Blocks, Map<string, number>>()
 
   private gainedWords(writer: Blocks): Map<string, number> {
@@ -318,6 +357,16 @@ class Join {
 const kindOf = (node: RichTextNode) => (node.type === 'table' ? 'table' : holdsBlocks(node) ? 'container' : 'leaf')
 const isItem = ({ type }: RichTextNode) => type === 'listItem' || type === 'taskItem'
 const blankParagraph = () => inEditorForm<RichTextNode>({ type: 'paragraph' })
+
+/** Words, pairs of them, and what else stands among them. A single sign, as in Chinese, may come from anywhere. */
+function phrasesOf(node: RichTextNode): string[] {
+  const { content = [] } = node
+  if (content.some((child) => child.content)) return content.flatMap(phrasesOf)
+  const words = wordsOf(node)
+  const pairs = words.map((word, index) => `${word} ${words[index + 1] ?? ''}`)
+  const others = content.filter(({ text }) => text === undefined).map((sign) => JSON.stringify(sign))
+  return [...words.filter(({ length }) => length > 1), ...pairs, ...others]
+}
 
 /** Lists change their kind with all their items, and the other writer may have added one. */
 function asItem(item: RichTextNode, type: string): RichTextNode {

@@ -34,8 +34,11 @@ export interface JoinedText {
   isDelivered: boolean
 }
 
-/** null: both wrote in one block, or nobody knows what they began with. */
-export type Join = (mine: NotePayload, server: Note) => JoinedText | null
+/**
+ * null: both wrote in one block, or nobody knows what they began with. `isRestEnough`: the whole text is safe in a copy, and
+ * what doesn't clash goes into the note.
+ */
+export type Join = (mine: NotePayload, server: Note, isRestEnough?: boolean) => JoinedText | null
 
 export interface GrownFrom {
   /** What the server held when the edit began. */

@@ -214,7 +214,7 @@ export async function prepareJoin(noteId: string, ancestry: Ancestry, isOtherFor
     ? import('./otherFormat').then(({ joinOtherFormat }) => joinOtherFormat)
     : import('./joinOver').then(({ joinOver }) => joinOver)
   const [texts, written, join] = await Promise.all([recallTexts(noteId, ancestry), recallWritten(noteId), loading])
-  return (mine, server) => join(mine, server, { ...texts, written })
+  return (mine, server, isRestEnough) => join(mine, server, { ...texts, written }, isRestEnough)
 }
 
 async function recallWritten(noteId: string): Promise<WrittenText[]> {

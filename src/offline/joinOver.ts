@@ -14,12 +14,13 @@ import { goesOn } from './joinTitles'
 
 /**
  * The writer's text with what others have changed in the server's. Nothing is joined over a note that is no longer
- * written in.
+ * written in. `isRestEnough`: a block that both have changed is as the server has it.
  */
 export function joinOver(
   mine: NotePayload,
   server: Note,
   { base, sent, written = [], earlier = [] }: GrownFrom,
+  isRestEnough = false,
 ): JoinedText | null {
   const isOpen = !server.isLocked && !server.isTrashed
   if (!isOpen || base === undefined || formatOf(mine) !== formatOf(server)) return null
@@ -39,17 +40,18 @@ export function joinOver(
   const [past, newer] = [readAll(sent.slice(0, end)), readAll(sent.slice(end))]
   const isTyped = knowTyped(written, documentOf)
   const readEarlier = () => readAll(earlier)
-  const joinWith = (text: RichTextDocument) => {
+  const joinWith = (text: RichTextDocument, isRestEnough = false) => {
     const other = withKnownLines(stored, [old, text, ...past, ...newer])
     const lines = readLines(other)
     const isOwn: IsTyped = (id, line) => isAlike(line, lines.get(id)) && isTyped(id, line)
     const sent = [...earlierLines(text, past, isOwn), ...earlierLines(text, newer)]
     const joinBoth: JoinBoth = (mine, theirs) => joinRichText(old, mine, theirs, sent, readEarlier)
-    const doc = join(joinBoth, [old, text, other], isTyped)
-    return doc && { doc, isDelivered: sameJson(doc, inEditorForm(other)) }
+    const doc = join(joinBoth, [old, text, other], isTyped, isRestEnough)
+    return doc && { doc, isDelivered: isAlike(doc, other) }
   }
   // What this writer has cut and put elsewhere may have got words of others meanwhile.
-  const joined = joinWith(own) ?? joinWith(withKnownLines(own, [old]))
+  const known = () => withKnownLines(own, [old])
+  const joined = joinWith(own) ?? joinWith(known()) ?? (isRestEnough ? joinWith(known(), true) : null)
   if (!joined) return null
   const { doc, isDelivered } = joined
   return isDelivered
@@ -116,6 +118,7 @@ function join(
   joinBoth: JoinBoth,
   [base, own, other]: readonly [RichTextDocument, RichTextDocument, RichTextDocument],
   isTyped: IsTyped,
+  isRestEnough: boolean,
 ): RichTextDocument | null {
   const joined = joinBoth(own, other)
   if (!joined.clashes) return joined.doc
@@ -128,7 +131,8 @@ function join(
     if (later) fuller.set(id, later)
   }
   const further = joinBoth(withLines(own, fuller), withLines(other, fuller))
-  return further.clashes ? null : further.doc
+  if (!further.clashes) return further.doc
+  return (isRestEnough && further.readRest?.()) || null
 }
 
 /** Of two lines, the one that has gone on from the other, with all that it shows. */

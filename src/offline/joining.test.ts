@@ -152,6 +152,37 @@ it.each([
   expect(texts()).toEqual([content, 'a:one b:mine, c:three'].sort())
 })
 
+it.each(['a save', 'the queue', 'the queue of the next page'])(
+  'where both wrote in one block, %s brings all else into the note, and the whole text into one copy before it',
+  async (way) => {
+    const { type, page } = await open()
+    const theirs = 'a:one b:other c:three d:new'
+    if (way !== 'a save') server.isDown = true
+    else server.change('n1', { content: rich(theirs) })
+    await type('a:ONE b:mine c:three')
+    await type('a:ONE b:mine, c:three!')
+    server.isDown = false
+    if (way !== 'a save') server.change('n1', { content: rich(theirs) })
+    server.requests.length = 0
+    let changes = 1
+    server.before = ({ method, path }) => {
+      const isRest = method === 'PUT' && path === '/notes/n1' && server.notes.size === 2
+      // In this very moment, somebody writes on.
+      if (isRest && changes-- > 0) server.change('n1', { content: rich(`${theirs}er`) })
+      return undefined
+    }
+    let last = page
+    if (way.endsWith('page')) {
+      page.leave()
+      last = await openPage()
+    }
+    await last.syncNow()
+    expect(changes).toBeLessThan(0)
+    expect(texts()).toEqual(['a:ONE b:mine, c:three!', 'a:ONE b:other c:three! d:newer'])
+    expect(last.countQueuedWrites()).toBe(0)
+  },
+)
+
 const bold = (text: string) => text.replace('"text":"two"', '"marks":[{"type":"bold"}],"text":"two"')
 
 it.each(

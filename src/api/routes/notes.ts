@@ -28,6 +28,8 @@ export type NewNote = Pick<Note, 'notebookId'> &
 export type NoteChange = Partial<Note> & {
   /** Set by collaborative Markdown saves. */
   syncToYjs?: boolean
+  /** Whoever has locked the note since this text was written wants it to stay as it is. */
+  unlessLocked?: boolean
 }
 
 export interface NoteHeading {

@@ -1,8 +1,10 @@
 import { markWaiting } from '@/api/offlineWrites'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
+import { ancestryOf } from '../ancestry'
 import type { NotePayload } from '../ancestryRecords'
 import { saveDraftFromPayload } from '../drafts'
+import { keepBase } from '../grownFrom'
 import { conflictsKey, readJson, removeKey, storeText } from '../localSpace'
 import { pageId } from '../page'
 import { fileConflict, findPredecessor, isPastConflict } from '../queue/coalesce'
@@ -142,6 +144,8 @@ export function recordNoteConflict(
 ): NoteConflictRecord {
   const record = buildConflictRecord(noteId, payload, baseVersion, server, reason)
   const { serverVersion } = record
+  // Whatever becomes of this page, the note is to get what doesn't clash.
+  keepBase(noteId, ancestryOf(noteId, baseVersion))
   saveDraftFromPayload(noteId, payload, baseVersion, { serverVersion })
   recordConflictQueueItem(noteId, { ...payload, version: baseVersion }, serverVersion, copy)
   storeConflictRecord(record)

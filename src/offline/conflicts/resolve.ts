@@ -17,12 +17,14 @@ import { withQueueLock } from '../queue/replay'
 import { markQueueItemFailed } from '../queue/retry'
 import { isOutOfReach, readNoteFromServer } from '../serverNote'
 import { clearOfflineSnapshot } from '../snapshots'
+import { bringRest } from './bringRest'
 import { hasGrownFrom, keepInCopy, type LocalSide, noteCopy } from './copies'
 import { copyNotices, messageFor } from './copyNotices'
 import { removeConflictRecord } from './records'
 
 /*
- * A conflict ends with two notes: the server's stays, and the text written here becomes a copy beside it.
+ * A conflict ends with two notes: the text written here becomes a copy, and the server's note beside it gets all of it that
+ * nobody else has changed there.
  */
 
 export interface ConflictResolvedDetail {
@@ -69,16 +71,17 @@ export function autoResolveVersionConflicts(): Promise<ConflictResolutionResult>
 
 async function resolveConflictItem(item: OfflineQueueItem): Promise<ConflictResolvedDetail> {
   if (!isVersionConflictItem(item)) throw new Error(t('offline.conflict.notAConflict'))
-  const note = await readNoteFromServer(item.noteId).catch((error) => {
+  const found = await readNoteFromServer(item.noteId).catch((error) => {
     if (!isOutOfReach(error)) throw error
     if (typeof item.body?.content === 'string') return null
     const message = t('offline.queue.noteGone')
     markQueueItemFailed(item, 'NOTE_NOT_FOUND', message, { retryable: false, status: 404 })
     throw error
   })
-  const resolvedLocal = resolveLocalConflictContent(item, note)
-  const isInNote = note && isSameNote(resolvedLocal, note)
-  const { conflictCopy, copy } = isInNote ? {} : await keepInCopy({ item, note, local: resolvedLocal })
+  const resolvedLocal = resolveLocalConflictContent(item, found)
+  const isInNote = found && isSameNote(resolvedLocal, found)
+  const { conflictCopy, copy } = isInNote ? {} : await keepInCopy({ item, note: found, local: resolvedLocal })
+  const note = found && !isInNote ? await bringRest(found, resolvedLocal, item) : found
   if (conflictCopy) {
     const message = messageFor(note, conflictCopy)
     copyNotices.keep(conflictCopy.id, { noteId: item.noteId, title: resolvedLocal.title, message, page: item.page })

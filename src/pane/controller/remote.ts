@@ -11,11 +11,12 @@ import {
   hasLeftQueue,
   hasUnresolvedLocalEdits,
   isTextQueued,
+  learnServerText,
   recordVersionConflict,
   saveTypedTitle,
   subscribeOfflineQueue,
 } from '@/offline'
-import { ancestryOf, isOtherFormat, titleBeside } from '@/offline/ancestry'
+import { ancestryOf, isOtherFormat, learnSentText, titleBeside } from '@/offline/ancestry'
 import { growFromShown } from '@/offline/asWritten'
 import { getOfflineSnapshot } from '@/offline/snapshots'
 import type { NoteTab } from '@/shell/store'
@@ -233,6 +234,8 @@ export function takeResolvedConflict(session: NoteSession, detail: ConflictResol
     const { content, contentText } = snapshot
     const text = { title: snapshot.title ?? note.title, content, contentText }
     const { version, contentFormat } = note
+    // The note holds some of it by now.
+    learnSentText(note.id, version, detail.resolvedLocal)
     recordVersionConflict(note.id, { ...text, version, contentFormat }, version, server, detail.copy)
     session.editor?.discardPending()
     session.turn += 1
@@ -253,6 +256,8 @@ export function takeResolvedConflict(session: NoteSession, detail: ConflictResol
     endStatus(session, 'saved')
     return
   }
+  // Another page may have brought it there.
+  learnServerText(server)
   showServerNote(session, server)
   // What they have made of the title stays with the note.
   const title = titleBeside(server, note.title, ancestryOf(note.id, note.version)) ?? server.title
