@@ -183,6 +183,19 @@ it.each(['a save', 'the queue', 'the queue of the next page'])(
   },
 )
 
+it('a copy that takes in a second text gets no more of it than the note lacks', async () => {
+  const { type, page } = await open()
+  server.change('n1', { content: rich('a:one b:other c:three') })
+  await type('a:one b:mine c:three')
+  await page.syncNow()
+  const note = await page.api.getNote('n1')
+  server.change('n1', { content: rich('a:one b:other-more c:three') })
+  await type('a:ONE b:other-again c:THREE', note)
+  await page.syncNow()
+  const words = texts().map((text) => text?.replace(/\S+:/g, ''))
+  expect(words).toEqual(['one mine three -again', 'ONE other-more THREE'])
+})
+
 const bold = (text: string) => text.replace('"text":"two"', '"marks":[{"type":"bold"}],"text":"two"')
 
 it.each(

@@ -79,9 +79,7 @@ async function resolveConflictItem(item: OfflineQueueItem): Promise<ConflictReso
     throw error
   })
   const resolvedLocal = resolveLocalConflictContent(item, found)
-  const isInNote = found && isSameNote(resolvedLocal, found)
-  const { conflictCopy, copy } = isInNote ? {} : await keepInCopy({ item, note: found, local: resolvedLocal })
-  const note = found && !isInNote ? await bringRest(found, resolvedLocal, item) : found
+  const { note, conflictCopy, copy } = await keepBoth(item, found, resolvedLocal)
   if (conflictCopy) {
     const message = messageFor(note, conflictCopy)
     copyNotices.keep(conflictCopy.id, { noteId: item.noteId, title: resolvedLocal.title, message, page: item.page })
@@ -97,6 +95,15 @@ async function resolveConflictItem(item: OfflineQueueItem): Promise<ConflictReso
   removeConflictRecord(item.noteId, item.page)
   if (item.page === pageId) clearOfflineSnapshot(item.noteId)
   return { noteId: item.noteId, note, resolvedLocal, copy }
+}
+
+async function keepBoth(item: OfflineQueueItem, found: Note | null, local: LocalSide) {
+  if (found && isSameNote(local, found)) return { note: found }
+  const kept = await keepInCopy({ item, note: found, local })
+  const note = found && (await bringRest(found, local, item))
+  // Behind earlier texts, a copy holds no more than the note lacks.
+  const isTooMuch = note !== found && !!kept.copy?.kept
+  return { note, ...(isTooMuch ? await keepInCopy({ item: { ...item, copy: kept.copy }, note, local }) : kept) }
 }
 
 /** The item's text; its page's draft only if that holds the same edit, stored a moment later. */

@@ -1,6 +1,7 @@
 import { act, cleanup } from '@testing-library/react'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
+import type { RichTextNode } from '@/content/formats'
 import { openPage, signIn, TestServer } from '@/offline/testBench'
 
 let server: TestServer
@@ -274,6 +275,36 @@ describe('changes made elsewhere', () => {
     expect(pane.editor).toMatchObject({ content: 'from afar', title: 'Title mine, half' })
     expect(server.texts()).toEqual(['from afar', 'typed here'])
     expect(server.notes.get('n1')?.title).toBe('Title mine')
+  })
+
+  it('in one line leave the note all else, also what is typed while the copy is being made', async () => {
+    const write = (...lines: string[]) => {
+      const content = lines.map((text, at) => {
+        return { type: 'paragraph', attrs: { blockId: `line${at}` }, content: [{ type: 'text', text }] }
+      })
+      return JSON.stringify({ type: 'doc', content })
+    }
+    const read = (text = '') => JSON.parse(text).content.map((line: RichTextNode) => line.content?.[0]?.text)
+    const { pane, page } = await openNote('n1', write('one', 'two', 'three'))
+    server.change('n1', { content: write('one', 'theirs', 'three') })
+    await pane.type(write('one', 'mine', 'three'))
+    await pane.type(write('one more', 'mine', 'three'))
+    server.before = ({ method }) => {
+      if (method === 'POST') pane.editor.type(write('one less', 'mine', 'three, too'))
+      return undefined
+    }
+    for (let round = 0; round < 2; round += 1) {
+      await act(() => page.syncNow())
+      await pane.settled()
+    }
+    expect(read(server.notes.get('n1')?.content)).toEqual(['one less', 'theirs', 'three, too'])
+    expect(pane.editor.content).toBe(server.notes.get('n1')?.content)
+    expect([...server.notes.values()].map(({ content }) => read(content))).toContainEqual([
+      'one less',
+      'mine',
+      'three, too',
+    ])
+    expect(server.notes.size).toBe(2)
   })
 
   it('take the words before a lock along', async () => {
