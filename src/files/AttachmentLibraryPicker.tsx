@@ -34,7 +34,7 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
   const [query, setQuery] = useState('')
   const [files, setFiles] = useState<readonly LibraryFile[]>([])
   const [isLoading, setLoading] = useState(true)
-  const [failure, setFailure] = useState('')
+  const [error, setError] = useState('')
   const [active, setActive] = useState(0)
   const [ask] = useState(latest)
   const field = useRef<HTMLInputElement>(null)
@@ -51,7 +51,7 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
     const isLatest = ask()
     const search = async () => {
       setLoading(true)
-      setFailure('')
+      setError('')
       const q = query.trim()
       try {
         const page = { page: 1, pageSize: PICKER_PAGE_SIZE, sort: 'created_desc' } as const
@@ -63,7 +63,7 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
         if (!isLatest()) return
         console.error('[AttachmentLibraryPicker] load failed:', error)
         setFiles([])
-        setFailure(messageOf(error, translate('tiptap.attachmentLibraryLoadFailed')))
+        setError(messageOf(error, translate('tiptap.attachmentLibraryLoadFailed')))
       }
       setLoading(false)
     }
@@ -132,8 +132,8 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
           <span className="font-normal max-md:hidden">{t('tiptap.attachmentPickerHint')}</span>
         </p>
       </div>
-      {failure && <EmptyState failed icon={<CloudOff />} title={failure} />}
-      {!failure && !isLoading && files.length === 0 && (
+      {error && <EmptyState failed icon={<CloudOff />} title={error} />}
+      {!error && !isLoading && files.length === 0 && (
         <EmptyState icon={<FileSearch />} title={t('tiptap.attachmentLibraryEmpty')} />
       )}
       <div id={listId} role="listbox" aria-label={label} className="-mx-2">

@@ -34,7 +34,7 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
   const [status, setStatus] = useState<BackupStatus | null>(null)
   const [backups, setBackups] = useState<readonly BackupEntry[]>([])
   const [isLoading, setLoading] = useState(false)
-  const [failure, setFailure] = useState('')
+  const [error, setError] = useState('')
   const [running, setRunning] = useState<BackupType | 'upload' | null>(null)
   const [message, setMessage] = useState<Message | null>(null)
   const [target, setTarget] = useState<Target | null>(null)
@@ -48,7 +48,7 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
   const load = useCallback(async () => {
     const isLatest = ask()
     setLoading(true)
-    setFailure('')
+    setError('')
     try {
       const [state, list] = await Promise.all([api.backup.status(), api.backup.list()])
       if (isLatest()) {
@@ -56,7 +56,7 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
         setBackups(list)
       }
     } catch (error) {
-      if (isLatest()) setFailure(messageOf(error, 'load failed'))
+      if (isLatest()) setError(messageOf(error, 'load failed'))
     }
     if (isLatest()) setLoading(false)
   }, [ask])
@@ -102,7 +102,7 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
     try {
       if ((await write((token) => api.backup.remove(filename, token))) !== 'cancelled') void load()
     } catch (error) {
-      setFailure(messageOf(error, 'delete failed'))
+      setError(messageOf(error, 'delete failed'))
     }
   }
 
@@ -120,7 +120,7 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
         }
       >
         {status && <BackupState status={status} />}
-        {failure && <Notice message={{ kind: 'error', text: failure }} />}
+        {error && <Notice message={{ kind: 'error', text: error }} />}
         <div className="flex flex-wrap gap-2">
           <Button busy={running === 'full'} disabled={isCreating} onClick={() => void create('full')}>
             {t(running === 'full' ? 'dataManager.backup.creating' : 'dataManager.backup.createFull')}

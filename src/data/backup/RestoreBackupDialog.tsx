@@ -30,11 +30,11 @@ export function RestoreBackupDialog({ target, write, onClose, onSuccess }: Resto
   const { t } = useTranslation()
   const [phase, setPhase] = useState<Phase>('loading')
   const [plan, setPlan] = useState<BackupRestorePlan | null>(null)
-  const [failure, setFailure] = useState('')
+  const [error, setError] = useState('')
   const [typed, setTyped] = useState('')
 
   const fail = useCallback((reason: string) => {
-    setFailure(reason)
+    setError(reason)
     setPhase('error')
   }, [])
 
@@ -177,7 +177,7 @@ export function RestoreBackupDialog({ target, write, onClose, onSuccess }: Resto
           />
         )}
         {phase === 'error' && (
-          <Notice message={{ kind: 'error', text: `${t('dataManager.backup.restoreFailed')}\n${failure}` }} />
+          <Notice message={{ kind: 'error', text: `${t('dataManager.backup.restoreFailed')}\n${error}` }} />
         )}
       </div>
     </Dialog>

@@ -25,7 +25,7 @@ export function DatabaseTab() {
   const [isLoading, setLoading] = useState(false)
   /** The refresh button means all that the tab shows. */
   const [round, setRound] = useState(0)
-  const [failure, setFailure] = useState('')
+  const [error, setError] = useState('')
   const [running, setRunning] = useState<Work | null>(null)
   const [message, setMessage] = useState<Message | null>(null)
   const [report, setReport] = useState<AttachmentHealthReport | null>(null)
@@ -40,12 +40,12 @@ export function DatabaseTab() {
   const load = useCallback(async () => {
     const isLatest = ask()
     setLoading(true)
-    setFailure('')
+    setError('')
     try {
       const found = await api.dataFile.getInfo()
       if (isLatest()) setInfo(found)
     } catch (error) {
-      if (isLatest()) setFailure(messageOf(error, t('dataManager.dataFile.refresh')))
+      if (isLatest()) setError(messageOf(error, t('dataManager.dataFile.refresh')))
     }
     if (isLatest()) setLoading(false)
   }, [ask, t])
@@ -246,7 +246,7 @@ export function DatabaseTab() {
           </Button>
         }
       >
-        {failure && <Notice message={{ kind: 'error', text: failure }} />}
+        {error && <Notice message={{ kind: 'error', text: error }} />}
         {info && <Usage info={info} />}
       </Block>
       <AttachmentStorageSection key={round} />

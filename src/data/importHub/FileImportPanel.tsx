@@ -37,7 +37,7 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
     saveImportFormatPref(method, next)
   }
   const picked = usePickedFiles({ method, isHere, onFormat: chooseFormat })
-  const { files, report, failure } = picked
+  const { files, report, error } = picked
   const chosen = files.filter(({ selected }) => selected)
   const isMarkdown = chosen.every(({ source }) => /^(?:|md|markdown|siyuan)$/i.test(source))
   const hasFormat = method === 'siyuan' || (chosen.length > 0 && isMarkdown)
@@ -74,7 +74,7 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
         isReading={picked.isReading}
         onFiles={read}
       />
-      {failure && <Notice message={{ kind: 'error', text: failure }} />}
+      {error && <Notice message={{ kind: 'error', text: error }} />}
       {report.length > 0 && (
         <Notice message={{ kind: 'info', text: [t('dataManager.siyuanImportReportTitle'), ...report].join('\n') }} />
       )}

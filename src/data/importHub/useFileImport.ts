@@ -76,7 +76,7 @@ export function useFileImport({ picked, target, isHere, format, duplicateStrateg
   const start = async () => {
     setImporting(true)
     setProgress(null)
-    picked.setFailure('')
+    picked.setError('')
     setLost([])
     setDone(null)
     let count: number | null = null

@@ -32,7 +32,7 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
   const [isZip, setZip] = useState(false)
   const [match, setMatch] = useState('')
   const [report, setReport] = useState<readonly string[]>([])
-  const [failure, setFailure] = useState('')
+  const [error, setError] = useState('')
   const [isReading, setReading] = useState(false)
   const [notebookId, setNotebookId] = useState('')
   const [isPerFile, setPerFile] = useState(false)
@@ -45,12 +45,12 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
     setZip(false)
     setMatch('')
     setReport([])
-    setFailure('')
+    setError('')
   }
 
   const list = (records: readonly ImportFileRecord[]) => {
     setFiles(records)
-    if (records.length === 0) setFailure(t('fileImport.nothingToImport'))
+    if (records.length === 0) setError(t('fileImport.nothingToImport'))
   }
 
   /** The server reads it, as a whole. */
@@ -95,9 +95,9 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
       if (!isLatest()) return
       setZip(zip !== undefined)
       const others = zip ? picked.length - 1 : 0
-      if (zip && others > 0) setFailure(t('fileImport.archiveAlone', { name: zip.name, others }))
+      if (zip && others > 0) setError(t('fileImport.archiveAlone', { name: zip.name, others }))
     } catch (error) {
-      if (isLatest()) setFailure(reasonOf(error as PdfImportError))
+      if (isLatest()) setError(reasonOf(error as PdfImportError))
     }
     if (isLatest()) setReading(false)
   }
@@ -109,8 +109,8 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
     isZip,
     match,
     report,
-    failure,
-    setFailure,
+    error,
+    setError,
     isReading,
     notebookId,
     setNotebookId,

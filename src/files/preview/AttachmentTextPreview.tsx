@@ -28,7 +28,7 @@ export function AttachmentTextPreview(file: PreviewProps) {
   const { url, filename, mimeType = '', size, heightClass = 'min-h-[400px]' } = file
   const { t } = useTranslation()
   const [text, setText] = useState<string | null>(null)
-  const [failure, setFailure] = useState<string | null>(null)
+  const [error, setError] = useState<string | null>(null)
   const [isSource, setSource] = useState(false)
   const [wraps, setWraps] = useState(false)
   const isPartial = size !== undefined && size > TEXT_PREVIEW_RANGE_THRESHOLD
@@ -36,17 +36,17 @@ export function AttachmentTextPreview(file: PreviewProps) {
   useEffect(() => {
     const leaving = new AbortController()
     setText(null)
-    setFailure(null)
+    setError(null)
     readText(url, isPartial, leaving.signal).then(setText, (error) => {
-      if (!leaving.signal.aborted) setFailure(messageOf(error, ''))
+      if (!leaving.signal.aborted) setError(messageOf(error, ''))
     })
     return () => leaving.abort()
   }, [url, isPartial])
 
-  if (failure !== null) {
+  if (error !== null) {
     return (
       <PreviewNotice icon={<TriangleAlert />} title={t('files.previewFailed')} file={file}>
-        {failure}
+        {error}
       </PreviewNotice>
     )
   }

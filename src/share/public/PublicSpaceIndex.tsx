@@ -14,13 +14,13 @@ import './texts'
 export function PublicSpaceIndex() {
   const { t } = useTranslation()
   const [notebooks, setNotebooks] = useState<readonly PublicNotebookSummary[] | null>(null)
-  const [failure, setFailure] = useState('')
+  const [error, setError] = useState('')
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another language is no reason to load again
   useEffect(() => {
     publicationApi
       .getPublicIndex()
-      .then(setNotebooks, (error) => setFailure(messageOf(error, t('publicNotebook.spaceFailed'))))
+      .then(setNotebooks, (error) => setError(messageOf(error, t('publicNotebook.spaceFailed'))))
   }, [])
   return (
     <main className="h-dvh overflow-y-auto bg-bg text-base">
@@ -37,8 +37,8 @@ export function PublicSpaceIndex() {
             </a>
           )}
         </header>
-        {failure ? (
-          <EmptyState failed icon={<CloudOff />} title={failure} />
+        {error ? (
+          <EmptyState failed icon={<CloudOff />} title={error} />
         ) : !notebooks ? (
           <WaitingLine className="py-20">{t('publicNotebook.loadingSpace')}</WaitingLine>
         ) : notebooks.length === 0 ? (
