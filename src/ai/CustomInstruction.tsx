@@ -15,7 +15,7 @@ import { aiFailureText } from './failure'
 import './texts'
 
 interface Status {
-  kind: 'ok' | 'err'
+  kind: 'success' | 'error'
   text: string
 }
 
@@ -71,9 +71,9 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
       const stored = selectedId ? await api.aiPrompts.update(selectedId, text) : await api.aiPrompts.create(text)
       setSaved((before) => [stored, ...before.filter(({ id }) => id !== stored.id)])
       setSelectedId(stored.id)
-      showStatus({ kind: 'ok', text: t(selectedId ? 'ai.customUpdateSuccess' : 'ai.customSaveSuccess') }, 2000)
+      showStatus({ kind: 'success', text: t(selectedId ? 'ai.customUpdateSuccess' : 'ai.customSaveSuccess') }, 2000)
     } catch (error) {
-      showStatus({ kind: 'err', text: aiFailureText(error, t('ai.customSaveFailed')) }, 2000)
+      showStatus({ kind: 'error', text: aiFailureText(error, t('ai.customSaveFailed')) }, 2000)
     }
     setSaving(false)
   }
@@ -92,9 +92,9 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
       await api.aiPrompts.remove(id)
       setSaved((before) => before.filter((one) => one.id !== id))
       setSelectedId((before) => (before === id ? null : before))
-      showStatus({ kind: 'ok', text: t('ai.customDeleted') }, 1500)
+      showStatus({ kind: 'success', text: t('ai.customDeleted') }, 1500)
     } catch (error) {
-      showStatus({ kind: 'err', text: aiFailureText(error, t('ai.customSaveFailed')) })
+      showStatus({ kind: 'error', text: aiFailureText(error, t('ai.customSaveFailed')) })
     }
   }
   return (
@@ -173,8 +173,8 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
         </Button>
         {status && (
           <span
-            role={status.kind === 'ok' ? 'status' : 'alert'}
-            className={clsx('ml-1 break-words text-sm', status.kind === 'ok' ? 'text-success' : 'text-danger')}
+            role={status.kind === 'success' ? 'status' : 'alert'}
+            className={clsx('ml-1 break-words text-sm', status.kind === 'success' ? 'text-success' : 'text-danger')}
           >
             {status.text}
           </span>

@@ -60,7 +60,10 @@ export function ScopeExport({ target }: { target: ScopeTarget }) {
         </div>
         {progress && (
           <Notice
-            message={{ kind: isDone ? 'ok' : progress.phase === 'error' ? 'error' : 'info', text: progress.message }}
+            message={{
+              kind: isDone ? 'success' : progress.phase === 'error' ? 'error' : 'info',
+              text: progress.message,
+            }}
           />
         )}
         {progress?.phase === 'packing' && <ProgressBar label={progress.message} value={progress.current} />}

@@ -3,12 +3,12 @@ import { CircleAlert, CircleCheck, Info } from 'lucide-react'
 import type { ReactNode } from 'react'
 
 export interface Message {
-  kind: 'ok' | 'error' | 'info'
+  kind: 'success' | 'error' | 'info'
   text: string
 }
 
 const looks = {
-  ok: { icon: <CircleCheck />, color: 'bg-success-muted text-success' },
+  success: { icon: <CircleCheck />, color: 'bg-success-muted text-success' },
   error: { icon: <CircleAlert />, color: 'bg-danger-muted text-danger' },
   info: { icon: <Info />, color: 'bg-accent-muted text-accent-strong' },
 } as const

@@ -7,7 +7,7 @@ import { PasswordInput } from '@/ui/PasswordInput'
 import '../texts'
 
 export interface Message {
-  type: 'success' | 'warning' | 'error'
+  kind: 'success' | 'warning' | 'error'
   text: string
 }
 
@@ -20,14 +20,14 @@ export function MessageLine({ message }: { message: Message | null }) {
     if (message) line.current?.scrollIntoView({ block: 'nearest' })
   }, [message])
   if (!message) return null
-  const Icon = message.type === 'success' ? CircleCheck : CircleAlert
+  const Icon = message.kind === 'success' ? CircleCheck : CircleAlert
   return (
     <p
       ref={line}
-      role={message.type === 'error' ? 'alert' : 'status'}
+      role={message.kind === 'error' ? 'alert' : 'status'}
       className={clsx(
         'flex min-w-0 flex-1 basis-60 scroll-mb-4 items-start gap-1.5 break-words text-sm',
-        tones[message.type],
+        tones[message.kind],
       )}
     >
       <Icon aria-hidden className="mt-px size-3.5 shrink-0" />

@@ -35,10 +35,10 @@ export function useEmbeddingSettings() {
   /** Set by every change since the last load or save. */
   const isEdited = useRef(false)
 
-  const warn = (key: TextIn<'aiEmbedding'>) => setMessage({ type: 'warning', text: t(`aiEmbedding.${key}`) })
+  const warn = (key: TextIn<'aiEmbedding'>) => setMessage({ kind: 'warning', text: t(`aiEmbedding.${key}`) })
   const fail = useCallback(
     (error: unknown, key: FailureKey) =>
-      setMessage({ type: 'error', text: aiFailureText(error, t(`aiEmbedding.${key}`)) }),
+      setMessage({ kind: 'error', text: aiFailureText(error, t(`aiEmbedding.${key}`)) }),
     [],
   )
 
@@ -54,7 +54,7 @@ export function useEmbeddingSettings() {
         setModels([])
         setTestResult(null)
         const isMissing = stored.source === 'profile' && !known.some(({ id }) => id === stored.profileId)
-        setMessage(isMissing ? { type: 'warning', text: t('aiEmbedding.profileMissingWarning') } : null)
+        setMessage(isMissing ? { kind: 'warning', text: t('aiEmbedding.profileMissingWarning') } : null)
       }
     } catch (error) {
       fail(error, 'loadFailed')
@@ -121,9 +121,9 @@ export function useEmbeddingSettings() {
         setTestResult(null)
         const { models: found = [] } = await discoverEmbeddingModels(buildEmbeddingProbeBody(form))
         setModels(found)
-        if (found.length === 0) return { type: 'warning', text: t('aiEmbedding.noEmbeddingModels') }
+        if (found.length === 0) return { kind: 'warning', text: t('aiEmbedding.noEmbeddingModels') }
         const counts = { count: found.length, recommended: found.filter(({ recommended }) => recommended).length }
-        return { type: 'success', text: t('aiEmbedding.modelsFound', counts) }
+        return { kind: 'success', text: t('aiEmbedding.modelsFound', counts) }
       })
     },
     test: () => {
@@ -134,7 +134,7 @@ export function useEmbeddingSettings() {
         const result = await testEmbeddingModel(buildEmbeddingProbeBody(form))
         setTestResult(result)
         const { dimension, durationMs: duration } = result
-        return { type: 'success', text: t('aiEmbedding.testSucceeded', { dimension, duration }) }
+        return { kind: 'success', text: t('aiEmbedding.testSucceeded', { dimension, duration }) }
       })
     },
     save: () => {
@@ -145,19 +145,19 @@ export function useEmbeddingSettings() {
         isEdited.current = false
         setForm(saved)
         announce('sorna:ai-settings-changed')
-        if (!saved.model) return { type: 'warning', text: t('aiEmbedding.disabledSaved') }
+        if (!saved.model) return { kind: 'warning', text: t('aiEmbedding.disabledSaved') }
         const isSame =
           saved.model === (status?.embeddingModel ?? '') &&
           saved.source === (before?.source ?? 'chat') &&
           saved.profileId === (before?.profileId ?? '')
         return isSame
-          ? { type: 'success', text: t('aiEmbedding.saved') }
-          : { type: 'warning', text: t('aiEmbedding.configurationChanged') }
+          ? { kind: 'success', text: t('aiEmbedding.saved') }
+          : { kind: 'warning', text: t('aiEmbedding.configurationChanged') }
       })
     },
     rebuild: async () => {
       if (!status?.index.configured) {
-        setMessage({ type: 'warning', text: status?.embedding?.error || t('aiEmbedding.notConfigured') })
+        setMessage({ kind: 'warning', text: status?.embedding?.error || t('aiEmbedding.notConfigured') })
         return
       }
       const isAgreed = await showConfirmDialog({
@@ -169,7 +169,7 @@ export function useEmbeddingSettings() {
       await work('rebuilding', 'rebuildFailed', async () => {
         await rebuildEmbeddingIndex()
         announce('sorna:ai-settings-changed')
-        return { type: 'success', text: t('aiEmbedding.rebuildQueued') }
+        return { kind: 'success', text: t('aiEmbedding.rebuildQueued') }
       })
     },
   }

@@ -31,7 +31,7 @@ export function useProfileEditor() {
   const { clear } = discovery
 
   const fail = useCallback(
-    (error: unknown) => setMessage({ type: 'error', text: aiFailureText(error, t('aiProfile.loadFailed')) }),
+    (error: unknown) => setMessage({ kind: 'error', text: aiFailureText(error, t('aiProfile.loadFailed')) }),
     [],
   )
   const load = useCallback(async (preferredId?: string) => {
@@ -112,7 +112,7 @@ export function useProfileEditor() {
         const answer = await store()
         await load(answer.profile.id)
         notifyAiProfilesChanged(answer.activeProfileId)
-        return { type: 'success', text: t('aiProfile.saved') }
+        return { kind: 'success', text: t('aiProfile.saved') }
       }),
     /** The server tries the active profile, so this one becomes it. */
     test: () =>
@@ -124,7 +124,7 @@ export function useProfileEditor() {
         await load(profile.id)
         notifyAiProfilesChanged(active)
         const fallback = t(success ? 'aiProfile.testSuccess' : 'aiProfile.loadFailed')
-        return { type: success ? 'success' : 'error', text: words || error || fallback }
+        return { kind: success ? 'success' : 'error', text: words || error || fallback }
       }),
     activate: () =>
       work('activating', async () => {
@@ -132,12 +132,12 @@ export function useProfileEditor() {
         const { activeProfileId: active } = await aiProfilesApi.activate(selectedId)
         setActiveProfileId(active)
         notifyAiProfilesChanged(active)
-        return { type: 'success', text: t('aiProfile.activated') }
+        return { kind: 'success', text: t('aiProfile.activated') }
       }),
     remove: async () => {
       if (!selectedId) return
       if (profiles.length <= 1) {
-        setMessage({ type: 'error', text: t('aiProfile.atLeastOne') })
+        setMessage({ kind: 'error', text: t('aiProfile.atLeastOne') })
         return
       }
       const isAgreed = await showConfirmDialog({

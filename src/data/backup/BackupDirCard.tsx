@@ -48,7 +48,7 @@ export function BackupDirCard({ status, write, onSwitched }: BackupDirCardProps)
     try {
       const done = await write((token) => api.backup.setDir(typed, false, token))
       if (done !== 'cancelled' && done.ok) {
-        setMessage({ kind: 'ok', text: t('dataManager.backup.dirSwitchSuccess', { path: done.resolved }) })
+        setMessage({ kind: 'success', text: t('dataManager.backup.dirSwitchSuccess', { path: done.resolved }) })
         setPath('')
         setVerdict(null)
         onSwitched()
@@ -110,7 +110,7 @@ export function BackupDirCard({ status, write, onSwitched }: BackupDirCardProps)
         <Notice
           message={
             isUsable
-              ? { kind: 'ok', text: facts.join('\n') }
+              ? { kind: 'success', text: facts.join('\n') }
               : {
                   kind: 'error',
                   text: `${t('dataManager.backup.dirCheckFailed')}\n${verdict.message || verdict.reason || ''}`,

@@ -73,7 +73,7 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
       const made = await write(action)
       if (made !== 'cancelled') {
         const values = { filename: made.filename, size: formatDataSize(made.size) }
-        setMessage({ kind: 'ok', text: t(`dataManager.backup.${texts[0]}`, values) })
+        setMessage({ kind: 'success', text: t(`dataManager.backup.${texts[0]}`, values) })
         void load()
       }
     } catch (error) {

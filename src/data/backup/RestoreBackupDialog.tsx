@@ -171,7 +171,7 @@ export function RestoreBackupDialog({ target, write, onClose, onSuccess }: Resto
         {phase === 'done' && (
           <Notice
             message={{
-              kind: 'ok',
+              kind: 'success',
               text: `${t('dataManager.backup.restoreDoneTitle')}\n${t('dataManager.backup.restoreDoneDesc')}`,
             }}
           />

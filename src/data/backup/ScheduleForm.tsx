@@ -57,7 +57,7 @@ export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
     try {
       const done = await write((token) => api.backup.setAuto(wanted.enabled, wanted.intervalHours, token, wanted))
       if (done !== 'cancelled') {
-        setMessage({ kind: 'ok', text: done.message ?? t('dataManager.backup.saveAuto') })
+        setMessage({ kind: 'success', text: done.message ?? t('dataManager.backup.saveAuto') })
         onSaved()
       }
     } catch (error) {

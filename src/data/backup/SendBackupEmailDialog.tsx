@@ -55,7 +55,7 @@ export function SendBackupEmailDialog({ target, defaultTo, write, onClose, onSen
       if (sent !== 'cancelled') {
         const values = { to: recipient, resp: sent.lastResponse ?? '', filename: sent.filename ?? target.filename }
         const text = sent.generatedNew ? 'sendEmailGeneratedSuccess' : 'sendEmailSuccess'
-        setMessage({ kind: 'ok', text: t(`dataManager.backup.${text}`, values) })
+        setMessage({ kind: 'success', text: t(`dataManager.backup.${text}`, values) })
       }
       if (sent !== 'cancelled' && sent.generatedNew) onSent()
     } catch (error) {

@@ -73,7 +73,7 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
       if (saved !== 'cancelled') {
         change({ hasPassword: saved.hasPassword, updatedAt: saved.updatedAt })
         setPassword('')
-        setMessage({ kind: 'ok', text: t('dataManager.smtp.saveSuccess') })
+        setMessage({ kind: 'success', text: t('dataManager.smtp.saveSuccess') })
       }
     } catch (error) {
       setMessage({ kind: 'error', text: t('dataManager.smtp.saveFailed', { error: messageOf(error, 'error') }) })
@@ -191,7 +191,7 @@ function TestMail({ write }: { write: SudoWrite }) {
         const text = done.success
           ? t('dataManager.smtp.testSuccess', { to: address, resp: done.lastResponse ?? '' })
           : done.error || failed('error')
-        setMessage({ kind: done.success ? 'ok' : 'error', text })
+        setMessage({ kind: done.success ? 'success' : 'error', text })
       }
     } catch (error) {
       setMessage({ kind: 'error', text: failed(messageOf(error, 'error')) })

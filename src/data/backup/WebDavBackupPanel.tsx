@@ -99,7 +99,7 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
       const saved = await write((token) => api.backup.webDav.put(settings(), token))
       if (saved === 'cancelled') return null
       take(saved)
-      return { kind: 'ok', text: t('webDavBackup.saved') }
+      return { kind: 'success', text: t('webDavBackup.saved') }
     })
 
   /** What is typed stays typed: only the status is new. */
@@ -108,7 +108,7 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
       const done = await write((token) => api.backup.webDav.test(settings(), token))
       if (done === 'cancelled') return null
       setStored(await api.backup.webDav.get())
-      return { kind: 'ok', text: done.message }
+      return { kind: 'success', text: done.message }
     })
 
   const upload = async () => {
@@ -125,7 +125,7 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
       if (done === 'cancelled') return null
       toast.success(done.message, 5000)
       setStored(await api.backup.webDav.get())
-      return { kind: 'ok', text: done.message }
+      return { kind: 'success', text: done.message }
     })
   }
 
@@ -141,7 +141,7 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
       const cleared = await write((token) => api.backup.webDav.clear(token))
       if (cleared === 'cancelled') return notice
       take(cleared)
-      return { kind: 'ok', text: t('webDavBackup.cleared') }
+      return { kind: 'success', text: t('webDavBackup.cleared') }
     })
   }
 

@@ -74,11 +74,11 @@ export function AttachmentStorageSection() {
         )
         if (saved === 'cancelled') return null
         await load()
-        if (!test) return { kind: 'ok', text: t('attachmentStorage.saved') }
+        if (!test) return { kind: 'success', text: t('attachmentStorage.saved') }
         const tested = await write((token) => api.attachmentsAdmin.testStorageConfig(token))
         if (tested === 'cancelled') return null
         return tested.ok
-          ? { kind: 'ok', text: t('attachmentStorage.tested') }
+          ? { kind: 'success', text: t('attachmentStorage.tested') }
           : { kind: 'error', text: tested.error || t('attachmentStorage.testFailed') }
       },
       'saveFailed',
@@ -97,7 +97,7 @@ export function AttachmentStorageSection() {
       async () => {
         if ((await write((token) => api.attachmentsAdmin.deleteStorageConfig(token))) === 'cancelled') return null
         await load()
-        return { kind: 'ok', text: t('attachmentStorage.wasReset') }
+        return { kind: 'success', text: t('attachmentStorage.wasReset') }
       },
       'saveFailed',
     )
@@ -250,5 +250,5 @@ function CheckResult({ check }: { check: RemoteStorageCheck }) {
         ({ path, status, error }) => `${t('attachmentStorage.error')}${path}${status ? ` (${status})` : ''} ${error}`,
       ),
   ]
-  return <Notice message={{ kind: check.ok ? 'ok' : 'error', text: lines.join('\n') }} />
+  return <Notice message={{ kind: check.ok ? 'success' : 'error', text: lines.join('\n') }} />
 }

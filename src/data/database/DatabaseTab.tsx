@@ -71,7 +71,7 @@ export function DatabaseTab() {
         setReport(found)
         return found.ok
           ? {
-              kind: 'ok',
+              kind: 'success',
               text: t('dataManager.dataFile.healthOk', {
                 attachments: found.totalAttachments,
                 files: found.totalPhysicalFiles,
@@ -105,7 +105,7 @@ export function DatabaseTab() {
               total,
               reclaimable: formatDataSize(reclaimableBytes),
             })
-        return { kind: 'ok', text }
+        return { kind: 'success', text }
       },
       (error) => t('dataManager.dataFile.scanOrphansFailed', { error }),
     )
@@ -117,7 +117,7 @@ export function DatabaseTab() {
         const done = await api.dataFile.cleanupOrphans()
         void load()
         return {
-          kind: 'ok',
+          kind: 'success',
           text: t('dataManager.dataFile.cleanupOrphansSuccess', {
             dbRows: done.dbOrphansRemoved,
             dbFiles: done.dbOrphanFilesRemoved,
@@ -139,7 +139,7 @@ export function DatabaseTab() {
         const { before, after, freed } = await api.dataFile.vacuum()
         void load()
         return {
-          kind: 'ok',
+          kind: 'success',
           text: t('dataManager.dataFile.vacuumSuccess', {
             before: formatDataSize(before.total),
             after: formatDataSize(after.total),
@@ -184,7 +184,7 @@ export function DatabaseTab() {
         setReport(done.health)
         void load()
         const values = { rows: done.repairedRows, size: formatDataSize(done.size) }
-        return { kind: 'ok', text: t('dataManager.dataFile.repairUploadSuccess', values) }
+        return { kind: 'success', text: t('dataManager.dataFile.repairUploadSuccess', values) }
       },
       (error) => t('dataManager.dataFile.repairUploadFailed', { error }),
     )
@@ -214,7 +214,7 @@ export function DatabaseTab() {
         setReport(done.health)
         void load()
         const values = { refs: done.referencesRemoved, notes: done.notesUpdated }
-        return { kind: 'ok', text: t('dataManager.dataFile.repairDanglingSuccess', values) }
+        return { kind: 'success', text: t('dataManager.dataFile.repairDanglingSuccess', values) }
       },
       (error) => t('dataManager.dataFile.repairDanglingFailed', { error }),
     )

@@ -57,7 +57,7 @@ export function FullDataTransferPanel() {
         return
       }
       const done = `${t('fullData.exported')}${saved.filename} (${formatFullBackupSize(saved.size)})`
-      say('ok', done)
+      say('success', done)
       toast.success(done, 5000)
     })
 
@@ -129,7 +129,7 @@ export function FullDataTransferPanel() {
       }
       setFile(null)
       const line = t('fullData.restored', { name: done.filename })
-      say('ok', line)
+      say('success', line)
       toast.success(line, 8000)
     })
   }

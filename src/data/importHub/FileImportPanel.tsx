@@ -197,7 +197,7 @@ function ImportDone({ count, target, isHere, onClose }: ImportDoneProps) {
   return (
     <div className="flex items-start gap-2">
       <div className="min-w-0 flex-1">
-        <Notice message={{ kind: 'ok', text }} />
+        <Notice message={{ kind: 'success', text }} />
       </div>
       {!isHere && (
         <Button variant="outline" onClick={() => void switchWorkspace(target.workspaceId)}>

@@ -36,7 +36,7 @@ export function createMindMapEditor(map: MindMap, save: Save) {
       if (kind === 'step') void askToReplace(change)
       return
     }
-    if (notice) toast[notice.type](t(`mindMap.${notice.key}`))
+    if (notice) toast[notice.kind](t(`mindMap.${notice.key}`))
     const before = state.get().document
     state.set(applyChange(state.get(), change))
     if (isContent) saveAfter(before)

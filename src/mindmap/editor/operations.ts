@@ -43,7 +43,7 @@ export function addSiblingNode(id: string, text: string): Operation {
   return (state) => {
     const { root } = state.document
     const parent = findParentNode(root, id)
-    if (!parent || id === state.focusId) return { notice: { type: 'error', key: 'cannotAddSiblingToRoot' } }
+    if (!parent || id === state.focusId) return { notice: { kind: 'error', key: 'cannotAddSiblingToRoot' } }
     const node: MindMapNode = { id: newMindMapNodeId(), text, children: [] }
     const place = parent.children.findIndex((child) => child.id === id) + 1
     const children = [...parent.children.slice(0, place), node, ...parent.children.slice(place)]
@@ -130,7 +130,7 @@ export function applyMindMapTheme(index: number): Operation {
 // ---- lines and frames ----
 
 export function startRelation(fromId: string | null): Operation {
-  return () => ({ relation: { fromId }, notice: { type: 'success', key: 'relationStart' } })
+  return () => ({ relation: { fromId }, notice: { kind: 'success', key: 'relationStart' } })
 }
 
 /** A click on a node while a line is drawn. */
@@ -146,19 +146,19 @@ export function handleRelationClick(id: string): Operation {
     return {
       document: { ...state.document, relations: added },
       relation: null,
-      notice: { type: 'success', key: 'relationCreated' },
+      notice: { kind: 'success', key: 'relationCreated' },
     }
   }
 }
 
 export const createBoundary: Operation = (state) => {
-  if (state.selection.length < 2) return { notice: { type: 'error', key: 'selectNodesFirst' } }
+  if (state.selection.length < 2) return { notice: { kind: 'error', key: 'selectNodesFirst' } }
   const boundaries = state.document.boundaries ?? []
   const color = boundaryColors[boundaries.length % boundaryColors.length] as string
   const added = [...boundaries, { id: newBoundaryId(), nodeIds: state.selection, color }]
   return {
     document: { ...state.document, boundaries: added },
-    notice: { type: 'success', key: 'boundaryCreated' },
+    notice: { kind: 'success', key: 'boundaryCreated' },
   }
 }
 
@@ -168,8 +168,8 @@ export function moveNodesByDrop(draggedId: string, targetId: string): Operation 
   return (state) => {
     const { root } = state.document
     const { nodeIds, reason } = planNodeMove(root, draggedId, targetId, state.selection)
-    if (reason === 'target-selected') return { notice: { type: 'error', key: 'notUnderSelected' } }
-    if (reason === 'descendant') return { notice: { type: 'error', key: 'notUnderItself' } }
+    if (reason === 'target-selected') return { notice: { kind: 'error', key: 'notUnderSelected' } }
+    if (reason === 'descendant') return { notice: { kind: 'error', key: 'notUnderItself' } }
     if (nodeIds.length === 0) return null
     return { ...withRoot(state, moveNodesUnder(root, targetId, nodeIds)), selection: nodeIds }
   }
@@ -178,7 +178,7 @@ export function moveNodesByDrop(draggedId: string, targetId: string): Operation 
 export function copyNode(id: string): Operation {
   return ({ document }) => {
     const node = findNodeById(document.root, id)
-    return node && { clipboard: { node, isCut: false }, notice: { type: 'success', key: 'copied' } }
+    return node && { clipboard: { node, isCut: false }, notice: { kind: 'success', key: 'copied' } }
   }
 }
 
@@ -186,7 +186,7 @@ export function copyNode(id: string): Operation {
 export function cutNode(id: string): Operation {
   return ({ document }) => {
     const node = id === document.root.id ? null : findNodeById(document.root, id)
-    return node && { clipboard: { node, isCut: true }, notice: { type: 'success', key: 'cut' } }
+    return node && { clipboard: { node, isCut: true }, notice: { kind: 'success', key: 'cut' } }
   }
 }
 
@@ -195,14 +195,14 @@ export const pasteNode: Operation = (state) => {
   if (!state.clipboard || !targetId) return null
   const { root } = state.document
   const { node, isCut } = state.clipboard
-  const notice = { type: 'success', key: 'pasted' } as const
+  const notice = { kind: 'success', key: 'pasted' } as const
   if (!isCut) {
     const copy = mapNodes(node, (one) => ({ ...one, id: newMindMapNodeId() }))
     return { ...withRoot(state, appendChildrenTo(root, targetId, [copy])), selection: [copy.id], notice }
   }
   // As it is now: it may have been written in since.
   const plan = planNodeMove(root, node.id, targetId, [])
-  if (plan.reason) return { notice: { type: 'error', key: 'notUnderItself' } }
+  if (plan.reason) return { notice: { kind: 'error', key: 'notUnderItself' } }
   if (topmostNodes(root, new Set([node.id])).length === 0) return { clipboard: null }
   return {
     ...withRoot(state, moveNodesUnder(root, targetId, [node.id])),

@@ -33,7 +33,7 @@ interface NodeSearch {
 export type Change = Partial<Omit<EditorState, 'past' | 'future'>> & {
   /** `step` can be undone and is saved; `quiet` is saved only; `shown` waits for the next save. */
   kind?: 'step' | 'quiet' | 'shown'
-  notice?: { type: 'success' | 'error'; key: TextIn<'mindMap'> }
+  notice?: { kind: 'success' | 'error'; key: TextIn<'mindMap'> }
 }
 
 /** null: there is nothing to do. */
