@@ -34,8 +34,9 @@ export function saidBy(error: unknown): Said {
   return error instanceof Refusal ? error.said : { en: message, zh: message }
 }
 
-export const notFound = () =>
-  new Refusal(404, 'NOT_FOUND', { en: 'This no longer exists.', zh: '内容不存在或已被删除' })
+export function notFound(): Refusal {
+  return new Refusal(404, 'NOT_FOUND', { en: 'This no longer exists.', zh: '内容不存在或已被删除' })
+}
 
 export function forbidden(): Refusal {
   return new Refusal(403, 'FORBIDDEN', { en: 'You have no permission for this.', zh: '你没有权限执行此操作' })

@@ -111,11 +111,12 @@ async function dropRemains(folder: string): Promise<void> {
   }
 }
 
-const noRoom = () =>
-  new Refusal(507, 'BACKUP_NO_SPACE', {
+function noRoom(): Refusal {
+  return new Refusal(507, 'BACKUP_NO_SPACE', {
     en: 'There is not enough room for this backup in the backup folder.',
     zh: '备份目录空间不足，无法创建备份',
   })
+}
 
 /** The name says that it is the database alone, and the content takes a third of the room. */
 function smallParts(copy: string, found: Inspection): ZipPart[] {

@@ -5,7 +5,7 @@ import { deleteTexts } from '../diskReserve'
 import { shortName } from '../input'
 import type { Say } from '../refusal'
 import type { Services } from '../services'
-import type { Access, Asker, Database, NodeKey, Space, Thing } from '../types'
+import type { Asker, Database, NodeKey, Space, Thing } from '../types'
 import { serverTimestamp } from './time'
 import { notebookAbove, notebookKey, promoteChildren, spaceFilter, spaceValue, splitNodeKey, subtree } from './tree'
 
@@ -31,7 +31,7 @@ export function findNotebook(db: Database, id: string): StoredNotebook | undefin
 }
 
 /** The folders of a space that the user may read, each with the number of the living notes in it. */
-export function listNotebooks({ db, access }: { db: Database; access: Access }, user: Asker, space: Space): Notebook[] {
+export function listNotebooks({ db, access }: Pick<Services, 'db' | 'access'>, user: Asker, space: Space): Notebook[] {
   const notebooks = access.listed(user, space, 'read', { table: 'notebooks' })
   const notes = access.listed(user, space, 'read')
   const held = access.heldInTree(user, space)
@@ -54,7 +54,7 @@ export function listNotebooks({ db, access }: { db: Database; access: Access }, 
 }
 
 /** The folders that others have shared with the user, whoever's space they lie in. */
-export function listSharedNotebooks(spaces: { db: Database; access: Access }, user: Asker): Notebook[] {
+export function listSharedNotebooks(spaces: Pick<Services, 'db' | 'access'>, user: Asker): Notebook[] {
   return spaces.access.sharedSpaces(user).flatMap((space) => listNotebooks(spaces, user, space))
 }
 

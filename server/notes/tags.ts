@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import type { Tag } from '@/api/records'
 import { shortName } from '../input'
-import type { Access, Asker, Database, Space } from '../types'
+import type { Services } from '../services'
+import type { Asker, Database, Space } from '../types'
 import { serverTimestamp } from './time'
 import { spaceFilter, spaceValue } from './tree'
 
@@ -11,7 +12,7 @@ interface NamedTag {
 }
 
 /** The tags of a space, each with the number of living notes that the user sees under it. */
-export function listTags({ db, access }: { db: Database; access: Access }, user: Asker, space: Space): Tag[] {
+export function listTags({ db, access }: Pick<Services, 'db' | 'access'>, user: Asker, space: Space): Tag[] {
   const tags = access.listed(user, space, 'read', { table: 'tags' })
   const notes = access.listed(user, space, 'read')
   return db

@@ -1,7 +1,8 @@
 import { isoServerTime } from '@/lib/serverTime'
 import type { KnowledgeTreeNode, NodeCapabilities } from '@/tree/model'
 import { holds } from '../access'
-import type { Access, Asker, Database, Held, NodeKey, Space } from '../types'
+import type { Services } from '../services'
+import type { Asker, Held, NodeKey, Space } from '../types'
 import { findNotebook } from './folders'
 import { findNote } from './notes'
 import { spaceFilter, spaceValue, splitNodeKey } from './tree'
@@ -23,7 +24,7 @@ const documentRows = `
 
 /** Every node of a space in one list. What lies below locked folders is in it: the client hides and counts it. */
 export function readTree(
-  { db, access }: { db: Database; access: Access },
+  { db, access }: Pick<Services, 'db' | 'access'>,
   user: Asker,
   space: Space,
   includeDeleted = false,
@@ -55,7 +56,7 @@ export function readTree(
 }
 
 /** The branches that others shared with somebody, each node with the root that it reached them by. */
-export function readSharedTree(services: { db: Database; access: Access }, user: Asker): KnowledgeTreeNode[] {
+export function readSharedTree(services: Pick<Services, 'db' | 'access'>, user: Asker): KnowledgeTreeNode[] {
   return services.access.sharedSpaces(user).flatMap((space) => {
     const nodes = readTree(services, user, space)
     const parents = new Map(nodes.map(({ id, parentId }) => [id, parentId]))
@@ -73,7 +74,7 @@ export function readSharedTree(services: { db: Database; access: Access }, user:
 
 /** A living node by itself; nothing hangs on it yet. */
 export function readNewNode(
-  { db, access }: { db: Database; access: Access },
+  { db, access }: Pick<Services, 'db' | 'access'>,
   user: Asker,
   key: NodeKey,
 ): KnowledgeTreeNode | undefined {

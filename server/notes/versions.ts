@@ -4,6 +4,7 @@ import type { ContentFormat } from '@/api/records'
 import type { NoteVersion } from '@/api/routes/sharing'
 import { parseServerTimestamp } from '@/lib/serverTime'
 import { filesNamedIn } from '../fileUses'
+import type { Services } from '../services'
 import type { Database } from '../types'
 import { serverTimestamp } from './time'
 
@@ -78,7 +79,7 @@ export function recordVersion(
  * text, however small it is: what `saveText` then stores with the same type and summary belongs to this version.
  */
 export function beginVersion(
-  { db }: { db: Database },
+  { db }: Pick<Services, 'db'>,
   note: VersionedNote,
   changeType: ChangeType,
   changeSummary: string | null = null,

@@ -109,8 +109,9 @@ function putBack(noteId: string, transaction: Transaction, { from, to }: { from:
   if (found.size > 0) cut.isPasted = true
 }
 
-const isSameText = (one: Node, other: Node) =>
-  other.isTextblock && one.content.size === other.content.size && one.textContent === other.textContent
+function isSameText(one: Node, other: Node): boolean {
+  return other.isTextblock && one.content.size === other.content.size && one.textContent === other.textContent
+}
 
 /** Where its writer and others have changed the same of it, both texts stay. */
 function moveLine(transaction: Transaction, { id, line, shared }: CutLine, from: number, to: number): void {
