@@ -449,6 +449,32 @@ describe('a text that waited while others wrote on', () => {
     },
   )
 
+  it('still knows after a reload which of its words had gone out with theirs, unanswered', async () => {
+    const { pane, page } = await openNote('n1', inBlocks('a:one b:two'))
+    server.losesNextAnswer = true
+    await pane.type(inBlocks('a:one,x b:two'))
+    await page.api.getNote('n1')
+    await vi.waitFor(async () => expect((await page.getNote('n1'))?.version).toBe(2))
+    server.change('n1', { content: inBlocks('a:one,x b:theirs') })
+    server.before = ({ method, body: { version, content } }) => {
+      server.losesNextAnswer = method === 'PUT' && version === 3 && content !== undefined
+      return undefined
+    }
+    await pane.type(inBlocks('a:one,x,y b:two'))
+    expect(server.texts().map(wordsOf)).toEqual(['one,x,y theirs'])
+    server.isDown = true
+    await pane.type(inBlocks('a:one,x,y,z b:two'))
+    page.leave()
+    const next = await openNote()
+    await next.pane.settled()
+    // For a while, the note had no ids.
+    server.change('n1', { content: inBlocks('c:one,x,y d:theirs') })
+    server.isDown = false
+    await next.pane.type(inBlocks('a:one,x,y,z! b:two'))
+    await next.page.syncNow()
+    expect(server.texts().map(wordsOf)).toEqual(['one,x,y,z! theirs'])
+  })
+
   it('is shown without the server also where windows have left it in drafts alone, and is written on', async () => {
     rich('n1', inBlocks('a:one b:two c:three'))
     const texts = ['a:mine b:two c:three', 'a:one b:too c:three'].map(inBlocks)

@@ -13,7 +13,16 @@ import {
   takeOverDraft,
   takeOverQueuedText,
 } from '@/offline'
-import { ancestryOf, descendsFrom, rebaseOrJoin, titleBeside, titleOver } from '@/offline/ancestry'
+import {
+  adoptAncestry,
+  ancestryOf,
+  descendsFrom,
+  joinAncestry,
+  rebaseOrJoin,
+  titleBeside,
+  titleOver,
+  withPassed,
+} from '@/offline/ancestry'
 import { goOnAmongOthers, growFromShown, holdsWaitingWords } from '@/offline/asWritten'
 import { draftTextFor } from '@/offline/drafts'
 import { isNamedAnew } from '@/offline/joinTitles'
@@ -79,6 +88,9 @@ async function showJoined(session: NoteSession, note: Note): Promise<void> {
   if (rebased && rebased.kind !== 'conflict' && holdsWaitingWords(note)) goOnAmongOthers(note.id, note.version)
   if (rebased?.kind === 'delivered') session.unsaved = null
   if (rebased?.kind === 'send') {
+    // Some of it may be on the server already, which this device's copy can't know.
+    const passed = ancestry && withPassed(ancestry, text)
+    adoptAncestry(note.id, note.version, joinAncestry(passed, ancestryOf(note.id, note.version), true))
     const { title = note.title, content = note.content, contentText = note.contentText } = rebased.payload
     adopt(session, { ...unsaved, title, content, contentText, baseVersion: note.version })
   }
