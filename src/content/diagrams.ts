@@ -14,12 +14,12 @@ export function isMermaidLanguage(language: string | null | undefined): boolean 
 type Renderer = typeof import('mermaid')['default']
 
 let loading: Promise<Renderer> | null = null
-let isInitialised = false
+let isInitialized = false
 let rendered = 0
 
 /** The next diagram is drawn in the page's theme of that moment. */
 export function resetMermaidInit(): void {
-  isInitialised = false
+  isInitialized = false
 }
 
 /** Without `theme` in that of the page. */
@@ -46,7 +46,7 @@ async function loadMermaid(): Promise<Renderer> {
     },
   )
   const renderer = await loading
-  if (!isInitialised) {
+  if (!isInitialized) {
     renderer.initialize({
       startOnLoad: false,
       suppressErrorRendering: true,
@@ -54,7 +54,7 @@ async function loadMermaid(): Promise<Renderer> {
       theme: isDarkMode() ? 'dark' : 'default',
       fontFamily: 'ui-sans-serif, system-ui, -apple-system, BlinkMacSystemFont, "Segoe UI", Roboto, sans-serif',
     })
-    isInitialised = true
+    isInitialized = true
   }
   return renderer
 }

@@ -227,7 +227,7 @@ function useMatchInSight(view: CanvasView, layout: MindMapLayoutResult, search: 
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a step moves the view
   useEffect(() => {
     const node = layout.byId.get(search?.results[search.at] ?? '')
-    if (node) view.centreOn(node.x + node.width / 2, node.y + node.height / 2, { persist: false })
+    if (node) view.centerOn(node.x + node.width / 2, node.y + node.height / 2, { persist: false })
   }, [steps])
 }
 

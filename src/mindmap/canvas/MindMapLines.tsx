@@ -39,7 +39,7 @@ export const MindMapLines = memo(function MindMapLines({ layout, relations = [],
       {relations.map(({ id, fromId, toId, label }) => {
         const [from, to] = [layout.byId.get(fromId), layout.byId.get(toId)]
         if (!from || !to) return null
-        const [start, end] = [centreOf(from), centreOf(to)]
+        const [start, end] = [centerOf(from), centerOf(to)]
         const bend = { x: (start.x + end.x) / 2, y: (start.y + end.y) / 2 - 40 }
         // To the border only, or the box would hide the arrow.
         const [a, b] = [borderPoint(from, bend), borderPoint(to, bend)]
@@ -96,13 +96,13 @@ interface Point {
   y: number
 }
 
-const centreOf = ({ x, y, width, height }: MindMapLayoutNode): Point => ({ x: x + width / 2, y: y + height / 2 })
+const centerOf = ({ x, y, width, height }: MindMapLayoutNode): Point => ({ x: x + width / 2, y: y + height / 2 })
 
 /** Where the line from the box's centre to the other point leaves the box. */
 function borderPoint(box: MindMapLayoutNode, towards: Point): Point {
-  const centre = centreOf(box)
-  const [dx, dy] = [towards.x - centre.x, towards.y - centre.y]
+  const center = centerOf(box)
+  const [dx, dy] = [towards.x - center.x, towards.y - center.y]
   const gap = 3
   const scale = Math.min((box.width / 2 + gap) / Math.abs(dx || 1e-9), (box.height / 2 + gap) / Math.abs(dy || 1e-9), 1)
-  return { x: centre.x + dx * scale, y: centre.y + dy * scale }
+  return { x: center.x + dx * scale, y: center.y + dy * scale }
 }

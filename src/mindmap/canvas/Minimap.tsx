@@ -23,7 +23,7 @@ export function Minimap({ layout, view }: { layout: MindMapLayoutResult; view: C
     const matrix = picture.current?.getScreenCTM()
     if (!matrix) return
     const point = new DOMPoint(event.clientX, event.clientY).matrixTransform(matrix.inverse())
-    view.centreOn(point.x, point.y)
+    view.centerOn(point.x, point.y)
   }
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: a short cut for the pointer; the map itself is reached by keys

@@ -46,7 +46,7 @@ export function createCanvasView(onUserMove: (view: MindMapViewport) => void) {
       size = next
       tell()
     },
-    centreOn(x: number, y: number, options = { persist: true }) {
+    centerOn(x: number, y: number, options = { persist: true }) {
       const { zoom } = view
       set(
         { x: size.width / 2 - x * zoom, y: size.height / 2 - y * zoom, zoom, userSet: view.userSet || options.persist },

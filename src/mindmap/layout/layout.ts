@@ -126,25 +126,25 @@ function mindMapNodeSize({ text, width }: Pick<MindMapNode, 'text' | 'width'>): 
 /** On two sides, the odd children stand to the right and the even ones to the left. */
 function placeTree(start: MindMapLayoutNode, mode: MindMapLayout): void {
   const { children } = start
-  const centreY = start.subtreeHeight / 2
+  const centerY = start.subtreeHeight / 2
   if (mode === 'right' || children.length < 2) {
-    layoutRightBranch(start, 0, centreY)
+    layoutRightBranch(start, 0, centerY)
     return
   }
   const right = children.filter((_, index) => index % 2 === 0)
   const left = children.filter((_, index) => index % 2 === 1)
   start.children = right
-  layoutRightBranch(start, 0, centreY)
-  stack(left, centreY, (child, y) => layoutLeftBranch(child, -levelGap, y))
+  layoutRightBranch(start, 0, centerY)
+  stack(left, centerY, (child, y) => layoutLeftBranch(child, -levelGap, y))
   start.children = [...right, ...left]
 }
 
 function stack(
   nodes: readonly MindMapLayoutNode[],
-  centreY: number,
-  place: (node: MindMapLayoutNode, centreY: number) => void,
+  centerY: number,
+  place: (node: MindMapLayoutNode, centerY: number) => void,
 ): void {
-  let top = centreY - stackHeight(nodes) / 2
+  let top = centerY - stackHeight(nodes) / 2
   for (const node of nodes) {
     place(node, top + node.subtreeHeight / 2)
     top += node.subtreeHeight + siblingGap
@@ -152,17 +152,17 @@ function stack(
 }
 
 /** The mirror: `rightX` is the node's right edge. */
-function layoutLeftBranch(node: MindMapLayoutNode, rightX: number, centreY: number): void {
+function layoutLeftBranch(node: MindMapLayoutNode, rightX: number, centerY: number): void {
   node.x = rightX - node.width
-  node.y = centreY - node.height / 2
-  stack(node.children, centreY, (child, y) => layoutLeftBranch(child, rightX - node.width - levelGap, y))
+  node.y = centerY - node.height / 2
+  stack(node.children, centerY, (child, y) => layoutLeftBranch(child, rightX - node.width - levelGap, y))
 }
 
 /** `x` is the node's left edge; its children stand to the right, centred on it. */
-function layoutRightBranch(node: MindMapLayoutNode, x: number, centreY: number): void {
+function layoutRightBranch(node: MindMapLayoutNode, x: number, centerY: number): void {
   node.x = x
-  node.y = centreY - node.height / 2
-  stack(node.children, centreY, (child, y) => layoutRightBranch(child, x + node.width + levelGap, y))
+  node.y = centerY - node.height / 2
+  stack(node.children, centerY, (child, y) => layoutRightBranch(child, x + node.width + levelGap, y))
 }
 
 export function isValidViewport(value: unknown): value is MindMapViewport {

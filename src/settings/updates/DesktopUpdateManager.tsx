@@ -180,15 +180,15 @@ function InstallingDialog() {
 
 function DownloadCard() {
   const { t } = useTranslation()
-  const { status, isMinimised } = useDesktopUpdater()
+  const { status, isMinimized } = useDesktopUpdater()
   const { version = '?', transferred, total, fileSize, bytesPerSecond } = status ?? {}
   const percent = clampPercent(status?.percent)
-  if (isMinimised) {
+  if (isMinimized) {
     return (
       <Corner className="rounded-full">
         <button
           type="button"
-          onClick={() => desktopUpdater.minimise(false)}
+          onClick={() => desktopUpdater.minimize(false)}
           className="flex h-9 items-center gap-2 rounded-full px-3.5 text-secondary tabular-nums hover:bg-hover"
         >
           <Spinner className="size-3.5" />
@@ -205,8 +205,8 @@ function DownloadCard() {
           <p className="text-sm text-tertiary">{t('desktopUpdates.goOn')}</p>
         </div>
         <IconButton
-          label={t('desktopUpdates.minimise')}
-          onClick={() => desktopUpdater.minimise(true)}
+          label={t('desktopUpdates.minimize')}
+          onClick={() => desktopUpdater.minimize(true)}
           className="size-7"
         >
           <Minimize2 className="size-4" />

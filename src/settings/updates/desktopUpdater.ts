@@ -24,7 +24,7 @@ export interface UpdaterState {
   runningVersion: string
   dialog: 'available' | 'downloaded' | 'installing' | 'error' | null
   /** The download's progress shows as one small button. */
-  isMinimised: boolean
+  isMinimized: boolean
   /** The user's last press is being carried out. */
   isBusy: boolean
   /** The release names an installer that isn't there. */
@@ -51,7 +51,7 @@ export function createDesktopUpdater() {
     status: null,
     runningVersion: '',
     dialog: null,
-    isMinimised: false,
+    isMinimized: false,
     isBusy: false,
     missingAsset: null,
     lastCheck: readChoice(keys.lastCheck) ?? '',
@@ -73,10 +73,10 @@ export function createDesktopUpdater() {
     }
     const version = status.version?.trim()
     if (phase === 'update-available' && version && !dismissed.has(version)) {
-      state.change({ isMinimised: false, dialog: 'available' })
+      state.change({ isMinimized: false, dialog: 'available' })
     } else if (phase === 'downloading' && state.get().dialog !== 'error') state.change({ dialog: null })
     else if (phase === 'downloaded') {
-      state.change({ isMinimised: false, dialog: 'downloaded' })
+      state.change({ isMinimized: false, dialog: 'downloaded' })
       arrangeInstallOnQuit()
     } else if (phase === 'installing') {
       if (!hasFlushed) announce('sorna:before-desktop-update', { reason: 'desktop-update-install' })
@@ -179,7 +179,7 @@ export function createDesktopUpdater() {
     },
     closeDialog: () => state.change({ dialog: null }),
     closeNotice: () => state.change({ missingAsset: null }),
-    minimise: (isMinimised: boolean) => state.change({ isMinimised }),
+    minimize: (isMinimized: boolean) => state.change({ isMinimized }),
     setChecksByItself(checksByItself: boolean) {
       writeChoice(keys.checksByItself, String(checksByItself))
       state.change({ checksByItself })

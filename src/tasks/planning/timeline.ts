@@ -45,9 +45,9 @@ export function resizeGanttTask(task: Dates, edge: 'start' | 'end', day: string)
 
 /** From the end of the earlier bar to the start of the later one. */
 export function buildDependencyConnectorPoints(from: TimelineBar, to: TimelineBar): Point[] {
-  const centre = ({ row }: TimelineBar) => row * timelineRowHeight + timelineRowHeight / 2
-  const start = { x: from.left + from.width, y: centre(from) }
-  const end = { x: to.left, y: centre(to) }
+  const center = ({ row }: TimelineBar) => row * timelineRowHeight + timelineRowHeight / 2
+  const start = { x: from.left + from.width, y: center(from) }
+  const end = { x: to.left, y: center(to) }
   if (Math.abs(start.y - end.y) < 1) return [start, end]
   return [start, { x: start.x + elbow, y: start.y }, { x: start.x + elbow, y: end.y }, end]
 }
