@@ -141,8 +141,8 @@ export function LoginPage({
               {!isRegistering && !allowRegistration && <p>{t('auth.registerClosed')}</p>}
               {isClientMode && getServerUrl() && (
                 <Button
-                  variant="ghost"
                   size="sm"
+                  variant="ghost"
                   onClick={() => {
                     // A sign-in that still waits for this server ends there first.
                     onDisconnect?.()

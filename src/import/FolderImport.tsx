@@ -185,7 +185,7 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
         <div>
           {hasSelectAll && (
             <div className="mb-1.5 flex items-center justify-between gap-3">
-              <Button variant="ghost" size="sm" onClick={() => select(() => !isAll)} className="-ml-2">
+              <Button size="sm" variant="ghost" onClick={() => select(() => !isAll)} className="-ml-2">
                 {t(isAll ? 'folderImport.selectNone' : 'folderImport.selectAll')}
               </Button>
               <span className="text-sm text-tertiary tabular-nums">

@@ -60,8 +60,8 @@ function NotebookPickerRow({ notebook, depth, currentId, onSelect }: NotebookPic
           type="button"
           disabled={isCurrent}
           aria-current={isCurrent || undefined}
-          style={{ paddingLeft: depth * 14 + 8 + 20 }}
           onClick={() => onSelect(notebook.id)}
+          style={{ paddingLeft: depth * 14 + 8 + 20 }}
           className="ui-menu-item gap-1.5"
         >
           <span aria-hidden className="w-[18px] shrink-0 text-center text-md leading-none">
@@ -75,8 +75,8 @@ function NotebookPickerRow({ notebook, depth, currentId, onSelect }: NotebookPic
             type="button"
             aria-expanded={isExpanded}
             aria-label={notebook.name}
-            style={{ left: depth * 14 + 6 }}
             onClick={() => setExpanded(!isExpanded)}
+            style={{ left: depth * 14 + 6 }}
             className="absolute grid h-full w-5 place-items-center rounded-button text-faint hover:text-primary"
           >
             {isExpanded ? <ChevronDown className="size-3.5" /> : <ChevronRight className="size-3.5" />}

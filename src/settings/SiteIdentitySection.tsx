@@ -74,8 +74,8 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
             <span>PNG/SVG/ICO · &lt;1MB</span>
             {isAdmin && icon && (
               <Button
-                variant="ghost"
                 size="sm"
+                variant="ghost"
                 onClick={() => {
                   setIcon('')
                   setError('')

@@ -135,7 +135,7 @@ function Source({ transfer }: { transfer: NoteTransfer }) {
         <span>
           {t('noteTransfer.chosen')} {chosen.size} / {notes?.length ?? 0}
         </span>
-        <Button variant="ghost" size="sm" disabled={work !== null || found.length === 0} onClick={toggleAll}>
+        <Button size="sm" variant="ghost" disabled={work !== null || found.length === 0} onClick={toggleAll}>
           {t('noteTransfer.chooseAll')}
         </Button>
       </div>

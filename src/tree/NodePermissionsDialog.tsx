@@ -64,8 +64,8 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
         <h3 className="font-semibold">{t('nodeMembers.members')}</h3>
         <span className="text-tertiary tabular-nums">{members.length}</span>
         <Button
-          variant="outline"
           size="sm"
+          variant="outline"
           icon={<UserPlus />}
           aria-expanded={isAdding}
           disabled={!me}

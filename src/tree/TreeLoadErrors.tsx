@@ -13,7 +13,7 @@ export function LoadError({ error, loading }: { error: string; loading: boolean 
         {t('tree.load.errorTitle')}
       </p>
       <p>{t('tree.load.errorText')}</p>
-      <Button variant="outline" size="sm" busy={loading} onClick={() => void treeStore.reload()} className="my-2">
+      <Button size="sm" variant="outline" busy={loading} onClick={() => void treeStore.reload()} className="my-2">
         {t('tree.load.again')}
       </Button>
       <details>
@@ -31,7 +31,7 @@ export function SharedLoadError({ tree }: { tree: TreeState }) {
     tree.sharedError && (
       <div title={tree.sharedError} className="flex items-center gap-2 px-2 py-1 text-sm text-tertiary">
         <span className="min-w-0 flex-1">{t('tree.load.sharedNotice')}</span>
-        <Button variant="ghost" size="sm" disabled={tree.isLoading} onClick={() => void treeStore.reload()}>
+        <Button size="sm" variant="ghost" disabled={tree.isLoading} onClick={() => void treeStore.reload()}>
           {t('tree.load.retry')}
         </Button>
       </div>

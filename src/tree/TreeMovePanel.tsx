@@ -86,8 +86,8 @@ export function TreeMovePanel({ node, accessible, grouping, rowHeight, onMove, o
               <button
                 key={target.id}
                 type="button"
-                style={{ paddingLeft: 8 + level * 12 }}
                 onClick={() => onMove(target.id)}
+                style={{ paddingLeft: 8 + level * 12 }}
                 className={entry}
               >
                 <NodeIcon node={target} />

@@ -96,8 +96,8 @@ function OpenMenu({ x, y, items, menuRef, onAction, header, hint }: Omit<Context
       role="menu"
       aria-label={header}
       tabIndex={-1}
-      style={{ position: 'fixed', left: point.x, top: point.y, zIndex: 100 }}
       onContextMenu={(event) => event.preventDefault()}
+      style={{ position: 'fixed', left: point.x, top: point.y, zIndex: 100 }}
       className={clsx(
         'ui-panel w-48 origin-top-left animate-menu-in select-none p-[5px]',
         'max-sm:max-h-[calc(100dvh-16px)] max-sm:overflow-y-auto max-sm:overscroll-contain',
@@ -249,9 +249,9 @@ function Submenu({ item, open, menuPoint, onOpen, onKeepOpen, onCloseSoon, onCho
           role="menu"
           aria-label={item.label}
           tabIndex={-1}
-          style={{ top: place.top, zIndex: 101 }}
           onMouseEnter={onKeepOpen}
           onMouseLeave={onCloseSoon}
+          style={{ top: place.top, zIndex: 101 }}
           className={clsx(
             'ui-panel absolute max-h-[calc(100dvh-16px)] w-max min-w-40 max-w-72 overflow-y-auto overscroll-contain p-[5px] max-sm:hidden',
             place.side === 'right' ? 'left-full ml-1' : 'right-full mr-1',

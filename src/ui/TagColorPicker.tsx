@@ -82,10 +82,10 @@ export function TagColorPicker({ x, y, currentColor, title, trigger, onPick, onC
     // biome-ignore lint/a11y/useKeyWithClickEvents: keeps presses from what lies behind it
     <div
       ref={root}
-      style={{ left: place.x, top: place.y }}
       onContextMenu={(event) => event.preventDefault()}
       onMouseDown={(event) => event.stopPropagation()}
       onClick={(event) => event.stopPropagation()}
+      style={{ left: place.x, top: place.y }}
       className="tag-input-area ui-panel fixed z-palette w-[180px] animate-menu-in p-2.5"
     >
       <p className="ui-caption mb-2 truncate">{title || t('tags.tagColor')}</p>

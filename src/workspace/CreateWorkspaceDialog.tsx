@@ -59,11 +59,11 @@ export function CreateWorkspaceDialog({ onClose, onCreated }: CreateWorkspaceDia
           onChange={(icon) => setForm({ ...form, icon })}
         />
         <TextField
+          ref={firstField}
           label={t('createWorkspace.name')}
           required
           placeholder={t('createWorkspace.nameExample')}
           value={form.name}
-          ref={firstField}
           maxLength={100}
           onChange={(name) => setForm({ ...form, name })}
         />

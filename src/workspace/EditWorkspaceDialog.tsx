@@ -60,10 +60,10 @@ export function EditWorkspaceDialog({ workspace, onClose, onSaved }: EditWorkspa
       <form id={formId} onSubmit={save} className="flex flex-col gap-3">
         <WorkspaceIconField icon={form.icon} disabled={isBusy} onChange={(icon) => setForm({ ...form, icon })} />
         <TextField
+          ref={firstField}
           label={t('workspaceManagement.fieldName')}
           required
           value={form.name}
-          ref={firstField}
           onChange={(name) => setForm({ ...form, name })}
         />
         <Field label={t('workspaceManagement.fieldDescription')}>

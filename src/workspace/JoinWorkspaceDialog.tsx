@@ -50,11 +50,11 @@ export function JoinWorkspaceDialog({ onClose, onJoined }: { onClose(): void; on
     >
       <form id={formId} onSubmit={join} className="flex flex-col gap-2">
         <TextField
+          ref={field}
           label={t('joinWorkspace.code')}
           placeholder="ABCDEF1234"
           autoComplete="off"
           value={code}
-          ref={field}
           onChange={(typed) => setCode(typed.toUpperCase())}
           className="font-mono uppercase placeholder:normal-case"
         />

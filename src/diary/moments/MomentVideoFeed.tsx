@@ -180,8 +180,8 @@ function MomentVideoFeed({
               <div className="flex min-h-0 flex-1 items-center justify-center gap-4">
                 {address && (
                   <video
-                    ref={player}
                     key={address}
+                    ref={player}
                     src={address}
                     controls
                     playsInline

@@ -74,7 +74,7 @@ export function ColorMenu() {
             ))}
           </div>
           <div className="relative mt-2 flex items-center justify-between">
-            <Button variant="ghost" size="sm" icon={<Pipette />} onClick={() => chooser.current?.click()}>
+            <Button size="sm" variant="ghost" icon={<Pipette />} onClick={() => chooser.current?.click()}>
               {t('editor.customColor')}
             </Button>
             <input
@@ -86,7 +86,7 @@ export function ColorMenu() {
               onChange={(event) => apply(event.target.value)}
               className="pointer-events-none absolute bottom-0 left-2 size-0 opacity-0"
             />
-            <Button variant="ghost" size="sm" onClick={clear}>
+            <Button size="sm" variant="ghost" onClick={clear}>
               {t('editor.style.clear')}
             </Button>
           </div>

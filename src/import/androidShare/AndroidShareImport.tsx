@@ -211,7 +211,7 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
             <header className="flex min-h-8 items-center justify-between gap-2">
               <h3 className="font-medium text-sm">{t('androidShare.fileCount', { length: items.length })}</h3>
               {ready.length < items.length && (
-                <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => void leaveOut()}>
+                <Button size="sm" variant="ghost" disabled={isBusy} onClick={() => void leaveOut()}>
                   {t('androidShare.leaveOut')}
                 </Button>
               )}

@@ -210,8 +210,8 @@ function UndoBlock({ history, batch }: { history: ImportHistory; batch: ImportBa
       </div>
       {mayUndo && (
         <Button
-          variant="destructive"
           size="sm"
+          variant="destructive"
           icon={<Undo2 className="size-3.5" />}
           busy={history.isUndoing}
           disabled={history.isDetailLoading}

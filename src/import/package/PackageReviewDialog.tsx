@@ -141,8 +141,8 @@ export function PackageReviewDialog({ request }: { request: QueuedRequest<Packag
       headerEnd={
         <Tooltip content={t('packageReview.historyHint')}>
           <Button
-            variant="ghost"
             size="sm"
+            variant="ghost"
             aria-label={t('packageReview.history')}
             icon={<History className="size-4" />}
             onClick={() => openImportHistory()}

@@ -73,8 +73,8 @@ export function SelectionBubble({ view, position, isGuest, onTool }: SelectionBu
   return (
     <div
       role="toolbar"
-      style={position}
       onMouseDown={(event) => event.preventDefault()}
+      style={position}
       className="ui-panel fixed z-popover flex items-center gap-px p-1"
     >
       <IconButton label={t('common.copy')} onClick={copy}>

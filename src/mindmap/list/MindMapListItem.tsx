@@ -65,8 +65,8 @@ export function MindMapListItem({
       <button
         type="button"
         aria-current={active || undefined}
-        style={{ paddingLeft: indent + 12 }}
         onClick={onSelect}
+        style={{ paddingLeft: indent + 12 }}
         className={clsx(
           'flex h-full min-w-0 flex-1 items-center gap-2 text-left',
           // The title has the buttons' room until they are there.

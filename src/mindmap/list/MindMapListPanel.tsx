@@ -143,13 +143,13 @@ export function MindMapListPanel({
             <button
               type="button"
               aria-expanded={isOpen}
-              style={{ paddingLeft: depth * 16 + 8 }}
               onClick={() => {
                 onClose()
                 setExpanded((before) =>
                   before.has(id) ? new Set([...before].filter((one) => one !== id)) : new Set(before).add(id),
                 )
               }}
+              style={{ paddingLeft: depth * 16 + 8 }}
               className="flex h-full min-w-0 flex-1 items-center gap-1.5 text-left text-secondary"
             >
               <ChevronRight className={clsx('size-3 text-faint transition-transform', isOpen && 'rotate-90')} />
@@ -269,7 +269,6 @@ function FolderNameField({ name, indent, staysOnBlur, onEnd }: FolderNameFieldPr
       aria-label={t('mindMap.folderName')}
       placeholder={t('mindMap.folderName')}
       value={text}
-      style={{ marginLeft: indent }}
       onChange={(event) => setText(event.target.value)}
       onKeyDown={onKeyDown}
       onFocus={layer.onFocus}
@@ -277,6 +276,7 @@ function FolderNameField({ name, indent, staysOnBlur, onEnd }: FolderNameFieldPr
         layer.onBlur()
         if (!staysOnBlur) onEnd(text.trim())
       }}
+      style={{ marginLeft: indent }}
       className="my-0.5 h-7 min-w-0 flex-1"
     />
   )

@@ -79,13 +79,6 @@ function NodeView({
         data-drop-target={isDropTarget || undefined}
         data-coloured={style?.bg ? '' : undefined}
         data-rich={isRich || undefined}
-        style={{
-          left: x,
-          top: y,
-          width,
-          height,
-          ...(style && { backgroundColor: style.bg, color: style.color, borderColor: style.border }),
-        }}
         draggable={canWrite && !isEditing}
         onClick={(event) => {
           event.stopPropagation()
@@ -100,6 +93,13 @@ function NodeView({
         onDragOver={(event) => actions.dragOver(id, event)}
         onDrop={(event) => actions.drop(id, event)}
         onDragEnd={actions.dragEnd}
+        style={{
+          left: x,
+          top: y,
+          width,
+          height,
+          ...(style && { backgroundColor: style.bg, color: style.color, borderColor: style.border }),
+        }}
         className="mindmap-node"
       >
         {markers && <MindMapMarkerIcons markers={markers} />}
@@ -146,11 +146,11 @@ function NodeView({
           aria-expanded={!collapsed}
           aria-label={`${t(collapsed ? 'mindMap.unfold' : 'mindMap.fold')}: ${data.text}`}
           tabIndex={-1}
-          style={{ left: isOnTheLeft ? x - 18 : x + width - 2, top: y + height / 2 - 10 }}
           onClick={(event) => {
             event.stopPropagation()
             actions.fold(id)
           }}
+          style={{ left: isOnTheLeft ? x - 18 : x + width - 2, top: y + height / 2 - 10 }}
           className="mindmap-fold"
         >
           {collapsed ? `+${countDescendants(data)}` : '−'}

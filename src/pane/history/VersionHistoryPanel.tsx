@@ -158,17 +158,17 @@ function ClearButtons({ noteId, onCleared }: { noteId: string; onCleared(): void
   }
   if (!isAsking) {
     return (
-      <Button variant="ghost" size="sm" onClick={() => setAsking(true)} className="hover:text-danger">
+      <Button size="sm" variant="ghost" onClick={() => setAsking(true)} className="hover:text-danger">
         {t('versions.clear')}
       </Button>
     )
   }
   return (
     <>
-      <Button variant="ghost" size="sm" disabled={isClearing} onClick={() => setAsking(false)}>
+      <Button size="sm" variant="ghost" disabled={isClearing} onClick={() => setAsking(false)}>
         {t('versions.cancel')}
       </Button>
-      <Button variant="destructive" size="sm" busy={isClearing} onClick={firstClick(clear)}>
+      <Button size="sm" variant="destructive" busy={isClearing} onClick={firstClick(clear)}>
         {t('versions.clearConfirmTitle')}
       </Button>
     </>
@@ -186,7 +186,7 @@ function VersionList({ ref, list, selectedId, onSelect }: VersionListProps) {
   const { t } = useTranslation()
   const { versions, total, state, loadMore } = list
   const retry = (
-    <Button variant="outline" size="sm" onClick={loadMore}>
+    <Button size="sm" variant="outline" onClick={loadMore}>
       {t('versionPanel.retry')}
     </Button>
   )
@@ -362,14 +362,14 @@ function RestoreButtons({
   if (fixedBy) return <p className="max-w-44 pt-1.5 text-right text-sm text-tertiary">{t(`versionPanel.${fixedBy}`)}</p>
   if (!isAsking) {
     return (
-      <Button variant="outline" size="sm" onClick={() => setAsking(true)} className="max-md:h-9">
+      <Button size="sm" variant="outline" onClick={() => setAsking(true)} className="max-md:h-9">
         {t('versions.restore')}
       </Button>
     )
   }
   return (
     <>
-      <Button variant="ghost" size="sm" disabled={isRestoring} onClick={() => setAsking(false)} className="max-md:h-9">
+      <Button size="sm" variant="ghost" disabled={isRestoring} onClick={() => setAsking(false)} className="max-md:h-9">
         {t('versions.cancel')}
       </Button>
       <Button size="sm" busy={isRestoring} onClick={firstClick(restore)} className="max-md:h-9">

@@ -80,8 +80,8 @@ export function OutlineEntries({ headings, indent, onSelect }: OutlineEntriesPro
       key={id}
       type="button"
       title={text || t('editor.untitled')}
-      style={{ paddingLeft: (level - 1) * indent + indent }}
       onClick={() => onSelect(pos)}
+      style={{ paddingLeft: (level - 1) * indent + indent }}
       className={clsx('ui-row gap-2', level === 1 && 'font-medium text-primary', level > 2 && 'text-tertiary')}
     >
       <span

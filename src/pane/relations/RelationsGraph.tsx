@@ -152,12 +152,12 @@ function Drawing({ graph: { nodes, edges }, noteId, onOpen }: DrawingProps) {
               title={title || t('relations.untitled')}
               aria-label={title || t('relations.untitled')}
               aria-current={isCurrent || undefined}
+              onClick={() => onOpen(noteLinkHref(id))}
               style={{
                 left: percent(x, width),
                 top: percent(y, height),
                 width: percent(2 * (isCurrent ? 28 : 23), width),
               }}
-              onClick={() => onOpen(noteLinkHref(id))}
               className={clsx(
                 'absolute grid aspect-square -translate-x-1/2 -translate-y-1/2 place-items-center overflow-hidden rounded-full border p-0.5 text-center text-2xs leading-tight',
                 isCurrent

@@ -39,8 +39,8 @@ export function VersionInfoPanel() {
       <header className="flex items-center gap-2 border-line border-b py-1.5 pr-1.5 pl-4">
         <h3 className="flex-1 font-semibold text-md">{t('versionInfo.title')}</h3>
         <Button
-          variant="ghost"
           size="sm"
+          variant="ghost"
           icon={<RefreshCw />}
           busy={isBusy}
           title={t('versionInfo.reload')}

@@ -76,9 +76,9 @@ export function EditUserDialog({ user, withTabSudo, onClose, onSaved }: EditUser
       <form id={`${id}-form`} noValidate onSubmit={save}>
         <div className="grid gap-3 sm:grid-cols-2">
           <TextField
+            ref={firstField}
             label={t('userManagement.fieldUsername')}
             value={form.username}
-            ref={firstField}
             onChange={(username) => edit({ username })}
           />
           <TextField

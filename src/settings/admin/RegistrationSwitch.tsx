@@ -45,7 +45,7 @@ export function RegistrationSwitch() {
       >
         {allowRegistration === 'loading' && <Spinner className="size-4 text-tertiary" />}
         {allowRegistration === 'failed' && (
-          <Button variant="outline" size="sm" onClick={load}>
+          <Button size="sm" variant="outline" onClick={load}>
             {t('noteList.retryLoad')}
           </Button>
         )}

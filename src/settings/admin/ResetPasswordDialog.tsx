@@ -60,11 +60,11 @@ export function ResetPasswordDialog({ user, withTabSudo, onClose }: ResetPasswor
     >
       <form id={formId} noValidate onSubmit={reset} className="flex flex-col gap-3">
         <TextField
+          ref={firstField}
           label={t('userManagement.fieldPassword')}
           type="password"
           autoComplete="new-password"
           value={form.password}
-          ref={firstField}
           onChange={(password) => setForm({ ...form, password })}
         />
         <TextField

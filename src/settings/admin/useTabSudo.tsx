@@ -88,11 +88,11 @@ function SudoPrompt({ onSettle }: { onSettle: Settle }) {
     >
       <form id={formId} onSubmit={submit} className="flex flex-col gap-3">
         <TextField
+          ref={firstField}
           label={t('userManagement.sudoPasswordLabel')}
           type="password"
           autoComplete="current-password"
           required
-          ref={firstField}
           value={password}
           onChange={(value) => {
             setPassword(value)

@@ -62,7 +62,7 @@ export function DownloadClientsPanel() {
             {version ? `v${version}` : !isLoading && '—'}
           </span>
           {page && <PageLink href={page}>{t('download.releasePage')}</PageLink>}
-          <Button variant="ghost" size="sm" icon={<RefreshCw />} busy={isLoading} onClick={reload} className="ml-auto">
+          <Button size="sm" variant="ghost" icon={<RefreshCw />} busy={isLoading} onClick={reload} className="ml-auto">
             {t('download.refresh')}
           </Button>
         </div>

@@ -113,8 +113,8 @@ export function FolderSyncConfigCard({
       )}
       {isEditing && <FolderSyncEditor config={config} notebooks={notebooks} busy={busy} onSave={save} />}
       <Button
-        variant="ghost"
         size="sm"
+        variant="ghost"
         icon={hasReport ? <ChevronUp /> : <ChevronDown />}
         aria-expanded={hasReport}
         onClick={() => setReport(!hasReport)}

@@ -10,7 +10,7 @@ export function LoadFailed({ onRetry }: { onRetry(): void }) {
       text={
         <>
           {t('security.loadFailed')}
-          <Button variant="outline" size="sm" onClick={onRetry}>
+          <Button size="sm" variant="outline" onClick={onRetry}>
             {t('security.retry')}
           </Button>
         </>

@@ -30,7 +30,7 @@ export function OtpauthQrCode({ value, size = 200 }: { value: string; size?: num
   const box = { width: size, height: size }
   return (
     <>
-      <canvas ref={canvas} style={box} hidden={hasFailed} className="rounded-button" />
+      <canvas ref={canvas} hidden={hasFailed} style={box} className="rounded-button" />
       {hasFailed && (
         <p
           style={box}

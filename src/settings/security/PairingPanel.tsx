@@ -47,16 +47,16 @@ export function PairingPanel({ setup, onCopy, onActivated, onCancel }: PairingPa
           <div className="flex flex-wrap items-center gap-2 max-sm:justify-center">
             <span className="text-sm text-tertiary">{t('securitySettings.twoFactor.cannotScan')}</span>
             <Button
-              variant="outline"
               size="sm"
+              variant="outline"
               icon={<Copy />}
               onClick={() => onCopy(setup.secret, t('securitySettings.twoFactor.secretCopied'))}
             >
               {t('securitySettings.twoFactor.copySecret')}
             </Button>
             <Button
-              variant="ghost"
               size="sm"
+              variant="ghost"
               icon={isSecretShown ? <EyeOff /> : <Eye />}
               onClick={() => setSecretShown(!isSecretShown)}
             >

@@ -60,12 +60,12 @@ export function AccessTokenRow({ token, onEdit, onRevoke }: AccessTokenRowProps)
       </div>
       {state !== 'revoked' && (
         <div className="flex shrink-0 gap-2">
-          <Button variant="outline" size="sm" aria-label={`${t('accessTokens.grant')}: ${name}`} onClick={onEdit}>
+          <Button size="sm" variant="outline" aria-label={`${t('accessTokens.grant')}: ${name}`} onClick={onEdit}>
             {t('accessTokens.grant')}
           </Button>
           <Button
-            variant="outline"
             size="sm"
+            variant="outline"
             aria-label={`${t('accessTokens.revoke')}: ${name}`}
             onClick={onRevoke}
             className="border-danger/40 text-danger"

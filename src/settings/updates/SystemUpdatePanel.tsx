@@ -249,7 +249,7 @@ function Job({ job, busy, onCancel }: { job: SystemUpdateJob; busy: boolean; onC
           {systemUpdatePhaseLabel(job.phase)}
         </p>
         {isRunning && job.cancellable && (
-          <Button variant="outline" size="sm" disabled={busy} onClick={onCancel}>
+          <Button size="sm" variant="outline" disabled={busy} onClick={onCancel}>
             {t('upgradeJob.cancel')}
           </Button>
         )}

@@ -41,8 +41,8 @@ export function CommentComposer({ ref, conversation, onWrite, onSend }: CommentC
           <div className="flex items-center justify-between">
             <b className="font-medium text-secondary">{t('comments.onSelection')}</b>
             <Button
-              variant="ghost"
               size="sm"
+              variant="ghost"
               onClick={() => onWrite({ anchor: null })}
               className="-mr-1.5 h-[22px]! px-1.5! font-normal! text-accent-strong! max-md:h-9!"
             >

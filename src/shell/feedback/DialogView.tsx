@@ -130,7 +130,7 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
               </div>
             </div>
             <footer className="flex flex-wrap justify-end gap-2 px-5 pb-4">
-              <Button variant="ghost" data-dialog-cancel ref={isCancelFirst ? firstRef : undefined} onClick={onCancel}>
+              <Button ref={isCancelFirst ? firstRef : undefined} variant="ghost" data-dialog-cancel onClick={onCancel}>
                 {options.cancelText ?? t('feedback.cancel')}
               </Button>
               {kind === 'choice' ? (
@@ -141,8 +141,8 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
                 ))
               ) : (
                 <Button
-                  variant={danger ? 'destructive' : 'default'}
                   ref={kind === 'confirm' && !isCancelFirst ? firstRef : undefined}
+                  variant={danger ? 'destructive' : 'default'}
                   onClick={confirm}
                 >
                   {options.confirmText ?? t('feedback.confirm')}

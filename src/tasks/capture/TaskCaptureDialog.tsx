@@ -155,8 +155,8 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
             {t('tasks.capture.task')}
           </label>
           <Input
-            id={`${id}-task`}
             ref={field}
+            id={`${id}-task`}
             value={title}
             placeholder={t('tasks.capture.taskPlaceholder')}
             onChange={(event) => {

@@ -223,8 +223,8 @@ export function LabelChip({ name, color, isChosen, disabled, onPress }: LabelChi
       type="button"
       aria-pressed={isChosen}
       disabled={disabled}
-      style={isChosen ? { backgroundColor: color } : undefined}
       onClick={onPress}
+      style={isChosen ? { backgroundColor: color } : undefined}
       className={clsx(
         'inline-flex h-6 items-center gap-1.5 rounded-full border px-2.5 text-sm',
         isChosen ? 'border-transparent text-white' : 'border-line text-secondary hover:bg-hover',

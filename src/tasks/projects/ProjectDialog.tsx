@@ -68,8 +68,8 @@ export function ColorSwatches({ label, value, onChange }: ColorSwatchesProps) {
           role="radio"
           aria-checked={value === color}
           aria-label={color}
-          style={{ backgroundColor: color }}
           onClick={() => onChange(color)}
+          style={{ backgroundColor: color }}
           className={clsx(
             'grid size-6 place-items-center rounded-full',
             value === color && 'outline-2 outline-accent outline-offset-2',

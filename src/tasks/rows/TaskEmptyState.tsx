@@ -35,7 +35,7 @@ export function TaskEmptyState({ type, title, description, actionLabel, onAction
       description={description ?? t(`tasks.empty.${type}.description`)}
       action={
         action && onAction ? (
-          <Button variant="outline" size="sm" onClick={onAction}>
+          <Button size="sm" variant="outline" onClick={onAction}>
             {action}
           </Button>
         ) : undefined

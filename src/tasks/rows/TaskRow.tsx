@@ -82,11 +82,11 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
       aria-label={name}
       data-task-id={task.id}
       draggable={props.isDraggable}
-      style={{ height: taskRowHeight(props), paddingLeft: depth === undefined ? 16 : 4 + Math.min(depth, 6) * 24 }}
       onDragStart={(event) => actions.startDrag(event, task.id)}
       onDragOver={(event) => actions.dragOver(event, task.id)}
       onDrop={(event) => actions.drop(event, task.id)}
       onDragEnd={actions.endDrag}
+      style={{ height: taskRowHeight(props), paddingLeft: depth === undefined ? 16 : 4 + Math.min(depth, 6) * 24 }}
       className={clsx(
         'group/row relative flex items-center gap-2.5 rounded-card pr-2 md:gap-3',
         open || isChosen ? 'bg-active' : 'hover:bg-hover',

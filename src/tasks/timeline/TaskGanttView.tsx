@@ -201,17 +201,17 @@ export function TaskGanttView({ tasks, projects, dependencies, onSelect, onUpdat
                         <div
                           title={[titleText(task.title), ...hints.filter(Boolean).map((hint) => `(${hint})`)].join(' ')}
                           data-task-bar={task.id}
+                          onClick={() => !isMouse.current && onSelect(task)}
+                          onPointerDown={(event) => press(event, task, 'move')}
+                          onPointerMove={move}
+                          onPointerUp={() => release(task)}
+                          onPointerCancel={() => setDrag(null)}
                           style={{
                             left: percent(span.left + (isDragged ? drag.days : 0)),
                             width: percent(span.width),
                             backgroundColor: isTaskOverdue(task) ? '#ef4444' : colorOf(task, projects),
                             opacity: isDone(task) ? 0.4 : 0.8,
                           }}
-                          onClick={() => !isMouse.current && onSelect(task)}
-                          onPointerDown={(event) => press(event, task, 'move')}
-                          onPointerMove={move}
-                          onPointerUp={() => release(task)}
-                          onPointerCancel={() => setDrag(null)}
                           className={clsx(
                             'group/bar absolute top-1 h-6 cursor-pointer select-none',
                             !span.clippedStart && 'rounded-l-[5px]',

@@ -102,11 +102,11 @@ export function CodeBlockView(view: NodeViewProps) {
         </div>
       )}
       <pre
-        aria-hidden={hidesSource || undefined}
         ref={(element) => {
           pre.current = element
           view.contentRef(element)
         }}
+        aria-hidden={hidesSource || undefined}
         className={clsx('code-block-pre', isFolded && !isDiagram && 'is-folded', hidesSource && 'is-hidden-source')}
       />
     </div>

@@ -58,12 +58,12 @@ export function NoteLinkHoverPreview({ root }: { root: HTMLElement }) {
   return createPortal(
     // biome-ignore lint/a11y/noStaticElementInteractions: keeps the card open while the pointer is on it
     <div
-      style={{ top: link.top, left: link.left }}
       onMouseEnter={() => setInside(true)}
       onMouseLeave={() => {
         setInside(false)
         setLink(null)
       }}
+      style={{ top: link.top, left: link.left }}
       className="ui-panel fixed z-popover w-80 animate-fade-in"
     >
       <NoteLinkPreviewCard href={link.href} />

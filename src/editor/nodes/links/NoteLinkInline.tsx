@@ -52,9 +52,9 @@ export function NoteLinkInline({ href, titleMode, children }: NoteLinkInlineProp
         createPortal(
           // biome-ignore lint/a11y/noStaticElementInteractions: keeps the card open while the pointer is on it
           <span
-            style={card}
             onMouseEnter={() => clearTimeout(timer.current)}
             onMouseLeave={() => setCard(null)}
+            style={card}
             className="ui-panel fixed z-popover block w-80 animate-fade-in"
           >
             <NoteLinkPreviewCard href={href} compact />
