@@ -128,7 +128,7 @@ function explain(error: NodeJS.ErrnoException): string {
     return `The data folder ${dataFolder} can't be written (${error.code}). Mend its rights, or choose another: SORNA_DATA=… npm start`
   }
   // What we say ourselves is a plain error; anything else is a fault.
-  return error.constructor === Error && !error.code ? error.message : `${error.stack}`
+  return error.constructor === Error && !error.code ? error.message : String(error.stack)
 }
 
 /** Where the file system of a folder begins. */

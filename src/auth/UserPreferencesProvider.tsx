@@ -40,7 +40,6 @@ export function UserPreferencesProvider({ children }: { children: ReactNode }) {
       mirrorLegacyPreferences({ ...DEFAULT_USER_PREFERENCES, defaultEditorMode, codeBlockTheme, noteListTitleOnly }),
     [defaultEditorMode, codeBlockTheme, noteListTitleOnly],
   )
-
   return <PreferencesContext value={value}>{children}</PreferencesContext>
 }
 

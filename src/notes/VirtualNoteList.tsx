@@ -58,6 +58,7 @@ export function VirtualNoteList({
   children,
   ...rest
 }: VirtualNoteListProps) {
+  const { t } = useTranslation()
   const isVirtual = notes.length > wholeUpTo
   const rowHeight = notebookLabels ? heights.labelled : heights.plain
   const sight = useRowsInSight(scroller, rowHeight, isVirtual)
@@ -75,7 +76,6 @@ export function VirtualNoteList({
     expectNoteIcons(around.map(({ id }) => id))
   }, [notes, part, isVirtual])
 
-  const { t } = useTranslation()
   const cards = { t, draggable, canReorder, dragHint, searchQuery, isTimeShown }
   return (
     <div

@@ -106,9 +106,9 @@ interface NotebookPathProps {
 
 /** Where a note lies: its notebook and those above it. */
 export function NotebookPath({ notebookId, isShort = false, className }: NotebookPathProps) {
+  const { t } = useTranslation()
   const own = useAppValue(({ notebooks }) => notebooks)
   const shared = useAppValue(({ sharedNotebooks }) => sharedNotebooks)
-  const { t } = useTranslation()
   const path = getNotebookAncestors([...own, ...shared], notebookId).slice(isShort ? -1 : 0)
   return (
     <span className={clsx('flex min-w-0 items-center gap-1', className)}>

@@ -42,7 +42,7 @@ export function LivePreview({ view, editable }: { view: EditorView; editable: bo
         editable={editable}
       />,
       element,
-      `${id}`,
+      String(id),
     ),
   )
 }

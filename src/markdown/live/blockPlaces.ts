@@ -42,8 +42,8 @@ export function createBlockPlaces() {
     isStale = false
     for (const [element, { widget }] of widgets) {
       const from = view.posAtDOM(element)
-      element.dataset.mdFrom = `${from}`
-      element.dataset.mdTo = `${from + widget.markdown.length}`
+      element.dataset.mdFrom = String(from)
+      element.dataset.mdTo = String(from + widget.markdown.length)
     }
     if (!havePlacesChanged) return
     havePlacesChanged = false

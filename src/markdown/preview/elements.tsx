@@ -134,7 +134,7 @@ function textOf(node: ReactNode): string {
   return Array.isArray(node)
     ? node.map(textOf).join('')
     : typeof node === 'string' || typeof node === 'number'
-      ? `${node}`
+      ? String(node)
       : ''
 }
 

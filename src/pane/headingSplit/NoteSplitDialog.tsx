@@ -152,9 +152,9 @@ export function NoteSplitDialog({ session, onClose }: { session: NoteSession; on
           <div className="space-y-4">
             <SegmentedChoice
               label={t('noteSplit.level')}
-              value={`${level}`}
+              value={String(level)}
               options={levels.map((option) => ({
-                value: `${option}`,
+                value: String(option),
                 label: t('noteSplit.levelOption', { level: option, count: sectionsOf[option].length }),
               }))}
               onChange={(option) => setLevel(option === '1' ? 1 : 2)}

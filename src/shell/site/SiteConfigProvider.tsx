@@ -95,6 +95,5 @@ export function SiteConfigProvider({ children }: { children: ReactNode }) {
     }),
     [siteConfig, isLoaded, store],
   )
-
   return <Context value={value}>{children}</Context>
 }

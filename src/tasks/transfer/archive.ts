@@ -172,7 +172,7 @@ export async function readTaskArchive(file: File): Promise<TaskImportPreview> {
   }
   const summary = summarizeTaskBackup(backup)
   if (attachments.length > 0) {
-    const all = `${attachments.length}`
+    const all = String(attachments.length)
     const size = formatBytes(attachmentBytes)
     summary.warnings.push(t('taskTransferFiles.picturesToRestore', { all, size }))
   }
