@@ -219,6 +219,15 @@ export function rebase<T extends object>(
     if (typeof mine !== 'string' || mine === server[field]) continue
     if (isOwnPast(field)) changes = true
     else if (contentFingerprint(mine) === ancestry?.base?.[field] && (field === 'title' || unattended)) {
+      // A word of it that had arrived unanswered is to go again.
+      const joined = field === 'content' && !isConverted ? join?.(next, server) : null
+      if (joined && !joined.isDelivered) {
+        next.content = joined.content
+        next.contentText = joined.contentText
+        isJoined = true
+        changes = true
+        continue
+      }
       delete next[field]
       if (field === 'content') delete next.contentText
     } else if (field === 'title') {
@@ -257,7 +266,16 @@ export async function rebaseOrJoin<T extends object>(
 ): Promise<Rebased<T>> {
   const rebased = rebase(payload, ancestry, server, meeting)
   const isConverted = isOtherFormat(payload, server)
-  if (rebased.kind !== 'conflict' || !(ancestry?.base || isConverted)) return rebased
+  const isToJoin = rebased.kind === 'conflict' || (!isConverted && hasTakenBack(payload, ancestry))
+  if (!isToJoin || !(ancestry?.base || isConverted)) return rebased
   const join = await prepareJoin(server.id, ancestry ?? { passed: [] }, isConverted)
   return rebase(payload, ancestry, server, { ...meeting, join })
+}
+
+/** The text says again what it began with, and words that stood there in between may have arrived. */
+function hasTakenBack({ content }: NotePayload, ancestry: Ancestry | undefined): boolean {
+  const mark = contentFingerprint(content)
+  return (
+    !!mark && mark === ancestry?.base?.content && ancestry.passed.some((passed) => (passed.content ?? mark) !== mark)
+  )
 }

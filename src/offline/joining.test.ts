@@ -124,6 +124,19 @@ it('so does whoever corrects a word that has gone there together with those of o
   expect(texts()).toEqual(['a:ONE b:two!five c:three'])
 })
 
+it('a word that had arrived without an answer, and was taken back offline, goes though others have written since', async () => {
+  const { page, type } = await open()
+  server.losesNextAnswer = true
+  await type('a:one b:two! c:three')
+  server.isDown = true
+  await type('a:one b:two c:three')
+  page.leave()
+  server.isDown = false
+  server.change('n1', { content: rich('a:ONE b:two! c:three') })
+  await (await openPage()).syncNow()
+  expect(texts()).toEqual(['a:ONE b:two c:three'])
+})
+
 it('a word that waited while the page was loaded anew, and was taken back then, stays away', async () => {
   const first = await open()
   server.isDown = true
