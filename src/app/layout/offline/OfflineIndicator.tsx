@@ -37,8 +37,8 @@ export const UnsyncedPanel = onFirstUse(async () => (await import('./UnsyncedPan
 
 const syncingDelay = 450
 const returnDelay = 3000
-/** By then, the next run has had its turn. */
-const repeatTime = 25_000
+/** By then, several runs have had their turn. */
+const repeatTime = 100_000
 
 /** Above the status line of the editors. */
 const place = 'fixed right-3 bottom-[calc(36px+var(--safe-area-bottom,0px))] z-40 flex'
@@ -212,7 +212,7 @@ function useLasting(isOn: boolean, delay: number): boolean {
   return isOn && hasLasted
 }
 
-/** A run that has failed is followed by another one by itself. That this one has failed, too, is worth a word. */
+/** A run that has failed is followed by others by itself. Only when these fail, too, is it worth a word. */
 function useRepeatedFailure(state: SyncEngineState, isOnline: boolean): boolean {
   const failedAt = useRef(0)
   const [isRepeated, setRepeated] = useState(false)

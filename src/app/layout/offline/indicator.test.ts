@@ -87,7 +87,7 @@ it('finds the server gone and back by itself, sends what waited, and says so onc
   await vi.advanceTimersByTimeAsync(2000)
   expect(status).toMatchObject({ isOnline: false, wasOffline: false })
   answers = true
-  await vi.advanceTimersByTimeAsync(28_000)
+  await vi.advanceTimersByTimeAsync(10_000)
   expect(status).toEqual({ isOnline: true, wasOffline: true, pendingCount: 0 })
   expect(sync).toHaveBeenCalledTimes(1)
   await vi.advanceTimersByTimeAsync(5000)
@@ -107,7 +107,7 @@ it('knows at once when another sync has found the server back and sent what wait
   await vi.advanceTimersByTimeAsync(0)
   answers = false
   queue = 1
-  await vi.advanceTimersByTimeAsync(40_000)
+  await vi.advanceTimersByTimeAsync(39_000)
   expect(status.isOnline).toBe(false)
   answers = true
   queue = 0

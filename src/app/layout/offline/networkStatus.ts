@@ -20,6 +20,8 @@ export interface NetworkStatus {
 }
 
 const probeEvery = 30_000
+/** Nobody should read for long that the server is away when it isn't. */
+const probeOfflineEvery = 10_000
 const probeTimeout = 3000
 const probeAgainDelay = 1000
 const recoveryShownFor = 5000
@@ -54,14 +56,17 @@ export class NetworkTracker {
     window.addEventListener('online', checkAnew, { signal })
     window.addEventListener('offline', () => this.markOffline(), { signal })
     // Another sync may have found the server back before the next look at it.
-    on(SYNC_SNAPSHOT_APPLIED_EVENT, () => this.believedOnline || check(), signal)
+    on(SYNC_SNAPSHOT_APPLIED_EVENT, () => this.believedOnline || checkAnew(), signal)
     document.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && checkAnew(), {
       signal,
     })
-    const interval = setInterval(check, probeEvery)
+    const intervals = [
+      setInterval(check, probeEvery),
+      setInterval(() => this.believedOnline || check(), probeOfflineEvery),
+    ]
     const stopQueue = subscribeOfflineQueue((length) => {
       // Something has arrived, though the last question was lost.
-      if (!this.believedOnline && length < this.status.pendingCount) check()
+      if (!this.believedOnline && length < this.status.pendingCount) checkAnew()
       this.set({ pendingCount: length })
       if (!this.believedOnline || this.offlineSeen) this.writesWhileOffline = Math.max(this.writesWhileOffline, length)
       this.settleConflicts()
@@ -71,7 +76,7 @@ export class NetworkTracker {
     return () => {
       this.listening.abort()
       stopQueue()
-      clearInterval(interval)
+      for (const interval of intervals) clearInterval(interval)
       clearTimeout(this.recoveryTimer)
       clearTimeout(this.conflictTimer)
     }
@@ -150,11 +155,12 @@ export class NetworkTracker {
 
   /** On a bad line, a question or two may get lost. */
   private async probe(): Promise<boolean> {
-    for (let tries = this.believedOnline ? 3 : 1; ; tries -= 1) {
+    for (let tries = 1; tries < 3; tries += 1) {
       if (await isServerReachable()) return true
-      if (tries === 1 || navigator.onLine === false || this.isGone) return false
+      if (navigator.onLine === false || this.isGone) return false
       await wait(probeAgainDelay)
     }
+    return isServerReachable()
   }
 
   /** The line may have come back after the check that is under way had given it up. */
