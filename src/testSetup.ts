@@ -7,8 +7,9 @@ import { loadOverlays } from '@/ui/useOverlays'
 
 // What a busy machine brings late has still come.
 const patience = 15_000
-const { waitFor } = vi
+const { waitFor, waitUntil } = vi
 vi.waitFor = (look, options = patience) => waitFor(look, options)
+vi.waitUntil = (look, options = patience) => waitUntil(look, options)
 configure({ asyncUtilTimeout: patience })
 
 // As on a page that has stood for a moment.
