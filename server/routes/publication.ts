@@ -11,6 +11,7 @@ import type {
   PublicNotebookTree,
   PublicTreeNote,
 } from '@/api/routes/publication'
+import { groupBy } from '@/lib/groupBy'
 import { createAttachments } from '../attachments'
 import { isMedia } from '../fileUses'
 import { flagOf, type Input, inputOf, textOf, typedText } from '../input'
@@ -333,8 +334,7 @@ interface Folder {
 
 /** Each folder before those in it. */
 function inOrder(folders: readonly Folder[], rootId: string): PublicNotebookTree['notebooks'] {
-  const below = new Map<string | null, Folder[]>()
-  for (const folder of folders) below.set(folder.parentId, [...(below.get(folder.parentId) ?? []), folder])
+  const below = groupBy(folders, ({ parentId }) => parentId)
   function walk({ id, name, icon }: Folder, depth: number): PublicNotebookTree['notebooks'] {
     return [{ id, name, icon, depth }, ...(below.get(id) ?? []).flatMap((child) => walk(child, depth + 1))]
   }

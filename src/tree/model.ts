@@ -1,5 +1,6 @@
 import type { NodeCapabilities } from '@/api/listingRecords'
 import type { Flag } from '@/api/records'
+import { groupBy } from '@/lib/groupBy'
 
 export type { NodeCapabilities }
 
@@ -100,15 +101,7 @@ export function applyTreeSortOrder(nodes: KnowledgeTreeNode[], mode: TreeSortMod
   return nodes.map((node) => ({ ...node, sortOrder: places.get(node.id) ?? node.sortOrder }))
 }
 
-function byParent(nodes: readonly KnowledgeTreeNode[]): Map<string | null, KnowledgeTreeNode[]> {
-  const groups = new Map<string | null, KnowledgeTreeNode[]>()
-  for (const node of nodes) {
-    const siblings = groups.get(node.parentId ?? null)
-    if (siblings) siblings.push(node)
-    else groups.set(node.parentId ?? null, [node])
-  }
-  return groups
-}
+const byParent = (nodes: readonly KnowledgeTreeNode[]) => groupBy(nodes, ({ parentId }) => parentId ?? null)
 
 /** Parent id (null for the roots) to its children, in the order of the views. */
 export type TreeChildren = ReadonlyMap<string | null, readonly KnowledgeTreeNode[]>

@@ -1,3 +1,4 @@
+import { groupBy } from '@/lib/groupBy'
 import { isRecord } from '@/lib/isRecord'
 import { type Archive, ArchiveError } from '../../zip'
 import { numberIn, type SiyuanNode, textIn } from './nodes'
@@ -145,14 +146,7 @@ interface Titled extends SiyuanFile {
 export function inOrder<T extends Titled>(documents: readonly T[], notebooks: readonly SiyuanNotebook[]): T[] {
   const known = new Set(documents.map(({ id }) => id))
   const rootOf = (notebook: SiyuanNotebook | undefined) => `/${notebook?.folder ?? ''}`
-  const below = new Map<string, T[]>()
-  for (const document of documents) {
-    const { parent, notebook } = document
-    const key = parent && known.has(parent) ? parent : rootOf(notebook)
-    const siblings = below.get(key)
-    if (siblings) siblings.push(document)
-    else below.set(key, [document])
-  }
+  const below = groupBy(documents, ({ parent, notebook }) => (parent && known.has(parent) ? parent : rootOf(notebook)))
   const ordered: T[] = []
   function add(key: string): void {
     const siblings = below.get(key) ?? []

@@ -3,6 +3,7 @@ import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { NoteComment } from '@/api/routes/sharing'
 import { getTokenUserId } from '@/api/session'
+import { groupBy } from '@/lib/groupBy'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { EmptyState } from '@/ui/EmptyState'
@@ -77,13 +78,7 @@ interface Thread {
 const noReplies: readonly NoteComment[] = []
 
 function groupThreads(comments: readonly NoteComment[]): Thread[] {
-  const replies = new Map<string, NoteComment[]>()
-  for (const comment of comments) {
-    if (!comment.parentId) continue
-    const before = replies.get(comment.parentId)
-    if (before) before.push(comment)
-    else replies.set(comment.parentId, [comment])
-  }
+  const replies = groupBy(comments, ({ parentId }) => parentId)
   const threads = comments.filter(({ parentId }) => !parentId)
   return threads.map((comment) => ({ comment, replies: replies.get(comment.id) ?? noReplies }))
 }

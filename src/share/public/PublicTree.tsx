@@ -3,6 +3,7 @@ import { FileText, UserPlus } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { PublicTreeNote } from '@/api/routes/publication'
+import { groupBy } from '@/lib/groupBy'
 import { buildAppPathUrl } from '@/shell/paths'
 import { Button } from '@/ui/Button'
 import { IconText } from '@/ui/IconText'
@@ -17,14 +18,8 @@ export function PublicTree({ notebook }: { notebook: PublicNotebook }) {
   const [search, setSearch] = useState('')
   const sought = search.trim().toLowerCase()
   const byFolder = useMemo(() => {
-    const found = new Map<string, PublicTreeNote[]>()
-    for (const note of notes) {
-      if (sought && !`${note.title} ${note.contentText}`.toLowerCase().includes(sought)) continue
-      const known = found.get(note.notebookId)
-      if (known) known.push(note)
-      else found.set(note.notebookId, [note])
-    }
-    return found
+    const isFound = ({ title, contentText }: PublicTreeNote) => `${title} ${contentText}`.toLowerCase().includes(sought)
+    return groupBy(sought ? notes.filter(isFound) : notes, ({ notebookId }) => notebookId)
   }, [notes, sought])
   const shown = sought ? notebooks.filter(({ id }) => byFolder.has(id)) : notebooks
   const mayEdit = info?.permission === 'write' && info.allowEdit

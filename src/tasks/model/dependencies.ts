@@ -1,19 +1,15 @@
 import type { Task, TaskDependency } from '@/api/routes/tasks'
 import { addDaysToDateKey, dateKeyFromToday, daysBetween } from '@/lib/dateKeys'
+import { groupBy } from '@/lib/groupBy'
 import { taskDatePart, taskDueDay, taskTimePart, withTimeOf } from './fields'
 import { isDone } from './tree'
 
 type Edge = Pick<TaskDependency, 'predecessorTaskId' | 'successorTaskId'>
 
 export function wouldCreateDependencyCycle(edges: readonly Edge[], predecessor: string, successor: string): boolean {
-  const successorsOf = new Map<string, string[]>()
-  for (const { predecessorTaskId, successorTaskId } of edges) {
-    const known = successorsOf.get(predecessorTaskId)
-    if (known) known.push(successorTaskId)
-    else successorsOf.set(predecessorTaskId, [successorTaskId])
-  }
+  const edgesFrom = groupBy(edges, ({ predecessorTaskId }) => predecessorTaskId)
   const reached = new Set([successor])
-  for (const id of reached) for (const next of successorsOf.get(id) ?? []) reached.add(next)
+  for (const id of reached) for (const { successorTaskId } of edgesFrom.get(id) ?? []) reached.add(successorTaskId)
   return reached.has(predecessor)
 }
 
@@ -37,15 +33,9 @@ export function isTaskBlocked(taskId: string, edges: readonly Edge[], tasks: rea
 
 function findBlockers(edges: readonly Edge[], tasks: readonly Task[]): Map<string, Task[]> {
   const open = new Map(tasks.filter((task) => !isDone(task)).map((task) => [task.id, task]))
-  const blockersOf = new Map<string, Task[]>()
-  for (const { predecessorTaskId, successorTaskId } of edges) {
-    const predecessor = open.get(predecessorTaskId)
-    if (!predecessor) continue
-    const known = blockersOf.get(successorTaskId)
-    if (known) known.push(predecessor)
-    else blockersOf.set(successorTaskId, [predecessor])
-  }
-  return blockersOf
+  const edgesTo = groupBy(edges, ({ successorTaskId }) => successorTaskId)
+  const blockers = (own: readonly Edge[]) => own.flatMap(({ predecessorTaskId }) => open.get(predecessorTaskId) ?? [])
+  return new Map([...edgesTo].map(([id, own]) => [id, blockers(own)]))
 }
 
 interface ScheduleSuggestion {

@@ -1,4 +1,5 @@
 import type { Task } from '@/api/routes/tasks'
+import { groupBy } from '@/lib/groupBy'
 
 export interface TaskTreeNode extends Task {
   children: TaskTreeNode[]
@@ -137,16 +138,13 @@ export function listTaskAncestors(task: Task, tasksById: ReadonlyMap<string, Tas
 
 /** The tasks themselves and everything below them: what a deletion takes along. */
 export function withDescendants(ids: Iterable<string>, tasks: readonly Pick<Task, 'id' | 'parentId'>[]): Set<string> {
-  const childrenOf = new Map<string, string[]>()
-  for (const { id, parentId } of tasks) {
-    if (parentId) childrenOf.set(parentId, [...(childrenOf.get(parentId) ?? []), id])
-  }
+  const children = groupBy(tasks, ({ parentId }) => parentId)
   const all = new Set<string>()
   const left = [...ids]
   for (let id = left.pop(); id !== undefined; id = left.pop()) {
     if (all.has(id)) continue
     all.add(id)
-    left.push(...(childrenOf.get(id) ?? []))
+    for (const child of children.get(id) ?? []) left.push(child.id)
   }
   return all
 }

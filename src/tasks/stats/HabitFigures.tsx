@@ -4,6 +4,7 @@ import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Habit, HabitCheckin, HabitStats } from '@/api/routes/habits'
 import { toDateKey } from '@/lib/dateKeys'
+import { groupBy } from '@/lib/groupBy'
 import { checkinStatusClass, percentOf } from '../planning/stats'
 import { monthDays, weekDays, yearMonths } from './figures'
 import { CardGrid, StatCard, StatsEmptyState, StatsSection, StatsTabs } from './parts'
@@ -27,23 +28,13 @@ export function HabitFigures(props: HabitFiguresProps) {
   const [view, setView] = useState<(typeof views)[number]>('overview')
   const tabs = views.map((name) => [name, t(`stats.habit.tabs.${name}`)] as const)
   const Shown = { overview: Overview, log: Log, week: Week, month: Month, year: Year }[view]
-  const byDay = useMemo(() => groupByDay(props.checkins), [props.checkins])
+  const byDay = useMemo(() => groupBy(props.checkins, ({ checkinDate }) => checkinDate), [props.checkins])
   return (
     <>
       <StatsTabs value={view} values={tabs} label={t('stats.tabs.habits')} onChange={setView} />
       <Shown {...props} byDay={byDay} />
     </>
   )
-}
-
-function groupByDay(checkins: readonly HabitCheckin[]): Map<string, HabitCheckin[]> {
-  const days = new Map<string, HabitCheckin[]>()
-  for (const checkin of checkins) {
-    const others = days.get(checkin.checkinDate)
-    if (others) others.push(checkin)
-    else days.set(checkin.checkinDate, [checkin])
-  }
-  return days
 }
 
 function Overview({ habits, habitStats, byDay, now }: ViewProps) {

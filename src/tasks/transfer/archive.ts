@@ -5,6 +5,7 @@ import { t } from '@/i18n'
 import { crc32 } from '@/lib/crc32'
 import { clockOf, toDateKey } from '@/lib/dateKeys'
 import { formatBytes } from '@/lib/formatBytes'
+import { groupBy } from '@/lib/groupBy'
 import type { OnProgress } from '@/lib/transferProgress'
 import { unzipWithin, type ZipEntry } from '@/lib/unzipWithin'
 import { wait } from '@/lib/wait'
@@ -254,11 +255,7 @@ export async function importTaskArchive(
   let skipped = 0
   let unplaced = 0
   let at = 0
-  const groups = new Map<string, TaskArchiveImage[]>()
-  for (const image of manifest.attachments) {
-    groups.set(image.taskSourceId, [...(groups.get(image.taskSourceId) ?? []), image])
-  }
-  for (const [sourceId, images] of groups) {
+  for (const [sourceId, images] of groupBy(manifest.attachments, ({ taskSourceId }) => taskSourceId)) {
     const task = created.get(sourceId)
     if (!task) {
       at += images.length

@@ -1,5 +1,6 @@
 import type { NewTask, Task, TaskProject, TaskReminder } from '@/api/routes/tasks'
 import { t } from '@/i18n'
+import { groupBy } from '@/lib/groupBy'
 import { randomUuid } from '@/lib/randomUuid'
 import type { OnProgress } from '@/lib/transferProgress'
 import { readPlainFields } from '../model/record'
@@ -223,11 +224,9 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
       ({ id }) => id,
       ({ parentId }) => parentId,
     )
-    const known = new Map<string, Task[]>()
-    for (const task of existing) {
-      const key = taskDuplicateKey(task, projectNames.get(task.projectId ?? ''), existingPath(task))
-      known.set(key, [...(known.get(key) ?? []), task])
-    }
+    const known = groupBy(existing, (task) =>
+      taskDuplicateKey(task, projectNames.get(task.projectId ?? ''), existingPath(task)),
+    )
     /** What the space has already. Each of its tasks is one of the file's: two that are alike are two here, too. */
     async function findTwin(source: TaskBackupTask, key: string, parentId: string | null): Promise<string | undefined> {
       const alike = known.get(key) ?? []

@@ -1,4 +1,5 @@
 import { t } from '@/i18n'
+import { groupBy } from '@/lib/groupBy'
 import {
   compareTreeNodes,
   getNodeAncestors,
@@ -27,12 +28,7 @@ export function readNavigatorNodes(nodes: readonly KnowledgeTreeNode[], mode: Tr
     nodes.filter(({ isDeleted }) => !isDeleted),
     mode,
   )
-  const children = new Map<string | null, KnowledgeTreeNode[]>()
-  for (const node of sorted) {
-    const siblings = children.get(node.parentId ?? null)
-    if (siblings) siblings.push(node)
-    else children.set(node.parentId ?? null, [node])
-  }
+  const children = groupBy(sorted, ({ parentId }) => parentId ?? null)
   const byId = indexTreeNodes(nodes)
   let titles: string[] | undefined
   return {

@@ -7,6 +7,7 @@ import type { DiaryPost } from '@/api/routes/diary'
 import { getCurrentWorkspace } from '@/api/session'
 import { addMonthsToDateKey, dateKeyFromToday, monthCells } from '@/lib/dateKeys'
 import { formatMonth } from '@/lib/formatDate'
+import { groupBy } from '@/lib/groupBy'
 import { latest } from '@/lib/latest'
 import { sliceText } from '@/lib/sliceText'
 import { Badge } from '@/ui/Badge'
@@ -69,14 +70,7 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
     return () => void ask()
   }, [load, ask])
 
-  const byDay = useMemo(() => {
-    const days = new Map<string, DiaryPost[]>()
-    for (const item of items) {
-      const day = momentDay(item.createdAt)
-      days.set(day, [...(days.get(day) ?? []), item])
-    }
-    return days
-  }, [items])
+  const byDay = useMemo(() => groupBy(items, ({ createdAt }) => momentDay(createdAt)), [items])
   const choose = (key: string) => {
     setSelected(key)
     onDayChange(key)

@@ -7,6 +7,7 @@ import type { DayRange } from '@/api/routes/habits'
 import { getCurrentWorkspace } from '@/api/session'
 import type { TextKey } from '@/i18n'
 import { dateKeyFromToday } from '@/lib/dateKeys'
+import { groupBy } from '@/lib/groupBy'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { onFirstUse } from '@/ui/onFirstUse'
@@ -73,7 +74,7 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
   const isFiltered = preset !== 'all' || mediaType !== 'all' || mood !== '' || query !== ''
   const moments = useMoments(workspaceId, filters, isFiltered ? null : upTo)
   const { items, stats, state, hasMore, isLoadingMore, permission } = moments
-  const groups = useMemo(() => groupByDay(items), [items])
+  const groups = useMemo(() => [...groupBy(items, ({ createdAt }) => momentDay(createdAt) || undefined)], [items])
   const mayWriteHere = useMayWriteInSpace()
   const mayWrite = permission === undefined ? mayWriteHere : permission === 'write' || permission === 'manage'
   const mayDelete = permission === undefined || permission === 'manage'
@@ -267,17 +268,4 @@ function presetRange(preset: DatePreset, custom: DayRange): DayRange {
 function nextDay(key: string): string {
   const [year = 0, month = 1, day = 1] = key.split('-').map(Number)
   return dateKeyFromToday(1, new Date(year, month - 1, day, 12))
-}
-
-/** By the local day, in the list's order. */
-function groupByDay(items: readonly DiaryPost[]): [day: string, posts: DiaryPost[]][] {
-  const groups = new Map<string, DiaryPost[]>()
-  for (const item of items) {
-    const day = momentDay(item.createdAt)
-    if (!day) continue
-    const group = groups.get(day)
-    if (group) group.push(item)
-    else groups.set(day, [item])
-  }
-  return [...groups]
 }
