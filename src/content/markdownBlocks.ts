@@ -107,7 +107,7 @@ function isWholeBlock(content: string): boolean {
   if (/\^blk_[A-Za-z0-9_-]{6,}/.test(content)) return false
   const lines = content.split('\n')
   const fence = openingFence(lines[0] as string)
-  return !fence || (lines.length > 1 && closesFence(lines[lines.length - 1] as string, fence))
+  return !fence || (lines.length > 1 && closesFence(lines.at(-1) as string, fence))
 }
 
 /** Throws a `MarkdownBlockError` and changes nothing when one operation doesn't fit. */

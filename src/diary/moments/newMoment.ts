@@ -1,3 +1,4 @@
+import { personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { clockOf, dateKeyFromToday } from '@/lib/dateKeys'
 import { randomUuid } from '@/lib/randomUuid'
@@ -90,7 +91,7 @@ const composers = new Map<string, NewMoment>()
 
 /** One for each account and space. */
 export function unsentFor(workspaceId: string): NewMoment {
-  const place = workspaceId || 'personal'
+  const place = workspaceId || personalWorkspace
   const key = `${getOfflineScope()}:${place}`
   const known = composers.get(key) ?? new NewMoment(place)
   composers.set(key, known)

@@ -1,5 +1,5 @@
 import { getJson, route, sendJson, withQuery } from '@/api/routeHelpers'
-import { getCurrentWorkspace } from '@/api/session'
+import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import type { TaskSmartFilter } from './smartFilter'
 
 export interface TaskLabel {
@@ -26,7 +26,7 @@ export interface TaskMetadata {
 
 export function emptyTaskMetadata(): TaskMetadata {
   return {
-    workspaceId: 'personal',
+    workspaceId: personalWorkspace,
     labels: [],
     assignments: {},
     views: [],

@@ -1,6 +1,6 @@
 import type { HabitCheckin, HabitStats } from '@/api/routes/habits'
 import type { Task, TaskFilter, TaskReminder, TaskStats, TaskUpdateResult } from '@/api/routes/tasks'
-import { inWorkspace } from '@/api/session'
+import { inWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { dateKeyFromToday, localMoment } from '@/lib/dateKeys'
 import { randomUuid } from '@/lib/randomUuid'
@@ -69,7 +69,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     return {
       server: options.getServerUrl(),
       user: getTaskOfflineUserId(),
-      workspace: options.getWorkspaceId() || 'personal',
+      workspace: options.getWorkspaceId() || personalWorkspace,
       owner: getOfflineScope(),
     }
   }

@@ -1,4 +1,5 @@
 import type { CheckinStatus } from '@/api/routes/habits'
+import { personalWorkspace } from '@/api/session'
 import { dateKeyFromToday } from '@/lib/dateKeys'
 import { randomUuid } from '@/lib/randomUuid'
 import { withoutOrigin } from '../model/fields'
@@ -61,7 +62,7 @@ function buildLocalTask(id: string, data: Data, workspace: string, time: string)
   const isCompleted = data.isCompleted || data.status === 'done' ? 1 : 0
   const task = {
     userId: getTaskOfflineUserId(),
-    workspaceId: workspace === 'personal' ? null : workspace,
+    workspaceId: workspace === personalWorkspace ? null : workspace,
     ...newTask,
     completedAt: isCompleted ? time : null,
     status: isCompleted ? 'done' : 'todo',
@@ -106,7 +107,7 @@ function buildLocalHabit(id: string, data: Data, workspace: string, time: string
   return {
     id,
     userId: getTaskOfflineUserId(),
-    workspaceId: workspace === 'personal' ? null : workspace,
+    workspaceId: workspace === personalWorkspace ? null : workspace,
     title: String(data.title ?? ''),
     icon: String(data.icon || '🎯'),
     color: String(data.color || '#6366f1'),

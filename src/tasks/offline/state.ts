@@ -1,6 +1,6 @@
 import type { Habit, HabitCheckin, HabitStats } from '@/api/routes/habits'
 import type { Task, TaskStats } from '@/api/routes/tasks'
-import { decodeTokenPayload, getAuthToken } from '@/api/session'
+import { decodeTokenPayload, getAuthToken, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
 import { areOthersOpen, isOtherPageOpen, openShelf, pageId } from '@/offline'
@@ -78,7 +78,7 @@ export function getTaskOfflineUserId(): string {
 }
 
 export function scopeKey({ server, user, workspace }: TaskScope): string {
-  return [server || 'same-origin', user, workspace || 'personal'].map(part).join(':')
+  return [server || 'same-origin', user, workspace || personalWorkspace].map(part).join(':')
 }
 
 const part = (value: string) => encodeURIComponent((value || 'default').replace(/\/+$/, '').toLowerCase())

@@ -1,4 +1,4 @@
-import { getCurrentWorkspace } from '@/api/session'
+import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { openShelf } from '@/offline'
 
 /** A text of a task that is still being typed. */
@@ -13,7 +13,7 @@ interface TypedText {
 }
 
 export function keepTypedText(typed: Omit<TypedText, 'workspace'>): void {
-  shelf().keep(keyOf(typed), { ...typed, workspace: getCurrentWorkspace() || 'personal' })
+  shelf().keep(keyOf(typed), { ...typed, workspace: getCurrentWorkspace() || personalWorkspace })
 }
 
 const shelf = (owner?: string) => openShelf<TypedText>('task-texts', owner === undefined ? undefined : () => owner)

@@ -1,6 +1,6 @@
 import { type DragEvent, useCallback, useMemo, useRef, useState } from 'react'
 import type { Task, TaskDependency } from '@/api/routes/tasks'
-import { getCurrentWorkspace } from '@/api/session'
+import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { useLatest } from '@/lib/useLatest'
 import { isMobileAgent } from '@/platform/isMobileAgent'
 import { useIsNarrow } from '@/ui/useIsNarrow'
@@ -47,7 +47,7 @@ export function TaskRows(props: TaskRowsProps) {
   const [dragged, setDragged] = useState<string | null>(null)
   const [target, setTarget] = useState<string | null>(null)
   const latest = useLatest({ ...props, dragged })
-  const isCreatorShown = getCurrentWorkspace() !== 'personal'
+  const isCreatorShown = getCurrentWorkspace() !== personalWorkspace
   const tasksById = useMemo(() => new Map(allTasks.map((task) => [task.id, task])), [allTasks])
 
   const entries = useMemo(

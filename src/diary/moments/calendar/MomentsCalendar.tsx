@@ -4,7 +4,7 @@ import { useCallback, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { DiaryPost } from '@/api/routes/diary'
-import { getCurrentWorkspace } from '@/api/session'
+import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { addMonthsToDateKey, dateKeyFromToday, monthCells } from '@/lib/dateKeys'
 import { formatMonth } from '@/lib/formatDate'
 import { groupBy } from '@/lib/groupBy'
@@ -230,7 +230,7 @@ function CalendarDayPanel({ dateKey, items, workspaceId, onWriteEntry, onLocateI
                   {mood && t(mood.labelKey)}
                   <span className="tabular-nums">{formatMomentClock(item.createdAt)}</span>
                   <MediaMarks post={item} />
-                  {item.creatorName && workspaceId !== 'personal' && `· ${item.creatorName}`}
+                  {item.creatorName && workspaceId !== personalWorkspace && `· ${item.creatorName}`}
                 </span>
               </span>
               <IconButton label={t('diary.locate')} onClick={() => onLocateItem(item)}>

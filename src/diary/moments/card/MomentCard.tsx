@@ -3,6 +3,7 @@ import { Pencil, Trash2, User } from 'lucide-react'
 import { memo, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { DiaryPost } from '@/api/routes/diary'
+import { personalWorkspace } from '@/api/session'
 import { useValue } from '@/lib/value'
 import { Button } from '@/ui/Button'
 import { MediaTiles, MomentControls } from '../composer/MomentControls'
@@ -63,7 +64,7 @@ export const MomentCard = memo(function MomentCard({
   const media = momentMediaList(item)
   const images = media.filter(({ type }) => type === 'image').map(({ id }) => id)
   const video = media.find(({ type }) => type === 'video')
-  const isTeam = workspaceId !== 'personal'
+  const isTeam = workspaceId !== personalWorkspace
   const quiet = 'md:opacity-0 md:group-hover/moment:opacity-100 md:focus-visible:opacity-100'
   return (
     <article data-diary-id={item.id} className="group/moment animate-fade-in pb-5">
