@@ -2,7 +2,7 @@ import { type Editor, Extension } from '@tiptap/core'
 import { NodeSelection, Plugin, TextSelection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { followTabKey } from '@/lib/followTabKey'
-import { matchesShortcut } from '@/shell/shortcuts'
+import { detectShortcutPlatform, matchesShortcut } from '@/shell/shortcuts'
 import type { EditorSession } from '../editorSession'
 import { joinAdjacentLists } from '../joinLists'
 import { editLink } from '../links'
@@ -38,16 +38,22 @@ export function createKeyboardExtension(session: EditorSession) {
 
     addProseMirrorPlugins() {
       let indents = false
+      let focusedAt = 0
       const follow = (view: EditorView) => followTabKey(view.dom, (next) => (indents = next))
       return [
         new Plugin({
           view: (view) => ({ destroy: follow(view) }),
           props: {
             handleDOMEvents: {
+              focus() {
+                focusedAt = Date.now()
+                return false
+              },
               // Tab is kept from lists and tables, too, which have their own use for it. The help has its keys to itself:
               // where "/" is Shift+7, they would number the line as well.
               keydown(view, event) {
                 letCaretGo(view)
+                if (Date.now() - focusedAt < focusDelay && goToEdge(view, event)) return true
                 return event.key === 'Tab' ? !indents : isChord(event) && matchesShortcut('shortcut-help', event)
               },
             },
@@ -65,6 +71,30 @@ export function createKeyboardExtension(session: EditorSession) {
 function letCaretGo(view: EditorView): void {
   const { input } = view as EditorView & { input?: { lastFocus: number } }
   if (input) input.lastFocus = 0
+}
+
+/** By then, all that a click into the text has set off is done. */
+const focusDelay = 1000
+
+/**
+ * The editor learns a moment late what the browser has made of a key. What happens in between puts the caret back, and right
+ * after a click much does: Home and End are told to it at once then.
+ */
+function goToEdge(view: EditorView, event: KeyboardEvent): boolean {
+  const { key, shiftKey, ctrlKey, altKey, metaKey } = event
+  const selection = document.getSelection()
+  const isEdge = (key === 'Home' || key === 'End') && !altKey && !metaKey && detectShortcutPlatform() !== 'macos'
+  if (!isEdge || !selection?.modify || !(view.state.selection instanceof TextSelection)) return false
+  const unit = ctrlKey ? 'documentboundary' : 'lineboundary'
+  selection.modify(shiftKey ? 'extend' : 'move', key === 'Home' ? 'backward' : 'forward', unit)
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
+  if (!anchorNode || !focusNode || !view.dom.contains(anchorNode) || !view.dom.contains(focusNode)) return false
+  const { doc, tr } = view.state
+  const anchor = doc.resolve(view.posAtDOM(anchorNode, anchorOffset))
+  const head = doc.resolve(view.posAtDOM(focusNode, focusOffset))
+  view.dispatch(tr.setSelection(TextSelection.between(anchor, head)).scrollIntoView())
+  event.preventDefault()
+  return true
 }
 
 const isChord = ({ ctrlKey, metaKey, altKey }: KeyboardEvent) => ctrlKey || metaKey || altKey
