@@ -52,7 +52,7 @@ export class TypedTitle {
   /** Another title of the note, which the field lacks. */
   private news: string | null = null
   /** The last word, still being typed when others came with the very same. Gone on with, it is another one. */
-  private half: { word: string; base: string } | null = null
+  private half: HalfWord | null = null
 
   constructor(
     private readonly field: TypedTitleField,
@@ -75,11 +75,7 @@ export class TypedTitle {
     const typed = field.read() ?? base
     const grownFrom = this.baseOf(typed)
     const joined = typed === base ? news : joinTitles(grownFrom, typed, news)
-    if (typed !== base) {
-      const word = /\S+$/.exec(typed)?.[0] ?? ''
-      const isShared = splitWords(news).includes(word) && !splitWords(grownFrom).includes(word)
-      this.half = isShared ? { word, base: grownFrom } : null
-    }
+    if (typed !== base) this.half = findHalfWord(typed, news, grownFrom)
     // The next word has been begun.
     const title = typed !== base && /\s$/.test(typed) && !/\s$/.test(joined) ? `${joined} ` : joined
     if (title !== typed) field.write(title)
@@ -88,10 +84,7 @@ export class TypedTitle {
   }
 
   private baseOf(title: string): string {
-    const { half, base } = this
-    const words = splitWords(title)
-    const isOther = half && !words.includes(half.word) && words.some((word) => word.startsWith(half.word))
-    return isOther ? half.base : base
+    return baseUnder(title, this.base, this.half)
   }
 
   /** An emptied field, and a word that isn't done yet, are no title. */
@@ -124,3 +117,23 @@ export class TypedTitle {
 }
 
 const splitWords = (title: string) => title.split(/\s+/)
+
+export interface HalfWord {
+  word: string
+  /** The title without it. */
+  base: string
+}
+
+/** The last word of a title that is being typed, if others have added the very same. */
+export function findHalfWord(typed: string, others: string, base: string): HalfWord | null {
+  const word = /\S+$/.exec(typed)?.[0] ?? ''
+  const isShared = splitWords(others).includes(word) && !splitWords(base).includes(word)
+  return isShared ? { word, base } : null
+}
+
+/** What a title has grown from: gone on with, half a word is another one than that of others. */
+export function baseUnder(title: string, base: string, half: HalfWord | null): string {
+  const words = splitWords(title)
+  const isOther = half && !words.includes(half.word) && words.some((word) => word.startsWith(half.word))
+  return isOther ? half.base : base
+}

@@ -277,6 +277,19 @@ describe('changes made elsewhere', () => {
     expect(server.notes.get('n1')?.title).toBe('Title mine')
   })
 
+  it('give the title a word with which one begins that is being typed here: both stay', async () => {
+    const { pane, tell } = await openNote()
+    server.change('n1', { title: 'Title Ann' })
+    pane.editor.typeTitle('Title Ann')
+    tell()
+    await pane.settled()
+    pane.editor.typeTitle('Title Anna')
+    pane.editor.flushSave()
+    await pane.settled()
+    expect(server.notes.get('n1')?.title).toBe('Title Ann Anna')
+    expect(pane.editor.title).toBe('Title Ann Anna')
+  })
+
   it('in one line leave the note all else, also what is typed while the copy is being made', async () => {
     const write = (...lines: string[]) => {
       const content = lines.map((text, at) => {

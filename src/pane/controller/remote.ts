@@ -2,6 +2,7 @@ import { api } from '@/api'
 import type { ListedNote } from '@/api/realtime'
 import { isWritableNote, type Note, type NoteListItem } from '@/api/records'
 import { isNewerNoteVersion } from '@/editor/saveContract'
+import { findHalfWord, type HalfWord } from '@/editor/typedTitle'
 import { applyLargeRichTextPolicy } from '@/notes/largeNotePolicy'
 import {
   type ConflictResolvedDetail,
@@ -16,7 +17,7 @@ import {
   saveTypedTitle,
   subscribeOfflineQueue,
 } from '@/offline'
-import { ancestryOf, isOtherFormat, learnSentText, titleBeside } from '@/offline/ancestry'
+import { ancestryOf, descendsFrom, isOtherFormat, learnSentText, titleBeside } from '@/offline/ancestry'
 import { growFromShown } from '@/offline/asWritten'
 import { getOfflineSnapshot } from '@/offline/snapshots'
 import type { NoteTab } from '@/shell/store'
@@ -184,7 +185,9 @@ function applyUnlessTyped(session: NoteSession, remote: Note): void {
     applyOtherFormat(session, remote)
     return
   }
+  const halfWord = findSharedWord(session, remote)
   flushEditor(session)
+  session.halfWord = halfWord
   const { unsaved, note } = session
   const hasText = unsaved?.isTitleAlone || unsaved?.content === remote.content
   const isDelivered = hasText && titleBeside(remote, unsaved.title, ancestryOf(note.id, note.version)) === remote.title
@@ -204,6 +207,14 @@ function applyUnlessTyped(session: NoteSession, remote: Note): void {
     endStatus(session, 'saved')
   }
   showServerNote(session, remote)
+}
+
+/** Nothing of the title that is being typed has left this page: what others have of it is their own. */
+function findSharedWord(session: NoteSession, { title }: Note): HalfWord | null {
+  const { note, unsaved } = session
+  const typed = takeSnapshot(session)?.title
+  if (unsaved || !typed || descendsFrom(ancestryOf(note.id, note.version), 'title', title)) return null
+  return findHalfWord(typed, title, note.title)
 }
 
 /** The server's copy takes the place of the note on screen. */

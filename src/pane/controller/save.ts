@@ -1,6 +1,7 @@
 import { api } from '@/api'
 import { isWritableNote, type Note } from '@/api/records'
 import { buildSaveAck, type EditorUpdate, isRedundantTitleUpdate, mergeEditorUpdate } from '@/editor/saveContract'
+import { baseUnder } from '@/editor/typedTitle'
 import { t } from '@/i18n'
 import { codeOf } from '@/lib/errors'
 import {
@@ -71,7 +72,8 @@ export async function saveUpdate(owner: NoteSession, update: EditorUpdate): Prom
     return false
   }
   // Others may have renamed the note since the editor read its name.
-  const { _baseTitle: baseTitle = before.title } = update
+  const baseTitle = baseUnder(update.title, update._baseTitle ?? before.title, session.halfWord)
+  session.halfWord = null
   const typedTitle = joinTitles(baseTitle, update.title, before.title)
   const typed = { ...update, title: typedTitle }
   if (isRedundantTitleUpdate(before.title, typed)) return session.unsaved === null

@@ -1,5 +1,6 @@
 import type { Note } from '@/api/records'
 import type { EditorHandle, EditorSnapshot, EditorUpdate } from '@/editor/saveContract'
+import type { HalfWord } from '@/editor/typedTitle'
 import { type DraftText, isTextKept, setUnkept } from '@/offline'
 import { type AppActions, type AppState, findPlace, mainPlace, type NotePlace, type SyncStatus } from '@/shell/store'
 import { getEditorKind, getEditorModeForKind, getPaneKey } from '../editorMode'
@@ -88,6 +89,8 @@ export class NoteSession {
   hasHeldNotice = false
   isFetching = false
   flags = noFlags
+  /** Of a title that was handed over while it was being typed, just when others came with the very same word. */
+  halfWord: HalfWord | null = null
   /** Where it is there, a title that comes without a text is put here, and goes no further. */
   titles: EditorUpdate[] | null = null
   /** While it is there, the text goes by it alone: no draft, no queue, no save. */
