@@ -1,6 +1,6 @@
-import { ApiError } from '@/api/request'
 import type { SharedNoteSaveResult, SharedNoteUpdate } from '@/api/routes/sharing'
-import { codeOf } from '@/lib/errors'
+import { codeOf, statusOf } from '@/lib/errors'
+import { isServerAway } from '@/offline'
 import type { GuestDraft } from './guestDrafts'
 
 type GuestText = Pick<SharedNoteUpdate, 'title' | 'content' | 'contentText'>
@@ -102,7 +102,7 @@ export class GuestSaver {
     } catch (error) {
       this.isSending = false
       if (this.isOver) return
-      const isAway = isServerAway(error)
+      const isAway = isAwayForGuest(error)
       this.isConflicting = codeOf(error) === 'VERSION_CONFLICT'
       this.doubtful = isAway ? text : null
       if (isAway) {
@@ -115,6 +115,5 @@ export class GuestSaver {
   }
 }
 
-export function isServerAway(error: unknown): boolean {
-  return !(error instanceof ApiError) || error.status >= 500 || [408, 425, 429].includes(error.status)
-}
+/** That they may not see the note is an answer: the link has another password. */
+export const isAwayForGuest = (error: unknown) => isServerAway(error) && statusOf(error) !== 401

@@ -3,7 +3,7 @@ import { api } from '@/api'
 import type { NoteComment, SharedNoteContent, SharedNoteInfo } from '@/api/routes/sharing'
 import { messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
-import { isServerAway } from './guestSaver'
+import { isAwayForGuest } from './guestSaver'
 import './texts'
 import { t } from '@/i18n'
 
@@ -86,7 +86,7 @@ export function useSharedNote(shareToken: string) {
         if (version.current && answer.version > version.current) setNewVersion(true)
       } catch (error) {
         // The link is over, or has another password: the page learns which.
-        if (!isServerAway(error)) void open()
+        if (!isAwayForGuest(error)) void open()
       }
     }, SHARED_POLL_INTERVAL_MS)
     return () => clearInterval(timer)
