@@ -20,19 +20,19 @@ import {
   type TokenLimits,
 } from './types'
 
+interface Grant {
+  node: NodeKey
+  right: Right | 'none'
+  mayDownload: 0 | 1
+  mayReshare: 0 | 1
+}
+
 const rightOfRole: Record<string, Right> = {
   owner: 'manage',
   admin: 'manage',
   editor: 'maintain',
   commenter: 'comment',
   viewer: 'read',
-}
-
-interface Grant {
-  node: NodeKey
-  right: Right | 'none'
-  mayDownload: 0 | 1
-  mayReshare: 0 | 1
 }
 
 /** The grants of one user. On one node the override wins. */

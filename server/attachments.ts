@@ -21,29 +21,6 @@ interface Arrived extends Pick<Attachment, 'id' | 'filename' | 'mimeType' | 'siz
   hash: string
 }
 
-const maxFileSize = 2 ** 30
-const day = 86_400
-
-/** For files that come without a type of their own. */
-const typesByExtension: Record<string, string> = {
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.gif': 'image/gif',
-  '.webp': 'image/webp',
-  '.avif': 'image/avif',
-  '.svg': 'image/svg+xml',
-  '.pdf': 'application/pdf',
-  '.mp3': 'audio/mpeg',
-  '.m4a': 'audio/mp4',
-  '.mp4': 'video/mp4',
-  '.webm': 'video/webm',
-  '.mov': 'video/quicktime',
-  '.txt': 'text/plain',
-  '.md': 'text/markdown',
-  '.html': 'text/html',
-}
-
 /** What an address needs to open its file without a sign-in. */
 interface Signature {
   exp?: string
@@ -70,6 +47,29 @@ type Scope = 'note' | 'view' | ShareScope | PublicationScope
 export type Attachments = ReturnType<typeof createAttachments>
 /** On the disk, and not yet in the database. */
 export type ArrivedFile = Awaited<ReturnType<Attachments['arrive']>>
+
+const maxFileSize = 2 ** 30
+const day = 86_400
+
+/** For files that come without a type of their own. */
+const typesByExtension: Record<string, string> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+  '.avif': 'image/avif',
+  '.svg': 'image/svg+xml',
+  '.pdf': 'application/pdf',
+  '.mp3': 'audio/mpeg',
+  '.m4a': 'audio/mp4',
+  '.mp4': 'video/mp4',
+  '.webm': 'video/webm',
+  '.mov': 'video/quicktime',
+  '.txt': 'text/plain',
+  '.md': 'text/markdown',
+  '.html': 'text/html',
+}
 
 /** What all routes share that take files in or hand out their addresses. */
 export function createAttachments(services: Services) {

@@ -12,11 +12,6 @@ import { createThrottle } from './throttle'
 import type { Database, SignedInUser, TokenScope } from './types'
 import { isForeignPage, networkOf } from './visitors'
 
-const sessionDays = 90
-const sudoSeconds = 5 * 60
-const seenEvery = 5 * 60_000
-const guestCookie = 'sorna-shared-edit'
-
 export interface UserRow {
   id: string
   username: string
@@ -51,6 +46,11 @@ declare module 'fastify' {
 export type Session = SignedInUser & { sessionId: string }
 
 export type Auth = ReturnType<typeof createAuth>
+
+const sessionDays = 90
+const sudoSeconds = 5 * 60
+const seenEvery = 5 * 60_000
+const guestCookie = 'sorna-shared-edit'
 
 export function createAuth(db: Database, secrets: Secrets) {
   const findUser = db.prepare('SELECT * FROM users WHERE id = ?')

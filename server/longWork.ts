@@ -12,13 +12,13 @@ interface Job {
   ended?: { result: unknown } | { error: unknown }
 }
 
+export type LongWork = ReturnType<typeof createLongWork>
+
 /** How long an answer waits for whoever asked for it. */
 const keptFor = 60 * 60_000
 
 /** Outlives a restart on other data, which is such work itself. */
 const jobs = new Map<string, Job>()
-
-export type LongWork = ReturnType<typeof createLongWork>
 
 /**
  * Work that may take longer than a silent request lives: proxies cut one after a minute. A route answers

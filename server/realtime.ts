@@ -11,18 +11,6 @@ import { Refusal } from './refusal'
 import type { Turns } from './turns'
 import type { Access, SignedInUser, Thing } from './types'
 
-const heartbeat = 30_000
-const maxRooms = 200
-const maxRoomLength = 200
-/** Of one account. */
-const maxConnections = 50
-/** Bytes that wait for one account. The longest note fits in several times. */
-const maxUnread = 64 * 2 ** 20
-const maxCursorText = 16_384
-/** Milliseconds between two tellings of who is in a note. */
-const presenceDelay = 200
-const refusalDelay = 1000
-
 interface Connection {
   id: string
   user: { id: string; username: string }
@@ -48,6 +36,18 @@ interface WithToken {
 type ListedNote = RealtimeMessages['note:list-updated']['note']
 
 export type Realtime = ReturnType<typeof createRealtime>
+
+const heartbeat = 30_000
+const maxRooms = 200
+const maxRoomLength = 200
+/** Of one account. */
+const maxConnections = 50
+/** Bytes that wait for one account. The longest note fits in several times. */
+const maxUnread = 64 * 2 ** 20
+const maxCursorText = 16_384
+/** Milliseconds between two tellings of who is in a note. */
+const presenceDelay = 200
+const refusalDelay = 1000
 
 /**
  * The open pages. Routes tell of a change after its transaction; it reaches every page whose user may read the thing,

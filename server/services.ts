@@ -10,9 +10,6 @@ import type { Secrets } from './secrets'
 import type { Turns } from './turns'
 import type { Access, Database, Gate, Settings, Transaction } from './types'
 
-/** The sign-in page names it until somebody has signed in. */
-export const defaultAdminPassword = 'tulip586'
-
 /** What every family of routes is handed. */
 export interface Services {
   settings: Settings
@@ -43,3 +40,6 @@ export interface OneThing {
 
 /** Adds one family's routes to `app`, whose addresses begin with `/api`. */
 export type RouteFamily = (app: FastifyInstance, services: Services) => void
+
+/** The sign-in page names it until somebody has signed in. */
+export const defaultAdminPassword = 'tulip586'

@@ -3,6 +3,20 @@ import { finished } from 'node:stream'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 import { Refusal } from './refusal'
 
+interface Account {
+  /** Milliseconds of the thread, which time forgives. */
+  taken: number
+  /** When `taken` was right. */
+  at: number
+  waiting: (() => void)[]
+  timer?: NodeJS.Timeout | NodeJS.Immediate
+  unread: number
+  arriving: number
+  bodies: { size: number; begin(): void }[]
+}
+
+export type Turns = ReturnType<typeof createTurns>
+
 /** Milliseconds of the server's thread that an account may take at once. */
 const burst = 100
 /** Each millisecond of rest pays for so many of work: three quarters of the thread, while others want something, too. */
@@ -20,22 +34,8 @@ const portionSize = 100
 /** Not worth counting. */
 const small = 64 * 2 ** 10
 
-interface Account {
-  /** Milliseconds of the thread, which time forgives. */
-  taken: number
-  /** When `taken` was right. */
-  at: number
-  waiting: (() => void)[]
-  timer?: NodeJS.Timeout | NodeJS.Immediate
-  unread: number
-  arriving: number
-  bodies: { size: number; begin(): void }[]
-}
-
 /** For whom something is done, however far from the request that asked for it. */
 export const asking = new AsyncLocalStorage<string>()
-
-export type Turns = ReturnType<typeof createTurns>
 
 /**
  * All that the server does, it does on one thread. Whoever has lately taken much of it goes on in turns, with pauses in

@@ -2,13 +2,13 @@ import { type ForeignRequest, fetchForeign } from './fetchForeign'
 import { mediaEnding, mediaTypeOf } from './mediaType'
 import { invalid } from './refusal'
 
-const limits = { maxBytes: 30 * 2 ** 20, timeout: 30_000 }
-
 interface WebPicture {
   bytes: Buffer
   mimeType: string
   filename: string
 }
+
+const limits = { maxBytes: 30 * 2 ** 20, timeout: 30_000 }
 
 /** A picture from somewhere on the web. Its first bytes decide whether it is one, whatever its server says. */
 export async function fetchPicture(address: string, request: ForeignRequest = {}): Promise<WebPicture> {

@@ -35,6 +35,8 @@ interface StoredSettings {
   embeddingModel: string
 }
 
+export type Configuration = ReturnType<typeof createConfiguration>
+
 const untouched: StoredSettings = {
   isEnabled: 1,
   activeProfileId: null,
@@ -43,8 +45,6 @@ const untouched: StoredSettings = {
   embeddingKey: null,
   embeddingModel: '',
 }
-
-export type Configuration = ReturnType<typeof createConfiguration>
 
 /** What each user has entered about providers and models. */
 export function createConfiguration(db: Database, secrets: Secrets) {

@@ -15,13 +15,13 @@ export interface ModelMessage {
   content: string
 }
 
+export type Provider = ReturnType<typeof createProvider>
+
 /** Models at home may first have to be loaded. */
 const silenceTimeout = 3 * 60_000
 const maxListLength = 30_000
 const maxAnswerSize = 64 * 2 ** 20
 const maxReasonLength = 500
-
-export type Provider = ReturnType<typeof createProvider>
 
 export function createProvider(configuration: Configuration) {
   /**

@@ -27,6 +27,7 @@ export interface TestRequest {
 }
 
 type Answering = TestAnswer | ((messages: readonly ModelMessage[]) => TestAnswer)
+export type TestProvider = Awaited<ReturnType<typeof startTestProvider>>
 
 /** Words that mean the same, for texts that share none. */
 const synonyms = [
@@ -35,8 +36,6 @@ const synonyms = [
   ['salary', 'wage', 'pay', '工资', '薪水'],
   ['doctor', 'physician', '医生', '大夫'],
 ]
-
-export type TestProvider = Awaited<ReturnType<typeof startTestProvider>>
 
 /** An OpenAI-compatible server on a free port: for tests, journeys and measurements. */
 export async function startTestProvider({ port = 0, key = 'sk-test' }: { port?: number; key?: string } = {}) {

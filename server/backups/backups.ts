@@ -7,11 +7,12 @@ import { createSchedule } from './schedule'
 import { createBackupStore } from './store'
 import { createWebDavChannel } from './webdav'
 
+type Backups = ReturnType<typeof create>
+
 /** Time for the page to fetch the answer before the server begins again. */
 const restartDelay = 2500
 
 const made = new WeakMap<Services, Backups>()
-type Backups = ReturnType<typeof create>
 
 /** Everything about backups, once for each running server. */
 export function createBackups(services: Services): Backups {

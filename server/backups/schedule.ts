@@ -5,15 +5,15 @@ import { readSetting, writeSetting } from '../siteSettings'
 import type { BackupMaker } from './create'
 import { type BackupStore, isAhead } from './store'
 
-const scheduleSetting = 'backup.schedule'
-const failureSetting = 'backup.failures'
-
 interface Failures {
   count: number
   reason: Said | null
   /** The last automatic backup stands, but did not arrive elsewhere. */
   notSent?: Said | null
 }
+
+const scheduleSetting = 'backup.schedule'
+const failureSetting = 'backup.failures'
 
 export const usualSchedule: AutoBackupSettings = {
   enabled: false,

@@ -27,13 +27,13 @@ export interface BackupManifest {
   missing: string[]
 }
 
+export type BackupStore = ReturnType<typeof createBackupStore>
+
 export const databaseInZip = 'sorna-note.db'
 export const manifestInZip = 'backup.json'
 export const keyInZip = 'secret.key'
 
 export const directorySetting = 'backup.directory'
-
-export type BackupStore = ReturnType<typeof createBackupStore>
 
 /** The folder of the backups, which may lie on another disk. */
 export function createBackupStore({ settings, db, files }: Services) {

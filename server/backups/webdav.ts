@@ -5,13 +5,13 @@ import { invalid, Refusal, type Said } from '../refusal'
 import type { Services } from '../services'
 import { readSetting, writeSetting } from '../siteSettings'
 
+type Status = WebDavConfig['status']
+type Stored = Omit<WebDavSettings, 'password'>
+
 const webDavSetting = 'webdav.server'
 const passwordSetting = 'webdav.password.sealed'
 const statusSetting = 'webdav.status'
 const usualFolder = 'sorna-note/backups'
-
-type Status = WebDavConfig['status']
-type Stored = Omit<WebDavSettings, 'password'>
 
 /** Backups on a WebDAV server that an administrator has chosen. The password is for the server it was entered for. */
 export function createWebDavChannel({ db, secrets }: Services) {

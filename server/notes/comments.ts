@@ -13,10 +13,6 @@ import { beginVersion } from './versions'
  * the link that a guest came by may go before.
  */
 
-export const maxCommentLength = 1000
-/** The quote with what stands around it, written as JSON. */
-const maxAnchorLength = 16_000
-
 /** Who writes: a user, or a guest with the nickname given and the link that let them in. */
 type Commenter = { userId: string } | { guestName: string; shareId: string }
 
@@ -27,6 +23,10 @@ interface CommentText {
   parentId?: string
   anchorData?: string
 }
+
+export const maxCommentLength = 1000
+/** The quote with what stands around it, written as JSON. */
+const maxAnchorLength = 16_000
 
 /** Authors whose account is gone leave their name in `guestName`; only guests have a `shareId`. */
 const shown = `

@@ -1,13 +1,13 @@
 import type { RealtimeMessages } from '@/api/realtime'
 import type { NoteDocuments, Page } from './documents'
 
-/** Cursors are small, whoever sends them. */
-const maxCursorText = 16_384
-
 type Message = Record<string, unknown>
 interface FramePage extends Page {
   send<T extends keyof RealtimeMessages>(type: T, message: RealtimeMessages[T]): void
 }
+
+/** Cursors are small, whoever sends them. */
+const maxCursorText = 16_384
 
 /** What pages say about shared notes, and what they hear in return. */
 export function createDocumentFrames(documents: NoteDocuments) {

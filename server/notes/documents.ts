@@ -24,17 +24,6 @@ import { findNote, type StoredNote, saveText } from './notes'
  * (`putText`), so that both always say the same.
  */
 
-/** Changes of so many milliseconds are stored together: each transaction costs a flush of the disk. */
-const storeEvery = 50
-/** The row and all that follows from it are written anew at most so often while somebody types. */
-const settleEvery = 2000
-/** Notes that take long are written less often, so that the server has time for others. */
-const shareOfTime = 20
-/** No update may be larger. */
-const maxBytes = 2 ** 20
-/** Of one page in one note, which has a single one. */
-const maxCursors = 10
-
 /** One connection, as far as shared notes are concerned. */
 export interface Page {
   user: { id: string; username: string }
@@ -66,6 +55,17 @@ interface Waiting {
 type Outcome = YjsRefusal | { changes?: Uint8Array }
 
 export type NoteDocuments = ReturnType<typeof createNoteDocuments>
+
+/** Changes of so many milliseconds are stored together: each transaction costs a flush of the disk. */
+const storeEvery = 50
+/** The row and all that follows from it are written anew at most so often while somebody types. */
+const settleEvery = 2000
+/** Notes that take long are written less often, so that the server has time for others. */
+const shareOfTime = 20
+/** No update may be larger. */
+const maxBytes = 2 ** 20
+/** Of one page in one note, which has a single one. */
+const maxCursors = 10
 
 export function createNoteDocuments({
   db,

@@ -31,30 +31,6 @@ export interface StoredNote extends Omit<Note, 'tags' | 'permission' | 'notebook
   treeParent: NodeKey | null
 }
 
-export const rowColumns = [
-  'id',
-  'userId',
-  'notebookId',
-  'workspaceId',
-  'title',
-  'contentText',
-  'contentFormat',
-  'version',
-  'createdAt',
-  'updatedAt',
-  'isPinned',
-  'isFavorite',
-  'isLocked',
-  'isArchived',
-  'isTrashed',
-  'trashedAt',
-  'sortOrder',
-] as const
-
-const placeColumns = "treeParent, 'note:' || id AS node"
-const columns = `${rowColumns.join(', ')}, content, ${placeColumns}`
-const headColumns = `${rowColumns.filter((column) => column !== 'contentText').join(', ')}, ${placeColumns}`
-
 /** What a client may set, at creation as in an update: queued edits are merged into a queued creation. */
 export interface NoteFields {
   title?: string
@@ -80,6 +56,29 @@ export interface Notes {
   documents: { putText(note: StoredNote): void; settle(noteId?: string): void }
 }
 
+export const rowColumns = [
+  'id',
+  'userId',
+  'notebookId',
+  'workspaceId',
+  'title',
+  'contentText',
+  'contentFormat',
+  'version',
+  'createdAt',
+  'updatedAt',
+  'isPinned',
+  'isFavorite',
+  'isLocked',
+  'isArchived',
+  'isTrashed',
+  'trashedAt',
+  'sortOrder',
+] as const
+
+const placeColumns = "treeParent, 'note:' || id AS node"
+const columns = `${rowColumns.join(', ')}, content, ${placeColumns}`
+const headColumns = `${rowColumns.filter((column) => column !== 'contentText').join(', ')}, ${placeColumns}`
 const textFields = ['title', 'content', 'contentText', 'contentFormat'] as const
 const flagFields = ['isPinned', 'isFavorite', 'isLocked', 'isArchived'] as const
 

@@ -12,9 +12,6 @@ import type { StoredNote } from './notes'
  * next generation.
  */
 
-/** Counts how notes are cut into sections: pages with other rules than ours keep to the whole note. */
-const structureVersion = 1
-
 /** The places of a note's sections, and their generation. */
 export interface SectionSet {
   generation: number
@@ -22,6 +19,9 @@ export interface SectionSet {
 }
 
 type Text = Pick<StoredNote, 'id' | 'content'>
+
+/** Counts how notes are cut into sections: pages with other rules than ours keep to the whole note. */
+const structureVersion = 1
 
 export function createSectionDocuments(db: Database) {
   const findSet = db.prepare('SELECT generation, textMark FROM note_section_sets WHERE noteId = ?')

@@ -10,6 +10,14 @@ import type { Asker, Held, NodeKey, SignedInUser, Space } from '../types'
 import { notebookKey, noteKey, spaceFilter, spaceValue } from './tree'
 import { capabilitiesOf } from './treeNodes'
 
+/** As the database gives them: who made it in the place of its last two members. */
+type Raw = [id: string, ...unknown[], userId: string]
+
+interface Kept {
+  mark: number
+  packed: Buffer
+}
+
 /** So many at once are read before others get their turn. */
 const portion = 500
 /** Whoever lacks more than this gets all of it. */
@@ -37,14 +45,6 @@ const noteColumns = `notes.id, notes.title, substr(notes.contentText, 1, 100), l
 const inSpace = 'COALESCE(notes.workspaceId, notes.userId) = ?'
 const folderColumns = `id, name, icon, treeParent, parentId, sortOrder, isExpanded, passwordHash IS NOT NULL, createdAt,
   updatedAt, userId`
-
-/** As the database gives them: who made it in the place of its last two members. */
-type Raw = [id: string, ...unknown[], userId: string]
-
-interface Kept {
-  mark: number
-  packed: Buffer
-}
 
 /**
  * What lists and trees show of a space (`src/api/spaceListing.ts`). All of it is built once for everybody with the same

@@ -15,16 +15,16 @@ import { createThrottle } from '../throttle'
 import type { Database } from '../types'
 import { isForeignPage, isForeignWebPage, networkOf } from '../visitors'
 
+interface Profile {
+  email?: string | null
+  displayName?: string | null
+}
+
 const ticketSeconds = 5 * 60
 
 /** Little is to be read, and visitors may send it. */
 const small = { bodyLimit: 64 * 2 ** 10 }
 const forVisitors = { ...small, config: { open: true } } as const
-
-interface Profile {
-  email?: string | null
-  displayName?: string | null
-}
 
 export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction, realtime }) => {
   const perName = createThrottle(10, 10 * 60)

@@ -6,13 +6,13 @@ import { invalid, isUuid, notFound } from '../refusal'
 import type { OneThing, RouteFamily } from '../services'
 import { fetchPicture } from '../webPictures'
 
-const forWriting = { config: { scope: 'attachments:write' } } as const
-
 interface StoredFile {
   id: string
   userId: string
   noteId: string | null
 }
+
+const forWriting = { config: { scope: 'attachments:write' } } as const
 
 export const fileRoutes: RouteFamily = (app, services) => {
   const { db, auth, access, files, transaction } = services

@@ -15,10 +15,10 @@ interface StoredPreferences {
   revision: number
 }
 
+type RecordWish = Partial<Record<'workspaceId' | 'notes', string>>
+
 const maxIcons = 200
 const maxPictureSize = 2 ** 20
-
-type RecordWish = Partial<Record<'workspaceId' | 'notes', string>>
 
 export const preferenceRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction, realtime } = services

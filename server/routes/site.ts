@@ -11,6 +11,13 @@ import { forbidden, invalid, notFound, sayTo } from '../refusal'
 import type { OneThing, RouteFamily } from '../services'
 import { readSetting, writeSetting } from '../siteSettings'
 
+interface StoredFont {
+  id: string
+  userId: string | null
+  name: string
+  format: string
+}
+
 const forVisitors = { config: { open: true } } as const
 
 /** Set by a release that older clients can't speak with any more. */
@@ -37,13 +44,6 @@ const changeable: Record<string, { test(value: string): boolean }> = {
   site_public_web_origin: { test: (value) => !value || (value.length <= 500 && normalizePublicOrigin(value) !== '') },
   editor_font_family: /^[\w-]{0,64}$/,
   web_ui_enabled: /^(true|false)$/,
-}
-
-interface StoredFont {
-  id: string
-  userId: string | null
-  name: string
-  format: string
 }
 
 export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, files, latestRelease }) => {

@@ -6,13 +6,13 @@ import type { InSpace, OneThing, RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
 import type { Asker, Right, Space } from '../types'
 
-const at = '/user-preferences/task-metadata'
-
 interface StoredView {
   id: string
   name: string
   filters: string
 }
+
+const at = '/user-preferences/task-metadata'
 
 /** Labels belong to the space and all who work in it, saved views to the account. */
 export const taskLabelRoutes: RouteFamily = (app, services) => {

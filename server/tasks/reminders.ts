@@ -3,9 +3,6 @@ import { addDaysToDateKey } from '@/lib/dateKeys'
 import { taskDueDay } from '@/tasks/model/fields'
 import { instantOf, localDay } from '../clientTime'
 
-/** A task that is due on a whole day counts from nine in the morning. */
-const morning = '09:00'
-
 export interface StoredReminder extends Pick<Task, 'title' | 'dueAt' | 'dueDate'> {
   id: string
   taskId: string
@@ -22,6 +19,9 @@ interface Window {
   until: number
   zone: string
 }
+
+/** A task that is due on a whole day counts from nine in the morning. */
+const morning = '09:00'
 
 /** A snoozed reminder fires again, so a notice names reminder and moment. */
 export function firedReminders(reminders: readonly StoredReminder[], window: Window): ReminderNotice[] {

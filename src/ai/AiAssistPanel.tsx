@@ -46,21 +46,6 @@ import type { AssistAction } from './text/prompts'
 import { useAssistance } from './useAssistance'
 import './texts'
 
-const ASSIST_ACTIONS: readonly { id: AssistAction; labelKey: TextKey; icon: LucideIcon }[] = [
-  { id: 'continue', labelKey: 'ai.actionContinue', icon: TextCursorInput },
-  { id: 'rewrite', labelKey: 'ai.actionRewrite', icon: RefreshCw },
-  { id: 'polish', labelKey: 'ai.actionPolish', icon: WandSparkles },
-  { id: 'shorten', labelKey: 'ai.actionShorten', icon: FoldVertical },
-  { id: 'expand', labelKey: 'ai.actionExpand', icon: UnfoldVertical },
-  { id: 'fix_grammar', labelKey: 'ai.actionFixGrammar', icon: SpellCheck },
-  { id: 'translate_zh', labelKey: 'ai.actionTranslateZh', icon: Languages },
-  { id: 'translate_en', labelKey: 'ai.actionTranslateEn', icon: Languages },
-  { id: 'summarize', labelKey: 'ai.actionSummarize', icon: AlignLeft },
-  { id: 'explain', labelKey: 'ai.actionExplain', icon: Lightbulb },
-  { id: 'format_markdown', labelKey: 'ai.actionFormatMarkdown', icon: Hash },
-  { id: 'format_code', labelKey: 'ai.actionFormatCode', icon: Code },
-]
-
 interface AiAssistPanelProps {
   /** What the actions work on; while empty, they are about the whole note, and "continue" goes on from the caret. */
   selectedText: string
@@ -78,6 +63,21 @@ interface AiAssistPanelProps {
   /** In pixels of the window; without it, the panel stands in the middle. */
   position?: { top: number; left: number }
 }
+
+const ASSIST_ACTIONS: readonly { id: AssistAction; labelKey: TextKey; icon: LucideIcon }[] = [
+  { id: 'continue', labelKey: 'ai.actionContinue', icon: TextCursorInput },
+  { id: 'rewrite', labelKey: 'ai.actionRewrite', icon: RefreshCw },
+  { id: 'polish', labelKey: 'ai.actionPolish', icon: WandSparkles },
+  { id: 'shorten', labelKey: 'ai.actionShorten', icon: FoldVertical },
+  { id: 'expand', labelKey: 'ai.actionExpand', icon: UnfoldVertical },
+  { id: 'fix_grammar', labelKey: 'ai.actionFixGrammar', icon: SpellCheck },
+  { id: 'translate_zh', labelKey: 'ai.actionTranslateZh', icon: Languages },
+  { id: 'translate_en', labelKey: 'ai.actionTranslateEn', icon: Languages },
+  { id: 'summarize', labelKey: 'ai.actionSummarize', icon: AlignLeft },
+  { id: 'explain', labelKey: 'ai.actionExplain', icon: Lightbulb },
+  { id: 'format_markdown', labelKey: 'ai.actionFormatMarkdown', icon: Hash },
+  { id: 'format_code', labelKey: 'ai.actionFormatCode', icon: Code },
+]
 
 /** Writes something about the selected words. Nothing changes in the note until the user takes the answer over. */
 export function AiAssistPanel({

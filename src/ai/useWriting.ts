@@ -1,12 +1,12 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 
-const silenceTimeout = 60_000
-
 export interface Writing {
   signal: AbortSignal
   /** Another piece has come: the model still works. */
   onPiece(): void
 }
+
+const silenceTimeout = 60_000
 
 /**
  * The answer that a dialog waits for. The dialog stays until it is there, unless the model has said nothing for a minute.

@@ -4,13 +4,13 @@ import { directJson, route, withQuery, workspaceQuery } from './routeHelpers'
 
 /* The providers of models that a user has entered. Only the server talks to them, and it may take its time. */
 
-const profilesPath = '/user-preferences/ai-profiles'
-
 type Method = 'POST' | 'PUT' | 'DELETE'
 
 interface ActiveProfile {
   activeProfileId: string
 }
+
+const profilesPath = '/user-preferences/ai-profiles'
 
 /** Profiles belong to the user, never to a workspace. */
 export const aiProfilesApi = {

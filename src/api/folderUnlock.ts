@@ -5,16 +5,16 @@ import { decodeTokenPayload, getTokenUserId } from './session'
 
 export { decodeTokenPayload }
 
-/** A local storage key: other tabs get a storage event for every value written to it. */
-export const folderLockBroadcastKey = 'sorna:knowledge-tree-password-lock-broadcast'
-
-const tokensKey = 'sorna-knowledge-tree-folder-unlock-tokens'
-
 /** Folder id to the token that opens it. Kept by the tab, for as long as it lives. */
 type FolderUnlockTokenMap = Record<string, string>
 
 type FoldersLocked = SornaEvents['sorna:knowledge-tree-password-locked']
 export type FolderLockReason = FoldersLocked['reason']
+
+/** A local storage key: other tabs get a storage event for every value written to it. */
+export const folderLockBroadcastKey = 'sorna:knowledge-tree-password-lock-broadcast'
+
+const tokensKey = 'sorna-knowledge-tree-folder-unlock-tokens'
 
 export const getUnlockedFolderIds = () => new Set(Object.keys(getValidFolderUnlockTokens()))
 

@@ -5,12 +5,12 @@ import { getAuthToken } from './session'
 
 /* The nickname of somebody who has no account: asked for once, then kept in this browser for comments and edits. */
 
+type AskForName = () => Promise<string | null>
+
 const storageKey = 'sorna-guest-name'
 export const GUEST_NAME_MAX_LENGTH = 32
 export const GUEST_NAME_REQUIRED = 'GUEST_NAME_REQUIRED'
 export const COMMENT_CANCELLED = 'COMMENT_CANCELLED'
-
-type AskForName = () => Promise<string | null>
 
 /** For browsers that store nothing. */
 let unstored = ''

@@ -54,11 +54,11 @@ interface OfflineSyncAck {
   sequence: number
 }
 
-const snapshotPage = 80
-const changePage = 500
-
 /** null: the personal space. */
 type WorkspaceId = string | null
+
+const snapshotPage = 80
+const changePage = 500
 
 function read<T>(
   step: string,

@@ -4,16 +4,6 @@ import { getServerUrl } from './serverAddress'
 import { apiServices } from './services'
 import { getAuthToken, noteSessionEnd, pingOtherTabs, tokenKey } from './session'
 
-const selfIdKey = 'sorna-self-userid'
-const selfNameKey = 'sorna-self-username'
-
-const baseReconnectDelay = 1000
-const maxReconnectDelay = 30_000
-const heartbeatEvery = 25_000
-const reloadDelay = 300
-const stillHereDelay = 1000
-const base64Slice = 32_768
-
 /** Somebody who looks at or edits a note right now. */
 export interface PresenceUser {
   userId: string
@@ -83,6 +73,16 @@ export interface RealtimeMessages {
 
 export type RealtimeMessageType = keyof RealtimeMessages
 type RealtimeListener<T extends RealtimeMessageType> = (message: RealtimeMessages[T]) => void
+
+const selfIdKey = 'sorna-self-userid'
+const selfNameKey = 'sorna-self-username'
+
+const baseReconnectDelay = 1000
+const maxReconnectDelay = 30_000
+const heartbeatEvery = 25_000
+const reloadDelay = 300
+const stillHereDelay = 1000
+const base64Slice = 32_768
 
 /**
  * The page's one WebSocket to the server. It remembers the rooms and the presence that the page wants and restores

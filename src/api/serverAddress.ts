@@ -3,10 +3,6 @@ import { isDesktopApp } from '@/platform/desktopBridge'
 import { isNativeApp } from '@/platform/nativeApp'
 import { getAuthToken } from './session'
 
-export const SERVER_URL_CHANGED_EVENT = 'sorna:server-url-changed'
-
-const serverUrlKey = 'sorna-server-url'
-
 /** A server address as the sign-in screens edit it. */
 export interface ServerUrlParts {
   protocol: 'http' | 'https'
@@ -18,6 +14,9 @@ export interface ServerUrlParts {
   path: string
 }
 
+export const SERVER_URL_CHANGED_EVENT = 'sorna:server-url-changed'
+
+const serverUrlKey = 'sorna-server-url'
 const emptyParts: ServerUrlParts = { protocol: 'http', host: '', port: '', path: '' }
 
 export function bracketIpv6Host(text: string): string {

@@ -8,13 +8,13 @@ import { getDesktopBridge } from '@/platform/desktopBridge'
  * Signing out removes these records together with the token.
  */
 
-const keyPrefix = 'sorna-auth-user:'
-
 interface CachedUser {
   token: string
   user: User
   cachedAt: number
 }
+
+const keyPrefix = 'sorna-auth-user:'
 
 /** Names the server that a record belongs to. The desktop shell's own server may change its port. */
 export function authCacheServerKey(serverUrl: string): string {

@@ -8,13 +8,13 @@ import { Spinner } from '@/ui/Spinner'
 import { getLanDiscoverySource, lanServerHost, lanServerToParts } from './lanDiscovery'
 import './texts'
 
-const searchTimeout = 5000
-
 interface LanServerListProps {
   /** Then the first server found is taken by itself. */
   currentHostIsEmpty: boolean
   onSelect(parts: ServerUrlParts): void
 }
+
+const searchTimeout = 5000
 
 /** Nothing in a browser, which hears no servers. */
 export function LanServerList(props: LanServerListProps) {

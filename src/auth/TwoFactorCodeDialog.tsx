@@ -20,16 +20,16 @@ import {
 } from './twoFactorChallenge'
 import './texts'
 
+interface CodeDialogProps {
+  challenge: TwoFactorLoginChallenge
+  isAnswering: { current: boolean }
+}
+
 /** Long enough to read why the password is asked for again. */
 const farewell = 300
 
 /** Never settles: the form stays busy until the page starts over. */
 const pageGone = new Promise<never>(() => {})
-
-interface CodeDialogProps {
-  challenge: TwoFactorLoginChallenge
-  isAnswering: { current: boolean }
-}
 
 export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps) {
   const { t } = useTranslation()

@@ -5,6 +5,11 @@ import { openSecureStorage } from '@/platform/secureStorage'
  * Earlier versions kept named servers with their passwords. What they may have left on the device goes at the next start.
  */
 
+interface Options {
+  isNativePlatform?(): boolean
+  removeSecureItem?(key: string): Promise<unknown>
+}
+
 const indexKey = 'sorna-profile-credential-index-v1'
 const listKeys = [
   'sorna-server-profiles-v2',
@@ -13,11 +18,6 @@ const listKeys = [
   'sorna-active-server-profile-v1',
   'sorna-cloud-login-records-v1',
 ]
-
-interface Options {
-  isNativePlatform?(): boolean
-  removeSecureItem?(key: string): Promise<unknown>
-}
 
 /** Never fails: what can't be removed now is tried again at the next start. */
 export async function removedServerProfileCleanup({

@@ -11,13 +11,13 @@ import { videoLinkLabel } from './schema/video'
  * that converts, so that a fault there shows.
  */
 
-/** Any other address after `@` is a link, and its text is read. */
-const playedVideo = /^\[video\]\((?:\/api\/attachments\/|\S+\.(?:mp4|webm|og[gv]|m4v|mov)\b)/i
-
 interface Contents {
   text: string
   links: Set<string>
 }
+
+/** Any other address after `@` is a link, and its text is read. */
+const playedVideo = /^\[video\]\((?:\/api\/attachments\/|\S+\.(?:mp4|webm|og[gv]|m4v|mov)\b)/i
 
 export function findConversionLoss(before: StoredContent, after: StoredContent): ConversionLoss {
   const [source, result] = [readContents(before), readContents(after)]

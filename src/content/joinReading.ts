@@ -7,8 +7,6 @@ import { sameJson } from './richTextPatch/sameJson'
  * that follows from what stands in it or beside it.
  */
 
-export const root = '/'
-
 export interface Block {
   node: RichTextNode
   /** The name of what encloses it. */
@@ -28,8 +26,6 @@ export interface Grid {
   shape: string
 }
 
-export const evenTable = ''
-
 export type Blocks = Map<string, Block>
 
 interface Reading {
@@ -37,6 +33,9 @@ interface Reading {
   /** Blocks without an id, by the neighbour before or behind them that has one. */
   nameless: Map<string, string[]>
 }
+
+export const root = '/'
+export const evenTable = ''
 
 export const cellName = (table: string, row: string, column: string) => `${table}|${row}|${column}`
 

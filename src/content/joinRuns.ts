@@ -7,10 +7,10 @@ import { sameJson } from './richTextPatch/sameJson'
  * grows with the changes and not with the note.
  */
 
+type Versions<T> = [base: T, own: T, other: T]
+
 const runKind = 'run'
 const searched = 50
-
-type Versions<T> = [base: T, own: T, other: T]
 
 export function foldRuns(documents: Versions<RichTextDocument>): Versions<RichTextDocument> {
   const blocks = documents.map(({ content = [] }) => content) as Versions<RichTextNode[]>

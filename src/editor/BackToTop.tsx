@@ -4,12 +4,12 @@ import { useTranslation } from 'react-i18next'
 import { useRichTextEditor } from './editorContext'
 import './texts'
 
-const wantedFrom = 240
-const shadowFrom = 4
-
 interface Scrolled {
   sheet: RefObject<HTMLElement | null>
 }
+
+const wantedFrom = 240
+const shadowFrom = 4
 
 /** Follows the sheet's scrolling, and offers the way back once it is long. */
 export function BackToTop({ sheet }: Scrolled) {

@@ -12,15 +12,15 @@ import { useFieldLayer } from '@/ui/layers'
 import { NoteTagColorPicker } from './NoteTagColorPicker'
 import './texts'
 
-const TAG_NAME_MAX_LENGTH = 30
-const hideDelay = 200
-
 interface NoteTagBarProps {
   noteId: string
   noteTags: readonly NoteTag[]
   /** The note's new list, after each change that the server took. */
   onTagsChange?(tags: readonly NoteTag[]): void
 }
+
+const TAG_NAME_MAX_LENGTH = 30
+const hideDelay = 200
 
 export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) {
   const { t } = useTranslation()

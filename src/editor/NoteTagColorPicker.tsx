@@ -3,14 +3,14 @@ import { useTranslation } from 'react-i18next'
 import { TagColorPicker } from '@/ui/TagColorPicker'
 import './texts'
 
-const width = 180
-const height = 80
-const gap = 4
-
 interface NoteTagColorPickerProps {
   currentColor: string
   onColorChange(color: string): void
 }
+
+const width = 180
+const height = 80
+const gap = 4
 
 export function NoteTagColorPicker({ currentColor, onColorChange }: NoteTagColorPickerProps) {
   const { t } = useTranslation()

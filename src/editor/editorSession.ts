@@ -79,13 +79,6 @@ export interface EditorSession {
   readonly topOverlay: Value<Element | null>
 }
 
-export const closedNoteLinkPicker: NoteLinkPickerState = {
-  open: false,
-  position: { top: 0, left: 0, lineTop: 0 },
-  query: '',
-  triggerFrom: 0,
-}
-
 /** What the component lends to the session: always its latest inputs. */
 interface EditorSessionHost {
   getEditor(): Editor | null
@@ -93,6 +86,13 @@ interface EditorSessionHost {
   isGuest(): boolean
   saveNow(): void
   openNote(noteId: string): void
+}
+
+export const closedNoteLinkPicker: NoteLinkPickerState = {
+  open: false,
+  position: { top: 0, left: 0, lineTop: 0 },
+  query: '',
+  triggerFrom: 0,
 }
 
 export function createEditorSession(host: EditorSessionHost): EditorSession {

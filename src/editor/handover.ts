@@ -19,9 +19,9 @@ interface Left {
   earlier: Node[]
 }
 
-const maxSteps = 50
-
 export type Handover = ReturnType<typeof createHandover>
+
+const maxSteps = 50
 
 /** Carries caret, focus and what can be undone from the editors of a note to the one that takes their place. */
 export function createHandover() {

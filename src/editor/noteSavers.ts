@@ -1,8 +1,5 @@
 import type { ContentFormat } from '@/api/records'
 
-/** Stands apart from the savers, since the pane asks for them before any editor is loaded. */
-export const savers = new Map<string, { takeText(): TextOnItsWay | null }>()
-
 /** Words that a note's editor left behind, and that the server may not have yet. */
 export interface TextOnItsWay {
   title: string | undefined
@@ -12,6 +9,9 @@ export interface TextOnItsWay {
   /** The server's version that they were written against. */
   baseVersion: number
 }
+
+/** Stands apart from the savers, since the pane asks for them before any editor is loaded. */
+export const savers = new Map<string, { takeText(): TextOnItsWay | null }>()
 
 /** For a note that is opened again. Whoever takes the words shows them, and sends them from now on. */
 export const takeTextOnItsWay = (noteId: string) => savers.get(noteId)?.takeText() ?? null

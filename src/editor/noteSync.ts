@@ -20,9 +20,6 @@ import {
 import { SavePace } from './savePace'
 import { TypedTitle, type TypedTitleField } from './typedTitle'
 
-const saveDelay = 500
-const earlierKept = 8
-
 type Versions = [base: RichTextDocument, own: RichTextDocument, other: RichTextDocument]
 
 interface NoteSyncOptions {
@@ -37,6 +34,9 @@ interface NoteSyncOptions {
   /** Another document is shown now than the writer's changes led to. */
   onDocumentReplaced(): void
 }
+
+const saveDelay = 500
+const earlierKept = 8
 
 /**
  * Keeps one editor and the note it is given in step. Whatever is typed leaves as an update (see `SavePace`), and at the

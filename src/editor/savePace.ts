@@ -1,11 +1,4 @@
 /** However long somebody writes without a rest, a crash takes no more than this. */
-const keepWithin = 800
-/** And so soon others see it. */
-const saveWithin = 2000
-const idleTimeout = 250
-/** An input method that ends without a word. */
-const wordTimeout = 500
-
 interface PaceHost<T> {
   /** A rest in typing so long lets the text leave. */
   pause: number
@@ -19,6 +12,13 @@ interface PaceHost<T> {
   /** Resolves when the text has arrived, or never will. */
   save(): T
 }
+
+const keepWithin = 800
+/** And so soon others see it. */
+const saveWithin = 2000
+const idleTimeout = 250
+/** An input method that ends without a word. */
+const wordTimeout = 500
 
 /** Between two keys: writing down a long text takes a moment. */
 function whenIdle(work: () => void): void {

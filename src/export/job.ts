@@ -5,10 +5,6 @@ import { statusOf } from '@/lib/errors'
 import { wait } from '@/lib/wait'
 import './texts'
 
-const jobTimeout = 30 * 60_000
-/** A server that is away for a moment goes on packing. */
-const maxSilence = 20_000
-
 interface Waiting {
   pause: number
   timeout: TextIn<'export'>
@@ -16,6 +12,10 @@ interface Waiting {
 }
 
 type FinishedJob = MarkdownExportJob & { downloadToken: string }
+
+const jobTimeout = 30 * 60_000
+/** A server that is away for a moment goes on packing. */
+const maxSilence = 20_000
 
 /** Asks for a job until its file is there. */
 export async function waitForMarkdownExportJob(

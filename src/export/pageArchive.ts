@@ -3,14 +3,14 @@ import { t } from '@/i18n'
 import { createPauses } from '@/lib/pauses'
 import './texts'
 
+export type PageArchive = ReturnType<typeof createPageArchive>
+
 /** Archives made here have no entries for more. */
 export const maxArchive = 2 ** 32 - 2 ** 24
 
 const packed = /\.(?:png|jpe?g|gif|webp|avif|heic|mp4|mov|webm|m4[av]|mp3|ogg|zip|docx|xlsx|pptx|pdf|gz|7z|rar)$/i
 const slice = 2 ** 18
 const maxHeld = 2 ** 23
-
-export type PageArchive = ReturnType<typeof createPageArchive>
 
 /** An archive that grows file by file. What is packed leaves this page's memory soon. */
 export function createPageArchive() {

@@ -18,15 +18,15 @@ import { Spinner } from '@/ui/Spinner'
 import { FileTypeIcon } from './FileTypeIcon'
 import './texts'
 
-const PICKER_PAGE_SIZE = 50
-const PICKER_SEARCH_DEBOUNCE_MS = 180
-
 interface AttachmentLibraryPickerProps {
   open: boolean
   onClose(): void
   /** The caller closes the picker. */
   onSelect(file: LibraryFile): void
 }
+
+const PICKER_PAGE_SIZE = 50
+const PICKER_SEARCH_DEBOUNCE_MS = 180
 
 /** Chooses a file that is on the server already. */
 export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentLibraryPickerProps) {

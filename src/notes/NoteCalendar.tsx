@@ -6,8 +6,6 @@ import { toDateKey } from '@/lib/dateKeys'
 import { IconButton } from '@/ui/IconButton'
 import { calendarDays, monthOf, moveMonth } from './calendarDays'
 
-const weekdays = ['weekSun', 'weekMon', 'weekTue', 'weekWed', 'weekThu', 'weekFri', 'weekSat'] as const
-
 interface NoteCalendarProps {
   /** YYYY-MM-DD */
   selectedDate: string | null
@@ -15,6 +13,8 @@ interface NoteCalendarProps {
   onClear(): void
   dateCounts: ReadonlyMap<string, number>
 }
+
+const weekdays = ['weekSun', 'weekMon', 'weekTue', 'weekWed', 'weekThu', 'weekFri', 'weekSat'] as const
 
 /** One month, with the number of notes changed on each day. */
 export function NoteCalendar({ selectedDate, onSelect, onClear, dateCounts }: NoteCalendarProps) {

@@ -4,19 +4,19 @@ import { IconButton } from '@/ui/IconButton'
 import { Menu, MenuItem, MenuLabel, MenuSeparator } from '@/ui/Menu'
 import { chooseNoteSort, type NoteListSort } from './noteSort'
 
-const entries = [
-  { by: 'manual', key: 'noteList.sortManual' },
-  { by: 'updatedAt', key: 'noteList.sortUpdatedAt' },
-  { by: 'createdAt', key: 'noteList.sortCreatedAt' },
-  { by: 'title', key: 'noteList.sortTitle' },
-] as const
-
 interface NoteSortMenuProps {
   value: NoteListSort
   onChange(sort: NoteListSort): void
   isTimeShown: boolean
   onToggleTime(): void
 }
+
+const entries = [
+  { by: 'manual', key: 'noteList.sortManual' },
+  { by: 'updatedAt', key: 'noteList.sortUpdatedAt' },
+  { by: 'createdAt', key: 'noteList.sortCreatedAt' },
+  { by: 'title', key: 'noteList.sortTitle' },
+] as const
 
 /** The sort button of the list's header, with its menu. */
 export function NoteSortMenu({ value, onChange, isTimeShown, onToggleTime }: NoteSortMenuProps) {

@@ -3,17 +3,17 @@ import { RefreshCw } from 'lucide-react'
 import { type ReactNode, type RefObject, type TouchEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-const threshold = 70
-const maxPull = 120
-const factor = 0.45
-const refreshingHeight = 42
-
 interface PullToRefreshProps {
   /** The element that scrolls: pulling begins at its top only. */
   scroller: RefObject<HTMLElement | null>
   onRefresh(): Promise<unknown>
   children: ReactNode
 }
+
+const threshold = 70
+const maxPull = 120
+const factor = 0.45
+const refreshingHeight = 42
 
 /** On touch screens, a list pulled down loads again. */
 export function PullToRefresh({ scroller, onRefresh, children }: PullToRefreshProps) {

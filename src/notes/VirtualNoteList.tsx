@@ -6,18 +6,6 @@ import type { NoteListItem } from '@/api/records'
 import { expectNoteIcons } from './icons/noteIcons'
 import { NoteCard, type NoteCardProps } from './NoteCard'
 
-/** Longer lists draw only what is in sight. */
-const wholeUpTo = 100
-const overscan = 8
-/** After a jump, rows out of sight come step by step: all at once, they would hold up the scrolling. */
-const step = 2
-/** Milliseconds. */
-const delay = 30
-/** Rows whose icons are asked for together. */
-const iconRows = 50
-const heights = { plain: 90, labelled: 104 }
-const firstHeight = 600
-
 type SharedCardProps = Pick<NoteCardProps, 'draggable' | 'canReorder' | 'dragHint' | 'searchQuery' | 'isTimeShown'>
 
 interface VirtualNoteListProps extends SharedCardProps, Omit<ComponentProps<'div'>, 'draggable'> {
@@ -37,6 +25,18 @@ interface VirtualNoteListProps extends SharedCardProps, Omit<ComponentProps<'div
   /** What stands in place of missing rows. */
   children?: ReactNode
 }
+
+/** Longer lists draw only what is in sight. */
+const wholeUpTo = 100
+const overscan = 8
+/** After a jump, rows out of sight come step by step: all at once, they would hold up the scrolling. */
+const step = 2
+/** Milliseconds. */
+const delay = 30
+/** Rows whose icons are asked for together. */
+const iconRows = 50
+const heights = { plain: 90, labelled: 104 }
+const firstHeight = 600
 
 export function VirtualNoteList({
   notes,

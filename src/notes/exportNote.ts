@@ -20,10 +20,10 @@ interface Said {
   failed(error: string): string
 }
 
-const longEnoughToRead = 12_000
-
 /** Makes a file of a note, and brings it where people want it. false: it failed. */
 type Writer = (note: Note, onProgress: OnProgress) => Promise<boolean | 'cancelled'>
+
+const longEnoughToRead = 12_000
 
 const writers = {
   md: (note, onProgress) => exportSingleNote(note, { onProgress }),

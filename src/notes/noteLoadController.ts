@@ -8,11 +8,6 @@ import type { NoteLoadStart, PendingNoteSummary } from '@/shell/store'
  * that fast ones cause no flicker.
  */
 
-const showDelay = 150
-const minimumVisible = 180
-const slowDelay = 800
-const failDelay = 10_000
-
 /** What the screen shows while the note is on its way. */
 type NoteLoadSummary = PendingNoteSummary
 
@@ -46,6 +41,10 @@ interface Run {
   timeoutTimer?: ReturnType<typeof setTimeout>
 }
 
+const showDelay = 150
+const minimumVisible = 180
+const slowDelay = 800
+const failDelay = 10_000
 const cancelled: NoteLoadResult = { status: 'cancelled' }
 
 export class NoteLoadController {

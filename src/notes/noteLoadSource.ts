@@ -12,14 +12,14 @@ import {
   keepConfirmed,
 } from '@/offline'
 
-const serverTimeout = 2000
-
 interface CachedFirstOptions {
   noteId: string
   fetchRemote(): Promise<Note>
   /** The server's copy has arrived behind the local one. */
   onRevalidated?(remote: Note, cached: Note): unknown
 }
+
+const serverTimeout = 2000
 
 /** The copy on this device when it is complete, so that opening needs no network; the server's follows behind it. */
 export async function loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated }: CachedFirstOptions): Promise<Note> {

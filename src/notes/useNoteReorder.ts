@@ -7,9 +7,6 @@ import { toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { type ManualReorderPlan, planManualReorder } from './reorder'
 
-const noteDragType = 'application/x-sorna-note'
-const minDrag = 10
-
 interface NoteReorderOptions {
   rows: NoteListItem[]
   canReorder: boolean
@@ -17,6 +14,9 @@ interface NoteReorderOptions {
   isPartial: boolean
   reload(): Promise<void>
 }
+
+const noteDragType = 'application/x-sorna-note'
+const minDrag = 10
 
 export const isCoarsePointer = () => window.matchMedia?.('(pointer: coarse)').matches ?? false
 

@@ -12,10 +12,6 @@ import { useLockedNotebookIds } from './lockedNotebooks'
 import { orderNoteListRows } from './noteSort'
 import { refreshSource } from './refreshSpace'
 
-/** Other people's saves arrive one by one; the list loads once for all of them. */
-const reloadDelay = 300
-const changeDelay = 400
-
 interface NoteRows {
   /** What the list shows, in its order. */
   rows: NoteListItem[]
@@ -26,6 +22,10 @@ interface NoteRows {
   hasFailed: boolean
   reload(): Promise<void>
 }
+
+/** Other people's saves arrive one by one; the list loads once for all of them. */
+const reloadDelay = 300
+const changeDelay = 400
 
 /** The notes of the view, loaded whenever it changes and kept right by what the server tells. */
 export function useNoteRows(view: NoteListView): NoteRows {

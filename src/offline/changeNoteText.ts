@@ -8,10 +8,10 @@ import { readNoteFromServer } from './serverNote'
 import { sendWaitingNotes } from './syncEngine'
 import { isTextQueued } from './unsent'
 
+type Change = Partial<Pick<Note, 'title' | 'content' | 'contentText' | 'contentFormat'>>
+
 const maxAttempts = 4
 const typingDelay = 700
-
-type Change = Partial<Pick<Note, 'title' | 'content' | 'contentText' | 'contentFormat'>>
 
 /**
  * Adds to a note what nobody types: the note may be open, with words that are not saved yet, or written in elsewhere at

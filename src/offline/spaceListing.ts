@@ -21,13 +21,13 @@ interface Known {
   stored: SpaceListing | undefined
 }
 
-let known: Known | null = null
-
 interface Load {
   /** Whoever comes before that shares the load; later ones get the next, which knows of their own changes. */
   hasAsked: boolean
   result: Promise<SpaceListing | null>
 }
+
+let known: Known | null = null
 
 /** The newest load of each space. */
 const loads = new Map<string, Load>()

@@ -39,15 +39,15 @@ import { shareNote } from './share/command'
 import '@/editor/texts'
 import './texts'
 
-/** What makes something else of the note. */
-const takingAway: readonly NoteCommand[] = [printNote, ...exportsOfOpenNote]
-
 interface PaneMenuProps {
   note: Note
   view: PaneView
   /** Opens the notebook picker. */
   onMove(): void
 }
+
+/** What makes something else of the note. */
+const takingAway: readonly NoteCommand[] = [printNote, ...exportsOfOpenNote]
 
 /** Everything about the open note that has no button in the toolbar. */
 export function PaneMenu({ note, view, onMove }: PaneMenuProps) {

@@ -3,14 +3,14 @@ import { Dialog } from '@/ui/Dialog'
 import { onFirstUse } from '@/ui/onFirstUse'
 import type { SettingsTabId } from './SettingsContent'
 
-/** The window opens at once, its panels follow. */
-export const SettingsContent = onFirstUse(async () => (await import('./SettingsContent')).SettingsContent)
-
 interface SettingsModalProps {
   open: boolean
   onClose(): void
   defaultTab?: SettingsTabId
 }
+
+/** The window opens at once, its panels follow. */
+export const SettingsContent = onFirstUse(async () => (await import('./SettingsContent')).SettingsContent)
 
 export function SettingsModal({ open, onClose, defaultTab = 'appearance' }: SettingsModalProps) {
   const { t } = useTranslation()

@@ -3,9 +3,6 @@ import { api, getServerUrl } from '@/api'
 import type { LatestReleaseInfo } from '@/api/records'
 import { createValue, useValue } from '@/lib/value'
 
-/** So long, everybody who asks gets the same answer. */
-const keptFor = 60_000
-
 interface Known {
   /** The last answer; null: not known yet. */
   release: LatestReleaseInfo | null
@@ -17,6 +14,9 @@ interface Known {
   serverUrl: string
   askedAt: number
 }
+
+/** So long, everybody who asks gets the same answer. */
+const keptFor = 60_000
 
 const nothing: Known = {
   release: null,

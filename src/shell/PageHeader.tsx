@@ -3,9 +3,6 @@ import { createContext, type ReactNode, useContext } from 'react'
 import { useIsPhone } from '@/ui/useIsPhone'
 import { OpenDrawerButton } from './OpenDrawerButton'
 
-/** Stands below each page's title: on phones, the space that one is in. */
-export const BelowPageTitle = createContext<ReactNode>(null)
-
 interface PageHeaderProps {
   title: ReactNode
   /** How much there is, or what the page is for. On phones it has a line of its own. */
@@ -20,6 +17,9 @@ interface PageHeaderProps {
   children?: ReactNode
   className?: string
 }
+
+/** Stands below each page's title: on phones, the space that one is in. */
+export const BelowPageTitle = createContext<ReactNode>(null)
 
 /** The head of every page: its name, how much there is, its tools; on phones also the way to the drawer. */
 export function PageHeader({

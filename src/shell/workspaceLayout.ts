@@ -2,10 +2,11 @@ import { readChoice, writeChoice } from '@/lib/choices'
 import { announce } from '@/lib/events'
 import { detectPlatformSurface } from '@/platform/surface'
 
+type StoredWorkspaceLayout = Exclude<WorkspaceLayoutMode, 'focus'>
+
 /** Tree and editor; with the note list between them; the editor alone. The last is its full screen, and never stored. */
 export const workspaceLayouts = ['standard', 'three-column', 'focus'] as const
 export type WorkspaceLayoutMode = (typeof workspaceLayouts)[number]
-type StoredWorkspaceLayout = Exclude<WorkspaceLayoutMode, 'focus'>
 
 const storageKey = 'sorna-note-workspace-layout'
 

@@ -5,9 +5,9 @@ import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import { parseRepeatRule, serializeRepeatRule } from './model/repeat'
 
-const flag = '__SORNA_TASK_UPDATE_SAFETY_BRIDGE_V1__'
-
 type Fields = object & { repeatRuleJson?: Task['repeatRuleJson'] }
+
+const flag = '__SORNA_TASK_UPDATE_SAFETY_BRIDGE_V1__'
 
 /** Every custom rule leaves in one form, and a change that the server refuses is told. */
 export function installTaskUpdateSafety(): void {

@@ -12,9 +12,6 @@ import { knowledgeTreeApi } from './knowledgeTreeApi'
 import type { KnowledgeTreeNode } from './model'
 import { failureMessage } from './treeStore'
 
-const minPasswordLength = 4
-const maxPasswordLength = 64
-
 interface FolderPasswordDialogProps {
   node: KnowledgeTreeNode
   /** `unlock` opens the folder for this tab's life, `manage` sets, changes or removes its password. */
@@ -23,6 +20,9 @@ interface FolderPasswordDialogProps {
   onUnlocked(folderId: string, token: string): void
   onChanged(folderId: string, isProtected: boolean): void
 }
+
+const minPasswordLength = 4
+const maxPasswordLength = 64
 
 export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChanged }: FolderPasswordDialogProps) {
   const { t } = useTranslation()

@@ -19,13 +19,13 @@ import { nodeTitle } from './nodeTitle'
 import { type PermissionChange, useNodeMembers } from './useNodeMembers'
 import './texts'
 
-const titleId = 'knowledge-tree-permissions-title'
-
 interface NodePermissionsDialogProps {
   node: KnowledgeTreeNode
   onClose(): void
   onChanged(reason: PermissionChange): void
 }
+
+const titleId = 'knowledge-tree-permissions-title'
 
 /** Who may do what with one node and all below it. */
 export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissionsDialogProps) {

@@ -14,13 +14,6 @@ import { type TreeActions, useTreeActions } from './useTreeActions'
 import { type TreeVariant, useTreeNodes, useTreeSurfaceActive, useUnlockedFolderIds } from './useTreeNodes'
 import type { NewNodeEntry } from './withoutServer'
 
-const FolderPasswordDialog = dialogOnFirstUse(async () => (await import('./FolderPasswordDialog')).FolderPasswordDialog)
-const NodePermissionsDialog = dialogOnFirstUse(
-  async () => (await import('./NodePermissionsDialog')).NodePermissionsDialog,
-)
-
-const TreeMovePanel = dialogOnFirstUse(async () => (await import('./TreeMovePanel')).TreeMovePanel)
-
 export interface TreeViewProps {
   variant: TreeVariant
   className?: string
@@ -47,6 +40,13 @@ interface TreeHostProps {
   /** How the tree is shown. */
   View: ComponentType<TreeViewProps>
 }
+
+const FolderPasswordDialog = dialogOnFirstUse(async () => (await import('./FolderPasswordDialog')).FolderPasswordDialog)
+const NodePermissionsDialog = dialogOnFirstUse(
+  async () => (await import('./NodePermissionsDialog')).NodePermissionsDialog,
+)
+
+const TreeMovePanel = dialogOnFirstUse(async () => (await import('./TreeMovePanel')).TreeMovePanel)
 
 /** One view of the content tree with all that it opens: menus, the move panel, the password dialog. */
 export function TreeHost({ variant, className, rowHeight: ownHeight, View }: TreeHostProps) {

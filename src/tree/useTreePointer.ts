@@ -6,16 +6,16 @@ import type { TreeRowHandlers } from './TreeRow'
 import type { TreeActions } from './useTreeActions'
 import { rowOf } from './useTreeKeys'
 
-const nodeDragType = 'application/x-sorna-tree-node'
-const longPress = 600
-const steadiness = 10
-
 interface TreePointerOptions {
   visible: readonly KnowledgeTreeNode[]
   unlocked: ReadonlySet<string>
   actions: TreeActions
   openMenuAt: TreeRowHandlers['openMenuAt']
 }
+
+const nodeDragType = 'application/x-sorna-tree-node'
+const longPress = 600
+const steadiness = 10
 
 /** Menus by right click or long press, and moving by drag, heard once for all rows. */
 export function useTreePointer({ visible, unlocked, actions, openMenuAt }: TreePointerOptions) {

@@ -8,6 +8,17 @@ import { useLayer } from './layers'
 import { placeMenu } from './menuPlacement'
 import { focusOrigin, giveFocusBack } from './returnFocus'
 
+interface TagColorPickerProps {
+  x: number
+  y: number
+  currentColor: string
+  title?: string
+  /** The button that opened the picker, and closes it as well. */
+  trigger?: RefObject<HTMLElement | null>
+  onPick(color: string): void
+  onClose(): void
+}
+
 const TAG_COLOR_PRESETS = [
   '#f85149',
   '#f0883e',
@@ -28,17 +39,6 @@ const TAG_COLOR_PRESETS = [
 ] as const
 
 const light: readonly string[] = ['#e6edf3', '#ffffff']
-
-interface TagColorPickerProps {
-  x: number
-  y: number
-  currentColor: string
-  title?: string
-  /** The button that opened the picker, and closes it as well. */
-  trigger?: RefObject<HTMLElement | null>
-  onPick(color: string): void
-  onClose(): void
-}
 
 /** The colours of a tag. Whatever happens outside closes it. */
 export function TagColorPicker({ x, y, currentColor, title, trigger, onPick, onClose }: TagColorPickerProps) {

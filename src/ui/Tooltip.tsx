@@ -16,13 +16,13 @@ import {
 import { createPortal } from 'react-dom'
 import { placeTooltip, type Side } from './menuPlacement'
 
-const Wording = createContext((text: string) => text)
-
 interface TooltipProviderProps {
   /** Adds what belongs to a text at the moment it shows, as the keys that do the same. */
   wording?(text: string): string
   children: ReactNode
 }
+
+const Wording = createContext((text: string) => text)
 
 /** Around the page, whose tooltips say more than their texts. */
 export function TooltipProvider({ wording = asItIs, children }: TooltipProviderProps) {

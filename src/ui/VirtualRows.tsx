@@ -1,10 +1,5 @@
 import { type ReactNode, type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 
-/** Shorter lists stand in the page as a whole. */
-const wholeUpTo = 150
-/** Rows beyond the visible ones, and the step in which the window moves. */
-const margin = 20
-
 interface VirtualRowsProps {
   count: number
   /** A function for rows of several heights; always the same one while the rows stay as they are. */
@@ -15,6 +10,11 @@ interface VirtualRowsProps {
   kept?: readonly number[]
   row(index: number): ReactNode
 }
+
+/** Shorter lists stand in the page as a whole. */
+const wholeUpTo = 150
+/** Rows beyond the visible ones, and the step in which the window moves. */
+const margin = 20
 
 /** Rows of known heights, of which only those in sight are in the page. */
 export function VirtualRows({ count, rowHeight, scroller, kept = [], row }: VirtualRowsProps) {

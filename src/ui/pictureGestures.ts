@@ -12,8 +12,6 @@ export interface PictureView extends Point {
   scale: number
 }
 
-export const wholePicture: PictureView = { scale: 1, x: 0, y: 0 }
-
 export interface ZoomRules {
   smallest: number
   largest: number
@@ -22,6 +20,8 @@ export interface ZoomRules {
   /** The wheel zooms only with Ctrl held, and moves the picture otherwise. */
   wheelNeedsCtrl?: boolean
 }
+
+export const wholePicture: PictureView = { scale: 1, x: 0, y: 0 }
 
 /** For the pictures of a note in the editor. */
 export const noteZoom: ZoomRules = {

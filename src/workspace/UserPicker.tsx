@@ -12,10 +12,6 @@ import { type Person, userDisplayName } from './userDisplayName'
 import { useUserSearch } from './useUserSearch'
 import './texts'
 
-/** A click on an entry takes the focus from the field first. */
-const closingDelay = 120
-const nobody: ReadonlyMap<string, string> = new Map()
-
 interface UserPickerProps {
   value: Person | null
   onChange(user: Person | null): void
@@ -25,6 +21,10 @@ interface UserPickerProps {
   autoFocus?: boolean
   idPrefix?: string
 }
+
+/** A click on an entry takes the focus from the field first. */
+const closingDelay = 120
+const nobody: ReadonlyMap<string, string> = new Map()
 
 /** Finds other users of the server and picks one. */
 export function UserPicker({

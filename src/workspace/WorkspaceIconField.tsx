@@ -7,14 +7,14 @@ import { DEFAULT_WORKSPACE_ICON } from './workspaceChange'
 import './texts'
 import '@/ui/texts'
 
-const EmojiPicker = onFirstUse(async () => (await import('@/ui/EmojiPicker')).EmojiPicker, { Waiting: () => null })
-
 interface WorkspaceIconFieldProps {
   icon: string
   onChange(icon: string): void
   label?: string
   disabled?: boolean
 }
+
+const EmojiPicker = onFirstUse(async () => (await import('@/ui/EmojiPicker')).EmojiPicker, { Waiting: () => null })
 
 export function WorkspaceIconField({ icon, onChange, label, disabled = false }: WorkspaceIconFieldProps) {
   const { t } = useTranslation()

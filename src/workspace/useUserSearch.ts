@@ -3,8 +3,6 @@ import { api } from '@/api'
 import { messageOf } from '@/lib/errors'
 import type { Person } from './userDisplayName'
 
-const typingDelay = 250
-
 interface Search {
   results: Person[]
   isLoading: boolean
@@ -14,6 +12,7 @@ interface Search {
   active: number | undefined
 }
 
+const typingDelay = 250
 const idle: Search & { answers?: string } = { results: [], isLoading: false, error: null, active: undefined }
 
 /** Looks for people while `isOn`, and again whenever what it is given changes. An answer that was overtaken is dropped. */

@@ -1,9 +1,9 @@
 import type { Workspace, WorkspaceChange } from '@/api/routes/accounts'
 
+type WorkspaceForm = Record<'name' | 'description' | 'icon', string>
+
 /** Where a workspace has chosen none. The personal space always shows a house. */
 export const DEFAULT_WORKSPACE_ICON = '🏢'
-
-type WorkspaceForm = Record<'name' | 'description' | 'icon', string>
 
 export function formOf({ name, description, icon }: Workspace): WorkspaceForm {
   return { name, description: description ?? '', icon: icon || DEFAULT_WORKSPACE_ICON }

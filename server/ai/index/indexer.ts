@@ -18,6 +18,22 @@ import { type Model, openVectorStore } from './store'
  * costs nothing, and after a sudden end it goes on where it was.
  */
 
+interface DueNote extends IndexedText {
+  id: string
+  title: string
+  version: string
+}
+
+interface Worked {
+  isBusy: boolean
+  /** Something was due when it was last looked for. */
+  isBehind: boolean
+  processing: number
+  failures: number
+  waitsUntil: number
+  trouble: Said | null
+}
+
 const { folder } = workerData as { folder: string }
 const store = openVectorStore(folder)
 const { db } = store
@@ -37,23 +53,6 @@ const minDelay = 30_000
 const maxDelay = 10 * 60_000
 const maxQuestionLength = 10_000
 const maxNear = 24
-
-interface DueNote extends IndexedText {
-  id: string
-  title: string
-  version: string
-}
-
-interface Worked {
-  isBusy: boolean
-  /** Something was due when it was last looked for. */
-  isBehind: boolean
-  processing: number
-  failures: number
-  waitsUntil: number
-  trouble: Said | null
-}
-
 const working = new Map<number, Worked>()
 
 const addressOf = (endpoint: Endpoint, model: string) => `${model} ${endpoint.url}`

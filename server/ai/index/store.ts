@@ -5,6 +5,19 @@ import { load } from 'sqlite-vec'
 import type { Database } from '../../types'
 import type { Piece } from './pieces'
 
+export interface Model {
+  id: number
+  address: string
+  dimension: number
+  lastIndexedAt: string | null
+}
+
+interface FoundPiece {
+  noteId: string
+  hash: string
+  distance: number
+}
+
 /** A file of its own: vectors can always be made again, so they hold up neither saves nor backups. */
 export const indexFile = 'search-vectors.db'
 
@@ -54,19 +67,6 @@ const maxCompared = 400
 const maxFound = 60
 
 const bySigns = 'vec_distance_hamming(vec_bit(signs.signs), vec_quantize_binary(@vector))'
-
-export interface Model {
-  id: number
-  address: string
-  dimension: number
-  lastIndexedAt: string | null
-}
-
-interface FoundPiece {
-  noteId: string
-  hash: string
-  distance: number
-}
 
 /** The notes stand beside it, to be read only: whatever is found goes through the rights on them. */
 export function openVectorStore(folder: string) {

@@ -10,9 +10,6 @@ import { createConfiguration } from '../configuration'
 import type { IndexAnswer, IndexRequests, IndexStatus } from './messages'
 import { indexFile } from './store'
 
-/** A question isn't held up for longer by a slow provider: words find something, too. */
-const searchTimeout = 8000
-
 export type VectorIndex = ReturnType<typeof createVectorIndex>
 
 interface IndexServices {
@@ -21,6 +18,9 @@ interface IndexServices {
   secrets: Secrets
   folder: string
 }
+
+/** A question isn't held up for longer by a slow provider: words find something, too. */
+const searchTimeout = 8000
 
 /** Search by meaning. The work is done on a thread of its own, which starts with the first index. */
 export function createVectorIndex({ db, access, secrets, folder }: IndexServices) {

@@ -13,8 +13,6 @@ import type { Services } from '../../services'
 import type { Asker, SignedInUser } from '../../types'
 import type { Change } from './write'
 
-const undoDays = 30
-
 interface StoredBatch extends Omit<ImportBatch, 'counts' | 'result' | 'undo'> {
   userId: string
   counts: string
@@ -25,6 +23,8 @@ interface StoredChange extends Omit<Change, 'before' | 'after'> {
   before: Record<string, unknown> | null
   after: Record<string, unknown>
 }
+
+const undoDays = 30
 
 /** The packages that somebody has imported, and the way back. */
 export function createHistory(services: Services, library: Library) {

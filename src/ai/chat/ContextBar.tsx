@@ -26,15 +26,6 @@ import { refreshAiStatus, useAiStatus } from '../useAiStatus'
 import { AiProfileSwitcher } from './AiProfileSwitcher'
 import '../texts'
 
-const collapsedKey = 'sorna-ai-reliable-context-collapsed'
-
-/** In the order of the buttons. */
-const RELIABLE_CONTEXT_MODES: readonly { id: ReliableContextMode; icon: ReactNode }[] = [
-  { id: 'knowledge', icon: <Library /> },
-  { id: 'current-note', icon: <FileText /> },
-  { id: 'selection', icon: <TextSelect /> },
-]
-
 interface ContextBarProps {
   mode: ReliableContextMode
   onModeChange(mode: ReliableContextMode): void
@@ -46,6 +37,15 @@ interface ContextBarProps {
   isExplained: boolean
   onExplainedChange(isExplained: boolean): void
 }
+
+const collapsedKey = 'sorna-ai-reliable-context-collapsed'
+
+/** In the order of the buttons. */
+const RELIABLE_CONTEXT_MODES: readonly { id: ReliableContextMode; icon: ReactNode }[] = [
+  { id: 'knowledge', icon: <Library /> },
+  { id: 'current-note', icon: <FileText /> },
+  { id: 'selection', icon: <TextSelect /> },
+]
 
 /** One quiet line: what answers, how fresh its index is, and where it looks. */
 export function ContextBar(props: ContextBarProps) {

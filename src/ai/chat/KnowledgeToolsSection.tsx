@@ -16,17 +16,17 @@ import { IconButton } from '@/ui/IconButton'
 import { aiFailureText } from '../failure'
 import '../texts'
 
-const parsedTypes = '.doc,.docx,.csv,.tsv,.txt,.md,.html,.htm'
-const importedTypes = `${parsedTypes},.json`
-const maxFormattedNotes = 20
-const previewLength = 1000
-
 interface KnowledgeToolsSectionProps {
   /** Folders that a password closes. */
   lockedNotebookIds: ReadonlySet<string>
   /** Notes have been added. */
   onImported(): void
 }
+
+const parsedTypes = '.doc,.docx,.csv,.tsv,.txt,.md,.html,.htm'
+const importedTypes = `${parsedTypes},.json`
+const maxFormattedNotes = 20
+const previewLength = 1000
 
 /** Documents in, notes tidied. */
 export function KnowledgeToolsSection({ lockedNotebookIds, onImported }: KnowledgeToolsSectionProps) {

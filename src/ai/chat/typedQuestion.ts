@@ -9,11 +9,11 @@ interface TypedQuestion {
   sent?: { content: string; id: string }
 }
 
+export type TypedQuestions = ReturnType<typeof createTypedQuestions>
+
 const shelf = openShelf<TypedQuestion>('ai-questions')
 /** What is typed before there is a conversation goes on in the one that opens next. */
 const noTalk = 'new'
-
-export type TypedQuestions = ReturnType<typeof createTypedQuestions>
 
 /** The field of the chat. Each conversation has words of its own, kept until the server has taken them. */
 export function createTypedQuestions() {

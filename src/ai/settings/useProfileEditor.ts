@@ -11,9 +11,9 @@ import { notifyAiProfilesChanged } from './profileEvents'
 import { DEFAULT_AI_PROFILE, findPreset, hasSameOrigin } from './providerPresets'
 import '../texts'
 
-const discoveryDelay = 700
-
 export type ProfileEditor = ReturnType<typeof useProfileEditor>
+
+const discoveryDelay = 700
 
 /** The saved providers, and the form of the chosen one. */
 export function useProfileEditor() {

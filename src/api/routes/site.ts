@@ -16,15 +16,6 @@ type PublicSiteSettings = Pick<
 > &
   Partial<SiteSettings>
 
-const defaultSettings: PublicSiteSettings = {
-  site_title: 'sorna-note',
-  site_favicon: '',
-  site_icp_beian: '',
-  editor_font_family: '',
-  feature_personal_export_enabled: 'true',
-  feature_personal_import_enabled: 'true',
-}
-
 type SiteSettingsChange = Partial<
   Pick<SiteSettings, 'site_title' | 'site_favicon' | 'site_public_web_origin' | 'editor_font_family'> & {
     web_ui_enabled: boolean
@@ -48,6 +39,15 @@ interface PreferencesChange extends Partial<UserPreferences> {
   /** The revision that the change was made on. */
   _baseRevision?: number
   _migration?: boolean
+}
+
+const defaultSettings: PublicSiteSettings = {
+  site_title: 'sorna-note',
+  site_favicon: '',
+  site_icp_beian: '',
+  editor_font_family: '',
+  feature_personal_export_enabled: 'true',
+  feature_personal_import_enabled: 'true',
 }
 
 export const siteRoutes = {

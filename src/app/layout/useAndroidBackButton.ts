@@ -3,12 +3,12 @@ import { announce } from '@/lib/events'
 import { exitNativeApp, isHarmonyOS, isNativeApp, onBackButton } from '@/platform/nativeApp'
 import { closeTopLayer } from '@/ui/layers'
 
-const secondPress = 2000
-
 interface Place {
   mobileView: 'list' | 'editor'
   onBackToList(): void
 }
+
+const secondPress = 2000
 
 /** The phone's back button closes what lies on top, then leads to the list; two quick presses there leave the app. */
 export function useAndroidBackButton({ mobileView, onBackToList }: Place): void {

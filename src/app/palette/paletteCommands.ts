@@ -14,6 +14,16 @@ interface PaletteCommand {
   run(app: AppActions, state: AppState): void
 }
 
+export interface OfferedCommand {
+  id: string
+  label: string
+  description: string
+  icon: LucideIcon
+  /** The keys it has now, if any. */
+  shortcut: string
+  run(app: AppActions, state: AppState): void
+}
+
 /** In the order of the palette. */
 const paletteCommands: readonly PaletteCommand[] = [
   {
@@ -55,16 +65,6 @@ const paletteCommands: readonly PaletteCommand[] = [
     run: (app) => app.closeEditorSplit(),
   },
 ]
-
-export interface OfferedCommand {
-  id: string
-  label: string
-  description: string
-  icon: LucideIcon
-  /** The keys it has now, if any. */
-  shortcut: string
-  run(app: AppActions, state: AppState): void
-}
 
 /** What can be done now, and has `filter` in its name, description or search words. */
 export function findPaletteCommands(state: AppState, filter: string): OfferedCommand[] {

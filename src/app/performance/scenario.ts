@@ -1,20 +1,3 @@
-const PERFORMANCE_PLATFORMS = ['web', 'electron', 'android'] as const
-export type PerformancePlatform = (typeof PERFORMANCE_PLATFORMS)[number]
-
-const PERFORMANCE_SCENARIOS = [
-  'markdown-2.4mb',
-  'tiptap-20000',
-  'tiptap-50000',
-  'list-batch-100',
-  'media-100',
-  'media-500',
-  'code-100',
-  'code-500',
-  'switch-20-and-close',
-] as const
-
-export type PerformanceScenario = (typeof PERFORMANCE_SCENARIOS)[number]
-
 type Answer<T> = T | Promise<T>
 
 export interface EditorWindowMetrics {
@@ -85,6 +68,23 @@ export interface EditorPerformanceRun {
   sectionCount: number
   peakMountedSections: number
 }
+
+const PERFORMANCE_PLATFORMS = ['web', 'electron', 'android'] as const
+export type PerformancePlatform = (typeof PERFORMANCE_PLATFORMS)[number]
+
+const PERFORMANCE_SCENARIOS = [
+  'markdown-2.4mb',
+  'tiptap-20000',
+  'tiptap-50000',
+  'list-batch-100',
+  'media-100',
+  'media-500',
+  'code-100',
+  'code-500',
+  'switch-20-and-close',
+] as const
+
+export type PerformanceScenario = (typeof PERFORMANCE_SCENARIOS)[number]
 
 const defaultInputSamples = 20
 

@@ -18,6 +18,12 @@ export interface SpaceAction {
   run(): void
 }
 
+interface SpacesMenuProps {
+  actions: readonly SpaceAction[]
+  isLabelShown: boolean
+  closeDrawer?(): void
+}
+
 export const openNoteTransfer: SpaceAction = {
   icon: ArrowLeftRight,
   title: 'spacesMenu.transferAcrossSpaces',
@@ -30,12 +36,6 @@ export const openPublicSpace: SpaceAction = {
   title: 'spacesMenu.publicSpace',
   description: 'spacesMenu.publicHint',
   run: () => navigateToAppPath('/public'),
-}
-
-interface SpacesMenuProps {
-  actions: readonly SpaceAction[]
-  isLabelShown: boolean
-  closeDrawer?(): void
 }
 
 /** On the rail, below the views: beside it on wide screens, a sheet at the bottom on phones. */

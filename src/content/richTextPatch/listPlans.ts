@@ -16,9 +16,6 @@ import { copyForOperations, leadTo } from './tryOperations'
 
 /* Items were added, removed, edited, moved, or taken out of their list. */
 
-const maxItems = 5000
-const maxMovedItems = 16
-
 interface Item {
   id: string
   node: RichTextNode
@@ -39,6 +36,8 @@ interface ListModel {
   lists: RichTextNode[]
 }
 
+const maxItems = 5000
+const maxMovedItems = 16
 const itemTypes = new Set(['listItem', 'taskItem'])
 
 /** One item was added or removed. */

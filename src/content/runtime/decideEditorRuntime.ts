@@ -1,10 +1,6 @@
 import { formatBytes } from '@/lib/formatBytes'
 import { type ContentProfile, profileContent } from './contentProfile'
 
-/** How much an editor does for a note, from everything to showing it only. */
-const editorRuntimeModes = ['normal', 'viewport-optimized', 'lightweight-edit', 'emergency-readonly'] as const
-export type EditorRuntimeMode = (typeof editorRuntimeModes)[number]
-
 export type EditorRuntimeReason =
   | 'serialized-size'
   | 'line-count'
@@ -14,6 +10,19 @@ export type EditorRuntimeReason =
   | 'media-count'
   | 'runtime-long-task'
   | 'initialization-timeout'
+
+/** Never changed once made: a change makes a new record. */
+export interface EditorRuntimeDecision {
+  readonly mode: EditorRuntimeMode
+  readonly reasons: EditorRuntimeReason[]
+  readonly disabledCapabilities: EditorCapability[]
+  readonly capabilities: Readonly<EditorCapabilities>
+  readonly profile: ContentProfile
+}
+
+/** How much an editor does for a note, from everything to showing it only. */
+const editorRuntimeModes = ['normal', 'viewport-optimized', 'lightweight-edit', 'emergency-readonly'] as const
+export type EditorRuntimeMode = (typeof editorRuntimeModes)[number]
 
 /** Each capability, its public name, and the first mode that does without it. */
 const capabilityTable = [
@@ -29,15 +38,6 @@ const capabilityTable = [
 
 type EditorCapability = (typeof capabilityTable)[number][1]
 type EditorCapabilities = Record<(typeof capabilityTable)[number][0], boolean>
-
-/** Never changed once made: a change makes a new record. */
-export interface EditorRuntimeDecision {
-  readonly mode: EditorRuntimeMode
-  readonly reasons: EditorRuntimeReason[]
-  readonly disabledCapabilities: EditorCapability[]
-  readonly capabilities: Readonly<EditorCapabilities>
-  readonly profile: ContentProfile
-}
 
 /** Reached from the figure on. Heavy nodes are media and code blocks; code blocks alone count from half of theirs on. */
 export const EDITOR_RUNTIME_THRESHOLDS = {

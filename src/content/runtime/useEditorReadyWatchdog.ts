@@ -2,8 +2,6 @@ import { useCallback, useEffect, useRef } from 'react'
 import type { EditorRuntimeDecision } from './decideEditorRuntime'
 import { escalateEditorRuntime, getEditorRuntimeState } from './runtimeState'
 
-const EDITOR_READY_TIMEOUT_MS = 1500
-
 interface ReadyWatchdogOptions<T extends unknown[]> {
   noteId: string
   /** "tiptap" for rich text, "markdown" for Markdown. */
@@ -11,6 +9,8 @@ interface ReadyWatchdogOptions<T extends unknown[]> {
   onEditorReady?(...ready: T): void
   timeoutMs?: number
 }
+
+const EDITOR_READY_TIMEOUT_MS = 1500
 
 /** Eases the load on a note whose editor isn't ready in time. Gives the callback for the editor's `onEditorReady`. */
 export function useEditorReadyWatchdog<T extends unknown[]>({

@@ -3,6 +3,9 @@ import { TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
 
 /* What tables keep beyond the framework's own: row heights, alignments, and a description of their columns. */
 
+type TableAlign = 'left' | 'center' | 'right'
+type ColgroupValue = boolean | number | string | ColgroupValue[] | { [key: string]: ColgroupValue }
+
 const TABLE_ALIGNS_ATTRIBUTE = 'data-sorna-table-aligns'
 const TABLE_COLGROUP_ATTRIBUTE = 'data-sorna-table-colgroup'
 const CELL_ALIGN_ATTRIBUTE = 'data-sorna-cell-align'
@@ -10,9 +13,6 @@ const FIDELITY_MAX_DEPTH = 4
 const FIDELITY_MAX_ITEMS = 128
 const FIDELITY_MAX_TEXT = 256
 const maxKeyLength = 64
-
-type TableAlign = 'left' | 'center' | 'right'
-type ColgroupValue = boolean | number | string | ColgroupValue[] | { [key: string]: ColgroupValue }
 
 const alignWords: Record<string, TableAlign> = {
   1: 'left',

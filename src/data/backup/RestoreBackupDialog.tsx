@@ -15,15 +15,15 @@ import '../texts'
 
 type Phase = 'loading' | 'preview' | 'restoring' | 'done' | 'error'
 
-/** How long "restored" stays before the dialog goes by itself. */
-const farewell = 2500
-
 interface RestoreBackupDialogProps {
   target: BackupEntry
   write: SudoWrite
   onClose(): void
   onSuccess(): void
 }
+
+/** How long "restored" stays before the dialog goes by itself. */
+const farewell = 2500
 
 /** What a backup would replace, then its name typed in full, then the password. */
 export function RestoreBackupDialog({ target, write, onClose, onSuccess }: RestoreBackupDialogProps) {

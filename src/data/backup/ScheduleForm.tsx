@@ -15,6 +15,12 @@ import type { SudoWrite } from '../useSudoWrites'
 import { EMAIL_ADDRESS_PATTERN } from './mailAddress'
 import '../texts'
 
+interface ScheduleFormProps {
+  status: BackupStatus | null
+  write: SudoWrite
+  onSaved(): void
+}
+
 const usual: AutoBackupSettings = {
   enabled: false,
   intervalHours: 24,
@@ -27,12 +33,6 @@ const usual: AutoBackupSettings = {
 
 const maxHours = 720
 const maxKept = 100
-
-interface ScheduleFormProps {
-  status: BackupStatus | null
-  write: SudoWrite
-  onSaved(): void
-}
 
 export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
   const { t } = useTranslation()

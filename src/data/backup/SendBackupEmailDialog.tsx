@@ -14,9 +14,6 @@ import type { SudoWrite } from '../useSudoWrites'
 import { EMAIL_ADDRESS_PATTERN } from './mailAddress'
 import '../texts'
 
-const BACKUP_EMAIL_ATTACHMENT_LIMIT = 25 * 2 ** 20
-const maxNoteLength = 500
-
 interface SendBackupEmailDialogProps {
   target: BackupEntry
   defaultTo: string
@@ -25,6 +22,9 @@ interface SendBackupEmailDialogProps {
   /** A new backup was made for it. */
   onSent(): void
 }
+
+const BACKUP_EMAIL_ATTACHMENT_LIMIT = 25 * 2 ** 20
+const maxNoteLength = 500
 
 export function SendBackupEmailDialog({ target, defaultTo, write, onClose, onSent }: SendBackupEmailDialogProps) {
   const { t } = useTranslation()

@@ -8,14 +8,14 @@ import { formatDataSize } from '../formatDataSize'
 import { Figures } from '../parts'
 import '../texts'
 
-const maxShown = 8
-
 interface HealthReportProps {
   report: AttachmentHealthReport
   isRepairing: boolean
   onReplace(entry: AttachmentHealthReport['missingPhysicalFiles'][number]): void
   onRemoveDangling(): void
 }
+
+const maxShown = 8
 
 export function HealthReport({ report, isRepairing, onReplace, onRemoveDangling }: HealthReportProps) {
   const { t } = useTranslation()

@@ -17,12 +17,12 @@ import { useFileImport } from './useFileImport'
 import { usePickedFiles } from './usePickedFiles'
 import '../texts'
 
-const accepted = '.md,.txt,.markdown,.html,.htm,.pdf,.zip,.png,.jpg,.jpeg,.gif,.webp,.svg,.bmp'
-
 interface FileImportPanelProps {
   method: 'siyuan' | 'generic'
   target: ScopeTarget
 }
+
+const accepted = '.md,.txt,.markdown,.html,.htm,.pdf,.zip,.png,.jpg,.jpeg,.gif,.webp,.svg,.bmp'
 
 /** Pick or drop files, see what was read, say where it goes, and import it. */
 export function FileImportPanel({ method, target }: FileImportPanelProps) {

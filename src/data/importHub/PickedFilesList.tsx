@@ -12,6 +12,13 @@ import { formatDataSize } from '../formatDataSize'
 import type { PickedFiles } from './usePickedFiles'
 import '../texts'
 
+interface PickedFilesListProps {
+  files: readonly ImportFileRecord[]
+  isImporting: boolean
+  onChange(files: readonly ImportFileRecord[]): void
+  onClear(): void
+}
+
 const sources = {
   'siyuan-sy': 'importSourceSiyuanSy',
   siyuan: 'importSourceSiyuanMarkdown',
@@ -22,13 +29,6 @@ const sources = {
 } as const
 
 const maxShown = 500
-
-interface PickedFilesListProps {
-  files: readonly ImportFileRecord[]
-  isImporting: boolean
-  onChange(files: readonly ImportFileRecord[]): void
-  onClear(): void
-}
 
 /** What was read, and which of it comes along. */
 export function PickedFilesList({ files, isImporting, onChange, onClear }: PickedFilesListProps) {

@@ -49,9 +49,6 @@ import { spaceOf, useJournalDay, useSpaceTree } from './useJournalDay'
 import './texts'
 import '../texts'
 
-const shownChildren = 8
-const shownBacklinks = 8
-
 interface DailyJournalViewProps {
   selectedDate: string
   onDateChange(day: string): void
@@ -61,6 +58,9 @@ interface DailyJournalViewProps {
   /** null in one's own space. */
   activeWorkspaceId: string | null
 }
+
+const shownChildren = 8
+const shownBacklinks = 8
 
 /** One day: its journal, its moments, and the pages below it. */
 export function DailyJournalView({

@@ -14,9 +14,6 @@ import type { KnowledgeTreeNode } from '@/tree/model'
 import { failureMessage, treeStore } from '@/tree/treeStore'
 import './texts'
 
-const maxMoments = 100
-const maxBacklinks = 100
-
 interface JournalDay {
   /** Which day and journal this is, so that nothing stands under another's date. */
   key: string
@@ -26,6 +23,9 @@ interface JournalDay {
   backlinks: NoteBacklink[] | null
   canWrite: boolean
 }
+
+const maxMoments = 100
+const maxBacklinks = 100
 
 export const spaceOf = (scope: JournalScope) => scope.workspaceId ?? personalWorkspace
 

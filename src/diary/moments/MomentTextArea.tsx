@@ -19,17 +19,6 @@ import { MomentMarkdown } from './MomentMarkdown'
 import { applyDiaryMarkdownFormat, type DiaryFormat } from './markdownFormat'
 import '../texts'
 
-const formats: readonly [DiaryFormat, LucideIcon, TextKey][] = [
-  ['bold', Bold, 'diary.markdownBold'],
-  ['bulletList', List, 'diary.markdownBulletList'],
-  ['orderedList', ListOrdered, 'diary.markdownOrderedList'],
-  ['taskList', ListTodo, 'diary.markdownTaskList'],
-  ['quote', Quote, 'diary.markdownQuote'],
-  ['inlineCode', Code, 'diary.markdownInlineCode'],
-]
-
-const maxHeight = 200
-
 interface MomentTextAreaProps {
   value: string
   placeholder: string
@@ -42,6 +31,17 @@ interface MomentTextAreaProps {
   takesReports?: boolean
   fieldRef?: RefObject<HTMLTextAreaElement | null>
 }
+
+const formats: readonly [DiaryFormat, LucideIcon, TextKey][] = [
+  ['bold', Bold, 'diary.markdownBold'],
+  ['bulletList', List, 'diary.markdownBulletList'],
+  ['orderedList', ListOrdered, 'diary.markdownOrderedList'],
+  ['taskList', ListTodo, 'diary.markdownTaskList'],
+  ['quote', Quote, 'diary.markdownQuote'],
+  ['inlineCode', Code, 'diary.markdownInlineCode'],
+]
+
+const maxHeight = 200
 
 /** A text area that knows Markdown: six formats, and a look at the result. */
 export function MomentTextArea({

@@ -4,6 +4,8 @@ import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { type TextKey, t } from '@/i18n'
 import '../texts'
 
+export type MediaKind = MomentMedia['type']
+
 export const MAX_MOMENT_IMAGES = 9
 export const MAX_MOMENT_VIDEOS = 1
 const MAX_MOMENT_IMAGE_BYTES = 10 * 2 ** 20
@@ -11,8 +13,6 @@ const MAX_MOMENT_VIDEO_BYTES = 100 * 2 ** 20
 
 export const imageTypes = 'image/png,image/jpeg,image/gif,image/webp,image/bmp'
 export const videoTypes = 'video/mp4,video/webm,video/quicktime'
-
-export type MediaKind = MomentMedia['type']
 
 /** Signed, since page elements send no token. */
 export const diaryMediaUrl = (id: string) => resolveAttachmentUrl(`/api/attachments/${id}`)

@@ -1,7 +1,5 @@
 import { clamp } from '@/lib/clamp'
 
-const reserveProperty = '--outline-scroll-reserve'
-
 interface OutlineScroll {
   container: HTMLElement
   target: Element
@@ -10,6 +8,8 @@ interface OutlineScroll {
   gap?: number
   behavior?: ScrollBehavior
 }
+
+const reserveProperty = '--outline-scroll-reserve'
 
 /**
  * Scrolls a heading to the top of the text, the last ones too: the container adds the reserve set here to the empty

@@ -5,8 +5,6 @@ import { toast } from '@/shell/feedback'
 import { applyTextFormat, type CapturedTextFormat, captureTextFormat } from './textFormat'
 import '../texts'
 
-const selectionDelay = 140
-
 /** Takes the format of one text along to the next that is selected, once. */
 export interface FormatPainter {
   readonly isArmed: Value<boolean>
@@ -16,6 +14,8 @@ export interface FormatPainter {
   /** Paints what is selected next, and gives up when the writer does something else; until the function returned is called. */
   follow(editor: Editor): () => void
 }
+
+const selectionDelay = 140
 
 export function createFormatPainter(getEditor: () => Editor | null): FormatPainter {
   const isArmed = createValue(false)

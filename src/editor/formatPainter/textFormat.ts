@@ -9,14 +9,19 @@ import { normalizeCssColor } from './cssColor'
 
 /* Taking a text's format, and giving it to another text: what the source hasn't got, the target loses. */
 
-const PAINTER_TOGGLE_MARKS = ['bold', 'italic', 'underline', 'strike'] as const
-
 interface BlockFormat {
   nodeType: 'heading' | 'paragraph'
   headingLevel?: number
   textAlign: string | null
   lineHeight: string | null
 }
+
+type Refusal = 'readonly' | 'unsupported-selection' | 'empty-selection' | 'no-text'
+
+/** `degraded`: the blocks' own format couldn't come along, or not whole. */
+type FormatPainterResult<T = unknown> = { ok: false; reason: Refusal } | ({ ok: true; degraded: boolean } & T)
+
+const PAINTER_TOGGLE_MARKS = ['bold', 'italic', 'underline', 'strike'] as const
 
 export interface CapturedTextFormat {
   marks: Record<(typeof PAINTER_TOGGLE_MARKS)[number], boolean> & {
@@ -27,11 +32,6 @@ export interface CapturedTextFormat {
   /** null: the source touches several blocks. */
   block: BlockFormat | null
 }
-
-type Refusal = 'readonly' | 'unsupported-selection' | 'empty-selection' | 'no-text'
-
-/** `degraded`: the blocks' own format couldn't come along, or not whole. */
-type FormatPainterResult<T = unknown> = { ok: false; reason: Refusal } | ({ ok: true; degraded: boolean } & T)
 
 export function captureTextFormat(editor: Editor): FormatPainterResult<{ format: CapturedTextFormat }> {
   const reason = refuse(editor)

@@ -16,9 +16,6 @@ import { classifyMediaFiles, type MediaItem, type MediaKind, maxFilesAtOnce } fr
 import type { FollowFile } from './uploads'
 import '../texts'
 
-const longEnoughToSee = 1400
-const statuses = { waiting: 'ready', uploading: 'uploading', done: 'success', failed: 'error' } as const
-
 export interface MediaSheetRequest {
   kind: MediaKind
   /** Chosen already: their upload begins at once. */
@@ -26,6 +23,9 @@ export interface MediaSheetRequest {
   /** Puts files into the text, in their order, and tells of each. */
   insert(files: readonly File[], follow: FollowFile): Promise<void>
 }
+
+const longEnoughToSee = 1400
+const statuses = { waiting: 'ready', uploading: 'uploading', done: 'success', failed: 'error' } as const
 
 /** How a phone brings pictures and videos into a note. Closed early, it leaves the uploads to the editor. */
 export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRequest & { onClose(): void }) {

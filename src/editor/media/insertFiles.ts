@@ -16,8 +16,6 @@ import '../texts'
 
 type FileSource = 'editor' | 'paste' | 'drag-drop'
 
-const longEnoughToReadNames = 6000
-
 /** The note for which files were chosen: they reach it even if the writer leaves it. */
 interface FilesHome {
   noteId: string
@@ -32,6 +30,8 @@ interface Insertion {
   follow?: FollowFile
   home?: FilesHome
 }
+
+const longEnoughToReadNames = 6000
 
 /**
  * Uploads files one after the other and puts them into the text in their order, while the writer goes on elsewhere. A file

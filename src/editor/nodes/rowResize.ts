@@ -1,9 +1,6 @@
 import { Plugin, PluginKey } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
-const ROW_RESIZE_HANDLE_HEIGHT = 12
-const MIN_TABLE_ROW_HEIGHT = 24
-
 interface Drag {
   rowPosition: number
   startY: number
@@ -12,6 +9,9 @@ interface Drag {
   /** As the row had it before: what one undo brings back. */
   heightBefore: number | null
 }
+
+const ROW_RESIZE_HANDLE_HEIGHT = 12
+const MIN_TABLE_ROW_HEIGHT = 24
 
 /** Drags the lower edge of a table row. */
 export function createTableRowResizePlugin(): Plugin {

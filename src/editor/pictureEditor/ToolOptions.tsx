@@ -5,6 +5,15 @@ import { Button } from '@/ui/Button'
 import type { Pens, Tool } from './useDrawing'
 import '../texts'
 
+interface ToolOptionsProps {
+  tool: Tool
+  pens: Pens
+  onChange(pens: Pens): void
+  hasCrop: boolean
+  onApplyCrop(): void
+  onDropCrop(): void
+}
+
 export const IMAGE_EDIT_COLORS = [
   '#ff3b30',
   '#ff9500',
@@ -19,15 +28,6 @@ export const IMAGE_EDIT_COLORS = [
 const IMAGE_EDIT_LINE_WIDTHS = [3, 6, 10] as const
 const IMAGE_EDIT_MOSAIC_WIDTHS = [24, 36, 52] as const
 const IMAGE_EDIT_FONT_SIZES = [24, 36, 52] as const
-
-interface ToolOptionsProps {
-  tool: Tool
-  pens: Pens
-  onChange(pens: Pens): void
-  hasCrop: boolean
-  onApplyCrop(): void
-  onDropCrop(): void
-}
 
 /** What the chosen tool draws with. */
 export function ToolOptions({ tool, pens, onChange, hasCrop, onApplyCrop, onDropCrop }: ToolOptionsProps) {

@@ -16,12 +16,6 @@ import { buildSearchExpression, wrapMatchIndex } from './searchMatches'
 import { readSearch } from './searchReplace'
 import '../texts'
 
-const switches = [
-  ['caseSensitive', CaseSensitive],
-  ['wholeWord', WholeWord],
-  ['useRegex', Regex],
-] as const
-
 interface SearchReplacePanelProps {
   open: boolean
   /** Counts the requests to search: each brings the selected words and the keyboard into the field. */
@@ -29,6 +23,12 @@ interface SearchReplacePanelProps {
   onClose(): void
   editable?: boolean
 }
+
+const switches = [
+  ['caseSensitive', CaseSensitive],
+  ['wholeWord', WholeWord],
+  ['useRegex', Regex],
+] as const
 
 /** Finds and replaces in the note. What was searched last stands in the field again at the next opening. */
 export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }: SearchReplacePanelProps) {

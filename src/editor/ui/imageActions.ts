@@ -46,6 +46,11 @@ export interface ImageAction {
   run(session: EditorSession): void
 }
 
+interface ImageSize {
+  label: TextKey
+  run(session: EditorSession): void
+}
+
 export const imageActions: readonly ImageAction[] = [
   { name: 'view', icon: Expand, label: 'tiptap.imageViewLarge', isPrimary: true, run: openImageViewer },
   {
@@ -90,11 +95,6 @@ export const imageActions: readonly ImageAction[] = [
     run: flipSelectedImage,
   },
 ]
-
-interface ImageSize {
-  label: TextKey
-  run(session: EditorSession): void
-}
 
 function share(percent: 25 | 50 | 75 | 100): ImageSize {
   return {

@@ -51,12 +51,6 @@ interface ImageExportPlan {
   warning?: string
 }
 
-/** Browsers draw nothing on a larger canvas. */
-const maxSide = 16_384
-const maxAreaSize = 64 * 2 ** 20
-const minScale = 0.85
-const maxLongImageHeight = 9000
-
 interface Layout {
   width: number
   height: number
@@ -65,6 +59,12 @@ interface Layout {
   blockBottoms?: number[]
   lines?: Line[]
 }
+
+/** Browsers draw nothing on a larger canvas. */
+const maxSide = 16_384
+const maxAreaSize = 64 * 2 ** 20
+const minScale = 0.85
+const maxLongImageHeight = 9000
 
 /** One long picture where browsers can draw it, else pages. */
 export function planImageExportLayout({

@@ -48,12 +48,12 @@ import {
 } from './useFileManager'
 import '../texts'
 
-const sorts: readonly FileSort[] = ['created_desc', 'created_asc', 'size_desc', 'size_asc', 'name_asc', 'name_desc']
-
 interface FileManagerProps {
   /** What was typed into the open note is safe before another opens. */
   onOpenNote(noteId: string): void
 }
+
+const sorts: readonly FileSort[] = ['created_desc', 'created_asc', 'size_desc', 'size_asc', 'name_asc', 'name_desc']
 
 /** Every file of the space: found, looked at, shared, and cleared away. */
 export function FileManager({ onOpenNote }: FileManagerProps) {

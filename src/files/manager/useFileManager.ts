@@ -50,13 +50,13 @@ interface Shown {
   total: number
 }
 
+export type FileManagerState = ReturnType<typeof useFileManager>
+
 const searchDelay = 300
 const copiedMark = 1200
 /** Several uploads in a row ask for the list once. */
 const changeDelay = 250
 const nothing: Shown = { key: '', items: [], total: 0 }
-
-export type FileManagerState = ReturnType<typeof useFileManager>
 
 /** Everything that the file manager knows and does; its components only draw. */
 export function useFileManager() {

@@ -9,10 +9,10 @@ import { withInlineParam } from '../links'
 import { PreviewNotice, type PreviewProps, PreviewWaiting } from './PreviewNotice'
 import '../texts'
 
+type Failure = 'files.pdfFailed' | 'files.pdfPageFailed'
+
 const pageScale = 1.25
 const maxPixelsPerPoint = 2
-
-type Failure = 'files.pdfFailed' | 'files.pdfPageFailed'
 
 /** One page at a time. */
 export function AttachmentPdfPreview(file: PreviewProps) {

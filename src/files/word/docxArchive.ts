@@ -1,23 +1,6 @@
 import { formatBytes } from '@/lib/formatBytes'
 import { unzipWithin, type ZipEntry } from '@/lib/unzipWithin'
 
-const MiB = 2 ** 20
-
-/** What is taken in of a Word document, by its preview and its import. A value that equals its limit passes. */
-export const WORD_IMPORT_LIMITS = {
-  maxFileBytes: 50 * MiB,
-  maxEntries: 5000,
-  maxUncompressedBytes: 300 * MiB,
-  maxXmlBytes: 80 * MiB,
-  maxImageCount: 500,
-  maxSingleImageBytes: 30 * MiB,
-  /** Unpacked size to size of the file. */
-  maxExpansionRatio: 120,
-  maxHtmlChars: 24 * MiB,
-  maxContentChars: 32 * MiB,
-  maxPlainTextChars: 8 * MiB,
-}
-
 export interface DocxArchiveStats {
   originalBytes: number
   entryCount: number
@@ -40,6 +23,23 @@ export interface BrokenLimit {
   /** As people read it. */
   value: string
   limit: string
+}
+
+const MiB = 2 ** 20
+
+/** What is taken in of a Word document, by its preview and its import. A value that equals its limit passes. */
+export const WORD_IMPORT_LIMITS = {
+  maxFileBytes: 50 * MiB,
+  maxEntries: 5000,
+  maxUncompressedBytes: 300 * MiB,
+  maxXmlBytes: 80 * MiB,
+  maxImageCount: 500,
+  maxSingleImageBytes: 30 * MiB,
+  /** Unpacked size to size of the file. */
+  maxExpansionRatio: 120,
+  maxHtmlChars: 24 * MiB,
+  maxContentChars: 32 * MiB,
+  maxPlainTextChars: 8 * MiB,
 }
 
 /** "1.5 KB", "300 MB" */

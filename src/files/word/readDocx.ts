@@ -22,11 +22,6 @@ import {
 } from './wordIr'
 import { attributeOf, childOf, childrenOf, integerFrom, numberFrom, valOf, whatIsSet } from './xml'
 
-const mainPart = 'word/document.xml'
-const relationships = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
-const emuPerPoint = 12_700
-const twipsPerPoint = 20
-
 interface DocxReadContext {
   pkg: OpcPackage
   rels: Map<string, DocxRelationship>
@@ -37,6 +32,11 @@ interface DocxReadContext {
   /** What text boxes of the paragraph at hand say. */
   boxes: WordParagraph[]
 }
+
+const mainPart = 'word/document.xml'
+const relationships = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
+const emuPerPoint = 12_700
+const twipsPerPoint = 20
 
 /** Reads what the preview shows of a Word document. */
 export async function readDocxToIr(bytes: Uint8Array): Promise<WordIr> {

@@ -33,14 +33,14 @@ interface ShareProgress {
   sent?: string[]
 }
 
-const progressKey = 'sorna-share-progress'
-let reached: Record<string, ShareProgress> | null = null
-
 interface ShareOutcome {
   noteId?: string
   saved: number
   failed: number
 }
+
+const progressKey = 'sorna-share-progress'
+let reached: Record<string, ShareProgress> | null = null
 
 export const readyItems = ({ items = [] }: ShareImportPayload) => items.filter(({ status }) => status === 'ready')
 

@@ -11,9 +11,9 @@ import { toast } from '@/shell/feedback'
 import type { ShareTarget } from './importShare'
 import '../texts'
 
-const writers = ['owner', 'admin', 'editor']
-
 export type ShareTargets = ReturnType<typeof useShareTargets>
+
+const writers = ['owner', 'admin', 'editor']
 
 /** Where the user may put something: nothing that is locked, and nothing that they may only read. */
 export function useShareTargets(payloadId: string, kind: ShareTarget['kind']) {

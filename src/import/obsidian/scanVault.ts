@@ -12,9 +12,6 @@ import {
 } from './vaultPaths'
 import '../texts'
 
-const maxFileSize = 250 * 2 ** 20
-const maxFiles = 20_000
-
 /** A picked file, or one in an archive, which is unpacked when its turn comes. */
 export type VaultFile = Pick<File, 'name' | 'size' | 'lastModified'> & {
   /** From a folder picker. */
@@ -39,6 +36,9 @@ export interface VaultScan {
   entries: VaultEntry[]
   stats: Record<'notes' | 'attachments' | 'images' | 'videos' | 'pdfs' | 'folders' | 'totalBytes', number>
 }
+
+const maxFileSize = 250 * 2 ** 20
+const maxFiles = 20_000
 
 export const scanVaultFolder = (files: readonly VaultFile[]) => scanVaultFiles(files, defaultVaultName)
 

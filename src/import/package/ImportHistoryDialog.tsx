@@ -15,17 +15,17 @@ import { modeTexts, statusTexts } from './historyTexts'
 import { type ImportHistory, useImportHistory } from './useImportHistory'
 import '../texts'
 
-const tones: Readonly<Record<string, BadgeProps['tone']>> = {
-  completed: 'success',
-  undone: 'plain',
-  failed: 'danger',
-}
-
 interface ImportHistoryDialogProps {
   open: boolean
   /** Empty: the one looked at last, else the newest. */
   initialBatchId: string
   onClose(): void
+}
+
+const tones: Readonly<Record<string, BadgeProps['tone']>> = {
+  completed: 'success',
+  undone: 'plain',
+  failed: 'danger',
 }
 
 export function ImportHistoryDialog({ open, initialBatchId, onClose }: ImportHistoryDialogProps) {

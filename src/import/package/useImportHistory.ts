@@ -7,9 +7,9 @@ import { latest } from '@/lib/latest'
 import { showConfirmDialog } from '@/shell/feedback'
 import '../texts'
 
-const maxBatches = 50
-
 export type ImportHistory = ReturnType<typeof useImportHistory>
+
+const maxBatches = 50
 
 /** The imports of this user, the report of one of them, and the way back. It outlives the dialog's closing. */
 export function useImportHistory(isOpen: boolean, initialBatchId: string) {

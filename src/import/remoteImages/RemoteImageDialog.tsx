@@ -18,13 +18,13 @@ import { formatImageJobBytes, imageJobPercent, isImageJobActive, mayRetry, type 
 import type { ImageLocalization } from './useImageLocalization'
 import './texts'
 
-const kinds = { current: 'current', selected: 'multiple', notebook: 'notebook' } as const
-
 interface RemoteImageDialogProps {
   open: boolean
   onClose(): void
   localization: ImageLocalization
 }
+
+const kinds = { current: 'current', selected: 'multiple', notebook: 'notebook' } as const
 
 export function RemoteImageDialog({ open, onClose, localization }: RemoteImageDialogProps) {
   const { t } = useTranslation()

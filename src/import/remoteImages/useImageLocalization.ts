@@ -14,9 +14,9 @@ import { useAppActions } from '@/shell/store'
 import { isImageJobActive, isImageJobFinished } from './imageJob'
 import './texts'
 
-const IMAGE_JOB_POLL_INTERVAL_MS = 1200
-
 export type ImageLocalization = ReturnType<typeof useImageLocalization>
+
+const IMAGE_JOB_POLL_INTERVAL_MS = 1200
 
 /** The scan and the job that follows it. The job goes on without anybody looking; whoever comes back finds it. */
 export function useImageLocalization() {

@@ -9,10 +9,9 @@ import { statusOf } from '@/lib/errors'
 import { wait } from '@/lib/wait'
 import '../texts'
 
-const MI_CLOUD_MAX_RECONNECTS = 5
-
 type OnJob = (job: MiCloudImportJob) => void
 
+const MI_CLOUD_MAX_RECONNECTS = 5
 const base = '/micloud/import-jobs'
 
 export function isMiCloudJobFinished({ status }: MiCloudImportJob): boolean {

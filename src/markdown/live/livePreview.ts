@@ -17,17 +17,17 @@ import { type LiveBlock, liveBlocksFrom, reach } from './liveBlocks'
  * An edit looks again at those around it, and the others move along; blocks that the parser reaches later are added then.
  */
 
-const maxDocument = 350_000
-
-/** What an edit may change before it: a line becomes a heading, a list goes on. */
-const nearby = 500
-
 interface LiveState {
   blocks: DecorationSet
   /** Those that are drawn. */
   drawn: DecorationSet
   parsedTo: number
 }
+
+const maxDocument = 350_000
+
+/** What an edit may change before it: a line becomes a heading, a list goes on. */
+const nearby = 500
 
 const nothing: LiveState = { blocks: Decoration.none, drawn: Decoration.none, parsedTo: 0 }
 

@@ -1,9 +1,6 @@
 import type { PhrasingContent, Root, Text } from 'mdast'
 import { visit } from 'unist-util-visit'
 
-const marksPattern = /(?<![=\\])==(?!=)/g
-const punctuation = /[\p{P}\p{S}]/u
-
 interface Mark {
   /** Which of its parent's children holds it, and where in its text. */
   child: number
@@ -11,6 +8,9 @@ interface Mark {
   opens: boolean
   closes: boolean
 }
+
+const marksPattern = /(?<![=\\])==(?!=)/g
+const punctuation = /[\p{P}\p{S}]/u
 
 /** `==text==` is marked text. Its marks open and close as those of emphasis do. */
 export function remarkHighlights({ source }: { source: string }): (tree: Root) => void {

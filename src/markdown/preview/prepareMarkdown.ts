@@ -16,9 +16,6 @@ export type Markup =
   | { type: 'embed'; href: string; source: string }
   | { type: 'video'; url: string; name: string; source: string }
 
-/** A video travels through the reader as a picture whose text begins with this. */
-export const videoAlt = 'sorna-video:'
-
 export interface PreparedMarkdown {
   /** As long as the source. */
   text: string
@@ -26,6 +23,9 @@ export interface PreparedMarkdown {
   short: Markup[]
   long: Markup[]
 }
+
+/** A video travels through the reader as a picture whose text begins with this. */
+export const videoAlt = 'sorna-video:'
 
 // Code points that are no characters can't be part of a note, nor of Markdown's syntax.
 const open = '\uFDD0'

@@ -19,15 +19,15 @@ import { type BlockMarker, findBlockMarkers, stripBlockMarkers, stripBlockMarker
  * end of a line goes before the marker, a line break after it, and joined lines keep one.
  */
 
-const lineClass = 'cm-sorna-internal-block-marker-line'
-const hiddenLine = Decoration.line({ class: lineClass })
-const hiddenText = Decoration.replace({})
-
 /** A marker with the blanks or the line break before it. */
 interface Tail {
   from: number
   to: number
 }
+
+const lineClass = 'cm-sorna-internal-block-marker-line'
+const hiddenLine = Decoration.line({ class: lineClass })
+const hiddenText = Decoration.replace({})
 
 interface Markers {
   tails: RangeSet<typeof hiddenText>

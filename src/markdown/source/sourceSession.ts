@@ -11,12 +11,13 @@ import { localTextSource, setTextSource, type TextSource } from './createView'
 import { createEmittedTexts } from './emittedTexts'
 import { openTextReader, type TextReader } from './textReader'
 
+type JoinSharedText = typeof import('./sharedText').joinSharedText
+
 const saveDelay = 500
 const mirrorDelay = 200
 /** What is typed right after opening leaves with the shared document, if there is one by then. */
 const joinTimeout = 2000
 
-type JoinSharedText = typeof import('./sharedText').joinSharedText
 let joinSharedText: JoinSharedText | null = null
 
 async function loadSharedText(): Promise<void> {

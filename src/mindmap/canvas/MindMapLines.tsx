@@ -9,6 +9,11 @@ interface MindMapLinesProps {
   boundaries: MindMapDocument['boundaries']
 }
 
+interface Point {
+  x: number
+  y: number
+}
+
 /** Below the boxes: the branches, lines between any two nodes, and frames around several. */
 export const MindMapLines = memo(function MindMapLines({ layout, relations = [], boundaries = [] }: MindMapLinesProps) {
   return (
@@ -90,11 +95,6 @@ export const MindMapLines = memo(function MindMapLines({ layout, relations = [],
     </svg>
   )
 })
-
-interface Point {
-  x: number
-  y: number
-}
 
 const centerOf = ({ x, y, width, height }: MindMapLayoutNode): Point => ({ x: x + width / 2, y: y + height / 2 })
 

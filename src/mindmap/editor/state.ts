@@ -2,8 +2,6 @@ import type { TextIn } from '@/i18n'
 import type { MindMapDocument, MindMapNode } from '../document'
 import { findNodeById, pathTo } from './tree'
 
-const MIND_MAP_UNDO_LIMIT = 50
-
 /** All that the editor of one open map knows. Never changed in place. */
 export interface EditorState {
   document: MindMapDocument
@@ -38,6 +36,8 @@ export type Change = Partial<Omit<EditorState, 'past' | 'future'>> & {
 
 /** null: there is nothing to do. */
 export type Operation = (state: EditorState) => Change | null
+
+const MIND_MAP_UNDO_LIMIT = 50
 
 export function openState(document: MindMapDocument): EditorState {
   return {

@@ -3,14 +3,14 @@ import { getLayoutBounds } from '../layout/bounds'
 import { computeMindMapLayout } from '../layout/layout'
 import { mindMapDepthStyle } from '../look'
 
-const padding = 40
-const entities: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&apos;' }
-
 export interface MindMapPicture {
   svgContent: string
   width: number
   height: number
 }
+
+const padding = 40
+const entities: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&apos;' }
 
 /** A picture on white, growing to the right, in the colours of each depth. */
 export function buildMindMapSvg(document: MindMapDocument): MindMapPicture {

@@ -3,16 +3,16 @@ import type { MindMapDocument } from '../document'
 import { type ImportedNode, nodeCounter } from './sanitize'
 import '../texts'
 
-/** Of an outline that people bring. */
-const maxNodes = 5000
-/** List items lie below all headings. */
-const firstListLevel = 9
-
 interface ImportedOutline {
   document: MindMapDocument
   /** Lines for which the map had no room. */
   leftOut: number
 }
+
+/** Of an outline that people bring. */
+const maxNodes = 5000
+/** List items lie below all headings. */
+const firstListLevel = 9
 
 /** An outline of headings and list items. Plain lines hang on what stands above them; quotes right below it are its note. */
 export function parseMarkdownMindmap(text: string): ImportedOutline {

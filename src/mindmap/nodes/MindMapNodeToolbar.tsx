@@ -30,14 +30,14 @@ import { MindMapMarkerIcons } from './MarkerIcons'
 import { placeToolbar } from './placeToolbar'
 import '../texts'
 
-const foldWidth = 18
-
 interface MindMapNodeToolbarProps {
   editor: MindMapEditor
   view: CanvasView
   node: MindMapLayoutNode
   layout: MindMapLayoutResult
 }
+
+const foldWidth = 18
 
 /** Below the selected node, or near it: over no other one, and wholly inside the canvas. */
 export function MindMapNodeToolbar({ editor, view, node, layout }: MindMapNodeToolbarProps) {

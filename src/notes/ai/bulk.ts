@@ -15,12 +15,12 @@ import '../texts'
 
 /* What a model does for selected notes. Each note counts by itself, and one that fails stops no other. */
 
+type OnProgress = (done: number) => void
+
 const BULK_AI_MAX_NOTES = 20
 const BULK_AI_CONCURRENCY = 3
 const AI_CLASSIFY_MIN_CONFIDENCE = 0.6
 const maxTaggedLength = 2000
-
-type OnProgress = (done: number) => void
 
 export async function generateTags(
   context: NoteContext,

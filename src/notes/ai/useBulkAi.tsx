@@ -9,15 +9,15 @@ import { onFirstUse } from '@/ui/onFirstUse'
 import { useNoteContext } from '../commands/context'
 import type { AiClassifyPlanEntry } from './AiClassifyConfirmDialog'
 
-const ConfirmDialog = onFirstUse(async () => (await import('./AiClassifyConfirmDialog')).AiClassifyConfirmDialog, {
-  Waiting: () => null,
-})
-
 interface Job {
   kind: 'tags' | 'scan' | 'move'
   done: number
   total: number
 }
+
+const ConfirmDialog = onFirstUse(async () => (await import('./AiClassifyConfirmDialog')).AiClassifyConfirmDialog, {
+  Waiting: () => null,
+})
 
 /** What a model does for the selected notes: buttons for their bar, and the question before anything moves. */
 export function useBulkAi(getSelected: () => readonly NoteListItem[]): { buttons: ReactNode; dialog: ReactNode } {

@@ -4,12 +4,6 @@ import { useTranslation } from 'react-i18next'
 import { Menu, MenuItem } from '@/ui/Menu'
 import type { NoteCreateKind } from '../commands/createNote'
 
-const kinds = [
-  { kind: 'normal', Icon: FileText, key: 'notes.create.richText' },
-  { kind: 'markdown', Icon: FileCode, key: 'notes.create.markdown' },
-  { kind: 'word', Icon: FileInput, key: 'notes.create.word' },
-] as const
-
 interface NewNoteMenuProps {
   /** The button it hangs from. */
   trigger: ReactElement
@@ -17,6 +11,12 @@ interface NewNoteMenuProps {
   open?: boolean
   onOpenChange?(open: boolean): void
 }
+
+const kinds = [
+  { kind: 'normal', Icon: FileText, key: 'notes.create.richText' },
+  { kind: 'markdown', Icon: FileCode, key: 'notes.create.markdown' },
+  { kind: 'word', Icon: FileInput, key: 'notes.create.word' },
+] as const
 
 export function NewNoteMenu({ trigger, onPick, open, onOpenChange }: NewNoteMenuProps) {
   const { t } = useTranslation()

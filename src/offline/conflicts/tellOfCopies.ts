@@ -11,17 +11,17 @@ import { type CopyNotice, copyNotices } from './copyNotices'
  * written, and when that is gone, in whichever is looked at next.
  */
 
+interface Message {
+  id: number
+  timer?: ReturnType<typeof setTimeout>
+}
+
 /** One copy is worth several changes of the queue. */
 const lookDelay = 300
 /** A page that goes earlier leaves the message to the next one. */
 const readingDelay = 2000
 const longEnoughToChoose = 12_000
 const untilAnswered = 0
-
-interface Message {
-  id: number
-  timer?: ReturnType<typeof setTimeout>
-}
 
 /** The messages on this page, by the copies that they tell of. */
 const standing = new Map<string, Message>()

@@ -6,8 +6,6 @@ import { type LocalDb, softly } from './db'
  * few notes beside the changed one, and not of thousands.
  */
 
-const prefix = 'spaceListing:'
-
 interface Head extends Pick<SpaceListing, 'mark' | 'rights'> {
   parts: (Pick<ListedPart, 'userId' | 'workspaceId' | 'looseFolder'> & { folders: ListedFolder[] })[]
 }
@@ -16,6 +14,8 @@ interface Bundle {
   part: number
   notes: ListedNote[]
 }
+
+const prefix = 'spaceListing:'
 
 export async function readListing(db: LocalDb, workspaceId: string): Promise<SpaceListing | undefined> {
   const { store } = db.transaction('meta')

@@ -26,9 +26,6 @@ import { forgetSpace, type OfflineSyncScope, policyOf, type RunContext, syncSpac
 import { inTurn } from './windows'
 import './texts'
 
-const knownScopes = 'offlineWorkspaceSync:knownScopes'
-const lastRunKey = 'offlineWorkspaceSync:lastRunAt'
-
 interface Run {
   signal: AbortSignal
   /** Whatever joins a run before it has begun can still force it. */
@@ -37,6 +34,8 @@ interface Run {
   notes: Promise<OfflineSyncState>
 }
 
+const knownScopes = 'offlineWorkspaceSync:knownScopes'
+const lastRunKey = 'offlineWorkspaceSync:lastRunAt'
 let current: Run | null = null
 /** What fails for a reason that lasts isn't tried again at every check. */
 let failedAt = 0

@@ -20,10 +20,10 @@ export interface KeptKeys {
   isTried?: boolean
 }
 
+type KeysShelf = Shelf<KeptKeys>
+
 const retryDelay = 15_000
 let timer: ReturnType<typeof setTimeout> | undefined
-
-type KeysShelf = Shelf<KeptKeys>
 
 /** Types what was left without an editor into its notes, on the server. */
 export async function bringKeys(shelf: KeysShelf, listLeft: () => KeptWords<KeptKeys>[]): Promise<void> {

@@ -14,14 +14,6 @@ import { openStandIn } from './standInField'
  * word.
  */
 
-const checkDelay = 20
-/** Without a server, a new editor may be long in coming. */
-const lateCheckDelay = 500
-const lateAfter = 10_000
-
-/** Like the new editor, it may have to be asked for more than once. */
-const loadWriteOn = onceLoaded(() => import('./writeOn'))
-
 /** The note's session. */
 interface WrittenNote {
   readonly noteId: string
@@ -31,6 +23,14 @@ interface WrittenNote {
   readonly isAttached: boolean
   readonly flags: { readonly isConverting: boolean }
 }
+
+const checkDelay = 20
+/** Without a server, a new editor may be long in coming. */
+const lateCheckDelay = 500
+const lateAfter = 10_000
+
+/** Like the new editor, it may have to be asked for more than once. */
+const loadWriteOn = onceLoaded(() => import('./writeOn'))
 
 /**
  * Call it before the editor goes, or is closed for a while. Where somebody writes there, the function returned has to be

@@ -7,8 +7,6 @@ import type { MountedEditor } from '@/editor/focusedEditor'
  * digits are compared, since formats write everything else in their own ways.
  */
 
-const lettersCompared = 40
-
 export interface Reading {
   /** Letters and digits alone. */
   letters: string
@@ -36,6 +34,8 @@ export interface Caret {
   /** Whoever writes between two words has a space behind the caret, too. */
   isBeforeSpace: boolean
 }
+
+const lettersCompared = 40
 
 export function readCaret(editor: MountedEditor): Caret {
   const { letters, places } = read(editor)

@@ -48,17 +48,17 @@ import {
  * the offline room queues what does not arrive and files what conflicts.
  */
 
-const toastDelay = 30_000
-const retryDelay = 10_000
-/** How long a save may take before the pane says that nothing else holds its text. */
-const saveTimeout = 2000
-
 interface Sent {
   turn: number
   generation?: number
   sentAt: number
   body: { title: string; version: number; contentFormat: Note['contentFormat'] } & Partial<NoteText>
 }
+
+const toastDelay = 30_000
+const retryDelay = 10_000
+/** How long a save may take before the pane says that nothing else holds its text. */
+const saveTimeout = 2000
 
 /** Resolves to whether the server has confirmed the text. Never rejects. */
 export async function saveUpdate(owner: NoteSession, update: EditorUpdate): Promise<boolean> {

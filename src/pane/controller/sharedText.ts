@@ -33,6 +33,9 @@ import { endStatus, isUnkept, type NoteSession, type SharedNote, takeSnapshot, t
  * words on two roads would stand in the note twice.
  */
 
+/** Why words have to go on without the document: 'replaced' by the server's text, which is shown at once. */
+type Reason = Refusal | 'line' | 'replaced'
+
 const minRetryDelay = 100
 const maxRetryDelay = 2000
 const beginAnewDelay = 1000
@@ -49,9 +52,6 @@ const unkeptDelay = 2000
 const keepBaseDelay = 1000
 /** What the server has sent on by then belongs to the text. */
 const relayDelay = 500
-
-/** Why words have to go on without the document: 'replaced' by the server's text, which is shown at once. */
-type Reason = Refusal | 'line' | 'replaced'
 
 /** Lets the note take part. The function returned ends it. */
 export function shareText(session: NoteSession): () => void {

@@ -23,14 +23,6 @@ import { type NoteVersions, useVersions } from './useVersions'
 import { formatVersionTime, getContentFormatLabel, getVersionPreviewText } from './versionText'
 import '../texts'
 
-const kinds: Record<NoteVersion['changeType'], { label: 'Edit' | 'Restore' | 'Comment' | 'GuestEdit'; tone: string }> =
-  {
-    edit: { label: 'Edit', tone: 'text-quaternary' },
-    restore: { label: 'Restore', tone: 'text-success' },
-    comment: { label: 'Comment', tone: 'text-accent-strong' },
-    guest_edit: { label: 'GuestEdit', tone: 'text-warning' },
-  }
-
 interface VersionHistoryPanelProps {
   noteId: string
   noteTitle: string
@@ -47,6 +39,14 @@ interface Selected {
   /** Absent while it loads. */
   markdown?: string
 }
+
+const kinds: Record<NoteVersion['changeType'], { label: 'Edit' | 'Restore' | 'Comment' | 'GuestEdit'; tone: string }> =
+  {
+    edit: { label: 'Edit', tone: 'text-quaternary' },
+    restore: { label: 'Restore', tone: 'text-success' },
+    comment: { label: 'Comment', tone: 'text-accent-strong' },
+    guest_edit: { label: 'GuestEdit', tone: 'text-warning' },
+  }
 
 /** What a note said before: to look at, bring back, or forget. */
 export function VersionHistoryPanel(props: VersionHistoryPanelProps) {

@@ -3,8 +3,6 @@ import { api } from '@/api'
 import type { NoteVersion } from '@/api/routes/sharing'
 import { latest } from '@/lib/latest'
 
-const pageSize = 20
-
 interface Versions {
   versions: NoteVersion[]
   /** On the server, whether they are in the list yet or not. */
@@ -13,9 +11,10 @@ interface Versions {
   state: 'loading' | 'failed' | 'ready'
 }
 
-const none: Versions = { versions: [], total: 0, mayClear: false, state: 'loading' }
-
 export type NoteVersions = ReturnType<typeof useVersions>
+
+const pageSize = 20
+const none: Versions = { versions: [], total: 0, mayClear: false, state: 'loading' }
 
 /** The versions of a note, newest first, one page after the other. */
 export function useVersions(noteId: string) {

@@ -1,9 +1,6 @@
 import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { type PresenceUser, realtimeClient } from '@/api/realtime'
 
-/** Whoever rests for so long is no longer writing. */
-const editingDelay = 1500
-
 export interface NotePresence {
   /** The others who have the note open, those who write in it first. */
   users: readonly PresenceUser[]
@@ -11,6 +8,9 @@ export interface NotePresence {
   /** Somebody has changed the note here. */
   showEditing(): void
 }
+
+/** Whoever rests for so long is no longer writing. */
+const editingDelay = 1500
 
 /** Tells the others that the note is open here, and who else has it open. */
 export function useNotePresence(noteId: string): NotePresence {

@@ -10,6 +10,13 @@ export interface CreateUserForm {
   role: NewUser['role']
 }
 
+export interface EditUserForm
+  extends Required<Pick<UserChange, 'role' | 'personalExportEnabled' | 'personalImportEnabled'>> {
+  username: string
+  email: string
+  displayName: string
+}
+
 export const emptyUser: CreateUserForm = {
   username: '',
   password: '',
@@ -17,13 +24,6 @@ export const emptyUser: CreateUserForm = {
   email: '',
   displayName: '',
   role: 'user',
-}
-
-export interface EditUserForm
-  extends Required<Pick<UserChange, 'role' | 'personalExportEnabled' | 'personalImportEnabled'>> {
-  username: string
-  email: string
-  displayName: string
 }
 
 const minPasswordLength = 6

@@ -1,5 +1,7 @@
 import type { ReleaseAsset } from '@/api/records'
 
+type ReleaseAssetCategory = ReleaseCategory | 'other'
+
 /** In the order of the list. */
 const releaseCategories = [
   'win-setup',
@@ -15,7 +17,6 @@ const releaseCategories = [
 ] as const
 
 export type ReleaseCategory = (typeof releaseCategories)[number]
-type ReleaseAssetCategory = ReleaseCategory | 'other'
 
 const byEnding: readonly [ending: string, category: ReleaseCategory][] = [
   ['.dmg', 'mac'],

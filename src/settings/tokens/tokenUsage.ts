@@ -1,13 +1,13 @@
 import { formatNumber } from '@/lib/formatDate'
 
-export const TOKEN_USAGE_DAY_RANGES = [7, 30, 90] as const
-
 export interface UsageTrend {
   kind: 'up' | 'down' | 'flat'
   label: string
   /** In percent; infinite when there were no calls before. */
   pct: number
 }
+
+export const TOKEN_USAGE_DAY_RANGES = [7, 30, 90] as const
 
 export function computeUsageTrend(total: number, prevTotal: number): UsageTrend {
   if (prevTotal === 0) {

@@ -34,6 +34,8 @@ export interface UpdaterState {
   installsOnQuit: boolean
 }
 
+export type DesktopUpdater = ReturnType<typeof createDesktopUpdater>
+
 const keys = {
   checksByItself: 'sorna-desktop-update-auto-check',
   installsOnQuit: 'sorna-desktop-update-install-on-quit',
@@ -42,8 +44,6 @@ const keys = {
 
 /** The start of the program is not the time for it. */
 const firstCheckDelay = 5500
-
-export type DesktopUpdater = ReturnType<typeof createDesktopUpdater>
 
 export function createDesktopUpdater() {
   const dismissed = new Set<string>()

@@ -9,14 +9,14 @@ import { shortenCommentQuote } from './anchor'
 import type { CommentDraft, Conversation } from './conversations'
 import './texts'
 
-const maxCommentLength = 1000
-
 interface CommentComposerProps {
   ref: Ref<HTMLTextAreaElement>
   conversation: Conversation
   onWrite(fields: Partial<CommentDraft>): void
   onSend(): void
 }
+
+const maxCommentLength = 1000
 
 export function CommentComposer({ ref, conversation, onWrite, onSend }: CommentComposerProps) {
   const { t } = useTranslation()

@@ -16,15 +16,15 @@ export interface CommentAnchor {
   createdAt: number
 }
 
-const ANCHOR_QUOTE_MAX_LENGTH = 1200
-export const ANCHOR_CONTEXT_LENGTH = 32
-
 interface Passage {
   editor: CommentAnchor['editor']
   documentText: string
   start: number
   end: number
 }
+
+const ANCHOR_QUOTE_MAX_LENGTH = 1200
+export const ANCHOR_CONTEXT_LENGTH = 32
 
 export function buildCommentAnchor({ editor, documentText, start, end }: Passage): CommentAnchor | null {
   const from = clamp(Math.trunc(start), 0, documentText.length)

@@ -29,6 +29,8 @@ export interface Conversation {
   draft: CommentDraft
 }
 
+export type Conversations = ReturnType<typeof createConversations>
+
 export const emptyDraft: CommentDraft = { text: '', anchor: null, replyTo: null }
 
 export const emptyConversation: Conversation = {
@@ -38,8 +40,6 @@ export const emptyConversation: Conversation = {
   isSending: false,
   draft: emptyDraft,
 }
-
-export type Conversations = ReturnType<typeof createConversations>
 
 /**
  * The comments of every note that was opened, each note's by itself: an answer that comes late, and words not sent yet,

@@ -16,14 +16,14 @@ import { keepGuestComment, takeOverGuestComment } from './guestDrafts'
 import type { SharedNote } from './useSharedNote'
 import './texts'
 
-const maxCommentLength = 1000
-
 interface SharedCommentsProps {
   ref: Ref<HTMLElement>
   shareToken: string
   shared: SharedNote
   nickname: string
 }
+
+const maxCommentLength = 1000
 
 /** Beside the text on wide screens, and after it on phones. */
 export function SharedComments({ ref, shareToken, shared, nickname }: SharedCommentsProps) {

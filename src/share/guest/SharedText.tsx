@@ -16,13 +16,6 @@ import '@/editor/nodes/code/codeThemes.css'
 import '@/editor/nodes/code/code.css'
 import './sharedText.css'
 
-const zoom: ZoomRules = {
-  smallest: 0.25,
-  largest: 4,
-  wheel: (scale, direction) => scale * (direction > 0 ? 1.1 : 0.9),
-  wheelNeedsCtrl: true,
-}
-
 interface SharedTextProps {
   copy: Pick<SharedNoteContent, 'content' | 'contentFormat'>
   /**
@@ -30,6 +23,13 @@ interface SharedTextProps {
    * read, and when all of it is there.
    */
   onDrawn(content: HTMLElement): void
+}
+
+const zoom: ZoomRules = {
+  smallest: 0.25,
+  largest: 4,
+  wheel: (scale, direction) => scale * (direction > 0 ? 1.1 : 0.9),
+  wheelNeedsCtrl: true,
 }
 
 /** The note as its guests read it. */

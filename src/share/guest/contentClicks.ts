@@ -6,13 +6,13 @@ import type { Picture } from '@/ui/PictureViewer'
 import { isExternalHttpLink, toAbsoluteLink } from './text/renderContent'
 import './texts'
 
-const copiedFor = 1500
-const flashFor = 1200
-
 export interface OpenPictures {
   pictures: Picture[]
   index: number
 }
+
+const copiedFor = 1500
+const flashFor = 1200
 
 const contacts: Record<string, TextKey> = {
   mailto: 'guestText.eMail',

@@ -7,9 +7,9 @@ import { isAwayForGuest } from './guestSaver'
 import './texts'
 import { t } from '@/i18n'
 
-const SHARED_POLL_INTERVAL_MS = 5000
-
 export type SharedNote = ReturnType<typeof useSharedNote>
+
+const SHARED_POLL_INTERVAL_MS = 5000
 
 /** The way to a shared note: what the link tells, its password, its text and comments, and news of changes. */
 export function useSharedNote(shareToken: string) {

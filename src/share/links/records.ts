@@ -12,12 +12,11 @@ import { parseServerDate } from '@/lib/serverTime'
 import type { BadgeProps } from '@/ui/Badge'
 import './texts'
 
-export const SHARE_MANAGEMENT_PAGE_SIZE = 20
-
 export interface ShareManagementList extends ShareManagementPage {
   stats: ShareStats
 }
 
+export const SHARE_MANAGEMENT_PAGE_SIZE = 20
 export const noShares: ShareStats = { total: 0, active: 0, disabled: 0, expired: 0, exhausted: 0 }
 
 /** In the order in which they are offered. */

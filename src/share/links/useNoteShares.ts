@@ -21,9 +21,9 @@ interface ShareForm {
   cap: string
 }
 
-const emptyForm: ShareForm = { editingId: null, permission: 'view', password: '', expiry: '', cap: '' }
-
 export type NoteShares = ReturnType<typeof useNoteShares>
+
+const emptyForm: ShareForm = { editingId: null, permission: 'view', password: '', expiry: '', cap: '' }
 
 /** The links of one note, the form that makes and changes them, and what one does with each. */
 export function useNoteShares(noteId: string, initialShareId: string | undefined) {

@@ -21,6 +21,8 @@ interface ShareFilters {
   page: number
 }
 
+export type ShareManagement = ReturnType<typeof useShareManagement>
+
 const allShares: ShareFilters = {
   q: '',
   status: 'all',
@@ -32,8 +34,6 @@ const allShares: ShareFilters = {
 }
 
 const typingDelay = 250
-
-export type ShareManagement = ReturnType<typeof useShareManagement>
 
 /** All links that the account can manage, a page at a time. The server searches, filters and sorts. */
 export function useShareManagement() {

@@ -27,15 +27,6 @@ interface Loaded {
   inheritsFromParent: boolean
 }
 
-const nothing: Loaded = {
-  me: null,
-  members: [],
-  invitation: null,
-  publication: null,
-  rules: [],
-  inheritsFromParent: false,
-}
-
 interface Change {
   /** What to say when the server gives no reason. */
   failed: string
@@ -46,6 +37,15 @@ interface Change {
 
 export type NotebookRole = 'viewer' | 'editor'
 export type NotebookSharing = ReturnType<typeof useNotebookSharing>
+
+const nothing: Loaded = {
+  me: null,
+  members: [],
+  invitation: null,
+  publication: null,
+  rules: [],
+  inheritsFromParent: false,
+}
 
 /** Who may open a notebook, and all that its managers can do about it. */
 export function useNotebookSharing(notebook: SharedFolder) {

@@ -35,6 +35,8 @@ interface PublicForm {
   allowReshare: boolean
 }
 
+export type SharingScope = ReturnType<typeof useSharingScope>
+
 const firstInvite: InviteForm = { role: 'viewer', most: '', expiry: '' }
 const firstPublic: PublicForm = {
   accessMode: 'link',
@@ -48,8 +50,6 @@ const firstPublic: PublicForm = {
 }
 
 const noComments: readonly ManagedPublicationComment[] = []
-
-export type SharingScope = ReturnType<typeof useSharingScope>
 
 /** How far a notebook is open: the invitation, the publication, and what guests said. Lives as long as the dialog. */
 export function useSharingScope(

@@ -13,9 +13,9 @@ import { toast } from '@/shell/feedback'
 import { hasStoredToken, navigateToAppPath, publicNotebookAccessKey } from '@/shell/paths'
 import './texts'
 
-const emptyTree: PublicNotebookTree = { notebooks: [], notes: [] }
-
 export type PublicNotebook = ReturnType<typeof usePublicNotebook>
+
+const emptyTree: PublicNotebookTree = { notebooks: [], notes: [] }
 
 /** One published notebook: its door, its tree, the note that is open and what guests said about it. */
 export function usePublicNotebook(token: string) {

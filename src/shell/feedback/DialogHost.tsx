@@ -4,11 +4,6 @@ import { onFirstUse } from '@/ui/onFirstUse'
 import { focusOrigin, giveFocusBack, giveFocusBackSoon } from '@/ui/returnFocus'
 import { type DialogRequest, setDialogHost } from './dialogs'
 
-export const DialogView = onFirstUse(async () => (await import('./DialogView')).DialogView, {
-  Waiting: () => null,
-  Failed: NotAsked,
-})
-
 interface HostedRequest {
   id: number
   request: DialogRequest
@@ -19,6 +14,11 @@ interface HostedRequest {
   /** true once the dialog stands on the page. */
   ready: boolean
 }
+
+export const DialogView = onFirstUse(async () => (await import('./DialogView')).DialogView, {
+  Waiting: () => null,
+  Failed: NotAsked,
+})
 
 const leavingDelay = 200
 

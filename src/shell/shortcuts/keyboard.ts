@@ -1,6 +1,11 @@
 import { isComposing } from '@/lib/isComposing'
 import { isDesktopApp } from '@/platform/desktopBridge'
 
+export type ShortcutSurface = 'web' | 'desktop' | 'android'
+
+/** `Mod` (Command on macOS, Ctrl elsewhere), `Alt`, `Shift`, and one main key. */
+export type Chord = readonly string[]
+
 export const shortcutPlatforms = ['macos', 'windows', 'linux'] as const
 export type ShortcutPlatform = (typeof shortcutPlatforms)[number]
 export const platformNames: Record<ShortcutPlatform, string> = {
@@ -8,11 +13,6 @@ export const platformNames: Record<ShortcutPlatform, string> = {
   windows: 'Windows',
   linux: 'Linux',
 }
-
-export type ShortcutSurface = 'web' | 'desktop' | 'android'
-
-/** `Mod` (Command on macOS, Ctrl elsewhere), `Alt`, `Shift`, and one main key. */
-export type Chord = readonly string[]
 
 const modifiers = ['Mod', 'Alt', 'Shift']
 

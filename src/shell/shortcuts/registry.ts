@@ -1,9 +1,6 @@
 import { type TextIn, t } from '@/i18n'
 import { type Chord, type ShortcutPlatform, type ShortcutSurface, shortcutPlatforms } from './keyboard'
 
-export const shortcutCategories = ['global', 'navigation', 'rich-text', 'markdown', 'desktop'] as const
-export type ShortcutCategory = (typeof shortcutCategories)[number]
-
 /** `noneditable`: not while typing; `input-safe`: also while typing; `editor`: only in an editor; `global`: everywhere. */
 export type ShortcutScope = 'noneditable' | 'input-safe' | 'editor' | 'global'
 
@@ -29,6 +26,9 @@ export interface ShortcutCommand {
   /** Titles of buttons that do the same. */
   tooltipAliases?: readonly string[]
 }
+
+export const shortcutCategories = ['global', 'navigation', 'rich-text', 'markdown', 'desktop'] as const
+export type ShortcutCategory = (typeof shortcutCategories)[number]
 
 const everywhere: readonly ShortcutSurface[] = ['web', 'desktop']
 

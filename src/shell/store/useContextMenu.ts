@@ -9,12 +9,6 @@ export interface ContextMenuState {
   targetType: string | null
 }
 
-const closed: ContextMenuState = { isOpen: false, x: 0, y: 0, targetId: null, targetType: null }
-const footprint = { width: 192, height: 240 }
-const margin = 4
-
-let current = closed
-
 interface PointerPlace {
   clientX: number
   clientY: number
@@ -30,6 +24,12 @@ export interface ContextMenuControl {
   openMenuAt(x: number, y: number, targetId: string, targetType?: string | null): void
   closeMenu(): void
 }
+
+const closed: ContextMenuState = { isOpen: false, x: 0, y: 0, targetId: null, targetType: null }
+const footprint = { width: 192, height: 240 }
+const margin = 4
+
+let current = closed
 
 /** One owner's menu: where it stands and what it is about. Whatever happens outside the menu closes it. */
 export function useContextMenu(): ContextMenuControl {

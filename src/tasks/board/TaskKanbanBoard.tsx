@@ -22,18 +22,18 @@ interface Column {
   labelKey: 'tasks.statusTodo' | 'tasks.statusDoing' | 'tasks.statusBlocked' | 'tasks.statusDone'
 }
 
+interface TaskKanbanBoardProps {
+  tasks: readonly Task[]
+  onSelect(task: Task): void
+  onStatusChange(taskId: string, status: TaskStatus): void
+}
+
 const columns: readonly Column[] = [
   { status: 'todo', icon: Circle, color: 'text-tertiary', labelKey: 'tasks.statusTodo' },
   { status: 'doing', icon: CircleDot, color: 'text-warning', labelKey: 'tasks.statusDoing' },
   { status: 'blocked', icon: Ban, color: 'text-danger', labelKey: 'tasks.statusBlocked' },
   { status: 'done', icon: CircleCheck, color: 'text-accent', labelKey: 'tasks.statusDone' },
 ]
-
-interface TaskKanbanBoardProps {
-  tasks: readonly Task[]
-  onSelect(task: Task): void
-  onStatusChange(taskId: string, status: TaskStatus): void
-}
 
 /** A column for each status; a card dragged to another one changes its task. */
 export function TaskKanbanBoard({ tasks, onSelect, onStatusChange }: TaskKanbanBoardProps) {

@@ -22,15 +22,6 @@ import { parseQuickCapture } from './parser'
 import { globalSource } from './selectedText'
 import '../texts'
 
-const maxTitleLength = 180
-
-/** Without a title of its own, a source is called by its kind. */
-const sourceLabels: Partial<Record<string, TextKey>> = {
-  note: 'tasks.capture.currentNote',
-  diary: 'tasks.capture.currentDiary',
-  selection: 'tasks.capture.pageSelection',
-}
-
 interface UnsentCapture {
   title: string
   description: string
@@ -40,14 +31,23 @@ interface UnsentCapture {
   attempt: { content: string; clientKey: string }
 }
 
-const shelf = openShelf<UnsentCapture>('task-captures')
-
 interface TaskCaptureDialogProps {
   source: CaptureSource
   /** Its text may be forgotten by now: typing replaces it. */
   isOld: boolean
   onClose(): void
 }
+
+const maxTitleLength = 180
+
+/** Without a title of its own, a source is called by its kind. */
+const sourceLabels: Partial<Record<string, TextKey>> = {
+  note: 'tasks.capture.currentNote',
+  diary: 'tasks.capture.currentDiary',
+  selection: 'tasks.capture.pageSelection',
+}
+
+const shelf = openShelf<UnsentCapture>('task-captures')
 
 /** Written down now; project, dates and plans come later. */
 export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptureDialogProps) {

@@ -33,11 +33,6 @@ import { useTaskDates } from './useTaskDates'
 import { useTypedText } from './useTypedText'
 import '../texts'
 
-const TaskDescriptionPreview = onFirstUse(
-  async () => (await import('./TaskDescriptionPreview')).TaskDescriptionPreview,
-  { Waiting: Spinner },
-)
-
 interface TaskDetailPanelProps {
   task: Task
   allTasks: readonly Task[]
@@ -54,6 +49,11 @@ interface TaskDetailPanelProps {
   /** Subtasks were made. */
   onTasksCreated(): void
 }
+
+const TaskDescriptionPreview = onFirstUse(
+  async () => (await import('./TaskDescriptionPreview')).TaskDescriptionPreview,
+  { Waiting: Spinner },
+)
 
 /** Everything about one task. Each change is saved by itself; build it anew for another task. */
 export function TaskDetailPanel(props: TaskDetailPanelProps) {

@@ -11,9 +11,6 @@ import type { TaskLabel } from './metadata'
 import type { DueRange, TaskSmartFilter } from './smartFilter'
 import '../texts'
 
-const dueRanges: readonly DueRange[] = ['all', 'pending', 'today', 'week', 'overdue', 'completed']
-const statuses = ['todo', 'doing', 'blocked', 'done'] as const
-
 interface FilterPanelProps {
   filter: TaskSmartFilter
   labels: readonly TaskLabel[]
@@ -24,6 +21,9 @@ interface FilterPanelProps {
   /** On phones, what the bar has no room for. */
   children?: ReactNode
 }
+
+const dueRanges: readonly DueRange[] = ['all', 'pending', 'today', 'week', 'overdue', 'completed']
+const statuses = ['todo', 'doing', 'blocked', 'done'] as const
 
 export function FilterPanel({ filter, labels, projects, onChange, onManageLabels, children }: FilterPanelProps) {
   const { t } = useTranslation()

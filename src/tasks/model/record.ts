@@ -5,6 +5,13 @@ import { clampTaskInteger } from './fields'
 type GivenField =
   ('id' | 'userId' | 'workspaceId' | 'createdAt' | 'updatedAt') | ('activeReminderCount' | 'creatorName' | 'clientKey')
 
+/** They depend on one another, or name something: requests, backups and tables have a rule of their own for each. */
+type RuledField =
+  | ('title' | 'description' | 'priority' | 'sortOrder' | 'noteId' | 'parentId' | 'projectId')
+  | ('status' | 'isCompleted' | 'completedAt' | 'startDate' | 'dueDate' | 'dueAt')
+  | `repeat${string}`
+  | `capture${string}`
+
 /** What a new task has, and all that can be written in one: the server's columns and the copies on devices follow. */
 export const newTask: Required<Omit<Task, GivenField>> = {
   title: '',
@@ -31,13 +38,6 @@ export const newTask: Required<Omit<Task, GivenField>> = {
   captureSourceType: null,
   captureSourceTitle: null,
 }
-
-/** They depend on one another, or name something: requests, backups and tables have a rule of their own for each. */
-type RuledField =
-  | ('title' | 'description' | 'priority' | 'sortOrder' | 'noteId' | 'parentId' | 'projectId')
-  | ('status' | 'isCompleted' | 'completedAt' | 'startDate' | 'dueDate' | 'dueAt')
-  | `repeat${string}`
-  | `capture${string}`
 
 /** All others. Each makes its exact form of whatever a request, a backup or the cell of a table holds; all three follow. */
 const plainFields = {

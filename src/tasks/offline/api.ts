@@ -44,13 +44,6 @@ export interface TaskOfflineOptions {
   getWorkspaceId(): string
 }
 
-/** A read doesn't wait longer for what is on its way. */
-const flushTimeout = 3000
-const retryDelay = 20_000
-const maxReadAhead = 1000
-/** An address holds no more keys. */
-const maxAskedFor = 100
-
 /** What the server refused: somebody has to try it again or to let it go. */
 export interface RefusedChange {
   id: string
@@ -60,6 +53,13 @@ export interface RefusedChange {
 }
 
 export type TaskOffline = ReturnType<typeof createTaskOfflineMembers>
+
+/** A read doesn't wait longer for what is on its way. */
+const flushTimeout = 3000
+const retryDelay = 20_000
+const maxReadAhead = 1000
+/** An address holds no more keys. */
+const maxAskedFor = 100
 
 /** Fourteen members of `api` that also work without the server, made from those that only ask it. */
 export function createTaskOfflineMembers(server: ServerMembers, options: TaskOfflineOptions) {

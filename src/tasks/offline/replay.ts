@@ -44,10 +44,10 @@ export type ServerMembers = Pick<
   | 'getTaskReminders'
 > & { bindPicture(id: string, taskId: string): Promise<unknown> }
 
+type Failure = { status?: number; name?: string; code?: string; message?: string } | undefined
+
 const maxSteps = 200
 const maxAttempts = 10
-
-type Failure = { status?: number; name?: string; code?: string; message?: string } | undefined
 
 /** Not the change is refused, but the session or the whole module: it waits for a better moment. */
 export function isNotAboutTheChange(error: unknown): boolean {

@@ -3,8 +3,6 @@ import type { TaskProjects } from '../projects/useTaskProjects'
 import { TaskTemplatesDialog } from '../templates/TaskTemplatesDialog'
 import { planningScreens } from './planningScreens'
 
-const { ReminderCenter } = planningScreens
-
 export type TaskDialog = 'templates' | 'reminders' | 'projects'
 
 interface TaskDialogsProps {
@@ -16,6 +14,8 @@ interface TaskDialogsProps {
   onRemindersSeen(): void
   onOpenTask(id: string): void
 }
+
+const { ReminderCenter } = planningScreens
 
 /** Whichever dialog of the task page is open. */
 export function TaskDialogs({

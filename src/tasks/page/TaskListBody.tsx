@@ -13,8 +13,6 @@ import type { TaskList } from './useTaskList'
 import type { TaskView } from './useTaskView'
 import '../texts'
 
-const { TaskKanbanBoard, TaskMonthCalendar, TaskGanttView } = planningScreens
-
 interface TaskListBodyProps {
   list: TaskList
   view: TaskView
@@ -26,6 +24,8 @@ interface TaskListBodyProps {
   onStart(): void
   onAddChild(title: string, parentId: string): Promise<boolean>
 }
+
+const { TaskKanbanBoard, TaskMonthCalendar, TaskGanttView } = planningScreens
 
 /** The tasks that are listed, in the view that was chosen, or why there are none. */
 export function TaskListBody({

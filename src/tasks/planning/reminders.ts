@@ -1,11 +1,11 @@
 import '../texts'
 
-export const REMINDER_CENTER_GROUPS = ['missed', 'today', 'upcoming', 'disabled'] as const
-
 type Translate = (
   key: `tasks.reminderCenter.${'atDue' | 'minutesBefore' | 'hoursMinutesBefore' | 'hoursBefore'}`,
   options?: Record<string, number>,
 ) => string
+
+export const REMINDER_CENTER_GROUPS = ['missed', 'today', 'upcoming', 'disabled'] as const
 
 export function formatReminderOffsetLabel(offset: number, translate: Translate): string {
   if (offset === 0) return translate('tasks.reminderCenter.atDue')

@@ -1,11 +1,6 @@
 import type { Task } from '@/api/routes/tasks'
 import { composeDueAt, taskDatePart, taskDueDay, taskTimePart, withTimeOf } from '../model/fields'
 
-export const timelineRowHeight = 32
-
-/** How far behind a bar its arrow turns, in the timeline's own units. */
-const elbow = 8
-
 interface TimelineBar {
   left: number
   width: number
@@ -21,6 +16,11 @@ interface Point {
 type Dates = Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>
 /** A task that is due at a time has it in both fields, and every list reads them. */
 export type MovedDates = Pick<Task, 'startDate' | 'dueDate'> & Partial<Pick<Task, 'dueAt'>>
+
+export const timelineRowHeight = 32
+
+/** How far behind a bar its arrow turns, in the timeline's own units. */
+const elbow = 8
 
 export const getGanttStartDay = (task: Dates) => taskDatePart(task.startDate) || taskDueDay(task)
 

@@ -6,6 +6,8 @@ import { toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
 import '../texts'
 
+export type TaskProjects = ReturnType<typeof useTaskProjects>
+
 /** A new project begins with the first one. */
 export const projectColors = [
   '#6366f1',
@@ -17,8 +19,6 @@ export const projectColors = [
   '#ec4899',
   '#6b7280',
 ] as const
-
-export type TaskProjects = ReturnType<typeof useTaskProjects>
 
 /** The projects of the space, and the one that narrows the task list. */
 export function useTaskProjects() {

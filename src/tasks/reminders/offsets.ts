@@ -1,6 +1,8 @@
 import type { TextKey } from '@/i18n'
 import '../texts'
 
+type Translate = (key: TextKey, options?: Record<string, number>) => string
+
 export const REMINDER_PRESETS = [
   { minutes: 0, labelKey: 'tasks.reminder.atDue' },
   { minutes: 5, labelKey: 'tasks.reminder.before5min' },
@@ -8,8 +10,6 @@ export const REMINDER_PRESETS = [
   { minutes: 60, labelKey: 'tasks.reminder.before1hour' },
   { minutes: 1440, labelKey: 'tasks.reminder.before1day' },
 ] as const satisfies readonly { minutes: number; labelKey: TextKey }[]
-
-type Translate = (key: TextKey, options?: Record<string, number>) => string
 
 export function describeReminderOffset(minutes: number, translate: Translate): string {
   const preset = REMINDER_PRESETS.find((one) => one.minutes === minutes)

@@ -16,9 +16,9 @@ import { toDateKey } from '@/lib/dateKeys'
 import { isDone } from '../model/tree'
 import { parseDateValue } from '../planning/stats'
 
-const monday = { weekStartsOn: 1 } as const
-
 export type DatedEvent = TaskActivityEvent & { time: Date }
+
+const monday = { weekStartsOn: 1 } as const
 
 /** The history, and what tasks tell where it says nothing; newest first. */
 export function mergeEvents(loaded: readonly TaskActivityEvent[], tasks: readonly Task[]): DatedEvent[] {

@@ -82,6 +82,8 @@ export interface TaskBackupSummary {
   warnings: string[]
 }
 
+type Fields = Record<string, unknown>
+
 const TASK_BACKUP_MAX_PROJECTS = 500
 const TASK_BACKUP_MAX_TASKS = 5000
 const TASK_BACKUP_MAX_RELATIONS = 20_000
@@ -90,8 +92,6 @@ export const TASK_BACKUP_MAX_FILE_BYTES = 10 * 2 ** 20
 /** As long as the server takes them: what is cut is lost. */
 const maxTitleLength = 20_000
 const maxDescriptionLength = 1_000_000
-
-type Fields = Record<string, unknown>
 
 export function cleanText(value: unknown, longest: number): string {
   if (value === null || value === undefined) return ''

@@ -22,9 +22,6 @@ import { formatMomentClock, momentDay } from '../momentTime'
 import { findMood } from '../moods'
 import '@/diary/texts'
 
-const pageSize = 200
-export const weekdayKeys = ['mon', 'tue', 'wed', 'thu', 'fri', 'sat', 'sun'] as const
-
 interface MomentsCalendarProps {
   /** Where somebody was last. */
   day: string
@@ -33,6 +30,9 @@ interface MomentsCalendarProps {
   onWriteEntry(day: string): void
   onLocateItem(item: DiaryPost): void
 }
+
+const pageSize = 200
+export const weekdayKeys = ['mon', 'tue', 'wed', 'thu', 'fri', 'sat', 'sun'] as const
 
 /** The moments of a month, and those of a chosen day beside it. */
 export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLocateItem }: MomentsCalendarProps) {

@@ -16,8 +16,6 @@ import { momentMoodEmoji } from '../moods'
 import { MomentImageGrid, MomentVideo } from './MomentMedia'
 import '@/diary/texts'
 
-const armedFor = 3000
-
 interface MomentCardProps {
   item: DiaryPost
   workspaceId: string
@@ -26,6 +24,15 @@ interface MomentCardProps {
   onDelete(id: string): void
   onUpdate(post: DiaryPost): void
 }
+
+interface MomentEditorProps {
+  item: DiaryPost
+  workspaceId: string
+  onCancel(): void
+  onSaved(post: DiaryPost): void
+}
+
+const armedFor = 3000
 
 export const MomentCard = memo(function MomentCard({
   item,
@@ -102,13 +109,6 @@ export const MomentCard = memo(function MomentCard({
     </article>
   )
 })
-
-interface MomentEditorProps {
-  item: DiaryPost
-  workspaceId: string
-  onCancel(): void
-  onSaved(post: DiaryPost): void
-}
 
 function MomentEditor({ item, workspaceId, onCancel, onSaved }: MomentEditorProps) {
   const { t } = useTranslation()

@@ -9,13 +9,13 @@ import { unsentFor } from '../newMoment'
 import { MediaTiles, MomentControls } from './MomentControls'
 import '@/diary/texts'
 
-const longText = 500
-
 interface DiaryComposerProps {
   /** The space that it was opened for, wherever other windows go. */
   workspaceId: string
   autoFocus: boolean
 }
+
+const longText = 500
 
 /** Where a moment begins. It only shows what is unsent: leaving it loses nothing. */
 export function DiaryComposer({ workspaceId, autoFocus }: DiaryComposerProps) {

@@ -11,18 +11,18 @@ import '@/diary/texts'
 
 export type DatePreset = 'all' | 'today' | 'week' | 'month' | 'custom'
 
+interface DiaryDateFilterBarProps {
+  preset: DatePreset
+  customRange: DayRange
+  onChange(preset: DatePreset, range: DayRange): void
+}
+
 const presets: readonly [DatePreset, TextKey][] = [
   ['all', 'diary.filterAll'],
   ['today', 'diary.filterToday'],
   ['week', 'diary.filterWeek'],
   ['month', 'diary.filterMonth'],
 ]
-
-interface DiaryDateFilterBarProps {
-  preset: DatePreset
-  customRange: DayRange
-  onChange(preset: DatePreset, range: DayRange): void
-}
 
 export function DiaryDateFilterBar({ preset, customRange, onChange }: DiaryDateFilterBarProps) {
   const { t } = useTranslation()

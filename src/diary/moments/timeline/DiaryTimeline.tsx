@@ -28,6 +28,16 @@ import { MomentsStatsSidebar } from './MomentsStatsSidebar'
 import { useMoments } from './useMoments'
 import '@/diary/texts'
 
+export type LocatedMoment = Pick<DiaryPost, 'id' | 'createdAt'>
+
+interface DiaryTimelineProps {
+  onOpenCalendar(): void
+  /** The list begins with its day, and it is scrolled to. */
+  located: LocatedMoment | null
+  /** The composer has the keyboard. */
+  isWriting: boolean
+}
+
 const VideoFeed = onFirstUse(async () => (await import('../MomentVideoFeed')).VideoFeed, { Waiting: () => null })
 
 const mediaTypes: readonly [NonNullable<DiaryFilters['mediaType']>, TextKey][] = [
@@ -38,16 +48,6 @@ const mediaTypes: readonly [NonNullable<DiaryFilters['mediaType']>, TextKey][] =
 ]
 
 const searchDelay = 300
-
-export type LocatedMoment = Pick<DiaryPost, 'id' | 'createdAt'>
-
-interface DiaryTimelineProps {
-  onOpenCalendar(): void
-  /** The list begins with its day, and it is scrolled to. */
-  located: LocatedMoment | null
-  /** The composer has the keyboard. */
-  isWriting: boolean
-}
 
 /** Moments by day, and the place where new ones begin. */
 export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimelineProps) {

@@ -10,8 +10,6 @@ import { endChange } from '../momentChange'
 import { lastSent, onSending } from '../sending'
 import '@/diary/texts'
 
-const pageSize = 20
-
 interface Page {
   items: DiaryPost[]
   hasMore: boolean
@@ -20,6 +18,8 @@ interface Page {
   /** The day that it begins with; null: the newest. */
   upTo?: string | null
 }
+
+const pageSize = 20
 
 /**
  * The moments of one space under the filters in force, from the newest one on, or from those of the day `upTo`. What

@@ -7,15 +7,14 @@ import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
 import '@/editor/texts'
 
-const minScale = 0.25
-const maxScale = 6
-
 interface Zoom {
   scale: number
   x: number
   y: number
 }
 
+const minScale = 0.25
+const maxScale = 6
 const whole: Zoom = { scale: 1, x: 0, y: 0 }
 
 /** The scale changes, and what lies under the pointer stays there. */

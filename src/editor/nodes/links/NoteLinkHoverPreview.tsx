@@ -3,15 +3,15 @@ import { createPortal } from 'react-dom'
 import { clamp } from '@/lib/clamp'
 import { NoteLinkPreviewCard } from './NoteLinkPreviewCard'
 
-const cardWidth = 320
-const cardHeight = 220
-const hideDelay = 160
-
 interface HoveredLink {
   href: string
   top: number
   left: number
 }
+
+const cardWidth = 320
+const cardHeight = 220
+const hideDelay = 160
 
 /** Below the link, inside the window. */
 export function placeCard(link: Element): { top: number; left: number } {

@@ -9,15 +9,15 @@ import { openNoteLink } from './openNoteLink'
 import { type NoteLinkResolutionState, useNoteLinkResolution } from './useNoteLinkResolution'
 import '@/editor/texts'
 
-const shownBlockText = 48
-const hideDelay = 160
-
 interface NoteLinkInlineProps {
   href: string
   titleMode: NoteLinkTitleMode
   /** The text as written: what a fixed alias always shows. */
   children: ReactNode
 }
+
+const shownBlockText = 48
+const hideDelay = 160
 
 /** A note link in a preview, with its target's current title unless the writer fixed another text. */
 export function NoteLinkInline({ href, titleMode, children }: NoteLinkInlineProps) {

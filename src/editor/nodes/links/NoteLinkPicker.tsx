@@ -54,6 +54,15 @@ interface NoteLinkPickerProps {
   onClose(): void
 }
 
+interface Entry {
+  key: string
+  icon: LucideIcon
+  label: string
+  detail?: string
+  busy?: boolean
+  choose(): void
+}
+
 const searchDelay = 180
 const maxHits = 12
 const maxBlocks = 1000
@@ -64,15 +73,6 @@ const blockIcons: Record<string, LucideIcon> = {
   taskItem: SquareCheck,
   blockquote: Quote,
   codeBlock: Code,
-}
-
-interface Entry {
-  key: string
-  icon: LucideIcon
-  label: string
-  detail?: string
-  busy?: boolean
-  choose(): void
 }
 
 /** Finds the note, and the block, that a `[[` is to link. It listens to the keys while the writer types on. */

@@ -7,13 +7,13 @@ import { fillEmptyImageSources } from '../pastedImages'
 import type { RtfPicture } from './rtfPictures'
 import '@/editor/texts'
 
-const uploadsAtOnce = 3
-
 interface PlacedPictures {
   /** In the pictures' order; empty for those that found no place. */
   sources: string[]
   failed: number
 }
+
+const uploadsAtOnce = 3
 
 /**
  * Uploads the pictures before they stand anywhere: inside the text, each would travel with every save. What the server

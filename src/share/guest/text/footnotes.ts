@@ -3,6 +3,8 @@ import { t } from '@/i18n'
 import type { FootnoteLook } from '@/markdown/preview/lentDefinitions'
 import '../texts'
 
+type Properties = Record<string, string | string[]>
+
 /** The footnotes of Markdown notes, as those of rich text are drawn: `contentClicks.ts` leads from one to the other. */
 export const sharedFootnotes: FootnoteLook = {
   reference: (identifier, number) => {
@@ -35,8 +37,6 @@ export const sharedFootnotes: FootnoteLook = {
     } satisfies RootContent
   },
 }
-
-type Properties = Record<string, string | string[]>
 
 function link(url: string, value: string, hProperties: Properties): Link {
   return {
