@@ -1096,7 +1096,7 @@ export const migrations: readonly Migration[] = [
   { name: 'note versions', up: noteVersions },
   {
     name: 'note links',
-    up: (db) => {
+    up(db) {
       db.exec(noteLinks)
       recordAllLinks(db)
     },

@@ -83,12 +83,12 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
   mindmap_folders: content('mindmap_folders'),
   mindmaps: content('mindmaps'),
   tags: {
-    workspaceDeleted: (db, parties) => {
+    workspaceDeleted(db, parties) {
       run(db, content('tags').workspaceDeleted, parties)
       mergeTags(db, parties.owner)
     },
     accountDeleted: content('tags').accountDeleted,
-    handedOver: (db, parties) => {
+    handedOver(db, parties) {
       run(db, content('tags').handedOver, parties)
       mergeTags(db, parties.receiver)
     },

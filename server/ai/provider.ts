@@ -77,7 +77,7 @@ export async function* streamChat(
     let arrived: string[] = []
     let failure: Refusal | undefined
     const parser = createParser({
-      onEvent: ({ data }) => {
+      onEvent({ data }) {
         if (data.trim() === '[DONE]') {
           isComplete = true
           return

@@ -60,7 +60,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
       getNote: () => latest.current.note,
       isGuest: () => !!latest.current.isGuest,
       openNote: (noteId) => latest.current.onOpenNote?.(noteId),
-      saveNow: async () => {
+      async saveNow() {
         if (await live.current?.sync.saveNow()) toast.success(t('tiptap.saved'))
       },
     }),
@@ -72,7 +72,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
       session,
       content: note.content,
       editable,
-      onDocumentChange: () => {
+      onDocumentChange() {
         live.current?.sync.documentChanged()
         live.current?.analysis.documentChanged()
         if (!session.isGuest()) followNoteLinkTrigger(editor, session)
@@ -89,7 +89,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
       emit: (update) => latest.current.onUpdate(update),
       keep: (update) => latest.current.onKeep?.(update),
       plainText: () => analysis.plainText(),
-      onDocumentReplaced: () => {
+      onDocumentReplaced() {
         analysis.refresh()
         session.listKind.set(getActiveListKind(editor.state))
       },
@@ -151,7 +151,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
   useImperativeHandle(
     ref,
     () => ({
-      flushSave: () => {
+      flushSave() {
         if (live.current) closeOpenBox(live.current.editor)
         return live.current?.sync.flush()
       },

@@ -32,7 +32,7 @@ export function createEditor({ session, content, editable, onDocumentChange }: E
     extensions: [...editorExtensions(session), sessionFollower(session), emptyBlockId],
     editable,
     // Parsed with the editor's own schema, which exists by then.
-    onBeforeCreate: ({ editor }) => {
+    onBeforeCreate({ editor }) {
       const document = withBlockIds(parseRichTextContent(content, editor.schema), session.getNote().id)
       editor.options.content = document as unknown as Content
     },

@@ -17,7 +17,7 @@ export const placeholder = Extension.create({
       new Plugin({
         key: new PluginKey('placeholder'),
         props: {
-          decorations: ({ doc, selection }) => {
+          decorations({ doc, selection }) {
             const first = doc.firstChild
             if (first?.type.name !== 'paragraph' || first.content.size > 0) return null
             if (doc.childCount > 1 && selection.from > first.nodeSize) return null

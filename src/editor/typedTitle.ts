@@ -16,7 +16,7 @@ export const createTitleHandle = (): TitleHandle => ({ input: { current: null },
 export function typedTitleField({ input, isComposing }: TitleHandle): TypedTitleField {
   return {
     read: () => input.current?.value ?? null,
-    write: (title) => {
+    write(title) {
       if (input.current) writeAroundCaret(input.current, title)
     },
     isComposing: () => isComposing.current,

@@ -30,7 +30,7 @@ export function joinLoads(load: (isCurrent: () => boolean) => Promise<void>) {
       return next
     },
     restart,
-    settled: async (): Promise<void> => {
+    async settled(): Promise<void> {
       while (running) await (next ?? running)
     },
     lastStartedAt: () => startedAt,

@@ -81,14 +81,14 @@ function createForWorkspace(workspaceId: string, body: NewTreeNode): Promise<Kno
 }
 
 export const knowledgeTreeApi = {
-  list: async (includeDeleted = false) => {
+  async list(includeDeleted = false) {
     const workspaceId = getCurrentWorkspace()
     const listing = includeDeleted ? null : await readOpenSpace(workspaceId)
     return listing ? sorted(ownNodes(listing)) : listForWorkspace(workspaceId, includeDeleted)
   },
   listForWorkspace,
   /** What others shared with the user: the shared roots and everything below them. */
-  listShared: async () => {
+  async listShared() {
     const workspaceId = getCurrentWorkspace()
     const listing = await readOpenSpace(workspaceId)
     return listing ? sorted(sharedNodes(listing)) : listNodes(`/shared-with-me?${inSpace(workspaceId)}`)

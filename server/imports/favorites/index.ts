@@ -229,7 +229,7 @@ async function add(
       folder: root,
       room,
       files: brought.files,
-      alsoStore: (all) => {
+      alsoStore(all) {
         for (const [index, note] of all.entries()) {
           const favorite = kept[index]?.favorite
           if (favorite) remember(filing, favorite, note)

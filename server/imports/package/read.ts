@@ -136,7 +136,7 @@ export async function openPackage(
           if (note) yield note
         }
       },
-      openFile: async (id) => {
+      async openFile(id) {
         const entry = archive.entries.get(fileName(id))
         if (!entry) throw new ArchiveError(`missing: ${id}`)
         return entry.open()

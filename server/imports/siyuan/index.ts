@@ -319,7 +319,7 @@ function createReport(say: Say) {
     lostLinks: 0,
     unused: new Set<string>(),
     isNewer: false,
-    simplified: (type: string) => {
+    simplified(type: string) {
       counts.set(type, (counts.get(type) ?? 0) + 1)
     },
     counts: () => Object.fromEntries(counts),

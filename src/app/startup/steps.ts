@@ -37,7 +37,7 @@ function lendServicesToApi(): void {
   provideApiServices({
     ...offlineServices,
     installTaskOfflineApi,
-    disableQuickLogin: async () => {
+    async disableQuickLogin() {
       if (isAndroidApp()) await (await import('@/auth/quickLogin')).disableQuickLogin()
     },
     showError: (message) => toast.error(message),

@@ -30,7 +30,7 @@ export const blockLayout = Extension.create({
         [name]: {
           default: null,
           parseHTML: () => null,
-          renderHTML: (attributes: Attributes) => {
+          renderHTML(attributes: Attributes) {
             const style = blockLayoutStyle({ [name]: attributes[name] })
             return style ? { style } : {}
           },

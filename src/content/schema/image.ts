@@ -39,7 +39,7 @@ export function parseImageFlipX(element: Element): boolean {
 function sizeAttribute(name: 'width' | 'height') {
   return {
     default: null,
-    parseHTML: (element: HTMLElement) => {
+    parseHTML(element: HTMLElement) {
       const size = Number.parseInt(element.getAttribute(name) ?? '', 10)
       return size > 0 ? size : null
     },
@@ -58,7 +58,7 @@ export const image = Image.extend({
       rotation: {
         default: 0,
         parseHTML: parseImageRotation,
-        renderHTML: ({ rotation, flipX }) => {
+        renderHTML({ rotation, flipX }) {
           const degrees = normalizeImageRotation(rotation)
           const transform = imageTransformCss(degrees, flipX)
           return {

@@ -106,7 +106,7 @@ export const tableFidelity = Extension.create({
           align: {
             default: null,
             parseHTML: readCellAlign,
-            renderHTML: (attributes) => {
+            renderHTML(attributes) {
               const align = normalizeTableAlign(attributes.align)
               return align ? { [CELL_ALIGN_ATTRIBUTE]: align, style: `text-align: ${align}` } : {}
             },
@@ -128,7 +128,7 @@ export const tableRow = TableRow.extend({
       ...this.parent?.(),
       height: {
         default: null,
-        parseHTML: (element) => {
+        parseHTML(element) {
           const styled = /(?:^|;)\s*height\s*:\s*(\d+(?:\.\d+)?)/i.exec(element.getAttribute('style') ?? '')?.[1]
           const height = styled ? Math.round(Number(styled)) : Number.parseInt(element.getAttribute('height') ?? '', 10)
           return Number.isNaN(height) ? null : height

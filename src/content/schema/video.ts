@@ -156,7 +156,7 @@ export const video = Node.create({
     return [
       {
         tag: 'div[data-video-platform]',
-        getAttrs: (element) => {
+        getAttrs(element) {
           const src = element.getAttribute('data-src')
           if (!src) return false
           return {
@@ -170,7 +170,7 @@ export const video = Node.create({
       },
       {
         tag: 'iframe[src]',
-        getAttrs: (element) => {
+        getAttrs(element) {
           const originalUrl = element.getAttribute('src') ?? ''
           const embed = resolveVideoEmbed(originalUrl)
           if (!embed) return false
@@ -181,7 +181,7 @@ export const video = Node.create({
       { tag: 'video[src]', getAttrs: readFile },
       {
         tag: 'video > source[src]',
-        getAttrs: (element) => {
+        getAttrs(element) {
           const file = readFile(element)
           return file && { ...file, ...readFileAttributes(element) }
         },

@@ -25,11 +25,11 @@ export function createKeyboardExtension(session: EditorSession) {
           splitBehindInlineNode(editor) ||
           splitListItem(editor),
         'Shift-Enter': ({ editor }) => insertBreakAfterImage(editor.view) || insertCodeBlockNewline(editor.view),
-        'Mod-k': ({ editor }) => {
+        'Mod-k'({ editor }) {
           if (editor.isEditable) void editLink(session)
           return editor.isEditable
         },
-        'Mod-s': () => {
+        'Mod-s'() {
           session.saveNow()
           return true
         },

@@ -9,7 +9,7 @@ export const linkMarkdownRule = Extension.create({
     return [
       new InputRule({
         find: /(?:^|[^!])(\[([^\]]+)\]\((\S+?)(?:\s+"([^"]*)")?\))$/,
-        handler: ({ state, range, match }) => {
+        handler({ state, range, match }) {
           const [, construct = '', text = '', href = '', title] = match
           const { link } = state.schema.marks
           if (!link || !isAllowedLinkHref(href)) return null

@@ -11,7 +11,7 @@ export const taskListMarkdownRule = Extension.create({
     return [
       new Plugin({
         key: new PluginKey('taskListAutoConvert'),
-        appendTransaction: (transactions, _before, state) => {
+        appendTransaction(transactions, _before, state) {
           const isTyped = transactions.some(({ docChanged }) => docChanged)
           // Undoing a conversion must not bring it back.
           return isTyped && !transactions.some(isHistoryTransaction) ? convertTaskBox(state) : null

@@ -60,7 +60,7 @@ export function createSearchReplaceExtension() {
             if (isHistoryTransaction(transaction)) transaction.setMeta('preventAutolink', true)
             return true
           },
-          view: (view) => {
+          view(view) {
             const refresh: SearchMeta = { runtimeRefresh: true }
             const destroy = subscribeEditorRuntime(() => {
               if (!view.isDestroyed) view.dispatch(view.state.tr.setMeta(searchReplaceKey, refresh))

@@ -24,7 +24,7 @@ export function buildMarkdownJournalSlashItems(places: InsertPlaces): MarkdownSl
     id: item.id,
     icon: item.kind === 'timestamp' ? Clock : CalendarDays,
     keywords: item.keywords,
-    run: (view) => {
+    run(view) {
       void runItem(view, places, item)
       return true
     },

@@ -29,7 +29,7 @@ export function selectionBubblePlugin(report: (position: Place | null) => void):
     view.requestMeasure({
       key,
       read: placeBubble,
-      write: (position) => {
+      write(position) {
         isOpen = position !== null
         report(position)
       },

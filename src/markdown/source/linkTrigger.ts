@@ -36,7 +36,7 @@ export function noteLinkTrigger(report: (link: OpenNoteLink | null) => void): Ex
     view.requestMeasure({
       key,
       read: () => view.coordsAtPos(head),
-      write: (coords) => {
+      write(coords) {
         if (!isOpen || !coords) return
         report({ ...query, position: { top: coords.bottom + 8, left: coords.left, lineTop: coords.top } })
       },

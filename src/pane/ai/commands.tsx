@@ -29,7 +29,7 @@ function aiCommand(
     id,
     label: () => t(labelKey),
     icon: (notes) => (isRunning(notes) ? <Spinner /> : icon),
-    isOffered: (notes) => {
+    isOffered(notes) {
       const [note] = notes
       if (!note) return false
       return mayChange(note) && hasText(note) && !isRunning(notes) ? true : 'disabled'

@@ -96,35 +96,35 @@ export function createAppActions({ getState, dispatch }: AppStore) {
 
     openNoteTab: (tab: NoteTab) => dispatch({ type: 'OPEN_NOTE_TAB', payload: tab }),
     updateNoteTab: (tab: Patch<NoteTab>) => dispatch({ type: 'UPDATE_NOTE_TAB', payload: tab }),
-    closeNoteTab: (id: string) => {
+    closeNoteTab(id: string) {
       leaveSplitOf((noteId) => noteId === id)
       dispatch({ type: 'CLOSE_NOTE_TAB', payload: id })
     },
-    removeNoteTab: (id: string) => {
+    removeNoteTab(id: string) {
       leaveSplitOf((noteId) => noteId === id)
       dispatch({ type: 'REMOVE_NOTE_TAB', payload: id })
     },
-    clearNoteTabs: () => {
+    clearNoteTabs() {
       announceSplitClose()
       dispatch({ type: 'CLEAR_NOTE_TABS' })
     },
-    setNoteTabs: (tabs: NoteTab[]) => {
+    setNoteTabs(tabs: NoteTab[]) {
       leaveSplitOf((noteId) => !tabs.some(({ id }) => id === noteId))
       dispatch({ type: 'SET_NOTE_TABS', payload: tabs })
     },
 
     /** One note stands beside the open one; another takes its place. */
-    splitEditor: (split: EditorSplitState) => {
+    splitEditor(split: EditorSplitState) {
       leaveSplitOf((noteId) => noteId !== split.noteId)
       dispatch({ type: 'SPLIT_EDITOR', payload: split })
     },
     /** Only the note that the split names. */
     putSplitNote: (note: Note) => dispatch({ type: 'PUT_SPLIT_NOTE', payload: note }),
-    closeEditorSplit: () => {
+    closeEditorSplit() {
       announceSplitClose()
       dispatch({ type: 'CLOSE_EDITOR_SPLIT' })
     },
-    clearEditorSplits: () => {
+    clearEditorSplits() {
       announceSplitClose()
       dispatch({ type: 'CLEAR_EDITOR_SPLITS' })
     },

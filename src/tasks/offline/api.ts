@@ -274,7 +274,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
       const op = newOp('task.create', `local-task:${randomUuid()}`, { data: { ...data } })
       return write<Task>({
         op,
-        direct: () => {
+        direct() {
           const { idMap } = loadTaskOfflineState(scopeNow())
           const parentId = data.parentId && resolveMappedId(idMap, data.parentId)
           return server.createTask({ ...data, ...(parentId && { parentId }), clientKey: op.id } as typeof data)

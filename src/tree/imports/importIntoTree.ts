@@ -52,7 +52,7 @@ export async function importWechatArticleIntoKnowledgeTree(context: TreeImportCo
     description: t('treeImport.enterLink'),
     placeholder: `https://${articleHost}/s/...`,
     confirmText: t('treeImport.import'),
-    validate: (value) => {
+    validate(value) {
       if (!value.trim()) return t('treeImport.pleaseEnterArticleUrl')
       if (isArticleLink(value.trim())) return null
       return t('treeImport.onlyWechat')

@@ -7,11 +7,11 @@ type Properties = Record<string, string | string[]>
 
 /** The footnotes of Markdown notes, as those of rich text are drawn: `contentClicks.ts` leads from one to the other. */
 export const sharedFootnotes: FootnoteLook = {
-  reference: (identifier, number) => {
+  reference(identifier, number) {
     const jump = link(`#fn-${identifier}`, `[${number}]`, { dataFootnoteJump: identifier })
     return wrap('sup', { className: ['shared-footnote-ref'], id: `fnref-${identifier}` }, [jump])
   },
-  definition: ({ identifier, children, position }, number) => {
+  definition({ identifier, children, position }, number) {
     const back = link(`#fnref-${identifier}`, '↩', {
       className: ['shared-footnote-back'],
       dataFootnoteBack: identifier,

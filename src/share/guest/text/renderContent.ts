@@ -150,19 +150,19 @@ const cell =
 
 const nodes: Record<NodeKindName | 'text', Render> = {
   paragraph: ({ attrs }, children) => `<p${layoutOf(attrs)}>${children() || '<br>'}</p>`,
-  heading: ({ attrs }, children) => {
+  heading({ attrs }, children) {
     const level = clamp(Math.trunc(Number(attrs?.level ?? 1)) || 1, 1, 6)
     return `<h${level}${layoutOf(attrs)}>${children()}</h${level}>`
   },
   bulletList: element('ul'),
-  orderedList: ({ attrs }, children) => {
+  orderedList({ attrs }, children) {
     const start = Number(attrs?.start ?? 1)
     const first = Number.isInteger(start) && start !== 1 ? ` start="${start}"` : ''
     return `<ol${first}${layoutOf(attrs)}>${children()}</ol>`
   },
   listItem: element('li'),
   taskList: ({ attrs }, children) => `<ul class="task-list"${layoutOf(attrs)}>${children()}</ul>`,
-  taskItem: ({ attrs }, children) => {
+  taskItem({ attrs }, children) {
     const checked = attrs?.checked === true ? ' checked' : ''
     return `<li class="task-item"${layoutOf(attrs)}><input type="checkbox" disabled${checked}>${children()}</li>`
   },
@@ -276,16 +276,16 @@ const marks: Record<string, Wrap> = {
   code: mark('code'),
   subscript: mark('sub'),
   superscript: mark('sup'),
-  highlight: (html, attrs) => {
+  highlight(html, attrs) {
     const color = textOf(attrs.color)
     return isColor(color) ? `<mark data-color style="background-color:${color}">${html}</mark>` : `<mark>${html}</mark>`
   },
-  link: (html, attrs) => {
+  link(html, attrs) {
     const href = textOf(attrs.href)
     const beside = isExternalHttpLink(href) ? ' target="_blank" rel="noopener noreferrer"' : ''
     return `<a href="${escapeSharedNoteHtml(href)}"${beside}>${html}</a>`
   },
-  textStyle: (html, attrs) => {
+  textStyle(html, attrs) {
     const [size, color] = [textOf(attrs.fontSize), textOf(attrs.color)]
     const style = [
       /^[\d.]+(?:px|em|rem|%)$/.test(size) && `font-size:${size}`,
