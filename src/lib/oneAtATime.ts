@@ -1,13 +1,13 @@
 /** Impatient people press twice: while the work is under way, another call does nothing. */
 export function oneAtATime(work: () => Promise<void>): () => Promise<void> {
-  let isCurrent = true
+  let isFree = true
   return async () => {
-    if (!isCurrent) return
-    isCurrent = false
+    if (!isFree) return
+    isFree = false
     try {
       await work()
     } finally {
-      isCurrent = true
+      isFree = true
     }
   }
 }

@@ -19,6 +19,11 @@ import '../texts'
 
 export type TaskList = ReturnType<typeof useTaskList>
 
+/** Milliseconds for a second thought. */
+const undoShownFor = 8000
+/** Of more, the whole list is asked for. */
+const maxAskedFor = 20
+
 /**
  * All tasks of the space. Changes show at once and are sent then; whatever was read before a change is read again, so
  * that no old answer takes it back. `onChanged` follows each change, for counts; `onNewIds` comes with the list in which
@@ -91,11 +96,11 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
   /** Asks for the tasks that others have changed, once nothing of this page is on its way that an answer may lack. */
   const followOthers = useMemo(() => {
     const changed = new Set<string>()
-    let isCurrent = true
+    let isFree = true
     return async (ids: readonly string[] = []) => {
       for (const id of ids) changed.add(id)
-      if (!isCurrent) return
-      isCurrent = false
+      if (!isFree) return
+      isFree = false
       try {
         while (changed.size > 0 && counts.current.running === 0) {
           const asked = [...changed]
@@ -123,7 +128,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
           if (isCountedAnew(before, current.current)) told.current.onChanged()
         }
       } finally {
-        isCurrent = true
+        isFree = true
       }
     }
   }, [put, reload])
@@ -179,7 +184,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
       counts.current.changes += 1
       const chosen = new Set(ids)
       const places = current.current
-      const { undo, isOver } = offline.deleteLater(ids, wayBackOpen)
+      const { undo, isOver } = offline.deleteLater(ids, undoShownFor)
       put((known) => known.filter(({ id }) => !chosen.has(id)))
       told.current.onChanged()
       const message = ids.length === 1 ? t('tasks.toast.deleted') : t('tasks.toast.deletedMany', { count: ids.length })
@@ -194,7 +199,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
         })
         told.current.onChanged()
       }
-      toast.success(message, wayBackOpen, { label: t('tasks.toast.undo'), run: restore })
+      toast.success(message, undoShownFor, { label: t('tasks.toast.undo'), run: restore })
       isOver.then(
         () => told.current.onChanged(),
         (error) => {
@@ -336,11 +341,6 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
 
   return { tasks, dependencies, state, reload: reloadAll, ...actions }
 }
-
-/** Milliseconds for a second thought. */
-const wayBackOpen = 8000
-/** Of more, the whole list is asked for. */
-const maxAskedFor = 20
 
 /** null: the task is gone, or no longer this reader's. undefined: nobody knows, and it stays as it is. */
 function unlessGone(error: unknown): null | undefined {
