@@ -8,7 +8,7 @@ vi.mock('@/platform/nativeApp', () => ({ isAndroidApp: () => true, isNativeApp: 
 beforeEach(() => {
   vi.stubGlobal('fetch', async () => new Response('web view'))
   Reflect.deleteProperty(window, '__sornaAndroidNativeHttpBridgeInstalled')
-  installAndroidNativeHttp({ nativeTimeoutMs: 1000 })
+  installAndroidNativeHttp({ timeout: 1000 })
   native.answer.mockReset().mockResolvedValue({ status: 200, headers: {}, data: { from: 'phone' } })
   vi.spyOn(console, 'warn').mockImplementation(() => {})
 })

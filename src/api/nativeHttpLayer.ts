@@ -12,14 +12,13 @@ const knownPaths = /(^|\/)api\/(auth\/verify|settings|health|version)\/?$/
  * In the Android app, JSON is read through the phone's own network layer, which web views and their rules don't slow
  * down. Whatever fails there goes the usual way.
  */
-export function installAndroidNativeHttp({ nativeTimeoutMs = usualTimeout } = {}): void {
+export function installAndroidNativeHttp({ timeout = usualTimeout } = {}): void {
   if (!isAndroidApp()) return
-  const timeout = Math.max(nativeTimeoutMs, minTimeout)
-  installFetchLayer('__sornaAndroidNativeHttpBridgeInstalled', nativeReads(timeout))
+  installFetchLayer('__sornaAndroidNativeHttpBridgeInstalled', nativeReads(Math.max(timeout, minTimeout)))
 }
 
 /** The phone's layer hands over whole answers only. On a slow line, where they come too late, it rests this long. */
-const restAfterTimeout = 300_000
+const restDelay = 300_000
 let restsUntil = 0
 
 const nativeReads =
@@ -40,7 +39,7 @@ const nativeReads =
     } catch (error) {
       if (signal?.aborted) throw error
       const { name: errorName, message: errorMessage } = error as Error
-      if (errorName === 'TimeoutError') restsUntil = Date.now() + restAfterTimeout
+      if (errorName === 'TimeoutError') restsUntil = Date.now() + restDelay
       console.warn('[android-http] native request failed; falling back to WebView fetch', {
         method,
         url: url.href,

@@ -23,7 +23,7 @@ interface Said {
 /** Makes a file of a note, and brings it where people want it. false: it failed. */
 type Writer = (note: Note, onProgress: OnProgress) => Promise<boolean | 'cancelled'>
 
-const longEnoughToRead = 12_000
+const warningShownFor = 12_000
 
 const writers = {
   md: (note, onProgress) => exportSingleNote(note, { onProgress }),
@@ -83,7 +83,7 @@ async function tell(said: Said, work: (onProgress: OnProgress) => Promise<boolea
     })
     if (isDone === 'cancelled') return
     if (!isDone) toast.error(missing.at(-1) ?? said.failed(''))
-    else if (missing.length > 0) toast.warning(missing.join('\n'), longEnoughToRead)
+    else if (missing.length > 0) toast.warning(missing.join('\n'), warningShownFor)
     else toast.success(t(said.done))
   } catch (error) {
     toast.error(said.failed(messageOf(error, '')))

@@ -9,7 +9,7 @@ import { listWaitingSharedNotes } from './shared/sharedNotes'
 
 const patience = 8000
 /** Who writes on over the same line will soon have something waiting again. */
-const restTime = 5000
+const restDelay = 5000
 
 /** Tells when a wait has become long, and when it is over. */
 export function createPatience(tell: (isLong: boolean) => void) {
@@ -36,7 +36,7 @@ export function createPatience(tell: (isLong: boolean) => void) {
       if (!isLong) stop()
     },
     arrives(): void {
-      if (isLong) timer ??= setTimeout(turn, restTime)
+      if (isLong) timer ??= setTimeout(turn, restDelay)
       else stop()
     },
     /** The wait is over without a rest. */

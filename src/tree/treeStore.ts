@@ -33,8 +33,8 @@ const unknown: TreeState = {
 }
 
 /** A list that could not be had is asked for again, in time less and less often. */
-const minPause = 5000
-const maxPause = 60_000
+const minDelay = 5000
+const maxDelay = 60_000
 
 /**
  * The tree of the current space as this page knows it. The phone's drawer puts its tree away each time it closes, so the
@@ -45,7 +45,7 @@ export function createTreeStore() {
   let listed: readonly KnowledgeTreeNode[] = []
   let space: string | undefined
   let isSharedKnown = false
-  let pause = minPause
+  let delay = minDelay
   let againTimer: ReturnType<typeof setTimeout> | undefined
   const listeners = createListeners()
   const loads = joinLoads(load)
@@ -63,13 +63,13 @@ export function createTreeStore() {
     state = unknown
     listed = []
     isSharedKnown = false
-    pause = minPause
+    delay = minDelay
     return true
   }
 
   function loadAgain(): void {
-    againTimer = setTimeout(() => void loads.load(), pause)
-    pause = Math.min(maxPause, pause * 2)
+    againTimer = setTimeout(() => void loads.load(), delay)
+    delay = Math.min(maxDelay, delay * 2)
   }
 
   async function load(isCurrent: () => boolean): Promise<void> {
@@ -105,7 +105,7 @@ export function createTreeStore() {
     }
     const hasToWait = shared.status === 'rejected' && isServerAway(shared.reason)
     if (hasToWait) loadAgain()
-    else pause = minPause
+    else delay = minDelay
     isSharedKnown ||= shared.status === 'fulfilled'
     // While the shared list fails, what it held before is better than nothing.
     const sharedNodes =

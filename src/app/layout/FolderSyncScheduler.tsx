@@ -1,8 +1,8 @@
 import { useEffect } from 'react'
 import { getDesktopFolderSync } from '@/platform/desktopBridge'
 
-const firstLook = 30_000
-const nextTry = 60_000
+const firstDelay = 30_000
+const retryDelay = 60_000
 
 /** In the desktop shell, folders that are due are synchronised while somebody is signed in. Nobody else loads its code. */
 export function FolderSyncScheduler() {
@@ -10,13 +10,13 @@ export function FolderSyncScheduler() {
     if (!getDesktopFolderSync()) return
     let stop: (() => void) | undefined
     let isCurrent = true
-    let timer = setTimeout(load, firstLook)
+    let timer = setTimeout(load, firstDelay)
     async function load(): Promise<void> {
       try {
         const { startFolderSyncScheduler } = await import('@/settings/folderSync/scheduler')
         if (isCurrent) stop = startFolderSyncScheduler()
       } catch {
-        if (isCurrent) timer = setTimeout(load, nextTry)
+        if (isCurrent) timer = setTimeout(load, retryDelay)
       }
     }
     return () => {

@@ -26,7 +26,7 @@ import '../texts'
 /** What plain text can't say. Where HTML brings it, the text beside is only its shadow, however much it looks like code. */
 const structure = 'h1,h2,h3,h4,h5,h6,ul,ol,blockquote,img,a[href]'
 
-const longEnoughToRead = 6000
+const noticeShownFor = 6000
 
 /** Decides what the clipboard becomes. The first answer that fits ends it, and nobody else sees the paste. */
 export function handlePaste(session: EditorSession, view: EditorView, event: ClipboardEvent, slice: Slice): true {
@@ -154,7 +154,7 @@ function tellFailedImages({ notices }: EditorSession, { imageStats, isWordSource
   const { failed: count } = imageStats
   if (count === 0) return
   const key = isWordSource ? 'tiptap.wordImagesNotPastable' : 'tiptap.imagesNotLoaded'
-  notices.show('error', t(key, { count }), longEnoughToRead)
+  notices.show('error', t(key, { count }), noticeShownFor)
 }
 
 /** The text goes in as it is, and for a while its conversion is on offer, with whatever was changed in it by then. */

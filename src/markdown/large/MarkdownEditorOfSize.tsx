@@ -8,7 +8,7 @@ import { MarkdownSourceEditor } from '../source/MarkdownSourceEditor'
 import { noteText } from '../source/sourceSession'
 import { LargeMarkdownSafeEditor } from './LargeMarkdownSafeEditor'
 
-const pause = 2500
+const checkDelay = 2500
 
 /** The editor that a Markdown note of this size needs. */
 export function MarkdownEditorOfSize(inputs: SourceEditorInputs) {
@@ -26,7 +26,7 @@ function useSettledMode(note: Note, handover: Handover): EditorRuntimeMode {
       const next = modeOf(note)
       if (next !== mode && handover.leave(noteText(note))) setMode(next)
     }
-    const timer = setTimeout(check, pause)
+    const timer = setTimeout(check, checkDelay)
     return () => clearTimeout(timer)
   }, [note, mode, handover])
   return mode

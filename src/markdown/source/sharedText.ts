@@ -9,7 +9,7 @@ import { writtenElsewhere } from './blockMarkerSet'
 import type { TextSource } from './createView'
 import { steadyScroll } from './steadyScroll'
 
-const undoPause = 350
+const captureTimeout = 350
 
 /** The name at somebody's cursor, shown to whoever points at it. */
 const names = EditorView.theme({
@@ -53,7 +53,7 @@ const wholeCharacters = EditorState.transactionFilter.of((transaction) => {
  * began with: what was typed since goes into the shared one, what others wrote comes onto the screen.
  */
 export function joinSharedText(view: EditorView, { text, awareness }: SharedText, base: string): TextSource {
-  const undoManager = new UndoManager(text, { captureTimeout: undoPause })
+  const undoManager = new UndoManager(text, { captureTimeout })
   const incoming = text.toString()
   const changes = mergeIncoming(base, view.state.doc.toString(), incoming)
   if (!changes.empty) view.dispatch({ changes, annotations: Transaction.addToHistory.of(false) })

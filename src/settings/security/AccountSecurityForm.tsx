@@ -16,7 +16,7 @@ import { type AccountForm, readAccountChange, type StoredProfile } from './accou
 import { SecuritySection } from './SecuritySection'
 import './texts'
 
-const successTime = 1200
+const successShownFor = 1200
 const shakeDelay = 500
 const nobody: StoredProfile = { email: '', displayName: '' }
 const noSecrets = { currentPassword: '', newUsername: '', newPassword: '', confirmPassword: '' }
@@ -51,12 +51,12 @@ export function AccountSecurityForm() {
     if (change.newPassword) {
       forgetOldPassword()
       setSuccessText(t('securitySettings.successMessage'))
-      setTimeout(() => void startOver(), successTime)
+      setTimeout(() => void startOver(), successShownFor)
     } else {
       setSuccessText(t('securitySettings.profileUpdated'))
       void reload()
       broadcastAuthChanged('profile_changed')
-      setTimeout(() => setSuccessText(''), successTime)
+      setTimeout(() => setSuccessText(''), successShownFor)
     }
   }
 

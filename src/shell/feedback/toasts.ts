@@ -19,7 +19,7 @@ interface ToastAction {
 
 type ToastListener = (toasts: Toast[]) => void
 
-const defaultDuration = 2800
+const usuallyShownFor = 2800
 
 const toasts = createValue<readonly Toast[]>([])
 let lastId = 0
@@ -42,7 +42,7 @@ export function subscribeToasts(listener: ToastListener): () => void {
   return toasts.subscribe(tell)
 }
 
-function add(type: ToastType, message: string, duration = defaultDuration, action?: ToastAction): number {
+function add(type: ToastType, message: string, duration = usuallyShownFor, action?: ToastAction): number {
   const id = ++lastId
   toasts.set([...toasts.get(), { id, type, message, duration, ...(action && { action }) }])
   if (duration > 0) setTimeout(() => toast.dismiss(id), duration)

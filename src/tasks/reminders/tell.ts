@@ -13,7 +13,7 @@ const kinds = {
 
 /** After a week away, a list says more than thirty notices. */
 const maxAtOnce = 3
-const longToast = 15_000
+const noticeShownFor = 15_000
 
 export function tellOf(notices: readonly ReminderNotice[]): void {
   const fresh = withoutRepeats(notices)
@@ -49,7 +49,7 @@ function withoutRepeats(notices: readonly ReminderNotice[]): ReminderNotice[] {
 
 /** Where the system shows none, the page does. */
 async function say(title: string, body: string): Promise<void> {
-  if (!(await showTaskNotification(title, body))) toast.info(`${title}: ${body}`, longToast)
+  if (!(await showTaskNotification(title, body))) toast.info(`${title}: ${body}`, noticeShownFor)
 }
 
 function notified(): Set<string> {
