@@ -107,7 +107,7 @@ function ProfileForm({ editor }: { editor: ProfileEditor }) {
       </div>
       <p className="flex flex-wrap items-center gap-2 text-sm text-tertiary">
         <Badge tone={preset.tone}>{t(preset.name)}</Badge>
-        {t(preset.desc)}
+        {t(preset.description)}
         {selected && isActive && <Badge tone="success">{t('aiProfile.active')}</Badge>}
       </p>
       <TextField

@@ -6,7 +6,7 @@ import '../texts'
 interface AiProviderPreset {
   id: string
   name: TextKey
-  desc: TextKey
+  description: TextKey
   url: string
   defaultModel: string
   /** Without a key there is no use asking it. */
@@ -17,7 +17,7 @@ interface AiProviderPreset {
 const custom: AiProviderPreset = {
   id: 'custom',
   name: 'aiProviders.customApi',
-  desc: 'aiProviders.anyOpenaiCompatibleService',
+  description: 'aiProviders.anyOpenaiCompatibleService',
   url: '',
   defaultModel: '',
   needsKey: true,
@@ -27,7 +27,7 @@ const custom: AiProviderPreset = {
 const openai: AiProviderPreset = {
   id: 'openai',
   name: 'aiProviders.openai',
-  desc: 'aiProviders.officialOpenaiApi',
+  description: 'aiProviders.officialOpenaiApi',
   url: 'https://api.openai.com/v1',
   defaultModel: 'gpt-4o-mini',
   needsKey: true,
@@ -39,7 +39,7 @@ export const AI_PROVIDER_PRESETS: readonly AiProviderPreset[] = [
   {
     id: 'qwen',
     name: 'aiProviders.qwen',
-    desc: 'aiProviders.dashscopesOpenaiCompatibleApi',
+    description: 'aiProviders.dashscopesOpenaiCompatibleApi',
     url: 'https://dashscope.aliyuncs.com/compatible-mode/v1',
     defaultModel: 'qwen-plus',
     needsKey: true,
@@ -49,7 +49,7 @@ export const AI_PROVIDER_PRESETS: readonly AiProviderPreset[] = [
   {
     id: 'gemini',
     name: 'aiProviders.googleGemini',
-    desc: 'aiProviders.geminisOpenaiCompatibleApi',
+    description: 'aiProviders.geminisOpenaiCompatibleApi',
     url: 'https://generativelanguage.googleapis.com/v1beta/openai',
     defaultModel: 'gemini-2.0-flash',
     needsKey: true,
@@ -58,7 +58,7 @@ export const AI_PROVIDER_PRESETS: readonly AiProviderPreset[] = [
   {
     id: 'deepseek',
     name: 'aiProviders.deepseek',
-    desc: 'aiProviders.officialDeepseekApi',
+    description: 'aiProviders.officialDeepseekApi',
     url: 'https://api.deepseek.com/v1',
     defaultModel: 'deepseek-chat',
     needsKey: true,
@@ -67,7 +67,7 @@ export const AI_PROVIDER_PRESETS: readonly AiProviderPreset[] = [
   {
     id: 'doubao',
     name: 'aiProviders.doubaoVolcanoEngine',
-    desc: 'aiProviders.volcanoArk',
+    description: 'aiProviders.volcanoArk',
     url: 'https://ark.cn-beijing.volces.com/api/v3',
     defaultModel: 'doubao-1.5-pro-32k',
     needsKey: true,
@@ -76,7 +76,7 @@ export const AI_PROVIDER_PRESETS: readonly AiProviderPreset[] = [
   {
     id: 'ollama',
     name: 'aiProviders.ollama',
-    desc: 'aiProviders.local',
+    description: 'aiProviders.local',
     url: 'http://127.0.0.1:11434/v1',
     defaultModel: 'qwen2.5:7b',
     needsKey: false,

@@ -18,7 +18,7 @@ interface SlashCommandMenuProps {
   onClose(): void
 }
 
-const tallest = 320
+const maxHeight = 320
 
 /** Writing goes on in the editor and narrows the list; the arrow keys and Enter belong to the menu. */
 export function SlashCommandMenu({ editor, items, query, position, onSelect, onClose }: SlashCommandMenuProps) {
@@ -77,7 +77,7 @@ export function SlashCommandMenu({ editor, items, query, position, onSelect, onC
       ref={panel}
       role="listbox"
       aria-label={t('tiptap.insertMenu')}
-      style={{ left, ...(bottom === undefined ? { top } : { bottom }), maxHeight: Math.min(tallest, room) }}
+      style={{ left, ...(bottom === undefined ? { top } : { bottom }), maxHeight: Math.min(maxHeight, room) }}
       className="ui-panel ui-menu fixed z-popover w-[280px] animate-menu-in"
     >
       {shown.length === 0 && <p className="px-2.5 py-2 text-tertiary">{t('editor.slashNoMatch')}</p>}

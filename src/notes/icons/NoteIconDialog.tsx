@@ -14,7 +14,7 @@ import { Input } from '@/ui/Input'
 import { getCachedNoteIcon, loadNoteIcons, saveNoteIcon } from './noteIcons'
 import '../texts'
 
-const NOTE_ICON_PRESETS =
+const noteIconPresets =
   '📝 📌 📚 💡 ✅ ⭐ 🔥 🎯 🚀 💻 🧠 📅 💼 🏠 ❤️ 🔖 📖 ✍️ 🗂️ 🔒 🌱 🎨 📊 🧩 🔬 🛠️ 🎵 🌍 💬 📎 🧪 ☕'.split(' ')
 
 /** Sets, changes or removes the sign that a note has for this user. */
@@ -111,7 +111,7 @@ export function NoteIconDialog({ noteId, onClose }: { noteId: string; onClose():
         </div>
       )}
       <div className="grid grid-cols-8 gap-1 sm:grid-cols-10">
-        {NOTE_ICON_PRESETS.map((preset) => (
+        {noteIconPresets.map((preset) => (
           <button
             key={preset}
             type="button"

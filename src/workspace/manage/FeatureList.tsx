@@ -51,7 +51,7 @@ export function FeatureList({ workspaceId, features, isOwner, setFeatures, onRet
             key={key}
             label={t(label)}
             description={t(description)}
-            enabled={features[key]}
+            isOn={features[key]}
             disabled={!isOwner}
             onToggle={() => void turn(key, !features[key])}
           />
@@ -64,12 +64,12 @@ export function FeatureList({ workspaceId, features, isOwner, setFeatures, onRet
 interface WorkspaceFeatureSwitchProps {
   label: string
   description: string
-  enabled: boolean
+  isOn: boolean
   disabled: boolean
   onToggle(): void
 }
 
-function WorkspaceFeatureSwitch({ label, description, enabled, disabled, onToggle }: WorkspaceFeatureSwitchProps) {
+function WorkspaceFeatureSwitch({ label, description, isOn, disabled, onToggle }: WorkspaceFeatureSwitchProps) {
   const { t } = useTranslation()
   const id = useId()
   return (
@@ -81,7 +81,7 @@ function WorkspaceFeatureSwitch({ label, description, enabled, disabled, onToggl
         <span className="block font-medium">{label}</span>
         <span className="block text-sm text-tertiary">{description}</span>
       </label>
-      <Switch id={id} checked={enabled} disabled={disabled} onCheckedChange={onToggle} />
+      <Switch id={id} checked={isOn} disabled={disabled} onCheckedChange={onToggle} />
     </li>
   )
 }

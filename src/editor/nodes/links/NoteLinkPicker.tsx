@@ -264,14 +264,14 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
   )
 }
 
-const tallest = 420
+const maxHeight = 420
 
 /** Below the line, or above it where there is more room: what is being typed stays in sight. */
 function placePicker({ top, left, lineTop }: NoteLinkPickerProps['position']): CSSProperties {
   const side = { left: clamp(left, 8, window.innerWidth - 368) }
   const below = getVisibleHeight() - top - 8
   const above = lineTop - 16
-  if (below >= tallest || below >= above) return { ...side, top, maxHeight: below }
+  if (below >= maxHeight || below >= above) return { ...side, top, maxHeight: below }
   return { ...side, bottom: getPageHeight() - lineTop + 8, maxHeight: above }
 }
 

@@ -13,7 +13,7 @@ interface PlacedPictures {
   failed: number
 }
 
-const uploadsAtOnce = 3
+const maxUploadsAtOnce = 3
 
 /**
  * Uploads the pictures before they stand anywhere: inside the text, each would travel with every save. What the server
@@ -40,7 +40,7 @@ export async function placePictures(session: EditorSession, pictures: readonly R
       done += 1
       tell()
     },
-    uploadsAtOnce,
+    maxUploadsAtOnce,
   )
   let room = charactersLeft(session)
   for (const { index, file } of refused) {
