@@ -171,6 +171,15 @@ const zhCN = {
     restored: '完整数据恢复完成；恢复前安全备份为 {{name}}。请立即重启后端或桌面客户端。',
     importFailed: '完整数据导入失败：',
   },
+  dataFailure: {
+    unknown: '未知错误',
+    loading: '加载失败',
+    preview: '预览失败',
+    restoring: '恢复失败',
+    checking: '检查失败',
+    switching: '切换失败',
+    deleting: '删除失败',
+  },
   factoryReset: {
     password: '管理员密码恢复为 SORNA_ADMIN_PASSWORD 中的密码；未设置时为默认初始密码',
   },
@@ -388,6 +397,8 @@ const zhCN = {
     backup: {
       description:
         '完整备份包含数据库、附件和字体。请像密码一样保管备份：拿到它的人能读到所有人的全部内容。建议把备份放在另一块磁盘上（SORNA_BACKUPS），否则一次磁盘故障会同时丢失数据和备份。',
+      contents: '{{notes}} 条笔记 · {{notebooks}} 个笔记本',
+      schema: '数据库 v{{version}}',
       createDb: '立即备份（仅数据库）',
       createSuccess: '备份成功：{{filename}}（{{size}}）',
       createFailed: '备份失败：{{error}}',
@@ -793,6 +804,15 @@ const en = {
     restored: 'Everything was restored. Today’s system is kept as {{name}}. The server starts again now.',
     importFailed: 'The import failed: ',
   },
+  dataFailure: {
+    unknown: 'error',
+    loading: 'load failed',
+    preview: 'preview failed',
+    restoring: 'restore failed',
+    checking: 'check failed',
+    switching: 'switch failed',
+    deleting: 'delete failed',
+  },
   factoryReset: {
     password: 'The administrator’s password becomes the one in SORNA_ADMIN_PASSWORD, or the first one of a new server',
   },
@@ -1036,6 +1056,8 @@ const en = {
     backup: {
       description:
         'A full backup holds the database, all files and fonts. Guard backups like a password: whoever has one can read everything that everybody wrote. Keep them on another disk (SORNA_BACKUPS), or one broken disk takes the data and the backups.',
+      contents: '{{notes}} notes · {{notebooks}} notebooks',
+      schema: 'schema v{{version}}',
       createDb: 'Backup now (DB only)',
       createSuccess: 'Backup created: {{filename}} ({{size}})',
       createFailed: 'Backup failed: {{error}}',

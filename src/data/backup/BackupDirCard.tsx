@@ -35,7 +35,7 @@ export function BackupDirCard({ status, write, onSwitched }: BackupDirCardProps)
     try {
       setVerdict(await api.backup.setDir(typed, true))
     } catch (error) {
-      setVerdict({ ok: false, resolved: typed, message: messageOf(error, 'check failed') })
+      setVerdict({ ok: false, resolved: typed, message: messageOf(error, t('dataFailure.checking')) })
     }
     setRunning(null)
   }
@@ -54,7 +54,7 @@ export function BackupDirCard({ status, write, onSwitched }: BackupDirCardProps)
         onSwitched()
       } else if (done !== 'cancelled') setMessage({ kind: 'error', text: done.message || 'switch failed' })
     } catch (error) {
-      setMessage({ kind: 'error', text: messageOf(error, 'switch failed') })
+      setMessage({ kind: 'error', text: messageOf(error, t('dataFailure.switching')) })
     }
     setRunning(null)
   }

@@ -56,10 +56,10 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
         setBackups(list)
       }
     } catch (error) {
-      if (isLatest()) setError(messageOf(error, 'load failed'))
+      if (isLatest()) setError(messageOf(error, t('dataFailure.loading')))
     }
     if (isLatest()) setLoading(false)
-  }, [ask])
+  }, [ask, t])
   useEffect(() => void load(), [load])
 
   const work = async (
@@ -77,7 +77,7 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
         void load()
       }
     } catch (error) {
-      const reason = messageOf(error, 'error')
+      const reason = messageOf(error, t('dataFailure.unknown'))
       setMessage({ kind: 'error', text: t(`dataManager.backup.${texts[1]}`, { error: reason }) })
     }
     setRunning(null)
@@ -102,7 +102,7 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
     try {
       if ((await write((token) => api.backup.remove(filename, token))) !== 'cancelled') void load()
     } catch (error) {
-      setError(messageOf(error, 'delete failed'))
+      setError(messageOf(error, t('dataFailure.deleting')))
     }
   }
 
@@ -210,10 +210,8 @@ function BackupRow({ backup, onOpen, onRemove }: BackupRowProps) {
           </span>
           <span className="w-16">{formatDataSize(size)}</span>
           <span>{formatDayAndTime(createdAt)}</span>
-          <span>
-            {noteCount} notes · {notebookCount} notebooks
-          </span>
-          <span className="text-faint">schema v{schemaVersion}</span>
+          <span>{t('dataManager.backup.contents', { notes: noteCount, notebooks: notebookCount })}</span>
+          <span className="text-faint">{t('dataManager.backup.schema', { version: schemaVersion })}</span>
         </p>
       </div>
       <IconButton label={t('dataManager.backup.restoreTooltip')} onClick={() => onOpen('restore')}>

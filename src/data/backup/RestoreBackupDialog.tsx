@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { BackupEntry, BackupRestorePlan } from '@/api/routes/admin'
@@ -33,10 +33,11 @@ export function RestoreBackupDialog({ target, write, onClose, onSuccess }: Resto
   const [error, setError] = useState('')
   const [typed, setTyped] = useState('')
 
-  const fail = useCallback((reason: string) => {
+  const fail = (reason: string) => {
     setError(reason)
     setPhase('error')
-  }, [])
+  }
+  const failPreview = useEffectEvent((reason = '') => fail(reason || t('dataFailure.preview')))
 
   useEffect(() => {
     let isCurrent = true
@@ -44,18 +45,18 @@ export function RestoreBackupDialog({ target, write, onClose, onSuccess }: Resto
       ({ success, error, dryRun }) => {
         if (!isCurrent) return
         if (!success || !dryRun) {
-          fail(error || 'preview failed')
+          failPreview(error)
           return
         }
         setPlan(dryRun)
         setPhase('preview')
       },
-      (error) => isCurrent && fail(messageOf(error, 'preview failed')),
+      (error) => isCurrent && failPreview(messageOf(error, '')),
     )
     return () => {
       isCurrent = false
     }
-  }, [target.filename, fail])
+  }, [target.filename])
 
   const restore = async () => {
     if (typed !== target.filename || !(await saveBeforeLeaving())) return
@@ -63,13 +64,13 @@ export function RestoreBackupDialog({ target, write, onClose, onSuccess }: Resto
     try {
       const done = await write((token) => api.backup.restore(target.filename, false, token))
       if (done === 'cancelled') setPhase('preview')
-      else if (!done.success) fail(done.error || 'restore failed')
+      else if (!done.success) fail(done.error || t('dataFailure.restoring'))
       else {
         setPhase('done')
         setTimeout(onSuccess, farewell)
       }
     } catch (error) {
-      fail(messageOf(error, 'restore failed'))
+      fail(messageOf(error, t('dataFailure.restoring')))
     }
   }
 

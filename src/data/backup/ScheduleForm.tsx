@@ -61,7 +61,7 @@ export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
         onSaved()
       }
     } catch (error) {
-      const reason = messageOf(error, 'error')
+      const reason = messageOf(error, t('dataFailure.unknown'))
       setMessage({ kind: 'error', text: t('dataManager.backup.saveAutoFailed', { error: reason }) })
     }
     setSaving(false)

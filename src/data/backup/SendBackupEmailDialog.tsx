@@ -59,7 +59,7 @@ export function SendBackupEmailDialog({ target, defaultTo, write, onClose, onSen
       }
       if (sent !== 'cancelled' && sent.generatedNew) onSent()
     } catch (error) {
-      const reason = messageOf(error, 'error')
+      const reason = messageOf(error, t('dataFailure.unknown'))
       setMessage({ kind: 'error', text: t('dataManager.backup.sendEmailFailed', { error: reason }) })
       // A new backup may stand there all the same.
       if (format !== 'current') onSent()

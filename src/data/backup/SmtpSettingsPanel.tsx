@@ -49,10 +49,10 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
           setForm(settings)
           setLoaded(true)
         },
-        (error) => setMessage({ kind: 'error', text: messageOf(error, 'load failed') }),
+        (error) => setMessage({ kind: 'error', text: messageOf(error, t('dataFailure.loading')) }),
       )
       .finally(() => setLoading(false))
-  }, [isOpen, isLoaded])
+  }, [isOpen, isLoaded, t])
 
   const change = (fields: Partial<SmtpSettings>) => setForm({ ...form, ...fields })
 
@@ -76,7 +76,10 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
         setMessage({ kind: 'success', text: t('dataManager.smtp.saveSuccess') })
       }
     } catch (error) {
-      setMessage({ kind: 'error', text: t('dataManager.smtp.saveFailed', { error: messageOf(error, 'error') }) })
+      setMessage({
+        kind: 'error',
+        text: t('dataManager.smtp.saveFailed', { error: messageOf(error, t('dataFailure.unknown')) }),
+      })
     }
     setSaving(false)
   }
@@ -194,7 +197,7 @@ function TestMail({ write }: { write: SudoWrite }) {
         setMessage({ kind: done.success ? 'success' : 'error', text })
       }
     } catch (error) {
-      setMessage({ kind: 'error', text: failed(messageOf(error, 'error')) })
+      setMessage({ kind: 'error', text: failed(messageOf(error, t('dataFailure.unknown'))) })
     }
     setTesting(false)
   }

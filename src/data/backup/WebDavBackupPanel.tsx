@@ -1,5 +1,5 @@
 import { CloudUpload } from 'lucide-react'
-import { useCallback, useEffect, useState } from 'react'
+import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { BackupEntry, WebDavConfig, WebDavSettings } from '@/api/routes/admin'
@@ -53,8 +53,11 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
     setForm({ enabled, endpoint, username, password: '', remotePath: remote, uploadOnAutoBackup })
   }, [])
 
+  const tellFailure = useEffectEvent((error: unknown) =>
+    setNotice({ kind: 'error', text: messageOf(error, t('dataFailure.unknown')) }),
+  )
   useEffect(() => {
-    api.backup.webDav.get().then(take, (error) => setNotice({ kind: 'error', text: messageOf(error, 'error') }))
+    api.backup.webDav.get().then(take, (error) => tellFailure(error))
   }, [take])
   useEffect(() => {
     setChosen((before) => (backups.some(({ filename }) => filename === before) ? before : (backups[0]?.filename ?? '')))
@@ -83,7 +86,7 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
     try {
       setNotice(await work())
     } catch (error) {
-      setNotice({ kind: 'error', text: t(`webDavBackup.${action}Failed`) + messageOf(error, 'error') })
+      setNotice({ kind: 'error', text: t(`webDavBackup.${action}Failed`) + messageOf(error, t('dataFailure.unknown')) })
     }
     setRunning(null)
   }

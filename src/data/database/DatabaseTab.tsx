@@ -58,7 +58,7 @@ export function DatabaseTab() {
     try {
       setMessage(await action())
     } catch (error) {
-      setMessage({ kind: 'error', text: failed(messageOf(error, 'error')) })
+      setMessage({ kind: 'error', text: failed(messageOf(error, t('dataFailure.unknown'))) })
     }
     setRunning(null)
   }

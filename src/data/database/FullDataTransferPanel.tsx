@@ -40,7 +40,11 @@ export function FullDataTransferPanel() {
     try {
       await work()
     } catch (error) {
-      say('error', t(kind === 'export' ? 'fullData.exportFailed' : 'fullData.importFailed') + messageOf(error, 'error'))
+      say(
+        'error',
+        t(kind === 'export' ? 'fullData.exportFailed' : 'fullData.importFailed') +
+          messageOf(error, t('dataFailure.unknown')),
+      )
     }
     setJob(null)
   }

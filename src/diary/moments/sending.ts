@@ -117,7 +117,7 @@ export async function withFilesSent(
       note(localKey, stored)
       media[media.length - 1] = { ...item, ...stored }
     } catch (error) {
-      if (!isForLater(error)) note(localKey, { failure: messageOf(error, 'upload failed') })
+      if (!isForLater(error)) note(localKey, { failure: messageOf(error, t('diary.media.uploadFailed')) })
       throw error
     }
   }

@@ -201,7 +201,7 @@ async function applyDeletion(run: Run, item: FolderSyncPendingItem): Promise<App
     }
     return { outcome: defined({ success: true, noteId: item.existingNoteId }), counted: ['deleted'] }
   } catch (error) {
-    return failed(t('folderSyncRun.deletionFailed') + messageOf(error, 'unknown error'))
+    return failed(t('folderSyncRun.deletionFailed') + messageOf(error, t('folderSyncRun.unknown')))
   }
 }
 
@@ -223,7 +223,7 @@ async function applyFailure(run: Run, item: FolderSyncPendingItem, error: unknow
     if (!stored.includes(item.relativePath)) throw new Error(t('folderSyncRun.notStored'))
     await api.folderSync.sourceDeleted(item.sourcePathHash, 'detach')
   } catch (error) {
-    return failed(t('folderSyncRun.detachFailed') + messageOf(error, 'unknown error'))
+    return failed(t('folderSyncRun.detachFailed') + messageOf(error, t('folderSyncRun.unknown')))
   }
   await run.log(
     'warn',

@@ -65,7 +65,7 @@ export function TwoFactorSection() {
     try {
       setPanel({ mode: 'setup', setup: await api.setupTwoFactor() })
     } catch (error) {
-      showNotice(messageOf(error, 'setup failed'))
+      showNotice(messageOf(error, t('security.setupFailed')))
       // Switched on in another window, perhaps.
       void load()
     }
@@ -86,7 +86,7 @@ export function TwoFactorSection() {
       const renewed = await withPassword(t('securitySettings.twoFactor.regenerateHint'), api.regenerateRecoveryCodes)
       if (renewed) showRecoveryCodes(renewed.recoveryCodes)
     } catch (error) {
-      showNotice(messageOf(error, 'regenerate failed'))
+      showNotice(messageOf(error, t('security.renewalFailed')))
     }
   }
   return (

@@ -78,6 +78,8 @@ const zhCN = {
   security: {
     loadFailed: '加载失败',
     retry: '重试',
+    setupFailed: '设置失败',
+    renewalFailed: '重新生成失败',
     copyFailed: '复制失败，请手动选择并复制',
     failed: '操作失败',
     notEnabled: '尚未启用',
@@ -181,6 +183,8 @@ const en = {
   security: {
     loadFailed: 'Could not be loaded',
     retry: 'Try again',
+    setupFailed: 'setup failed',
+    renewalFailed: 'regenerate failed',
     copyFailed: 'Could not copy. Please select the text and copy it by hand.',
     failed: 'That did not work',
     notEnabled: 'Not enabled yet',
