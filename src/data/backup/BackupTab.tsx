@@ -60,7 +60,10 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
     }
     if (isLatest()) setLoading(false)
   }, [ask, t])
-  useEffect(() => void load(), [load])
+  useEffect(() => {
+    void load()
+    return () => void ask()
+  }, [load, ask])
 
   const work = async (
     kind: BackupType | 'upload',

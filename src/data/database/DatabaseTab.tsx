@@ -49,7 +49,10 @@ export function DatabaseTab() {
     }
     if (isLatest()) setLoading(false)
   }, [ask, t])
-  useEffect(() => void load(), [load])
+  useEffect(() => {
+    void load()
+    return () => void ask()
+  }, [load, ask])
 
   /** Each tells in one line how it ended. */
   const run = async (work: Work, action: () => Promise<Message | null>, failed: (error: string) => string) => {

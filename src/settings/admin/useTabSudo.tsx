@@ -1,8 +1,7 @@
 import { type ReactNode, type SubmitEvent, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
-import { ApiError } from '@/api/request'
-import { messageOf } from '@/lib/errors'
+import { codeOf, messageOf, statusOf } from '@/lib/errors'
 import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
@@ -30,7 +29,7 @@ export function useTabSudo(): [withTabSudo: WithTabSudo, prompt: ReactNode] {
       try {
         return await action(kept.current)
       } catch (error) {
-        const code = error instanceof ApiError ? error.code : ''
+        const code = codeOf(error)
         if (code !== 'SUDO_INVALID' && code !== 'SUDO_REQUIRED') throw error
         kept.current = undefined
       }
@@ -59,7 +58,7 @@ function SudoPrompt({ onSettle }: { onSettle: Settle }) {
       try {
         onSettle((await api.requestSudoToken(password)).sudoToken)
       } catch (error) {
-        const isTooOften = error instanceof ApiError && error.status === 429
+        const isTooOften = statusOf(error) === 429
         throw new Error(
           isTooOften ? t('userManagement.sudoRateLimited') : messageOf(error, t('userManagement.sudoWrongPassword')),
         )

@@ -123,6 +123,9 @@ function useSessions() {
     setSessions(answer?.sessions ?? 'failed')
     setLoading(false)
   }, [ask])
-  useEffect(() => void load(), [load])
+  useEffect(() => {
+    void load()
+    return () => void ask()
+  }, [load, ask])
   return { sessions, isLoading, load }
 }

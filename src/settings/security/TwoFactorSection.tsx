@@ -156,6 +156,9 @@ function useTwoFactorStatus() {
     const answer = await api.getTwoFactorStatus().catch(() => null)
     if (isLatest()) setStatus(answer ?? 'failed')
   }, [ask])
-  useEffect(() => void load(), [load])
+  useEffect(() => {
+    void load()
+    return () => void ask()
+  }, [load, ask])
   return { status, load }
 }

@@ -42,7 +42,10 @@ export function StatsTab({ tasks, taskStats, projects, habits }: StatsTabProps) 
     if (isLatest()) setLoading(false)
   }, [reload, t, ask])
 
-  useEffect(() => void load(), [load])
+  useEffect(() => {
+    void load()
+    return () => void ask()
+  }, [load, ask])
 
   const { TaskStatsPage } = planningScreens
   return (
