@@ -6,6 +6,7 @@ import { getBaseUrl } from '@/api/serverAddress'
 import { findCodeRanges } from '@/content/codeRanges'
 import { messageOf } from '@/lib/errors'
 import { forEachFew } from '@/lib/forEachFew'
+import { readAsDataUrl } from '@/lib/readAsDataUrl'
 import { assetName, type ExportImageStats } from './archiveForm'
 import { type ArchiveFolder, addressOfAsset, sanitizeFileName } from './archiveNames'
 import { type AttachmentMention, findAttachments, rewriteAttachments } from './attachmentAddresses'
@@ -169,7 +170,7 @@ export async function inlineRemoteImages(
       try {
         const { bytes, mimeType } = await download(source)
         const type = /^image\//i.test(mimeType) ? (mimeType.split(';')[0] ?? '').trim() : 'image/png'
-        inlined.set(id, await blobToDataUrl(new Blob([bytes], { type })))
+        inlined.set(id, await readAsDataUrl(new Blob([bytes], { type })))
         stats.ok += 1
       } catch (error) {
         console.warn('[exportService] failed to inline image:', address, error)
@@ -186,13 +187,4 @@ export async function inlineRemoteImages(
     return before + (inlined.get(id) ?? address)
   })
   return parts.join('') + text.slice(done)
-}
-
-export function blobToDataUrl(blob: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(String(reader.result))
-    reader.onerror = () => reject(reader.error ?? new Error('BLOB_READ_FAILED'))
-    reader.readAsDataURL(blob)
-  })
 }

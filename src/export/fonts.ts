@@ -1,4 +1,4 @@
-import { blobToDataUrl } from './assets'
+import { readAsDataUrl } from '@/lib/readAsDataUrl'
 
 /* The fonts and rules of this page, for documents that have to stand alone. */
 
@@ -74,7 +74,7 @@ const withoutQuotes = (family: string) => family.replace(/["']/g, '')
 async function fetchFont(address: string): Promise<string> {
   const response = await fetch(address)
   if (!response.ok) throw new Error(`HTTP ${response.status}`)
-  return blobToDataUrl(await response.blob())
+  return readAsDataUrl(await response.blob())
 }
 
 /** "U+0000-00FF" and "U+0-ff" are the same. */

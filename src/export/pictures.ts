@@ -4,7 +4,7 @@ import { escapeHtmlText } from '@/content/escapeHtml'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { forEachFew } from '@/lib/forEachFew'
-import { blobToDataUrl } from './assets'
+import { readAsDataUrl } from '@/lib/readAsDataUrl'
 import './texts'
 
 /** A picture that could not be had. */
@@ -50,7 +50,7 @@ async function readPicture(response: Response): Promise<string> {
   const blob = await response.blob()
   if (blob.size === 0) throw new Error('empty body')
   if (!/^image\//i.test(blob.type)) throw new Error(`unexpected MIME ${blob.type || 'unknown'}`)
-  return blobToDataUrl(blob)
+  return readAsDataUrl(blob)
 }
 
 function fallbackPictureDataUri(address: string): string {

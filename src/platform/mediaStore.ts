@@ -1,3 +1,4 @@
+import { readAsDataUrl } from '@/lib/readAsDataUrl'
 import { maxPhoneFile, withPlugin } from './nativeApp'
 
 /* Pictures and files on their way into an Android phone, where a download link of the page saves nothing. */
@@ -52,16 +53,8 @@ async function encode({ blob, fileName, mimeType }: PhoneFile): Promise<EncodedF
       'This file is too large for the phone app. Use a computer',
     )
   }
-  return { base64Data: await blobToBase64(blob), fileName, mimeType }
-}
-
-function blobToBase64(blob: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(String(reader.result).replace(/^[^,]*,/, ''))
-    reader.onerror = () => reject(reader.error ?? new Error('Failed to read blob as base64'))
-    reader.readAsDataURL(blob)
-  })
+  const address = await readAsDataUrl(blob)
+  return { base64Data: address.slice(address.indexOf(',') + 1), fileName, mimeType }
 }
 
 /** The phone asks where to; closed without a choice, the answer is `canceled`. */

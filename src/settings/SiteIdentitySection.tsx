@@ -1,6 +1,7 @@
 import { ImageUp } from 'lucide-react'
 import { type ChangeEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { readAsDataUrl } from '@/lib/readAsDataUrl'
 import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
 import { useSiteConfig } from '@/shell/site'
@@ -30,13 +31,13 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
       setError(t('settings.iconTooLarge'))
       return
     }
-    const reader = new FileReader()
-    reader.onload = () => {
-      setIcon(String(reader.result))
-      setError('')
-    }
-    reader.onerror = () => setError(t('settings.saveFailed'))
-    reader.readAsDataURL(file)
+    readAsDataUrl(file).then(
+      (address) => {
+        setIcon(address)
+        setError('')
+      },
+      () => setError(t('settings.saveFailed')),
+    )
   }
 
   const save = () =>

@@ -3,6 +3,7 @@ import { profileContent } from '@/content/runtime/contentProfile'
 import { EDITOR_RUNTIME_THRESHOLDS } from '@/content/runtime/decideEditorRuntime'
 import { resolveVideoEmbed } from '@/content/schema/resolveVideoEmbed'
 import { t } from '@/i18n'
+import { readAsDataUrl } from '@/lib/readAsDataUrl'
 import { pickFile } from '@/platform/pickFile'
 import { showPromptDialog, toast } from '@/shell/feedback'
 import { documentText } from '../documentText'
@@ -44,7 +45,7 @@ export function insertImageFromFile(session: EditorSession): Promise<void> {
     } catch (error) {
       console.error('Attachment upload failed, falling back to base64:', error)
       toast.error(t('tiptap.imageUploadFailed'))
-      const src = await readAsDataUrl(file)
+      const src = await readAsDataUrl(file).catch(() => '')
       if (src && src.length < charactersLeft(session)) insertNode(session, anchor, 'image', { src })
     }
   })
@@ -65,15 +66,6 @@ export function charactersLeft({ editor }: EditorSession): number {
   const { characters } = EDITOR_RUNTIME_THRESHOLDS.richText.emergency
   // Its attributes, and whatever is typed until the next save, need a little room as well.
   return characters - profileContent(documentText(editor.state.doc)).writtenCharacters - 1000
-}
-
-export function readAsDataUrl(file: File): Promise<string | null> {
-  return new Promise((resolve) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(typeof reader.result === 'string' ? reader.result : null)
-    reader.onerror = () => resolve(null)
-    reader.readAsDataURL(file)
-  })
 }
 
 export function insertImageFromUrl(session: EditorSession): Promise<void> {

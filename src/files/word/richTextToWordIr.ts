@@ -10,6 +10,7 @@ import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/for
 import type { NodeKindName } from '@/content/nodeKinds'
 import { t } from '@/i18n'
 import { clamp } from '@/lib/clamp'
+import { readAsDataUrl } from '@/lib/readAsDataUrl'
 import { formulaMarks } from './formulaMarks'
 import { fetchPictureForWord, type PictureTurns, type WordPicture } from './pictureForWord'
 import {
@@ -469,7 +470,7 @@ async function convertPicture(context: Context, { attrs = {} }: RichTextNode): P
   return {
     ...image,
     ...fitPage(width, height, image),
-    ...(attrs.alt ? { alt: String(attrs.alt) } : {}),
+    ...(!!attrs.alt && { alt: String(attrs.alt) }),
   }
 }
 
@@ -482,7 +483,7 @@ async function loadImage({ loadPicture }: Context, src: string, turns: PictureTu
   const picture = await loadPicture(src, turns)
   if (!picture) return null
   const { blob, width, height } = picture
-  return { type: 'image', src: await dataAddress(blob), widthPt: width, heightPt: height }
+  return { type: 'image', src: await readAsDataUrl(blob), widthPt: width, heightPt: height }
 }
 
 const textWidth = usualPage.w - usualMargins.left - usualMargins.right
@@ -500,15 +501,6 @@ function fitPage(
   const points = [wide * 0.75, high * 0.75] as const
   const scale = Math.min(1, textWidth / points[0], textHeight / points[1])
   return { widthPt: Math.max(1, Math.round(points[0] * scale)), heightPt: Math.max(1, Math.round(points[1] * scale)) }
-}
-
-export function dataAddress(blob: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(String(reader.result))
-    reader.onerror = () => reject(reader.error)
-    reader.readAsDataURL(blob)
-  })
 }
 
 async function convertTable(context: Context, { content = [] }: RichTextNode): Promise<WordTable> {

@@ -1,4 +1,4 @@
-import { dataAddress } from '../word/richTextToWordIr'
+import { readAsDataUrl } from '@/lib/readAsDataUrl'
 import { convertDocx } from './convertDocx'
 import { replaceDocxImageSources, settleInnerLinks } from './importedHtml'
 
@@ -6,7 +6,8 @@ import { replaceDocxImageSources, settleInnerLinks } from './importedHtml'
 export async function docxToHtml(file: Blob): Promise<string> {
   const { html, images } = await convertDocx(new Uint8Array(await file.arrayBuffer()))
   const addresses = images.map(
-    async ({ id, contentType, buffer }) => [id, await dataAddress(new Blob([buffer], { type: contentType }))] as const,
+    async ({ id, contentType, buffer }) =>
+      [id, await readAsDataUrl(new Blob([buffer], { type: contentType }))] as const,
   )
   return replaceDocxImageSources(settleInnerLinks(html), new Map(await Promise.all(addresses)))
 }

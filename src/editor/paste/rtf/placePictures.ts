@@ -1,7 +1,8 @@
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { t } from '@/i18n'
 import { forEachFew } from '@/lib/forEachFew'
-import { charactersLeft, readAsDataUrl } from '../../commands/insertMedia'
+import { readAsDataUrl } from '@/lib/readAsDataUrl'
+import { charactersLeft } from '../../commands/insertMedia'
 import type { EditorSession } from '../../editorSession'
 import { fillEmptyImageSources } from '../pastedImages'
 import type { RtfPicture } from './rtfPictures'
@@ -44,7 +45,7 @@ export async function placePictures(session: EditorSession, pictures: readonly R
   )
   let room = charactersLeft(session)
   for (const { index, file } of refused) {
-    const embedded = (await readAsDataUrl(file)) ?? ''
+    const embedded = await readAsDataUrl(file).catch(() => '')
     if (!embedded || embedded.length > room) continue
     room -= embedded.length
     sources[index] = embedded
