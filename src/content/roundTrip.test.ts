@@ -14,7 +14,7 @@ const blockId = () => `blk_0a1b2c3d-1111-4222-8333-${String(++blocks).padStart(1
 const node = (type: string, attrs: Record<string, unknown>, ...content: RichTextNode[]): RichTextNode => ({
   type,
   attrs,
-  ...(content.length > 0 ? { content } : {}),
+  ...(content.length > 0 && { content }),
 })
 
 const text = (value: string, ...marks: (string | RichTextMark)[]): RichTextNode => ({

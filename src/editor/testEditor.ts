@@ -10,7 +10,7 @@ export const doc = (...content: JSONContent[]): JSONContent => ({ type: 'doc', c
 export const p = (text = '', attrs: Record<string, unknown> = {}): JSONContent => ({
   type: 'paragraph',
   attrs,
-  ...(text ? { content: [{ type: 'text', text }] } : {}),
+  ...(!!text && { content: [{ type: 'text', text }] }),
 })
 
 export const block = (type: string, ...content: JSONContent[]): JSONContent => ({ type, content })

@@ -1,7 +1,6 @@
 import { createHash } from 'node:crypto'
 import { parseJson } from '../../json'
-import type { Refusal } from '../../refusal'
-import { invalid } from '../../refusal'
+import { invalid, type Refusal } from '../../refusal'
 import type { Archive } from '../../zip'
 import { type Json, listOf, textOf } from '../looseJson'
 

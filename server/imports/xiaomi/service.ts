@@ -1,6 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import type { ForeignAnswer } from '../../fetchForeign'
-import { openForeign, readWithin } from '../../fetchForeign'
+import { type ForeignAnswer, openForeign, readWithin } from '../../fetchForeign'
 import { mediaEnding, mediaTypeOf } from '../../mediaType'
 import { Refusal, type Said } from '../../refusal'
 import { type Json, listOf, textOf } from '../looseJson'

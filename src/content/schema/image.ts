@@ -62,8 +62,8 @@ export const image = Image.extend({
           const degrees = normalizeImageRotation(rotation)
           const transform = imageTransformCss(degrees, flipX)
           return {
-            ...(degrees ? { 'data-image-rotation': String(degrees) } : {}),
-            ...(transform ? { style: `transform:${transform};transform-origin:center center;` } : {}),
+            ...(!!degrees && { 'data-image-rotation': String(degrees) }),
+            ...(!!transform && { style: `transform:${transform};transform-origin:center center;` }),
           }
         },
       },

@@ -21,7 +21,7 @@ type Settle = (sudoToken: string | null) => void
  * asks anew. The prompt has to stand behind the tab's other dialogs, to open above them.
  */
 export function useTabSudo(): [withTabSudo: WithTabSudo, prompt: ReactNode] {
-  const kept = useRef<string>(undefined)
+  const kept = useRef<string>(null)
   const [settle, setSettle] = useState<Settle | null>(null)
 
   const withTabSudo: WithTabSudo = async (action, { asksAnew = false } = {}) => {
@@ -31,7 +31,7 @@ export function useTabSudo(): [withTabSudo: WithTabSudo, prompt: ReactNode] {
       } catch (error) {
         const code = codeOf(error)
         if (code !== 'SUDO_INVALID' && code !== 'SUDO_REQUIRED') throw error
-        kept.current = undefined
+        kept.current = null
       }
     }
     const token = await new Promise<string | null>((resolve) => setSettle(() => resolve))

@@ -1,9 +1,8 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
-import { ApiError } from '@/api/request'
 import type { NotebookShareInfo } from '@/api/routes/sharing'
-import { messageOf } from '@/lib/errors'
+import { messageOf, statusOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import { hasStoredToken, navigateToAppPath } from '@/shell/paths'
 import { keepShownAtStart } from '@/shell/shownAtStart'
@@ -96,7 +95,7 @@ export function NotebookShareJoinPage({ token }: { token: string }) {
   )
 }
 
-const isSignedOut = (error: unknown) => error instanceof ApiError && error.status === 401
+const isSignedOut = (error: unknown) => statusOf(error) === 401
 
 interface CardProps {
   caption: string

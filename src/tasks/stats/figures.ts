@@ -1,5 +1,5 @@
-import type { EachDayOfIntervalResult } from 'date-fns'
 import {
+  type EachDayOfIntervalResult,
   eachDayOfInterval,
   eachMonthOfInterval,
   endOfMonth,
