@@ -7,7 +7,7 @@ import type { Note, Notebook } from '@/api/records'
 import { freeBytes } from './diskReserve'
 import { startTestServer } from './testServer'
 
-// A small disk of its own, where this machine lets us have one.
+/** A small disk of its own, where this machine lets us have one. */
 const disk = mkdtempSync(join(tmpdir(), 'sorna-disk-'))
 const hasDisk = spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=24m', 'tmpfs', disk]).status === 0
 afterAll(() => {

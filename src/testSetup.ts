@@ -5,7 +5,7 @@ import { afterEach, vi } from 'vitest'
 import '@/allTexts'
 import { loadOverlays } from '@/ui/useOverlays'
 
-// What a busy machine brings late has still come.
+/** What a busy machine brings late has still come. */
 const patience = 15_000
 const { waitFor, waitUntil } = vi
 vi.waitFor = (look, options = patience) => waitFor(look, options)

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { api } from './client'
 
-// Every screen and every later layer finds its members here. One that two route files name alike would vanish.
+/** Every screen and every later layer finds its members here. One that two route files name alike would vanish. */
 const members = `
   activateTwoFactor addNoteComment addNotebookMember addSharedComment addTagToNote adminCreateUser adminDeleteUser
   adminGetUserDataSummary adminListUsers adminResetUserPassword adminUpdateUser aiAsk aiBreakdownTask aiChat

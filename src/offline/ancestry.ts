@@ -28,7 +28,7 @@ export const baseOf = (note: Pick<Note, 'title' | 'content'>): BaseMark => ({ ..
 
 const sameMark = (a: TextMark, b: TextMark) => a.title === b.title && a.content === b.content
 
-// Answers get lost when a connection breaks or just before it returns: keep both ends of a long row of attempts.
+/** Answers get lost when a connection breaks or just before it returns: keep both ends of a long row of attempts. */
 const keptAtEachEnd = 12
 
 function addMark(passed: BaseMark[], mark: BaseMark): BaseMark[] {

@@ -70,7 +70,7 @@ type WrittenDown = NoteDraft & { record?: string }
 const maxAgeMs = 30 * 86_400_000
 const ACKNOWLEDGED_DRAFT_CLEAR_GRACE_MS = 10_000
 
-// Long notes: parsing the same text again on every save is felt while typing.
+/** Long notes: parsing the same text again on every save is felt while typing. */
 let lastRead: { raw: string; whole: WrittenDown; change: string | null; draft: NoteDraft } | null = null
 
 function readSlot(slot: string): NoteDraft | null {

@@ -13,9 +13,6 @@ import {
 import { getAllNotesAsWritten, getNoteOfflineFirst, readWithOfflineFallback, setOfflineDataMode } from './reads'
 import { getOfflineScope } from './scope'
 import { readSpaceListing } from './spaceListing'
-
-export { getOfflineScope }
-
 import { getOfflineAttachment, getOfflineAttachmentsByNote, markOfflineAttachmentsAccessed } from './store/attachments'
 import { getAllNotebooks, getAllTags } from './store/lists'
 import { deleteNote, getNote } from './store/notes'
@@ -140,6 +137,7 @@ export { type CodedError, makeCodedError } from './saveChain/codedError'
 export { installSaveChain } from './saveChain/install'
 export { isVersionConflict } from './saveChain/safety'
 export { confirmNoteSave } from './saveChain/settle'
+export { getOfflineScope } from './scope'
 export { isOutOfReach, isServerAway, readNoteFromServer } from './serverNote'
 export { hasWaitingWords, isSharedHere, listUnkeptNotes, setSharedHere, setUnkept } from './shared/sharedNotes'
 export { getMeta, setMeta } from './store/lists'

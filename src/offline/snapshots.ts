@@ -8,7 +8,7 @@ type OfflineNoteSnapshot = SornaEvents['sorna:offline-note-snapshot']
 
 const snapshots = new Map<string, OfflineNoteSnapshot>()
 
-// One save asks several times for the same long text.
+/** One save asks several times for the same long text. */
 let lastLong: { text?: string; fingerprint?: string } = {}
 
 /** Length and FNV-1a hash of a text: small enough to keep with every queued edit. */

@@ -181,6 +181,6 @@ function describeAge(since: string, now: number): string {
   return translate('editor.savedHoursAgo', { count: Math.floor(seconds / 3600) })
 }
 
-// A time that can't be shown stands as it was stored.
+/** A time that can't be shown stands as it was stored. */
 const formatMoment = (iso: string) => formatToTheSecond(iso) || iso
 const formatTime = (iso: string) => formatClock(iso) || iso

@@ -17,7 +17,7 @@ interface FoundEmoji {
   categoryId: EmojiCategory['id']
 }
 
-// Joined by U+200D: without it, the last three fall into two signs each.
+/** Joined by U+200D: without it, the last three fall into two signs each. */
 const plainFlags = ['🏁', '🚩', '🎌', '🏴', '🏳️', '🏳️\u200D🌈', '🏳️\u200D⚧️', '🏴\u200D☠️']
 
 const regionCodes = splitEmojiList(`

@@ -6,7 +6,7 @@ const answerMark = '(?:最终答案|最终标题|标题|答案|Final|Answer|Resu
 const wholeBlock = new RegExp(`<\\s*(${names})(?:\\s[^>]*)?>[\\s\\S]*?<\\s*/\\s*\\1\\s*>`, 'gi')
 const openBlock = new RegExp(`<\\s*(?:${names})(?:\\s[^>]*)?>[\\s\\S]*?(?=${answerMark}|$)`, 'gi')
 const strayEnd = new RegExp(`<\\s*/\\s*(?:${names})\\s*>`, 'gi')
-// The name belongs to the fence: code that begins with one of these words is code.
+/** The name belongs to the fence: code that begins with one of these words is code. */
 const fencedBlock = new RegExp(`\`\`\`[ \\t]*(?:${names})(?=\\s)[\\s\\S]*?\`\`\``, 'gi')
 const headedSection = new RegExp(
   `(?:^|\\n\\s*)(?:思考过程|推理过程|分析过程)\\s*[:：][\\s\\S]*?(?=(?:\\n\\s*)?${answerMark})`,

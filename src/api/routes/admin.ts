@@ -220,7 +220,7 @@ async function downloadPrivately(
   return { filename, size: file.size }
 }
 
-// A `sudoToken` comes from `withSudo`.
+/** A `sudoToken` comes from `withSudo`. */
 export const adminRoutes = {
   dataFile: {
     getInfo: () => getJson<DataFileInfo>('/data-file/info'),

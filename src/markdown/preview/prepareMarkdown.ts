@@ -27,7 +27,7 @@ export interface PreparedMarkdown {
 /** A video travels through the reader as a picture whose text begins with this. */
 export const videoAlt = 'sorna-video:'
 
-// Code points that are no characters can't be part of a note, nor of Markdown's syntax.
+/** Code points that are no characters can't be part of a note, nor of Markdown's syntax. */
 const open = '\uFDD0'
 const close = '\uFDD1'
 const fill = '\uFDD2'

@@ -62,7 +62,7 @@ const themeSlot = new Compartment()
 const editableSlot = new Compartment()
 const liveSlot = new Compartment()
 
-// Comments are for programs: here they hide what was written, by a key that opens the help where "/" needs Shift.
+/** Comments are for programs: here they hide what was written, by a key that opens the help where "/" needs Shift. */
 const proseKeymap = defaultKeymap.filter(({ run }) => run !== toggleComment && run !== toggleBlockComment)
 
 const tabLeavesText = ViewPlugin.define((view) => ({

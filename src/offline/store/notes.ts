@@ -8,7 +8,7 @@ export function isNoteDetailCached(note: LocalNote | null | undefined): boolean 
   return note?.__detailCached ?? !!note?.content
 }
 
-// Answers on their way into the database: whoever opens the note again at once must find them.
+/** Answers on their way into the database: whoever opens the note again at once must find them. */
 const arriving = new Map<string, Note>()
 
 export function getNote(noteId: string): Promise<LocalNote | undefined> {
