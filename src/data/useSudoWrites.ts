@@ -9,12 +9,12 @@ export type SudoWrite = <T>(action: (sudoToken: string) => Promise<T>) => Promis
  * does; one open question serves everything that waits for it.
  */
 export function useSudoWrites(question: PromptOptions): SudoWrite {
-  const token = useRef<string>(undefined)
-  const asking = useRef<Promise<string | null>>(undefined)
+  const token = useRef<string>(null)
+  const asking = useRef<Promise<string | null>>(null)
 
   const ask = () => {
     asking.current ??= showPromptDialog({ ...question, type: 'password' }).finally(() => {
-      asking.current = undefined
+      asking.current = null
     })
     return asking.current
   }

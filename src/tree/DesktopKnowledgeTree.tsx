@@ -190,9 +190,9 @@ function useReveal(
   activeNoteId: string | undefined,
   scrollTo: (id: string) => void,
 ): void {
-  const revealed = useRef<string>(undefined)
+  const revealed = useRef<string>(null)
   useEffect(() => {
-    if (!activeNoteId) revealed.current = undefined
+    if (!activeNoteId) revealed.current = null
     if (!isWanted || !activeNoteId || revealed.current === activeNoteId) return
     const node = nodes.find((entry) => entry.resourceType === 'note' && entry.resourceId === activeNoteId)
     if (!node) return

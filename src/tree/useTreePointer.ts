@@ -21,7 +21,7 @@ const steadiness = 10
 export function useTreePointer({ visible, unlocked, actions, openMenuAt }: TreePointerOptions) {
   // Under a finger a long press opens the menu, and a row that can be dragged would take it away.
   const isCoarse = useMediaQuery('(pointer: coarse)')
-  const press = useRef<{ timer: ReturnType<typeof setTimeout>; x: number; y: number }>(undefined)
+  const press = useRef<{ timer: ReturnType<typeof setTimeout>; x: number; y: number }>(null)
   const marked = useRef<HTMLElement | null>(null)
 
   const nodeOf = (row: HTMLElement | null) =>
@@ -29,7 +29,7 @@ export function useTreePointer({ visible, unlocked, actions, openMenuAt }: TreeP
 
   const cancelPress = () => {
     clearTimeout(press.current?.timer)
-    press.current = undefined
+    press.current = null
   }
 
   const mark = (row: HTMLElement | null) => {

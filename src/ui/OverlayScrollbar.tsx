@@ -31,7 +31,7 @@ interface ScrollbarThumbGeometry {
 export function OverlayScrollbar({ scroller, scrollerId, label }: OverlayScrollbarProps) {
   const track = useRef<HTMLDivElement>(null)
   const thumb = useRef<HTMLDivElement>(null)
-  const drag = useRef<{ pointerId: number; y: number; scrollTop: number }>(undefined)
+  const drag = useRef<{ pointerId: number; y: number; scrollTop: number }>(null)
 
   const measure = () => (scroller.current ? computeScrollbarThumb(scroller.current) : undefined)
 
@@ -98,7 +98,7 @@ export function OverlayScrollbar({ scroller, scrollerId, label }: OverlayScrollb
 
   const endDrag = (event: PointerEvent<HTMLDivElement>) => {
     if (drag.current?.pointerId !== event.pointerId) return
-    drag.current = undefined
+    drag.current = null
     delete event.currentTarget.dataset.dragging
   }
 

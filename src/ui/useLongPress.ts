@@ -6,13 +6,13 @@ const steadiness = 10
 
 /** Where the platform sends no context-menu event for a resting finger. Spread the result over an element. */
 export function useLongPress(onPress: (x: number, y: number, target: EventTarget) => void) {
-  const press = useRef<{ timer: ReturnType<typeof setTimeout>; x: number; y: number }>(undefined)
+  const press = useRef<{ timer: ReturnType<typeof setTimeout>; x: number; y: number }>(null)
   const latest = useLatest(onPress)
 
   const handlers = useMemo(() => {
     const cancel = () => {
       clearTimeout(press.current?.timer)
-      press.current = undefined
+      press.current = null
     }
     return {
       onTouchStart: ({ touches, target }: TouchEvent) => {

@@ -16,7 +16,7 @@ export function lendImageExportDialog(own: ComponentType<NoteImageExportDialogPr
 /** Where the dialog opens, whoever asks for pictures of a note. A newer request takes the place of an open one. */
 export function NoteImageExportHost() {
   const [request, setRequest] = useState<NoteImageExportRequest | null>(null)
-  const open = useRef<string>(undefined)
+  const open = useRef<string>(null)
   useEffect(
     () =>
       on('sorna:note-image-export-request', (next) => {
@@ -28,7 +28,7 @@ export function NoteImageExportHost() {
     [],
   )
   const close = () => {
-    open.current = undefined
+    open.current = null
     setRequest(null)
   }
   return request && <Dialog key={request.requestId} request={request} onClose={close} />

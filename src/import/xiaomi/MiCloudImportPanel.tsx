@@ -41,7 +41,7 @@ export function MiCloudImportPanel() {
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set())
   const [notebookId, setNotebookId] = useState('')
   const [job, setJob] = useState<MiCloudImportJob | null>(null)
-  const following = useRef<AbortController>(undefined)
+  const following = useRef<AbortController>(null)
   const isImporting = state === 'importing'
 
   const say = (next: typeof state, words: string) => {

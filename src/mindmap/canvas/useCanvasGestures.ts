@@ -24,7 +24,7 @@ const minFrame = 3
 
 /** Panning, zooming and drawing a frame; what happens on nodes and toolbar never gets here. */
 export function useCanvasGestures({ canvas, view, isSpaceHeld, onFrame }: CanvasGestures) {
-  const gesture = useRef<Gesture>(undefined)
+  const gesture = useRef<Gesture>(null)
   const frame = useRef(0)
   const [marquee, setMarquee] = useState<Box | null>(null)
   const [isPanning, setPanning] = useState(false)
@@ -79,7 +79,7 @@ export function useCanvasGestures({ canvas, view, isSpaceHeld, onFrame }: Canvas
       onPointerUp: (event: PointerEvent) => {
         const now = gesture.current
         if (!now || now.pointerId !== event.pointerId) return
-        gesture.current = undefined
+        gesture.current = null
         setPanning(false)
         setMarquee(null)
         if (now.mode === 'pan') {
@@ -102,7 +102,7 @@ export function useCanvasGestures({ canvas, view, isSpaceHeld, onFrame }: Canvas
         })
       },
       onPointerCancel: () => {
-        gesture.current = undefined
+        gesture.current = null
         setPanning(false)
         setMarquee(null)
       },

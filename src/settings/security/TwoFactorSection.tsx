@@ -32,7 +32,7 @@ export function TwoFactorSection() {
   const [panel, setPanel] = useState<Panel>(idle)
   const [notice, showNotice] = useNotice()
   /** Asked for once; the server says when it has run out. */
-  const sudoToken = useRef<string>(undefined)
+  const sudoToken = useRef<string>(null)
   const cardButton = useRef<HTMLButtonElement>(null)
   const isOn = typeof status === 'object' && status.enabled
 

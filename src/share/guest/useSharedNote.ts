@@ -23,10 +23,10 @@ export function useSharedNote(shareToken: string) {
   const [hasNewVersion, setNewVersion] = useState(false)
   const [ask] = useState(latest)
   /** Moves with the page's own saves, and is asked for by timers. */
-  const version = useRef<number | undefined>(undefined)
+  const version = useRef<number>(null)
 
   const take = useCallback((content: SharedNoteContent) => {
-    version.current = content.version || undefined
+    version.current = content.version || null
     setCopy(content)
     setNewVersion(false)
   }, [])
