@@ -87,14 +87,14 @@ function KitPage() {
         <Select
           aria-label="Language"
           value={language}
-          onValueChange={(next) => {
-            setLanguage(next)
-            void changeLanguage(next)
-          }}
           options={[
             { value: 'zh-CN', label: '简体中文' },
             { value: 'en', label: 'English' },
           ]}
+          onValueChange={(next) => {
+            setLanguage(next)
+            void changeLanguage(next)
+          }}
           className="w-32"
         />
         <ThemeToggle />
@@ -198,12 +198,12 @@ function Fields() {
         <Select
           aria-label="Font"
           value={font}
-          onValueChange={setFont}
           options={[
             { value: '', label: 'Inter (默认)' },
             { value: 'serif', label: '衬线体' },
             { value: 'gone', label: 'Not available', disabled: true },
           ]}
+          onValueChange={setFont}
         />
       </div>
       <div className="mt-3 flex flex-wrap items-center gap-5">
@@ -380,8 +380,8 @@ function Dialogs() {
             <Select
               aria-label="space"
               value="a"
-              onValueChange={() => {}}
               options={[{ value: 'a', label: '我的笔记' }]}
+              onValueChange={() => {}}
             />
           </div>
         </Dialog>

@@ -55,11 +55,11 @@ export function ShortcutHelpDialog({ onClose }: { onClose(): void }) {
       <Input
         ref={search}
         value={query}
-        onChange={(event) => setQuery(event.target.value)}
         placeholder={t('shortcutHelp.search')}
         aria-label={t('shortcutHelp.search')}
         spellCheck={false}
         autoComplete="off"
+        onChange={(event) => setQuery(event.target.value)}
       />
       {collisions > 0 && (
         <WarningLine className="mt-3">{t('shortcutHelp.collisions', { count: collisions })}</WarningLine>

@@ -85,11 +85,11 @@ export function CodeField({ id, value, onChange }: { id: string; value: string; 
       <Input
         id={id}
         value={value}
-        onChange={(event) => onChange(event.target.value)}
         placeholder="123456 / xxxxx-xxxxx"
         autoComplete="one-time-code"
         inputMode="numeric"
         autoFocus
+        onChange={(event) => onChange(event.target.value)}
       />
     </Labelled>
   )

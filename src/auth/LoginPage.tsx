@@ -107,8 +107,8 @@ export function LoginPage({
             {!secondFactor && !isRegistering && remembered.canKeep && (
               <Checkbox
                 checked={remembered.isRemembered}
-                onCheckedChange={remembered.setRemember}
                 label={t('auth.rememberMe')}
+                onCheckedChange={remembered.setRemember}
               />
             )}
             <ErrorLine text={error} />

@@ -48,6 +48,13 @@ export function ServerAddressField({ id, value, onChange, onHostBlur, autoFocus,
       <input
         id={id}
         value={text}
+        placeholder={t('server.urlPlaceholder')}
+        inputMode="url"
+        autoCapitalize="off"
+        autoCorrect="off"
+        spellCheck={false}
+        // biome-ignore lint/a11y/noAutofocus: the first thing to fill in on this page
+        autoFocus={autoFocus}
         onChange={(event) => {
           report(event.target.value, hasScheme(event.target.value))
         }}
@@ -61,13 +68,6 @@ export function ServerAddressField({ id, value, onChange, onHostBlur, autoFocus,
           report(text, true)
           onHostBlur()
         }}
-        placeholder={t('server.urlPlaceholder')}
-        inputMode="url"
-        autoCapitalize="off"
-        autoCorrect="off"
-        spellCheck={false}
-        // biome-ignore lint/a11y/noAutofocus: the first thing to fill in on this page
-        autoFocus={autoFocus}
         className="h-full min-w-0 flex-1 bg-transparent text-primary outline-none placeholder:text-quaternary"
       />
       {rightSlot}

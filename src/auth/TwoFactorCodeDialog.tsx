@@ -135,11 +135,11 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
                     ref={field}
                     id="two-factor-login-code"
                     value={code}
-                    onChange={(event) => setCode(event.target.value)}
                     placeholder="123456 / xxxxx-xxxxx"
                     autoComplete="one-time-code"
                     autoCapitalize="none"
                     spellCheck={false}
+                    onChange={(event) => setCode(event.target.value)}
                   />
                   <p className="text-sm text-tertiary">{t('twoFactorCode.note')}</p>
                 </div>

@@ -108,11 +108,11 @@ export function DataManagerPanel() {
           <Select
             aria-label={t('dataManager.scope.currentWorkspaceLabel')}
             value={workspaceId}
-            onValueChange={setWorkspaceId}
             options={[
               ...(chosen ? [] : [{ value: '', label: t('dataPage.chooseWorkspace'), disabled: true }]),
               ...workspaces.map(({ id, name }) => ({ value: id, label: name })),
             ]}
+            onValueChange={setWorkspaceId}
             className="max-w-56"
           />
         )}

@@ -53,8 +53,8 @@ export function ScopeExport({ target }: { target: ScopeTarget }) {
           <Checkbox
             checked={inlineImages}
             disabled={running === 'zip'}
-            onCheckedChange={setInlineImages}
             label={t('dataManager.exportInlineImages')}
+            onCheckedChange={setInlineImages}
           />
           <p className="mt-1 pl-6 text-sm text-tertiary">{t('dataManager.exportInlineImagesHint')}</p>
         </div>

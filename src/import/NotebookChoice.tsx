@@ -23,7 +23,6 @@ export function NotebookChoice({ value, onChange, automatic, disabled }: Noteboo
         aria-label={t('importNotebook.label')}
         value={value}
         disabled={disabled}
-        onValueChange={onChange}
         options={[
           { value: '', label: automatic },
           ...notebooks.map(({ id, icon, name }) => ({
@@ -31,6 +30,7 @@ export function NotebookChoice({ value, onChange, automatic, disabled }: Noteboo
             label: <IconText text={icon ? `${icon} ${name}` : name} />,
           })),
         ]}
+        onValueChange={onChange}
         className="max-w-80"
       />
     </div>

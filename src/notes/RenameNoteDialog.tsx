@@ -78,7 +78,7 @@ export function RenameNoteDialog({ noteId, initialTitle = '', onClose }: RenameN
       initialFocus={field}
       footer={
         <>
-          <Button variant="ghost" onClick={onClose} disabled={isSaving}>
+          <Button variant="ghost" disabled={isSaving} onClick={onClose}>
             {t('common.cancel')}
           </Button>
           <Button

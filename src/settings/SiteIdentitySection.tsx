@@ -59,8 +59,8 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
                 type="file"
                 accept="image/png,image/jpeg,image/svg+xml,image/x-icon,image/webp"
                 disabled={!isAdmin}
-                onChange={pick}
                 aria-label={t('settings.siteIcon')}
+                onChange={pick}
                 className="sr-only"
               />
               {icon ? (

@@ -102,7 +102,6 @@ function Source({ transfer }: { transfer: NoteTransfer }) {
         key={note.id}
         checked={chosen.has(note.id)}
         disabled={!mayChoose(note) || work !== null}
-        onCheckedChange={() => toggle(note.id)}
         label={
           <>
             <span className="min-w-0 flex-1">
@@ -117,6 +116,7 @@ function Source({ transfer }: { transfer: NoteTransfer }) {
             {!!note.isLocked && <Badge>{t('noteTransfer.locked')}</Badge>}
           </>
         }
+        onCheckedChange={() => toggle(note.id)}
         className={clsx('h-11 w-full px-2.5', mayChoose(note) ? 'hover:bg-hover' : 'opacity-60')}
       />
     )
@@ -176,8 +176,8 @@ function Target({ transfer }: { transfer: NoteTransfer }) {
             value={notebookId}
             disabled={work !== null || !notebooks?.length}
             placeholder={t(notebooks === null ? 'noteTransfer.loading' : 'noteTransfer.noTarget')}
-            onValueChange={transfer.setNotebookId}
             options={(notebooks ?? []).map(({ id: value, path }) => ({ value, label: <IconText text={path} /> }))}
+            onValueChange={transfer.setNotebookId}
           />
         )}
       </Field>
@@ -227,11 +227,11 @@ function SpaceField({ label, spaces, value, disabled, onChange }: SpaceFieldProp
           id={id}
           value={value}
           disabled={disabled}
-          onValueChange={onChange}
           options={spaces.map((space) => ({
             value: space.id,
             label: <IconText text={`${space.icon || '🏢'} ${space.name}`} />,
           }))}
+          onValueChange={onChange}
         />
       )}
     </Field>

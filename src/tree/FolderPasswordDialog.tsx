@@ -150,7 +150,7 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
               onChange={setAgain}
               autoComplete="new-password"
             />
-            <Checkbox checked={isUnderstood} onCheckedChange={setUnderstood} label={t('tree.password.understood')} />
+            <Checkbox checked={isUnderstood} label={t('tree.password.understood')} onCheckedChange={setUnderstood} />
           </>
         )}
         <ErrorLine text={error} />

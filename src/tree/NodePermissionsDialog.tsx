@@ -146,9 +146,9 @@ function NewMember({ unavailable, busy, isSending, onAdd }: NewMemberProps) {
         </div>
         <Select<NodeRole>
           value={role}
-          onValueChange={setRole}
           options={roleOptions()}
           aria-label={t('nodeMembers.newRole')}
+          onValueChange={setRole}
           className="w-36"
         />
         <Button
@@ -204,10 +204,10 @@ function MemberRow({ member, isOwn, inherits, busy, isChanging, onRole, onRemove
       </div>
       <Select
         value={member.rolePreset}
-        onValueChange={onRole}
         options={roleOptions()}
         disabled={busy || isOwn}
         aria-label={t('nodeMembers.changeRole', { name })}
+        onValueChange={onRole}
         className="w-32 max-sm:ml-11 max-sm:flex-1"
       />
       <IconButton

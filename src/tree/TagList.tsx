@@ -62,11 +62,11 @@ export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown:
                 type="button"
                 data-tag
                 tabIndex={tag.id === stop || (index === 0 && !tags.some(({ id }) => id === stop)) ? 0 : -1}
-                onFocus={() => setStop(tag.id)}
                 title={tag.name}
-                onKeyDown={(event) => event.key === 'Delete' && void remove(tag)}
                 aria-pressed={selectedTagIds.includes(tag.id)}
                 aria-current={selectedTagIds.includes(tag.id)}
+                onFocus={() => setStop(tag.id)}
+                onKeyDown={(event) => event.key === 'Delete' && void remove(tag)}
                 onClick={() => choose(tag.id)}
                 onContextMenu={(event) => {
                   event.preventDefault()

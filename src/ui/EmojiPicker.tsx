@@ -114,6 +114,8 @@ export function EmojiPicker({ currentIcon, position, onSelect, onClose }: EmojiP
                 autoComplete="off"
                 spellCheck={false}
                 value={query}
+                aria-label={t('emojiPicker.search')}
+                placeholder={t('emojiPicker.searchPlaceholder')}
                 onChange={(event) => setQuery(event.target.value)}
                 onKeyDown={(event) => {
                   if (isComposing(event.nativeEvent)) return
@@ -127,8 +129,6 @@ export function EmojiPicker({ currentIcon, position, onSelect, onClose }: EmojiP
                   event.preventDefault()
                   panel.current?.querySelector<HTMLElement>('[data-emoji][tabindex="0"]')?.focus()
                 }}
-                aria-label={t('emojiPicker.search')}
-                placeholder={t('emojiPicker.searchPlaceholder')}
                 className="ui-field w-full px-8"
               />
               {query && (

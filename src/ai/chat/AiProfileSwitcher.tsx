@@ -50,13 +50,13 @@ export function AiProfileSwitcher() {
       <Select
         aria-label={t('aiProfileSwitcher.label')}
         value={activeId}
-        onValueChange={choose}
         disabled={isActivating || profiles.length === 0}
         options={
           profiles.length > 0
             ? profiles.map(({ id, name, model, provider }) => ({ value: id, label: `${name} · ${model || provider}` }))
             : [{ value: '', label: t('aiProfileSwitcher.empty') }]
         }
+        onValueChange={choose}
         className="h-[26px]! w-42! px-2! text-sm! max-md:h-8! max-md:w-40!"
       />
     </div>

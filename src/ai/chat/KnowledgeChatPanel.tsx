@@ -220,15 +220,15 @@ function ScopeBar({ choice }: { choice: ReturnType<typeof useScope> }) {
       <Select
         aria-label={t('aiChat.knowledgeScope')}
         value={notebookId || 'all'}
-        onValueChange={(value) => setChosenId(value === 'all' ? '' : value)}
         options={[
           { value: 'all', label: t('aiChat.scopeAll') },
           ...notebooks.map(({ id, name }) => ({ value: id, label: name })),
         ]}
+        onValueChange={(value) => setChosenId(value === 'all' ? '' : value)}
         className="h-[26px]! w-37! px-2! text-sm! max-md:h-8!"
       />
       {notebookId && (
-        <Checkbox checked={includeChildren} onCheckedChange={setIncludeChildren} label={t('aiChat.includeChildren')} />
+        <Checkbox checked={includeChildren} label={t('aiChat.includeChildren')} onCheckedChange={setIncludeChildren} />
       )}
     </div>
   )

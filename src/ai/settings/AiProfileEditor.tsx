@@ -99,8 +99,8 @@ function ProfileForm({ editor }: { editor: ProfileEditor }) {
             <Select
               id={id}
               value={preset.id}
-              onValueChange={editor.chooseProvider}
               options={AI_PROVIDER_PRESETS.map((one) => ({ value: one.id, label: t(one.name) }))}
+              onValueChange={editor.chooseProvider}
             />
           )}
         </Field>
@@ -113,10 +113,10 @@ function ProfileForm({ editor }: { editor: ProfileEditor }) {
       <TextField
         label={t('aiProfile.apiUrl')}
         value={form.apiUrl}
-        onChange={(apiUrl) => change({ apiUrl })}
         inputMode="url"
         spellCheck={false}
         placeholder="https://api.example.com/v1"
+        onChange={(apiUrl) => change({ apiUrl })}
       />
       {preset.needsKey && (
         <Field label={t('aiProfile.apiKey')}>
@@ -176,10 +176,10 @@ function ModelField({ editor }: { editor: ProfileEditor }) {
             <Input
               id={id}
               value={form.model}
-              onChange={(event) => change({ model: event.target.value })}
               placeholder={preset.defaultModel || t('aiProfile.customModel')}
               autoCapitalize="none"
               spellCheck={false}
+              onChange={(event) => change({ model: event.target.value })}
               className={clsx(models.length > 0 && 'pr-9')}
             />
             {models.length > 0 && (

@@ -127,7 +127,6 @@ function ProfileChoice({ settings }: { settings: EmbeddingSettings }) {
           <Select
             id={id}
             value={form.profileId}
-            onValueChange={chooseProfile}
             options={[
               { value: '', label: t(profiles.length > 0 ? 'aiEmbedding.selectProfile' : 'aiEmbedding.noProfiles') },
               ...(isProfileMissing
@@ -135,6 +134,7 @@ function ProfileChoice({ settings }: { settings: EmbeddingSettings }) {
                 : []),
               ...profiles.map(({ id: value, name, provider }) => ({ value, label: `${name} · ${provider}` })),
             ]}
+            onValueChange={chooseProfile}
           />
         )}
       </Field>
@@ -157,10 +157,10 @@ function OwnCredentials({ settings }: { settings: EmbeddingSettings }) {
       <TextField
         label={t('aiEmbedding.embeddingUrl')}
         value={form.url}
-        onChange={(url) => change({ url })}
         inputMode="url"
         spellCheck={false}
         placeholder={t('aiEmbedding.urlPlaceholder', { most: openaiUrl })}
+        onChange={(url) => change({ url })}
       />
       <Field label={t('aiEmbedding.embeddingKey')}>
         {(id) => (
@@ -187,10 +187,10 @@ function ModelChoice({ settings }: { settings: EmbeddingSettings }) {
       <TextField
         label={t('aiEmbedding.embeddingModel')}
         value={form.model}
-        onChange={(model) => change({ model })}
         list={suggestionsId}
         spellCheck={false}
         placeholder={t('aiEmbedding.modelPlaceholder')}
+        onChange={(model) => change({ model })}
       />
       <datalist id={suggestionsId}>
         {mergeEmbeddingModelSuggestions(EMBEDDING_MODEL_EXAMPLES, models).map(({ id, name }) => (
@@ -235,7 +235,6 @@ function ModelChoice({ settings }: { settings: EmbeddingSettings }) {
           <Select
             aria-label={t('aiEmbedding.discoveredModels')}
             value=""
-            onValueChange={(model) => model && change({ model })}
             options={[
               { value: '', label: `${t('aiEmbedding.discoveredModels')} · ${models.length}` },
               ...models.map(({ id, name, recommended }) => ({
@@ -243,6 +242,7 @@ function ModelChoice({ settings }: { settings: EmbeddingSettings }) {
                 label: recommended ? `★ ${name || id} · ${t('aiEmbedding.recommended')}` : name || id,
               })),
             ]}
+            onValueChange={(model) => model && change({ model })}
             className="h-7! w-auto! max-w-70"
           />
         )}

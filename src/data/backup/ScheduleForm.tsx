@@ -156,8 +156,8 @@ export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
         <div>
           <Checkbox
             checked={form.emailOnSuccess}
-            onCheckedChange={(emailOnSuccess) => change({ emailOnSuccess })}
             label={t('dataManager.backup.autoEmailLabel')}
+            onCheckedChange={(emailOnSuccess) => change({ emailOnSuccess })}
           />
           {form.emailOnSuccess && (
             <Input

@@ -103,8 +103,8 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
         <>
           <Checkbox
             checked={form.enabled}
-            onCheckedChange={(enabled) => change({ enabled })}
             label={t('dataManager.smtp.enable')}
+            onCheckedChange={(enabled) => change({ enabled })}
           />
           <div className="grid gap-3 sm:grid-cols-3">
             <div className="sm:col-span-2">
@@ -126,8 +126,8 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
           </div>
           <Checkbox
             checked={form.secure}
-            onCheckedChange={(secure) => change({ secure })}
             label={t('dataManager.smtp.secure')}
+            onCheckedChange={(secure) => change({ secure })}
           />
           <div className="grid gap-3 sm:grid-cols-2">
             <TextField

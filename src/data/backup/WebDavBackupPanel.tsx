@@ -161,8 +161,8 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
         <p className="text-sm text-tertiary">{t('webDavBackup.intro')}</p>
         <Checkbox
           checked={form.enabled}
-          onCheckedChange={(enabled) => change({ enabled })}
           label={t('webDavBackup.enable')}
+          onCheckedChange={(enabled) => change({ enabled })}
         />
         <div className="grid gap-3 sm:grid-cols-2">
           <TextField
@@ -199,8 +199,8 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
         <div>
           <Checkbox
             checked={form.uploadOnAutoBackup}
-            onCheckedChange={(uploadOnAutoBackup) => change({ uploadOnAutoBackup })}
             label={t('webDavBackup.auto')}
+            onCheckedChange={(uploadOnAutoBackup) => change({ uploadOnAutoBackup })}
           />
           <p className="mt-1 pl-6 text-sm text-tertiary">{t('webDavBackup.autoHint')}</p>
         </div>
@@ -224,7 +224,6 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
             <Select
               aria-label={t('webDavBackup.byHand')}
               value={chosen}
-              onValueChange={setChosen}
               disabled={isBusy || backups.length === 0}
               placeholder={t('webDavBackup.noBackups')}
               options={
@@ -235,6 +234,7 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
                       label: `${filename} · ${formatSize(size)}`,
                     }))
               }
+              onValueChange={setChosen}
             />
           </div>
           <Button

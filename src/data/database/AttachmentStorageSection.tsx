@@ -146,8 +146,8 @@ export function AttachmentStorageSection() {
         <div className="mt-3 flex flex-col gap-3">
           <Checkbox
             checked={config.enabled}
-            onCheckedChange={(enabled) => change({ enabled })}
             label={t('attachmentStorage.enable')}
+            onCheckedChange={(enabled) => change({ enabled })}
           />
           <div className="grid gap-3 sm:grid-cols-2">
             <TextField

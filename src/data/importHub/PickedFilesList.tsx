@@ -42,8 +42,8 @@ export function PickedFilesList({ files, isImporting, onChange, onClear }: Picke
       <div className="flex items-center gap-3">
         <Checkbox
           checked={areAll ? true : selected > 0 ? 'indeterminate' : false}
-          onCheckedChange={() => onChange(files.map((file) => ({ ...file, selected: !areAll })))}
           label={t(areAll ? 'dataManager.deselectAll' : 'dataManager.selectAll')}
+          onCheckedChange={() => onChange(files.map((file) => ({ ...file, selected: !areAll })))}
         />
         <span className="flex-1 text-sm text-tertiary tabular-nums">
           {t('dataManager.selectedCount', { selected, total: files.length })}
@@ -94,18 +94,18 @@ export function ImportPlace({ picked, isHere, duplicates, onDuplicates }: Import
           aria-label={t('dataManager.importToNotebook')}
           value={isHere ? notebookId : ''}
           disabled={!isHere}
-          onValueChange={picked.setNotebookId}
           options={[
             { value: '', label: t('dataManager.autoCreateNotebook') },
             ...(isHere ? notebooks.map(({ id, name: title }) => ({ value: id, label: title })) : []),
           ]}
+          onValueChange={picked.setNotebookId}
           className="max-w-72"
         />
         {match && <span className="text-sm text-success">{match}</span>}
       </div>
       {!picked.isZip && notebookId === '' && (
         <div>
-          <Checkbox checked={isPerFile} onCheckedChange={picked.setPerFile} label={t('dataManager.perFileNotebook')} />
+          <Checkbox checked={isPerFile} label={t('dataManager.perFileNotebook')} onCheckedChange={picked.setPerFile} />
           {isPerFile && (
             <div className="mt-2 flex flex-wrap gap-4 pl-6">
               {(['merge', 'unique'] as const).map((one) => (

@@ -33,8 +33,8 @@ export function PackageExportOptionsDialog({ onAnswer }: { onAnswer(includePermi
         <div className="rounded-card border border-line p-3">
           <Checkbox
             checked={isIncluded}
-            onCheckedChange={setIncluded}
             label={<span className="font-medium text-primary">{t('packageOptions.include')}</span>}
+            onCheckedChange={setIncluded}
           />
           <p className="mt-1.5 pl-6 text-sm text-tertiary">{t('packageOptions.explanation')}</p>
         </div>

@@ -291,8 +291,8 @@ function FilterBar({ state }: { state: FileManagerState }) {
       <Select
         aria-label={t('files.sort')}
         value={query.sort}
-        onValueChange={(sort) => state.choose({ sort })}
         options={sorts.map((sort) => ({ value: sort, label: t(`files.${sort}`) }))}
+        onValueChange={(sort) => state.choose({ sort })}
         className="w-auto! border-transparent! bg-transparent! text-sm"
       />
     </div>
@@ -480,8 +480,8 @@ function Pages({ state }: { state: FileManagerState }) {
           aria-label={t('files.perPage')}
           value={String(pageSize)}
           disabled={isLoading}
-          onValueChange={(size) => state.choosePageSize(Number(size))}
           options={filePageSizes.map((n) => ({ value: String(n), label: t('files.perPageValue', { n }) }))}
+          onValueChange={(size) => state.choosePageSize(Number(size))}
           className="w-auto! border-transparent! bg-transparent! text-sm"
         />
       </span>

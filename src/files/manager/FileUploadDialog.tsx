@@ -114,11 +114,11 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
         <Select
           aria-label={t('fileManager.targetFolder')}
           value={folderId}
-          onValueChange={setFolderId}
           options={[
             { value: '', label: t('fileManager.unarchived') },
             ...folders.map(({ id, name, fileCount }) => ({ value: id, label: `${name} (${fileCount ?? 0})` })),
           ]}
+          onValueChange={setFolderId}
           className="min-w-0 flex-1"
         />
         <IconButton

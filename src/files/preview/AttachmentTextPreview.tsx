@@ -259,9 +259,9 @@ function AttachmentMarkdownView({ text }: { text: string }) {
   if (html === '') return <AttachmentCodeView text={text} wrap />
   return (
     <div
-      className="note-text max-h-[80dvh] flex-1 overflow-auto px-5 py-4"
       // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised above
       dangerouslySetInnerHTML={{ __html: html }}
+      className="note-text max-h-[80dvh] flex-1 overflow-auto px-5 py-4"
     />
   )
 }

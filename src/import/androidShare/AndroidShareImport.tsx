@@ -229,12 +229,12 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
             <Select
               id={id}
               value={targets.workspaceId}
-              onValueChange={targets.setWorkspaceId}
               disabled={isBusy || targets.isLoading}
               options={[
                 { value: 'personal', label: t('androidShare.personal') },
                 ...targets.workspaces.map(({ id, icon, name }) => ({ value: id, label: `${icon || '🏢'} ${name}` })),
               ]}
+              onValueChange={targets.setWorkspaceId}
             />
           )}
         </Field>
@@ -244,7 +244,6 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
               <Select
                 id={id}
                 value={targets.folderId}
-                onValueChange={targets.setFolderId}
                 disabled={isBusy || targets.isLoading}
                 options={[
                   { value: '', label: t('androidShare.unfiled') },
@@ -253,6 +252,7 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
                     label: t('androidShare.folderWithFiles', { name, fileCount }),
                   })),
                 ]}
+                onValueChange={targets.setFolderId}
               />
             )}
           </Field>
@@ -262,13 +262,13 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
               <Select
                 id={id}
                 value={targets.notebookId}
-                onValueChange={targets.setNotebookId}
                 disabled={isBusy || targets.isLoading}
                 options={
                   targets.notebooks.length === 0
                     ? [{ value: '', label: t('androidShare.noNotebook') }]
                     : targets.notebooks.map(({ id, icon, name }) => ({ value: id, label: `${icon || '📓'} ${name}` }))
                 }
+                onValueChange={targets.setNotebookId}
               />
             )}
           </Field>

@@ -86,11 +86,11 @@ export function RemoteImageDialog({ open, onClose, localization }: RemoteImageDi
               <Select
                 id={id}
                 value={notebookId}
-                onValueChange={(next) => change(setChosenNotebook, next)}
                 options={[
                   { value: '', label: t('remoteImages.chooseNotebook') },
                   ...notebooks.map(({ id: value, name }) => ({ value, label: name })),
                 ]}
+                onValueChange={(next) => change(setChosenNotebook, next)}
               />
             )}
           </Field>

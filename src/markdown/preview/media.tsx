@@ -90,10 +90,10 @@ export function VideoFigure({ src, name }: { src: string; name: string }) {
         controls
         playsInline
         preload="metadata"
-        style={ratio}
         onLoadedMetadata={({ currentTarget: { videoWidth, videoHeight } }) => {
           if (videoWidth && videoHeight) setShape(videoHeight > videoWidth ? 'portrait' : 'landscape')
         }}
+        style={ratio}
       >
         <track kind="captions" />
       </video>

@@ -51,8 +51,8 @@ export function AiClassifyConfirmDialog({ plan, onChange, onCancel, onConfirm }:
       <div className="flex items-center justify-between border-line border-b pb-2">
         <Checkbox
           checked={isAll || (count > 0 && 'indeterminate')}
-          onCheckedChange={() => onChange(plan.map((entry) => ({ ...entry, checked: !isAll })))}
           label={t(isAll ? 'noteList.bulkAiClassifyUnselectAll' : 'noteList.bulkAiClassifySelectAll')}
+          onCheckedChange={() => onChange(plan.map((entry) => ({ ...entry, checked: !isAll })))}
         />
         <span className="text-sm text-tertiary tabular-nums">
           {count}/{plan.length}
@@ -65,9 +65,6 @@ export function AiClassifyConfirmDialog({ plan, onChange, onCancel, onConfirm }:
             <li key={entry.noteId}>
               <Checkbox
                 checked={entry.checked}
-                onCheckedChange={(checked) =>
-                  onChange(plan.map((one) => (one.noteId === entry.noteId ? { ...one, checked } : one)))
-                }
                 label={
                   <>
                     <span className="min-w-0 flex-1">
@@ -82,6 +79,9 @@ export function AiClassifyConfirmDialog({ plan, onChange, onCancel, onConfirm }:
                     </span>
                     <span className="text-sm text-tertiary tabular-nums">{Math.round(entry.confidence * 100)}%</span>
                   </>
+                }
+                onCheckedChange={(checked) =>
+                  onChange(plan.map((one) => (one.noteId === entry.noteId ? { ...one, checked } : one)))
                 }
                 className="flex w-full gap-3! py-2.5"
               />

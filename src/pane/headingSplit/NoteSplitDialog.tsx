@@ -163,8 +163,8 @@ export function NoteSplitDialog({ session, onClose }: { session: NoteSession; on
             <div>
               <Checkbox
                 checked={keepsPreamble}
-                onCheckedChange={setKeepsPreamble}
                 label={t('noteSplit.keepPreamble')}
+                onCheckedChange={setKeepsPreamble}
               />
               <p className="mt-0.5 pl-6 text-sm text-tertiary">{t('noteSplit.preambleHint')}</p>
             </div>
@@ -232,8 +232,8 @@ function NotebookField({ note, value, onChange }: { note: Note; value: string; o
       <Select
         aria-label={t('noteSplit.notebook')}
         value={value}
-        onValueChange={onChange}
         options={options}
+        onValueChange={onChange}
         className="w-full"
       />
     </div>
@@ -279,13 +279,13 @@ function SectionList({ sections, selected, onChange }: SectionListProps) {
           <li key={index} className="flex items-center border-line border-b last:border-b-0">
             <Checkbox
               checked={selected.has(index)}
-              onCheckedChange={() => toggle(index)}
               label={
                 <>
                   <span className="w-5 shrink-0 text-right text-quaternary tabular-nums">{index + 1}</span>
                   <span className="truncate text-primary">{title}</span>
                 </>
               }
+              onCheckedChange={() => toggle(index)}
               className="min-w-0 flex-1 py-2 max-md:py-3"
             />
             <span className="shrink-0 pl-3 text-quaternary text-sm tabular-nums">

@@ -32,22 +32,22 @@ export function RelationsGraph({ noteId, onOpen }: RelationsGraphProps) {
         <Select<'local' | 'global'>
           aria-label={t('relations.scope')}
           value={scope}
-          onValueChange={setScope}
           options={[
             { value: 'local', label: t('relations.local') },
             { value: 'global', label: t('relations.global') },
           ]}
+          onValueChange={setScope}
           className="min-w-0 flex-1"
         />
         <Select<GraphLinkType>
           aria-label={t('relations.linkType')}
           value={linkType}
-          onValueChange={setLinkType}
           options={[
             { value: 'all', label: t('relations.allLinks') },
             { value: 'note', label: t('relations.noteLinks') },
             { value: 'block', label: t('relations.blockLinks') },
           ]}
+          onValueChange={setLinkType}
           className="min-w-0 flex-1"
         />
       </div>

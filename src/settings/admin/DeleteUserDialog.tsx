@@ -140,10 +140,6 @@ export function DeleteUserDialog({ user, withTabSudo, onClose, onDeleted }: Dele
             <Select
               aria-label={t('userManagement.deleteNeedReceiver')}
               value={transferToId}
-              onValueChange={(id) => {
-                setTransferToId(id)
-                setError('')
-              }}
               options={[
                 { value: '', label: t('userManagement.deleteSelectReceiver') },
                 ...others.map((other) => ({
@@ -153,6 +149,10 @@ export function DeleteUserDialog({ user, withTabSudo, onClose, onDeleted }: Dele
                     (other.role === 'admin' ? ` · ${t('userManagement.roleAdmin')}` : ''),
                 })),
               ]}
+              onValueChange={(id) => {
+                setTransferToId(id)
+                setError('')
+              }}
               className="mt-2.5"
             />
           )}

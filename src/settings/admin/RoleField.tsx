@@ -12,11 +12,11 @@ export function RoleField({ value, onChange }: { value: User['role']; onChange(r
         <Select
           id={id}
           value={value}
-          onValueChange={onChange}
           options={[
             { value: 'user', label: t('userManagement.roleUser') },
             { value: 'admin', label: t('userManagement.roleAdmin') },
           ]}
+          onValueChange={onChange}
         />
       )}
     </Field>

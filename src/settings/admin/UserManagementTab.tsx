@@ -69,23 +69,23 @@ export function UserManagementTab({ currentUserId }: { currentUserId: string }) 
         <Select
           aria-label={t('userManagement.fieldRole')}
           value={filters.role}
-          onValueChange={(role) => setFilters({ ...filters, role })}
           options={[
             { value: 'all', label: t('userManagement.filterRoleAll') },
             { value: 'admin', label: t('userManagement.roleAdmin') },
             { value: 'user', label: t('userManagement.roleUser') },
           ]}
+          onValueChange={(role) => setFilters({ ...filters, role })}
           className="flex-1 sm:max-w-32"
         />
         <Select
           aria-label={t('userManagement.colStatus')}
           value={filters.status}
-          onValueChange={(status) => setFilters({ ...filters, status })}
           options={[
             { value: 'all', label: t('userManagement.filterStatusAll') },
             { value: 'active', label: t('userManagement.statusActive') },
             { value: 'disabled', label: t('userManagement.statusDisabled') },
           ]}
+          onValueChange={(status) => setFilters({ ...filters, status })}
           className="flex-1 sm:max-w-32"
         />
       </div>

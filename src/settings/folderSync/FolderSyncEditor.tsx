@@ -53,11 +53,11 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
             <Select
               id={id}
               value={targetNotebookId ?? ''}
-              onValueChange={(value) => change({ targetNotebookId: value || null })}
               options={[
                 { value: '', label: t('folderSyncPage.chooseTarget') },
                 ...notebooks.map((notebook) => ({ value: notebook.id, label: notebook.label })),
               ]}
+              onValueChange={(value) => change({ targetNotebookId: value || null })}
             />
           )}
         </Field>
@@ -66,14 +66,14 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
             <Select
               id={id}
               value={schedule}
-              onValueChange={(value) =>
-                // A time is chosen so that it syncs by then.
-                change({ intervalMinutes: Number(value) || null, enabled: value !== '' })
-              }
               options={[...new Set([...schedules, schedule])].map((value) => ({
                 value,
                 label: scheduleLabel(Number(value) || null),
               }))}
+              onValueChange={(value) =>
+                // A time is chosen so that it syncs by then.
+                change({ intervalMinutes: Number(value) || null, enabled: value !== '' })
+              }
             />
           )}
         </Field>
@@ -82,8 +82,8 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
             <Select
               id={id}
               value={prefs.conflictPolicy}
-              onValueChange={(conflictPolicy) => prefer({ conflictPolicy })}
               options={conflictPolicies.map((value) => ({ value, label: t(`folderSyncPage.conflict.${value}`) }))}
+              onValueChange={(conflictPolicy) => prefer({ conflictPolicy })}
             />
           )}
         </Field>
@@ -92,8 +92,8 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
             <Select
               id={id}
               value={prefs.deletionPolicy}
-              onValueChange={(deletionPolicy) => prefer({ deletionPolicy })}
               options={deletionPolicies.map((value) => ({ value, label: t(`folderSyncPage.deletion.${value}`) }))}
+              onValueChange={(deletionPolicy) => prefer({ deletionPolicy })}
             />
           )}
         </Field>

@@ -114,12 +114,12 @@ function Spaces({ settings: { workspaceMode, workspaceIds }, change }: ChoicesPr
             <Checkbox
               key={id}
               checked={workspaceIds.includes(id)}
-              onCheckedChange={(isChosen) => toggle(id, isChosen)}
               label={
                 <>
                   <IconText text={icon || '🏢'} /> {name}
                 </>
               }
+              onCheckedChange={(isChosen) => toggle(id, isChosen)}
             />
           ))}
         </div>

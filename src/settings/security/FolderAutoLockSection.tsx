@@ -38,13 +38,13 @@ export function FolderAutoLockSection() {
           <Select
             id={`${id}-idle`}
             value={`${prefs.folderAutoLockMinutes}`}
-            onValueChange={(value) =>
-              setPref('folderAutoLockMinutes', Number(value) as typeof prefs.folderAutoLockMinutes)
-            }
             options={FOLDER_AUTO_LOCK_CHOICES.map((minutes) => ({
               value: `${minutes}` as const,
               label: t(`security.idle${minutes}`),
             }))}
+            onValueChange={(value) =>
+              setPref('folderAutoLockMinutes', Number(value) as typeof prefs.folderAutoLockMinutes)
+            }
             className="sm:w-[250px]"
           />
         </div>

@@ -103,7 +103,6 @@ export function PairingPanel({ setup, onCopy, onActivated, onCancel }: PairingPa
           <Input
             id={`${id}-code`}
             value={code}
-            onChange={(event) => setCode(event.target.value)}
             placeholder="123456"
             inputMode="numeric"
             autoComplete="one-time-code"
@@ -111,6 +110,7 @@ export function PairingPanel({ setup, onCopy, onActivated, onCancel }: PairingPa
             aria-invalid={error !== ''}
             aria-describedby={`${id}-error`}
             autoFocus
+            onChange={(event) => setCode(event.target.value)}
             className="h-11 pl-[calc(10px+.32em)] text-center font-medium font-mono text-xl tracking-[.32em] sm:w-[206px]"
           />
           <ErrorLine id={`${id}-error`} text={error} />

@@ -33,13 +33,13 @@ export function SwitchOffPanel({ switchOff, onCancel }: SwitchOffPanelProps) {
         <Input
           id={`${id}-code`}
           value={code}
-          onChange={(event) => setCode(event.target.value)}
           placeholder="123456"
           autoComplete="one-time-code"
           autoCapitalize="none"
           aria-invalid={error !== ''}
           aria-describedby={`${id}-error`}
           autoFocus
+          onChange={(event) => setCode(event.target.value)}
           className="font-mono sm:w-[206px]"
         />
         <EndButton type="submit" busy={isBusy} disabled={!code.trim()}>

@@ -151,10 +151,10 @@ export function ShortcutSettingsPanel() {
       <div className="mt-4 flex flex-wrap gap-2">
         <Input
           value={query}
-          onChange={(event) => setQuery(event.target.value)}
           placeholder={t('shortcutHelp.search')}
           aria-label={t('shortcutHelp.search')}
           spellCheck={false}
+          onChange={(event) => setQuery(event.target.value)}
           className="h-8 min-w-40 flex-1"
         />
         <Button variant="outline" icon={<Download />} onClick={save}>

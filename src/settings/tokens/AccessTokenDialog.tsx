@@ -202,11 +202,11 @@ function NotebookChoices({ notebooks, chosen, onChange }: NotebookChoicesProps) 
                 <Select<'read' | 'write'>
                   aria-label={t('accessTokens.permissionOf', { name })}
                   value={entry.permission}
-                  onValueChange={(permission) => change(id, { permission })}
                   options={[
                     { value: 'read', label: t('accessTokens.readOnly') },
                     ...(canWrite ? [{ value: 'write' as const, label: t('accessTokens.readWrite') }] : []),
                   ]}
+                  onValueChange={(permission) => change(id, { permission })}
                   className="w-36"
                 />
               )}

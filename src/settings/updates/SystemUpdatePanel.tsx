@@ -208,14 +208,14 @@ function Confirmation({ preflight, busy, onCancel, onConfirm }: ConfirmationProp
           • {message}
         </p>
       ))}
-      <Checkbox checked={isUnderstood} onCheckedChange={setUnderstood} label={t('upgradeConfirmation.understood')} />
+      <Checkbox checked={isUnderstood} label={t('upgradeConfirmation.understood')} onCheckedChange={setUnderstood} />
       <Input
         value={typed}
-        onChange={(event) => setTyped(event.target.value.trim())}
         placeholder={placeholder}
         aria-label={placeholder}
         autoComplete="off"
         spellCheck={false}
+        onChange={(event) => setTyped(event.target.value.trim())}
       />
       <footer className="flex justify-end gap-2">
         <Button variant="ghost" disabled={busy} onClick={onCancel}>

@@ -41,10 +41,10 @@ export function AddCommentShell({ pending }: { pending: PendingSelectionComment 
       role="toolbar"
       data-inline-comment-ui
       data-inline-comment-tooltip-fallback
-      style={{ top, left }}
-      className="ui-panel fixed z-popover animate-fade-in p-1"
       // The selection stays.
       onMouseDown={(event) => event.preventDefault()}
+      style={{ top, left }}
+      className="ui-panel fixed z-popover animate-fade-in p-1"
     >
       <IconButton
         size="md"

@@ -33,7 +33,7 @@ export function CommentList({ conversation, activeId, mayComment, mayManage, act
     <>
       <div className="mx-5 flex h-[34px] flex-none items-center justify-between border-line border-t text-sm text-tertiary max-md:mx-[18px] max-md:h-[42px]">
         <span className="tabular-nums">{t('comments.discussions', { count: threads.length })}</span>
-        <Checkbox checked={isResolvedShown} onCheckedChange={setResolvedShown} label={t('comments.showResolved')} />
+        <Checkbox checked={isResolvedShown} label={t('comments.showResolved')} onCheckedChange={setResolvedShown} />
       </div>
       <ScrollArea className="min-h-0 flex-1">
         {shown.length > 0 ? (

@@ -102,10 +102,10 @@ export function SharedComments({ ref, shareToken, shared, nickname }: SharedComm
         <Textarea
           value={content}
           maxLength={maxCommentLength}
-          onChange={(event) => write(event.target.value)}
-          onKeyDown={sendByKey}
           aria-label={t('guestPage.commentField')}
           placeholder={t('guestPage.commentField')}
+          onChange={(event) => write(event.target.value)}
+          onKeyDown={sendByKey}
           className="block! h-[76px]! w-full resize-none rounded-card! py-2! pr-10!"
         />
         <IconButton

@@ -127,10 +127,10 @@ function Details({ publicOrigin, isAdministrator, onClose }: DetailsProps) {
               id="share-public-origin"
               aria-describedby={id}
               value={value}
-              onChange={(event) => setValue(event.target.value)}
               placeholder="https://notes.example.com"
               inputMode="url"
               autoCapitalize="none"
+              onChange={(event) => setValue(event.target.value)}
             />
             <Button type="submit" busy={isSaving}>
               {t('common.save')}

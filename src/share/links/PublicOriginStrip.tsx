@@ -55,12 +55,12 @@ export function PublicOriginStrip({ publicOrigin }: { publicOrigin: PublicOrigin
         >
           <Input
             value={value}
-            onChange={(event) => setValue(event.target.value)}
             aria-label={t('shareLinks.publicDomain')}
             aria-describedby={hint}
             placeholder="https://notes.example.com"
             inputMode="url"
             autoCapitalize="none"
+            onChange={(event) => setValue(event.target.value)}
             className="h-7! text-sm!"
           />
           <Button type="submit" size="sm" variant="outline" busy={isSaving}>

@@ -43,8 +43,8 @@ export function ShareForm({ form, change, save, isSaving, cancelEditing }: Share
             autoComplete="new-password"
             autoCapitalize="none"
             value={form.password}
-            onChange={(event) => change({ password: event.target.value })}
             placeholder={t(isEditing ? 'shareLinks.keepPassword' : 'shareLinks.passwordLength')}
+            onChange={(event) => change({ password: event.target.value })}
           />
         )}
       </Field>
@@ -66,8 +66,8 @@ export function ShareForm({ form, change, save, isSaving, cancelEditing }: Share
             min={1}
             step="any"
             value={form.cap}
-            onChange={(event) => change({ cap: event.target.value })}
             placeholder={t('shareLinks.capHint')}
+            onChange={(event) => change({ cap: event.target.value })}
           />
         )}
       </Field>

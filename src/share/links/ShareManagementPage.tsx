@@ -203,49 +203,49 @@ function Filters({ management }: { management: ShareManagement }) {
       <Select
         aria-label={t('shareManagement.byStatus')}
         value={filters.status}
-        onValueChange={(status) => filter({ status })}
         options={[
           { value: 'all' as const, label: t('shareManagement.allStatuses') },
           ...shareStatuses.map((value) => ({ value, label: shareStatusBadge(value).label })),
         ]}
+        onValueChange={(status) => filter({ status })}
         className={field}
       />
       <Select
         aria-label={t('shareManagement.byPermission')}
         value={filters.permission}
-        onValueChange={(permission) => filter({ permission })}
         options={[
           { value: 'all' as const, label: t('shareManagement.allPermissions') },
           ...sharePermissions.map((value) => ({ value, label: shareLinkPermissionLabel(value) })),
         ]}
+        onValueChange={(permission) => filter({ permission })}
         className={field}
       />
       <Select
         aria-label={t('shareManagement.byPassword')}
         value={filters.password}
-        onValueChange={(password) => filter({ password })}
         options={[
           { value: 'all', label: t('shareManagement.allPasswords') },
           { value: 'yes', label: t('shareManagement.passwordSet') },
           { value: 'no', label: t('shareManagement.noPassword') },
         ]}
+        onValueChange={(password) => filter({ password })}
         className={field}
       />
       <Select
         aria-label={t('shareManagement.sortField')}
         value={filters.sort}
-        onValueChange={(sort) => filter({ sort })}
         options={(['updatedAt', 'createdAt', 'expiresAt', 'noteTitle'] as const).map((value) => ({
           value,
           label: t(`shareManagement.${value}`),
         }))}
+        onValueChange={(sort) => filter({ sort })}
         className={clsx(field, 'md:ml-3')}
       />
       <Select
         aria-label={t('shareManagement.sortOrder')}
         value={filters.order}
-        onValueChange={(order) => filter({ order })}
         options={(['desc', 'asc'] as const).map((value) => ({ value, label: t(`shareManagement.${value}`) }))}
+        onValueChange={(order) => filter({ order })}
         className={field}
       />
     </div>

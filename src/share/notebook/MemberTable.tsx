@@ -47,15 +47,15 @@ export function MemberTable({ sharing, onTransferred }: { sharing: NotebookShari
       <div className="flex min-h-11 flex-wrap items-center gap-x-3 gap-y-1 border-line border-b px-3 py-1.5">
         <Checkbox
           checked={areAllSelected}
+          disabled={selectable.length === 0}
+          aria-label={t('notebookSharing.selectAllCollaborators')}
+          label={t('notebookSharing.selectAll')}
           onCheckedChange={(isChosen) =>
             select(
               selectable.map(({ userId }) => userId),
               isChosen,
             )
           }
-          disabled={selectable.length === 0}
-          aria-label={t('notebookSharing.selectAllCollaborators')}
-          label={t('notebookSharing.selectAll')}
         />
         <SearchField
           label={t('notebookSharing.searchCollaborators')}
@@ -116,20 +116,20 @@ export function MemberTable({ sharing, onTransferred }: { sharing: NotebookShari
                   <Checkbox
                     checked={selected.has(userId)}
                     disabled={isOwn}
-                    onCheckedChange={(isChosen) => select([userId], isChosen)}
                     aria-label={named('select')}
+                    onCheckedChange={(isChosen) => select([userId], isChosen)}
                   />
                 }
               >
                 <Select<NotebookRole>
                   value={role === 'editor' ? 'editor' : 'viewer'}
-                  onValueChange={(next) => void sharing.changeRole(member, next)}
                   options={[
                     { value: 'viewer', label: t('notebookSharing.viewer') },
                     { value: 'editor', label: t('notebookSharing.editor') },
                   ]}
                   disabled={isOwn}
                   aria-label={named('roleOf')}
+                  onValueChange={(next) => void sharing.changeRole(member, next)}
                   className="w-[112px]"
                 />
                 <IconButton

@@ -122,12 +122,12 @@ function NewMember({ sharing, onAdded }: { sharing: NotebookSharing; onAdded(): 
       </div>
       <Select<NotebookRole>
         value={role}
-        onValueChange={setRole}
         options={[
           { value: 'viewer', label: t('notebookSharing.viewer') },
           { value: 'editor', label: t('notebookSharing.editor') },
         ]}
         aria-label={t('notebookSharing.newRole')}
+        onValueChange={setRole}
         className="w-32"
       />
       <Button

@@ -48,9 +48,9 @@ export function RulesView({ sharing }: { sharing: NotebookSharing }) {
         <div className="flex flex-wrap gap-2">
           <Select<OverridePermission>
             value={permission}
-            onValueChange={setPermission}
             options={options}
             aria-label={t('notebookSharing.newPermission')}
+            onValueChange={setPermission}
             className="w-36"
           />
           <div className="min-w-56 flex-1">
@@ -67,8 +67,8 @@ export function RulesView({ sharing }: { sharing: NotebookSharing }) {
           </Button>
         </div>
         <div className="mt-2.5 flex flex-wrap gap-x-5 gap-y-2">
-          <Checkbox checked={mayDownload} onCheckedChange={setMayDownload} label={t('notebookSharing.allowDownload')} />
-          <Checkbox checked={mayReshare} onCheckedChange={setMayReshare} label={t('notebookSharing.allowReshare')} />
+          <Checkbox checked={mayDownload} label={t('notebookSharing.allowDownload')} onCheckedChange={setMayDownload} />
+          <Checkbox checked={mayReshare} label={t('notebookSharing.allowReshare')} onCheckedChange={setMayReshare} />
         </div>
       </div>
       <section>
@@ -92,10 +92,10 @@ export function RulesView({ sharing }: { sharing: NotebookSharing }) {
                 </div>
                 <Select
                   value={rule.permission}
-                  onValueChange={(next) => void sharing.changeRule(rule, next)}
                   options={options}
                   disabled={rule.userId === me?.id}
                   aria-label={named('roleOf')}
+                  onValueChange={(next) => void sharing.changeRule(rule, next)}
                   className="w-32"
                 />
                 <IconButton

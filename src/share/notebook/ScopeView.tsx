@@ -95,11 +95,11 @@ function Invitation({ sharing, scope }: ScopeProps) {
             <Select
               id={id}
               value={invite.role}
-              onValueChange={(role) => writeInvite({ role })}
               options={[
                 { value: 'viewer', label: t('sharingScope.viewer') },
                 { value: 'editor', label: t('sharingScope.editor') },
               ]}
+              onValueChange={(role) => writeInvite({ role })}
             />
           )}
         </Field>
@@ -225,8 +225,8 @@ function Publication({ sharing, scope }: ScopeProps) {
             key={name}
             checked={open[name]}
             disabled={name === 'allowEdit' && permission !== 'write'}
-            onCheckedChange={(isOn) => writeOpen({ [name]: isOn })}
             label={t(`sharingScope.${name}`)}
+            onCheckedChange={(isOn) => writeOpen({ [name]: isOn })}
           />
         ))}
       </div>

@@ -48,8 +48,8 @@ export function TransferDialog({ sharing, onClose, onTransferred }: TransferDial
           <Select
             id={id}
             value={userId}
-            onValueChange={setUserId}
             options={others.map((member) => ({ value: member.userId, label: memberDisplayName(member) }))}
+            onValueChange={setUserId}
           />
         )}
       </Field>

@@ -75,29 +75,29 @@ export function PublicComments({ notebook, note }: { notebook: PublicNotebook; n
           <Input
             value={nickname}
             maxLength={GUEST_NAME_MAX_LENGTH}
-            onChange={(event) => setNickname(event.target.value)}
             aria-label={t('publicNotebook.nickname')}
             placeholder={t('publicNotebook.nickname')}
+            onChange={(event) => setNickname(event.target.value)}
             className="max-w-60"
           />
           {/* Programs fill in whatever they find. */}
           <input
             name="website"
             value={trap}
-            onChange={(event) => setTrap(event.target.value)}
             tabIndex={-1}
             autoComplete="off"
             aria-hidden
+            onChange={(event) => setTrap(event.target.value)}
             className="absolute -left-[9999px] size-px opacity-0"
           />
           <div className="relative">
             <Textarea
               value={content}
               maxLength={maxCommentLength}
-              onChange={(event) => write(event.target.value)}
-              onKeyDown={sendByKey}
               aria-label={t('publicNotebook.writeComment')}
               placeholder={t('publicNotebook.writeComment')}
+              onChange={(event) => write(event.target.value)}
+              onKeyDown={sendByKey}
               className="block! h-[84px]! w-full resize-none rounded-card! py-2! pr-10!"
             />
             <IconButton

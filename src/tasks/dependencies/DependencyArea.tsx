@@ -98,14 +98,14 @@ export function DependencyArea({ task, allTasks, dependencies, onApply, onCreate
           <Select
             aria-label={t('tasks.dependencies.selectTask')}
             value={chosen}
-            onValueChange={(id) => {
-              setChosen(id)
-              setError('')
-            }}
             options={[
               { value: '', label: t('tasks.dependencies.selectTask') },
               ...candidates.slice(0, maxShown).map(({ id, title }) => ({ value: id, label: titleText(title) })),
             ]}
+            onValueChange={(id) => {
+              setChosen(id)
+              setError('')
+            }}
             className="min-w-0 flex-1"
           />
           <IconButton label={t('tasks.dependencies.addPredecessor')} disabled={!chosen || isBusy} onClick={add}>

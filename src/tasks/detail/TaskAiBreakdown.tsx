@@ -124,10 +124,10 @@ export function TaskAiBreakdown({ task, onCreated }: { task: Task; onCreated(): 
                     <Select
                       aria-label={t('tasks.aiBreakdown.priority')}
                       value={String(suggestion.priority ?? 2)}
-                      onValueChange={(value) => change(place, { priority: Number(value) as TaskPriority })}
                       options={taskPriorities
                         .filter(({ value }) => value > 0)
                         .map(({ value, labelKey }) => ({ value: String(value), label: t(labelKey) }))}
+                      onValueChange={(value) => change(place, { priority: Number(value) as TaskPriority })}
                       className="h-7! w-26! text-sm!"
                     />
                     <DateField

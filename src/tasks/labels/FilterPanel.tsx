@@ -71,22 +71,22 @@ export function FilterPanel({ filter, labels, projects, onChange, onManageLabels
         <Select
           aria-label={t('tasks.smart.due')}
           value={filter.due}
-          onValueChange={(due) => onChange({ due })}
           options={dueRanges.map((value) => ({ value, label: t(`tasks.smart.range.${value}`) }))}
+          onValueChange={(due) => onChange({ due })}
         />
       </Part>
       <Part label={t('tasks.smart.project')}>
         <Select
           aria-label={t('tasks.smart.project')}
           value={projectValue}
-          onValueChange={(value) =>
-            onChange({ projectId: value === 'any' ? undefined : value === 'none' ? null : value })
-          }
           options={[
             { value: 'any', label: t('tasks.smart.anyProject') },
             { value: 'none', label: t('tasks.smart.noProject') },
             ...projects.map(({ id, name }) => ({ value: id, label: name })),
           ]}
+          onValueChange={(value) =>
+            onChange({ projectId: value === 'any' ? undefined : value === 'none' ? null : value })
+          }
         />
       </Part>
       <Part label={t('tasks.smart.keyword')}>

@@ -49,8 +49,8 @@ export function RepeatEditor({ task, save }: RepeatEditorProps) {
         aria-label={t('tasks.repeat.title')}
         value={rule}
         disabled={!isPossible}
-        onValueChange={chooseRule}
         options={kinds.map((value) => ({ value, label: t(`tasks.repeat.${value}`) }))}
+        onValueChange={chooseRule}
       />
       {!isPossible && rule === 'none' && <p className="text-quaternary text-sm">{t('tasks.repeat.needDueDate')}</p>}
       {rule !== 'none' && rule !== 'custom' && (
@@ -97,8 +97,8 @@ function CustomRule({ task, save }: RepeatEditorProps) {
         <Select
           aria-label={t('tasks.repeat.calendar')}
           value={draft.calendar}
-          onValueChange={chooseCalendar}
           options={(['gregorian', 'lunar'] as const).map((value) => ({ value, label: t(`tasks.repeat.${value}`) }))}
+          onValueChange={chooseCalendar}
         />
       </Line>
       <Line label={t('tasks.repeat.every')}>
@@ -109,11 +109,11 @@ function CustomRule({ task, save }: RepeatEditorProps) {
           <Select
             aria-label={t('tasks.repeat.every')}
             value={draft.frequency}
-            onValueChange={(frequency) => change({ frequency })}
             options={(['day', 'week', 'month', 'year'] as const).map((value) => ({
               value,
               label: t(`tasks.repeat.${frequencies[value]}`),
             }))}
+            onValueChange={(frequency) => change({ frequency })}
           />
         )}
       </Line>
@@ -160,14 +160,14 @@ function CustomRule({ task, save }: RepeatEditorProps) {
           <Select
             aria-label={t('tasks.repeat.month')}
             value={String(draft.lunarMonth)}
-            onValueChange={(value) => change({ lunarMonth: Number(value) })}
             options={numbers(12).map((month) => ({ value: String(month), label: lunarMonthName(month, isChinese) }))}
+            onValueChange={(value) => change({ lunarMonth: Number(value) })}
           />
           <Select
             aria-label={t('tasks.repeat.day')}
             value={String(draft.lunarDay)}
-            onValueChange={(value) => change({ lunarDay: Number(value) })}
             options={numbers(30).map((day) => ({ value: String(day), label: lunarDayName(day, isChinese) }))}
+            onValueChange={(value) => change({ lunarDay: Number(value) })}
           />
         </Line>
       )}

@@ -134,11 +134,11 @@ export function TaskTemplatesDialog({ projects, onClose, onApplied }: TaskTempla
           <Select
             aria-label={t('tasks.templates.selectProject')}
             value={projectId}
-            onValueChange={setProjectId}
             options={[
               { value: '', label: t('tasks.templates.selectProject') },
               ...projects.map(({ id, icon, name }) => ({ value: id, label: `${icon} ${name}` })),
             ]}
+            onValueChange={setProjectId}
           />
           <span className="text-tertiary">{t('tasks.templates.baseDate')}</span>
           <DateField type="date" label={t('tasks.templates.baseDate')} value={baseDate} onChange={setBaseDate} />

@@ -63,11 +63,11 @@ export function MemberList({ workspaceId, members, isManager, onChanged }: Membe
               <Select
                 aria-label={t('workspaceManage.changeRole', { username: member.username })}
                 value={member.role}
-                onValueChange={(role) => void changeRole(member.userId, role)}
                 options={givenRoles.map((role) => ({
                   value: role as WorkspaceRole,
                   label: t(`workspaceRoles.${role}`),
                 }))}
+                onValueChange={(role) => void changeRole(member.userId, role)}
                 className="w-32 shrink-0"
               />
               <IconButton danger label={t('workspaceManage.removeMember')} onClick={() => void remove(member)}>

@@ -88,11 +88,11 @@ export function ChoiceList<T extends string>({ label, choices, current, onChoose
             tabIndex={-1}
             aria-selected={id === current}
             data-highlighted={index === active || undefined}
-            className={clsx('ui-menu-item code-block-popup-item', id === current && 'is-active')}
             onMouseMove={() => index !== active && setMoved(index)}
             // The focus stays where the keys are.
             onMouseDown={(event) => event.preventDefault()}
             onClick={() => onChoose(id)}
+            className={clsx('ui-menu-item code-block-popup-item', id === current && 'is-active')}
           >
             {text}
           </div>

@@ -93,13 +93,13 @@ export function MermaidZoomViewer({ svg, onClose }: { svg: string; onClose(): vo
         className="mermaid-zoom-stage"
       >
         <div
-          className="mermaid-view-svg"
+          // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised by whoever opens the viewer
+          dangerouslySetInnerHTML={{ __html: svg }}
           style={{
             transform: `translate(${zoom.x}px, ${zoom.y}px) scale(${zoom.scale})`,
             transition: drag ? 'none' : 'transform 80ms',
           }}
-          // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised by whoever opens the viewer
-          dangerouslySetInnerHTML={{ __html: svg }}
+          className="mermaid-view-svg"
         />
       </div>
       <div className="mermaid-zoom-tools">

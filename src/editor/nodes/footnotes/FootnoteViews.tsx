@@ -149,9 +149,9 @@ function FootnoteText({ content }: { content: string }) {
   return (
     <span
       ref={place}
-      className="footnote-def-content"
       // biome-ignore lint/security/noDangerouslySetInnerHtml: just sanitised
       dangerouslySetInnerHTML={{ __html: html }}
+      className="footnote-def-content"
     />
   )
 }

@@ -77,7 +77,6 @@ export function VideoFile({ view, style, onAspect }: VideoFileProps) {
           controls={state.isStarted}
           playsInline
           preload="metadata"
-          style={style}
           onLoadedMetadata={follow}
           onLoadedData={follow}
           onCanPlay={follow}
@@ -92,6 +91,7 @@ export function VideoFile({ view, style, onAspect }: VideoFileProps) {
             else play()
           }}
           onDoubleClick={state.isStarted ? undefined : withPlayer(playFullscreen)}
+          style={style}
         >
           {t('video.unsupported')}
         </video>
