@@ -117,6 +117,7 @@ export function AiAssistPanel({
     apply(answer)
     onClose()
   }
+
   const label = ASSIST_ACTIONS.find(({ id }) => id === ran?.action)?.labelKey
   const frame = useRef<FrameHandle>(null)
   return (

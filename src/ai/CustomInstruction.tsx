@@ -193,5 +193,6 @@ function useStatus() {
     setStatus(next)
     if (duration) timer.current = setTimeout(() => setStatus(null), duration)
   }
+
   return [status, show] as const
 }

@@ -41,6 +41,7 @@ export function useLoginForm(isClientMode: boolean, server: LoginServer, setErro
     fillIn(account)
     setError(message)
   }
+
   const remembered = useRememberedLogin(isClientMode, {
     account: askForPassword,
     login: (last) => {

@@ -43,6 +43,7 @@ export function DesktopDataDirCard() {
     const key = `dataFolder.${code}`
     return hasText(key) ? t(key) : code
   }
+
   const isFull = (place?.mode ?? app.mode) !== 'lite'
 
   const open = async () => {

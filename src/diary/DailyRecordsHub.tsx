@@ -78,6 +78,7 @@ export function DailyRecordsHub() {
     if (await copyTextToClipboard(text)) toast.success(t('dailyRecords.copied', { text }))
     else toast.info(text)
   }
+
   const quick = { size: 'sm', variant: 'ghost', className: 'shrink-0' } as const
   return (
     <div data-daily-records-hub className="flex min-h-0 min-w-0 flex-1 flex-col bg-bg">

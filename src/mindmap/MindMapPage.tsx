@@ -268,6 +268,7 @@ function OpenMindMap({
     setSearchOpen(false)
     editor.run(act.endSearch)
   }
+
   useLayer(hasSelection, () => editor.run(act.select()), 'page')
   useLayer(isRelating, () => editor.run(() => ({ relation: null })), 'page')
   useLayer(isSearchOpen, closeSearch)

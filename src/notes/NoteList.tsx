@@ -117,6 +117,7 @@ function NotesOfView() {
     const notes = eligible()
     if (notes.length > 0) setMove(actions.planMove(notes, first))
   }
+
   const bulkAi = useBulkAi(() => rows.filter(({ id }) => selection.ids.has(id)))
   const choose = (id: string) => {
     closeMenu()
@@ -317,6 +318,7 @@ function useNoteCreation() {
     const notebookId = await findPlaceForNew(context)
     if (notebookId) await createNoteInNotebook(notebookId, kind)
   }
+
   const picker = (
     <NotebookPickerDialog
       open={pending !== null}

@@ -53,6 +53,7 @@ export function NoteNotice({ note, controller, actions }: NoteNoticeProps) {
       [t('pane.convertToMarkdown'), convert],
     ]
   }
+
   const [text, ...waysOut] = notice() ?? []
   return (
     <>

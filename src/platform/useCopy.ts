@@ -15,5 +15,6 @@ export function useCopy() {
     timer.current = setTimeout(() => setCopied(false), shownFor)
     return true
   }
+
   return { isCopied, copy }
 }

@@ -42,6 +42,7 @@ export function AllNotesEntry({ variant, compact }: { variant: TreeVariant; comp
     actions.setMobileView('list')
     if (variant === 'mobile') actions.setMobileSidebar(false)
   }
+
   if (!isShown) return null
   return (
     <button

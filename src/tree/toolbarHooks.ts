@@ -49,6 +49,7 @@ export function useSearchScope(filter: string, setFilter: (text: string) => void
       actions.setViewMode(hasNotebook ? 'notebook' : 'all')
     }
   }
+
   return { scope: isSearching ? ('content' as const) : ('tree' as const), changeScope }
 }
 

@@ -38,6 +38,7 @@ export function useTreePointer({ visible, unlocked, actions, openMenuAt }: TreeP
     row?.setAttribute('data-drop', '')
     marked.current = row
   }
+
   useEffect(() => () => clearTimeout(press.current?.timer), [])
 
   return {

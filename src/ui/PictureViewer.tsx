@@ -61,6 +61,7 @@ export function PictureViewer({ pictures, index: first = 0, zoom, isGallery = fa
     setView(wholePicture)
     setControlsShown(true)
   }
+
   const { view, setView, isMoving, handlers } = usePictureGestures(stage, {
     zoom,
     step,

@@ -53,6 +53,7 @@ export function TitleField({
     // A word being composed is no title yet.
     pause.current = setTimeout(() => (field.isComposing.current ? waitForPause() : onPause?.()), 500)
   }
+
   const defaultNames = [
     t('common.untitledNote'),
     t('notes.newMarkdownTitle'),

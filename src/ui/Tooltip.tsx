@@ -61,6 +61,7 @@ export function Tooltip({ content, side = 'bottom', children }: TooltipProps) {
     lastShown = Date.now()
     setAnchor(null)
   }
+
   const props = children.props as Record<string, unknown>
   /** After the element's own answer to the event. */
   const also = (name: string, respond: (event: never) => void) => ({

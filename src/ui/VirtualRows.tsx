@@ -61,6 +61,7 @@ export function VirtualRows({ count, rowHeight, scroller, kept = [], row }: Virt
     }
     next = index + 1
   }
+
   for (const index of [...shown].sort((a, b) => a - b)) {
     fillUpTo(index)
     children.push(row(index))

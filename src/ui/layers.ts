@@ -37,6 +37,7 @@ export function useOpenLayer(open?: boolean, onOpenChange?: (open: boolean) => v
     setOwnOpen(next)
     onOpenChange?.(next)
   }
+
   useLayer(isOpen, () => change(false))
   return { open: isOpen, onOpenChange: change }
 }

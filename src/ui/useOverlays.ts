@@ -55,6 +55,7 @@ export function useOpening(kind: 'menu' | 'dialog', { trigger, open, onOpenChang
     setOwnOpen(next)
     onOpenChange?.(next)
   }
+
   const overlays = useOverlays(isOpen, () => change(false))
   const { onClick, onKeyDown } = trigger.props as Record<string, ((event: unknown) => void) | undefined>
   const button =

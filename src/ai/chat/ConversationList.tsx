@@ -107,6 +107,7 @@ function RenameField({ title, onEnd }: { title: string; onEnd(title: string | nu
     isEnding.current = true
     isEnding.current = await onEnd(next)
   }
+
   const layer = useFieldLayer(true, () => void end(null))
   return (
     <Input

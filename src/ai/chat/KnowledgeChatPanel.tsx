@@ -308,6 +308,7 @@ function useFollowedEnd(messages: readonly { id: string }[]) {
     const area = ref.current
     if (area) isAtEnd.current = area.scrollHeight - area.scrollTop - area.clientHeight < 40
   }
+
   return { ref, onScroll }
 }
 

@@ -50,6 +50,7 @@ export function ReliableContextChat(props: KnowledgeChatProps) {
     // What is selected on the page is meant, until other words are put there.
     if (next === 'selection' && !selectedText.trim()) setSelectedText(String(getSelection() ?? '').trim())
   }
+
   const isDimmed = (mode === 'current-note' && !activeNote) || (mode === 'selection' && !selectedText.trim())
   const bar = (
     <ContextBar

@@ -85,6 +85,7 @@ export function useEmbeddingSettings() {
     // Another provider has other models.
     if (!('model' in changes)) setModels([])
   }
+
   const lacksProfile = form.source === 'profile' && !form.profileId
   const selectedProfile = profiles.find(({ id }) => id === form.profileId)
 

@@ -52,6 +52,7 @@ export function AndroidSelectionToolbar() {
     selectWholeText(selected.editor)
     follow(0)
   }
+
   const button = 'min-h-[34px] min-w-[52px] rounded-button px-2 text-[13px] text-primary active:bg-hover'
   return (
     <div

@@ -50,6 +50,7 @@ export function SpacesMenu({ actions, isLabelShown, closeDrawer }: SpacesMenuPro
     closeDrawer?.()
     requestAnimationFrame(() => action.run())
   }
+
   const button = (
     <RailButton
       icon={Orbit}

@@ -36,6 +36,7 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
     setFormat(next)
     saveImportFormatPref(method, next)
   }
+
   const picked = usePickedFiles({ method, isHere, onFormat: chooseFormat })
   const { files, report, error } = picked
   const chosen = files.filter(({ selected }) => selected)
@@ -59,6 +60,7 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
     run.clear()
     picked.clear()
   }
+
   const name = method === 'siyuan' ? 'siyuanImportPanel' : 'genericImportPanel'
   return (
     <section className="flex flex-col gap-4">

@@ -109,6 +109,7 @@ function MomentVideoFeed({
   const move = (step: number) => {
     if (items[index + step]) onIndexChange(index + step)
   }
+
   const steps: Record<string, number> = { ArrowDown: 1, ArrowRight: 1, ArrowUp: -1, ArrowLeft: -1 }
   return (
     <Radix.Root open onOpenChange={onClose}>

@@ -39,6 +39,7 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
     onClose()
     void hideSoftKeyboard()
   }
+
   useEffect(() => {
     void hideSoftKeyboard()
     return () => clearTimeout(closing.current)
@@ -67,6 +68,7 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
       if (failures.size === 0) closing.current = setTimeout(close, longEnoughToSee)
     } else if (failures.size > 0 && (await askToRetry(failures))) await send([...failures.keys()])
   }
+
   const sendItems = (chosen: readonly MediaItem[]) => void send(chosen.map(({ file }) => file))
   // biome-ignore lint/correctness/useExhaustiveDependencies: what is given goes once
   useEffect(() => {

@@ -52,6 +52,7 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
     if (match) editor.commands.setTextSelection(match.to)
     editor.view.focus()
   }
+
   const escaping = useFieldLayer(open, close)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: `asked` stands for the request itself

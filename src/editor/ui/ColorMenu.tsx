@@ -35,6 +35,7 @@ export function ColorMenu() {
     if (tabId === 'fg') chain.unsetColor().run()
     else chain.unsetHighlight().run()
   }
+
   const title =
     `${t('editor.style.colorCurrent', { value: fg })} ${bg && t('editor.style.backgroundCurrent', { value: bg })}`.trim()
   return (

@@ -37,6 +37,7 @@ export function LinkBubble({ menu, menus }: { menu: LinkMenu; menus: BubbleMenus
       toast.error(t('editor.downloadFailed'))
     }
   }
+
   const address = 'min-w-0 max-w-40 truncate px-1.5 text-sm'
   return (
     <FloatingBar

@@ -144,6 +144,7 @@ function useFoldedTools(row: Element | null): [isFolded: boolean, fold: (isFolde
     writeChoice(foldedKey, isFolded ? '1' : '0')
     foldedNow.set(isFolded)
   }
+
   const chosen = useValue(foldedNow) ?? readChoice(foldedKey)
   return [chosen === null ? isNarrow : chosen === true || chosen === '1', fold]
 }

@@ -498,6 +498,7 @@ function useFileDrop(take: (files: readonly File[]) => unknown) {
     depth.current = Math.max(0, depth.current + change)
     setOver(depth.current > 0)
   }
+
   const handlers = {
     onDragEnter: (event: DragEvent) => carriesFiles(event) && count(1),
     onDragLeave: (event: DragEvent) => carriesFiles(event) && count(-1),

@@ -197,6 +197,7 @@ export function EntryButton({
     else if (view) action(view)
     onRun?.()
   }
+
   if (isGuest && needsAccount(name)) return null
   return (
     <IconButton label={t(labelKey)} size={size} onClick={run}>

@@ -37,12 +37,14 @@ export function useAiAssistant(view: EditorView | null, places: InsertPlaces): {
       position: start ? placeAssistant(start, 24) : (before?.position ?? { top: 100, left: 100 }),
     }))
   }
+
   if (!view || !assistance) return { open, panel: null }
 
   const { place, ...inputs } = assistance
   const insert = (text: string) => {
     if (!places.insert(view, place, () => text)) tellPlaceLost(text)
   }
+
   const panel = (
     <AiAssistOnFirstUse
       {...inputs}

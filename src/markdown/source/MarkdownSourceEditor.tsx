@@ -141,6 +141,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     if (file) await uploadFiles(view, places, note.id, [file], 'editor', { at: place })
     places.release(place)
   }
+
   const latestOpenTool = useLatest(openTool)
   const slashItems = useMemo(
     () =>

@@ -43,6 +43,7 @@ export function useBulkAi(getSelected: () => readonly NoteListItem[]): { buttons
     }
     setJob(null)
   }
+
   const progress = job && job.total > 0 ? ` ${job.done}/${job.total}` : ''
   const button = (kinds: readonly Job['kind'][], icon: ReactNode, label: string, tip: string, onClick: () => void) => {
     const isRunning = job !== null && kinds.includes(job.kind)

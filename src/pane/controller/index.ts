@@ -159,6 +159,7 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
   const convertFormat = async (target: TargetFormat) => {
     if (session) await convertNote(session, target, isLocked)
   }
+
   usePageEvent('sorna:request-note-format-conversion', (request) => {
     if (request?.targetFormat && request.noteId === session?.noteId) void convertFormat(request.targetFormat)
   })

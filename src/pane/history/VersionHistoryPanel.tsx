@@ -156,6 +156,7 @@ function ClearButtons({ noteId, onCleared }: { noteId: string; onCleared(): void
       setClearing(false)
     }
   }
+
   if (!isAsking) {
     return (
       <Button size="sm" variant="ghost" onClick={() => setAsking(true)} className="hover:text-danger">

@@ -149,5 +149,6 @@ function usePromotion() {
     app.openNoteTab(tabOfNote(note))
     if (activeNote) app.openNoteTab(tabOfNote(activeNote))
   }
+
   return { run, isRunning }
 }

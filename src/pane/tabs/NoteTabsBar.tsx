@@ -155,6 +155,7 @@ function useTabMenu(tabs: readonly NoteTab[], actions: NoteTabs) {
     else if (id === 'closeAllSplits') actions.closeAllSplits()
     else actions.togglePinned(tab)
   }
+
   const view = <ContextMenu {...menu} open={menu.isOpen && !!tab} menuRef={menuRef} items={items} onAction={act} />
   return { open: openMenu, close: closeMenu, view }
 }

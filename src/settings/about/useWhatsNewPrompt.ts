@@ -17,6 +17,7 @@ export function useWhatsNewPrompt(enabled = true): [open: boolean, dismiss: () =
     writeChoice(seenVersionKey, APP_VERSION)
     setOpen(false)
   }
+
   return [isOpen, dismiss]
 }
 

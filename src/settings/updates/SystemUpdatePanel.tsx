@@ -48,6 +48,7 @@ function Panel() {
     await work().catch((error) => serverUpgrade.showError(messageOf(error)))
     setBusy(false)
   }
+
   const ask = (action: Action) => setWaiting(() => (sudoToken: string) => run(() => action(sudoToken)))
   const target = status?.latest?.version
   const isRunning = job !== null && isInProgress(job)

@@ -85,6 +85,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
     onClose.current = undefined
     closed?.()
   }
+
   const closeAsked = useEffectEvent(() => {
     if (isOpen) close()
   })

@@ -41,6 +41,7 @@ export function SharedText({ copy, onDrawn }: SharedTextProps) {
     const pictures = handleSharedContentClick(event.nativeEvent)
     if (pictures) setShown(pictures)
   }
+
   const shared = {
     className: clsx('note-text shared-note-content', isMarkdown && 'shared-note-markdown'),
     onClick: showPicture,

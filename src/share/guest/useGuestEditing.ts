@@ -131,6 +131,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     void leaveEditing()
     setTimeout(() => goToSignIn(shareToken), signInDelay)
   }
+
   const hasRenewed = useRef(false)
 
   const leaveEditing = async (): Promise<void> => {

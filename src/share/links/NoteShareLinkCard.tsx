@@ -34,6 +34,7 @@ export function NoteShareLinkCard({ link, isEdited, onEdit, onAct }: CardProps) 
     if (!(await copy(address))) toast.error(t('shareLinks.copyFailed'))
     else toast.success(t(publicOrigin.requiresAnonymousCheck ? 'shareLinks.copiedCheck' : 'shareLinks.copied'))
   }
+
   const word = (label: TextIn<'shareLinks'>, onClick: () => void) => (
     <Button size="sm" variant="ghost" onClick={onClick} className="px-2! font-normal! max-md:h-9! max-md:px-1.5!">
       {t(`shareLinks.${label}`)}

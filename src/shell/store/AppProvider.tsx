@@ -46,6 +46,7 @@ export function useAppValue<T>(select: (state: AppState) => T): T {
     last.current = next
     return next
   }
+
   return useSyncExternalStore(store.subscribe, read)
 }
 

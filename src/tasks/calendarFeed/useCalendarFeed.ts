@@ -42,6 +42,7 @@ export function useCalendarFeed() {
     changed()
     setAction(null)
   }
+
   const create = () => act('create', () => api.taskCalendarFeed.create(), 'tasks.calendarFeed.created')
 
   return { feed, state, action, load, act, create }

@@ -100,6 +100,7 @@ export function MyDay(props: PlanningPanelProps) {
     setSearch('')
     void save({ taskIds: [...plan.taskIds, id], focusTaskIds: plan.focusTaskIds })
   }
+
   const without = (ids: readonly string[], id: string) => ids.filter((one) => one !== id)
   const toggleFocus = (id: string) => {
     const { taskIds, focusTaskIds } = plan

@@ -74,6 +74,7 @@ export function ReminderCenter({ open, onClose, onSelectTask }: ReminderCenterPr
     onClose()
     onSelectTask(taskId)
   }
+
   const urgent = overview ? overview.missed.length + overview.today.length : 0
   const isEmpty = overview && REMINDER_CENTER_GROUPS.every((group) => overview[group].length === 0)
   const refresh = (
@@ -220,6 +221,7 @@ function NotificationStrip() {
     }
     setState(await Notification.requestPermission().catch(() => state as NotificationPermission))
   }
+
   if (state === 'desktop') return <Badge tone="success">{t('tasks.reminderCenter.desktopNotificationEnabled')}</Badge>
   if (state === 'granted') return <Badge tone="success">{t('tasks.reminderCenter.permissionEnabled')}</Badge>
   if (state === 'denied') return <Badge tone="danger">{t('tasks.reminderCenter.permissionDenied')}</Badge>

@@ -80,6 +80,7 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
     setMonth(addMonthsToDateKey(month, months))
     setSelected('')
   }
+
   const today = dateKeyFromToday()
   const panel = (
     <CalendarDayPanel

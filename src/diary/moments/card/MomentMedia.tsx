@@ -52,6 +52,7 @@ function MomentImageViewer({ ids, index, onClose, onIndexChange }: MomentImageVi
   const move = (step: number) => {
     if (ids[index + step]) onIndexChange(index + step)
   }
+
   const round = 'absolute grid size-10 place-items-center rounded-full bg-black/50 text-white hover:bg-black/70'
   return (
     <Radix.Root open onOpenChange={onClose}>

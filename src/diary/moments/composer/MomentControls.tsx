@@ -33,6 +33,7 @@ export function MomentControls({ unsent, state, place }: MomentControlsProps) {
     const files = await picked
     unsent.add(Array.isArray(files) ? files : files ? [files] : [], place)
   }
+
   const fullKey = isEditor ? 'diary.media.maxImages' : 'diary.imageLimitReached'
   return (
     <>

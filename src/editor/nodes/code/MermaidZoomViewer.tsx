@@ -79,7 +79,6 @@ export function MermaidZoomViewer({ svg, onClose }: { svg: string; onClose(): vo
     event.currentTarget.setPointerCapture(event.pointerId)
     setDrag({ x: event.clientX - zoom.x, y: event.clientY - zoom.y })
   }
-
   return createPortal(
     <div role="dialog" aria-modal="true" aria-label={t('diagram.enlarge')} className="mermaid-zoom">
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the buttons and keys do the same */}

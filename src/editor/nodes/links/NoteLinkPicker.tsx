@@ -94,6 +94,7 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
     const fixed = aliasText.trim()
     onSelect(target, block, fixed ? { titleMode: 'alias', alias: fixed } : { titleMode: 'auto' })
   }
+
   const latestSelect = useLatest(select)
   /** A link needs something in the text to lead to. What the note's own editor holds goes to the server before it. */
   const selectBlock = async (target: NoteSearchHit, block: NoteBlockSummary) => {

@@ -48,6 +48,7 @@ export function VideoFile({ view, style, onAspect }: VideoFileProps) {
       duration: video.duration,
     }))
   }
+
   const withPlayer = (act: (video: HTMLVideoElement) => void) => () => player.current && act(player.current)
   const play = withPlayer((video) => {
     void togglePlaying(video)
@@ -58,6 +59,7 @@ export function VideoFile({ view, style, onAspect }: VideoFileProps) {
     void hideSoftKeyboard()
     setActionsOpen(true)
   }
+
   const longPress = useLongPress(openActions)
   const mobileGestures = isMobile && {
     ...longPress,
