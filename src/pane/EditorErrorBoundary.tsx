@@ -1,6 +1,5 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
-import { t } from '@/i18n'
 import { Button } from '@/ui/Button'
 import './texts'
 
@@ -46,7 +45,7 @@ export class EditorErrorBoundary extends Component<EditorErrorBoundaryProps, Edi
 
 function EditorFailure({ error, onRetry }: { error: Error; onRetry(): void }) {
   const { t } = useTranslation()
-  const { description, hint } = describeEditorError(error)
+  const isOldWebView = missingOperation.test(error.message)
   return (
     <div role="alert" className="flex flex-1 flex-col items-center justify-center gap-3 p-6 text-center">
       <span aria-hidden className="grid size-10 place-items-center rounded-full bg-danger-muted text-danger text-xl">
@@ -54,14 +53,16 @@ function EditorFailure({ error, onRetry }: { error: Error; onRetry(): void }) {
       </span>
       <h2 className="font-semibold text-lg text-primary">{t('pane.crash.title')}</h2>
       <p className="max-w-md break-words text-tertiary">
-        {description}
+        {t(isOldWebView ? 'pane.crash.oldWebView' : 'pane.crash.badContent')}
         <br />
         <code className="font-mono text-sm">{error.message}</code>
       </p>
       <Button variant="outline" onClick={onRetry}>
         {t('pane.crash.retry')}
       </Button>
-      <p className="max-w-md text-quaternary text-sm">{hint}</p>
+      <p className="max-w-md text-quaternary text-sm">
+        {isOldWebView ? t('pane.crash.oldWebViewHint') : <BadContentHint />}
+      </p>
     </div>
   )
 }
@@ -69,17 +70,12 @@ function EditorFailure({ error, onRetry }: { error: Error; onRetry(): void }) {
 /** Web views of old phones lack these list operations. */
 const missingOperation = /\.(findLast(Index)?|toSorted|toReversed)\s+is not a function/i
 
-function describeEditorError(error: Error): { description: string; hint: ReactNode } {
-  if (missingOperation.test(error.message)) {
-    return { description: t('pane.crash.oldWebView'), hint: t('pane.crash.oldWebViewHint') }
-  }
-  return {
-    description: t('pane.crash.badContent'),
-    hint: (
-      <>
-        {t('pane.crash.badContentHintBefore')} <code className="font-mono">window.__lastDirtyDoc</code>{' '}
-        {t('pane.crash.badContentHintAfter')}
-      </>
-    ),
-  }
+function BadContentHint() {
+  const { t } = useTranslation()
+  return (
+    <>
+      {t('pane.crash.badContentHintBefore')} <code className="font-mono">window.__lastDirtyDoc</code>{' '}
+      {t('pane.crash.badContentHintAfter')}
+    </>
+  )
 }
