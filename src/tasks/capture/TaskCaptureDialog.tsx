@@ -1,19 +1,20 @@
-import clsx from 'clsx'
 import { Check, Inbox } from 'lucide-react'
-import { useEffect, useId, useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TaskPriority } from '@/api/routes/tasks'
 import type { TextKey } from '@/i18n'
 import { isComposing } from '@/lib/isComposing'
 import { randomUuid } from '@/lib/randomUuid'
-import type { KeptWords } from '@/offline'
-import { isOtherPageOpen, openShelf } from '@/offline'
+import { isOtherPageOpen, type KeptWords, openShelf } from '@/offline'
 import { toast } from '@/shell/feedback'
+import { useSending } from '@/shell/feedback/useSending'
 import { type CaptureSource, notifyTaskInboxChanged } from '@/shell/taskCapture'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
+import { ErrorLine, Field } from '@/ui/Field'
 import { Input } from '@/ui/Input'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Textarea } from '@/ui/Textarea'
 import { refusalText } from '@/workspace/workspaces'
 import { PriorityFlag, taskPriorities } from '../rows/marks'
@@ -62,11 +63,10 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
   )
   const [priority, setPriority] = useState<TaskPriority>(unsent?.words.priority ?? 2)
   const [keepsOpen, setKeepsOpen] = useState(false)
-  const [isSaving, setSaving] = useState(false)
+  const { isBusy: isSaving, error, send } = useSending()
   /** The same until something else is sent: a lost answer makes no second task. */
   const attempt = useRef(unsent?.words.attempt ?? { content: '', clientKey: '' })
   const field = useRef<HTMLInputElement>(null)
-  const id = useId()
   useEffect(() => {
     if (isOld && !unsent) field.current?.select()
   }, [isOld, unsent])
@@ -81,10 +81,7 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
     else shelf.drop(keptAs)
   }
 
-  const save = async () => {
-    const typed = title.trim()
-    if (!typed || isSaving) return
-    setSaving(true)
+  const save = async (typed: string) => {
     const { taskPatch, cleanTitle, reminderOffsets } = parseQuickCapture(typed)
     const repeats = taskPatch.repeatRule !== undefined
     const content = JSON.stringify([typed, description, priority, source])
@@ -117,9 +114,12 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
       field.current?.focus()
     } catch (error) {
       console.error('[TaskQuickCapture] capture failed', error)
-      toast.error(refusalText(error, t('tasks.capture.failed')))
+      throw new Error(refusalText(error, t('tasks.capture.failed')))
     }
-    setSaving(false)
+  }
+  const submit = () => {
+    const typed = title.trim()
+    if (typed && !isSaving) void send(() => save(typed))
   }
 
   const sourceLabel = source.sourceTitle || t(sourceLabels[source.sourceType] ?? 'tasks.capture.anywhere')
@@ -128,6 +128,7 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
     <Dialog
       open
       onOpenChange={onClose}
+      dismissible={!isSaving}
       icon={<Inbox />}
       title={t('tasks.quickCaptureToInbox')}
       description={t('tasks.capture.subtitle')}
@@ -143,31 +144,30 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
             className="mr-auto"
           />
           <kbd className="ui-key max-md:hidden">Ctrl/⌘ + Shift + A</kbd>
-          <Button busy={isSaving} disabled={!title.trim()} onClick={save}>
+          <Button busy={isSaving} disabled={!title.trim()} onClick={submit}>
             {t('tasks.capture.save')}
           </Button>
         </>
       }
     >
       <div className="space-y-4">
-        <div className="space-y-1">
-          <label htmlFor={`${id}-task`} className="ui-caption">
-            {t('tasks.capture.task')}
-          </label>
-          <Input
-            ref={field}
-            id={`${id}-task`}
-            value={title}
-            placeholder={t('tasks.capture.taskPlaceholder')}
-            onChange={(event) => {
-              setTitle(event.target.value)
-              keep({ title: event.target.value })
-            }}
-            onKeyDown={(event) => {
-              if (event.key === 'Enter' && !isComposing(event.nativeEvent)) void save()
-            }}
-          />
-        </div>
+        <Field label={t('tasks.capture.task')}>
+          {(id) => (
+            <Input
+              ref={field}
+              id={id}
+              value={title}
+              placeholder={t('tasks.capture.taskPlaceholder')}
+              onChange={(event) => {
+                setTitle(event.target.value)
+                keep({ title: event.target.value })
+              }}
+              onKeyDown={(event) => {
+                if (event.key === 'Enter' && !isComposing(event.nativeEvent)) submit()
+              }}
+            />
+          )}
+        </Field>
         {(source.text || understood.length > 0) && (
           <p className="flex flex-wrap gap-1.5">
             {source.text && (
@@ -183,48 +183,39 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
             ))}
           </p>
         )}
-        <div className="space-y-1">
-          <label htmlFor={`${id}-details`} className="ui-caption">
-            {t('tasks.capture.details')}
-          </label>
-          <Textarea
-            id={`${id}-details`}
-            rows={5}
-            value={description}
-            placeholder={t('tasks.capture.detailsPlaceholder')}
-            onChange={(event) => {
-              setDescription(event.target.value)
-              keep({ description: event.target.value })
-            }}
-          />
-        </div>
+        <Field label={t('tasks.capture.details')}>
+          {(id) => (
+            <Textarea
+              id={id}
+              rows={5}
+              value={description}
+              placeholder={t('tasks.capture.detailsPlaceholder')}
+              onChange={(event) => {
+                setDescription(event.target.value)
+                keep({ description: event.target.value })
+              }}
+            />
+          )}
+        </Field>
         <div className="grid grid-cols-[1fr_auto] items-end gap-4">
           <div className="min-w-0">
-            <p className="ui-caption">{t('tasks.capture.source')}</p>
-            <p title={sourceLabel} className="mt-1 truncate text-secondary">
+            <p className="text-secondary">{t('tasks.capture.source')}</p>
+            <p title={sourceLabel} className="mt-1 truncate">
               {sourceLabel}
             </p>
           </div>
-          <div role="radiogroup" aria-label={t('tasks.priority')} className="flex gap-0.5">
-            {[...taskPriorities].reverse().map(({ value, labelKey }) => (
-              // biome-ignore lint/a11y/useSemanticElements: a word with its flag
-              <button
-                key={value}
-                type="button"
-                role="radio"
-                aria-checked={priority === value}
-                onClick={() => setPriority(value)}
-                className={clsx(
-                  'flex h-7 items-center gap-1.5 rounded-button px-2 text-sm',
-                  priority === value ? 'bg-active' : 'text-tertiary hover:bg-hover',
-                )}
-              >
-                <PriorityFlag priority={value} />
-                {t(labelKey)}
-              </button>
-            ))}
-          </div>
+          <SegmentedChoice
+            label={t('tasks.priority')}
+            value={String(priority)}
+            options={[...taskPriorities].reverse().map(({ value, labelKey }) => ({
+              value: String(value),
+              label: t(labelKey),
+              icon: <PriorityFlag priority={value} />,
+            }))}
+            onChange={(value) => setPriority(Number(value) as TaskPriority)}
+          />
         </div>
+        <ErrorLine text={error} />
       </div>
     </Dialog>
   )
