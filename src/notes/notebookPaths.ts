@@ -44,3 +44,8 @@ export function labelNotebooks(
   const byId = new Map(notebooks.map((notebook) => [notebook.id, notebook]))
   return new Map(notebooks.map(({ id }) => [id, findNotebookPath(byId, id).map(labelOf).join(' / ')]))
 }
+
+export function notebookIconOrDefault(icon: string | null | undefined): string {
+  const text = icon?.trim() ?? ''
+  return text === '' || text === '??' || text.includes('\uFFFD') ? '📒' : text
+}

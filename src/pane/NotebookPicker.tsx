@@ -4,16 +4,10 @@ import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
-import { idOfSpace, type NotebookNode } from '@/notes/notebookPaths'
+import { idOfSpace, type NotebookNode, notebookIconOrDefault } from '@/notes/notebookPaths'
 import { useAppValue } from '@/shell/store'
 import { IconText } from '@/ui/IconText'
-import {
-  buildSortedNotebookTree,
-  getNotebookAncestors,
-  holdsNotebook,
-  notebookIconOrDefault,
-  notebooksOfWorkspace,
-} from './notebookTree'
+import { buildSortedNotebookTree, getNotebookAncestors, holdsNotebook, notebooksOfWorkspace } from './notebookTree'
 
 interface NotebookChoicesProps {
   note: Pick<Note, 'notebookId' | 'workspaceId'>
@@ -36,11 +30,11 @@ export function NotebookChoices({ note, onSelect }: NotebookChoicesProps) {
     return buildSortedNotebookTree(notebooks.filter(({ id }) => !locked.has(id)))
   }, [own, shared, workspaceId, notebookId, locked])
   return roots.map((root) => (
-    <NotebookPickerRow key={root.id} notebook={root} depth={0} currentId={notebookId} onSelect={onSelect} />
+    <NotebookChoice key={root.id} notebook={root} depth={0} currentId={notebookId} onSelect={onSelect} />
   ))
 }
 
-interface NotebookPickerRowProps {
+interface NotebookChoiceProps {
   notebook: NotebookNode
   /** 0 for roots. */
   depth: number
@@ -48,7 +42,7 @@ interface NotebookPickerRowProps {
   onSelect(notebookId: string): void
 }
 
-function NotebookPickerRow({ notebook, depth, currentId, onSelect }: NotebookPickerRowProps) {
+function NotebookChoice({ notebook, depth, currentId, onSelect }: NotebookChoiceProps) {
   const { t } = useTranslation()
   const [isExpanded, setExpanded] = useState(() => depth === 0 || holdsNotebook(notebook, currentId))
   const isCurrent = notebook.id === currentId
@@ -85,13 +79,7 @@ function NotebookPickerRow({ notebook, depth, currentId, onSelect }: NotebookPic
       </div>
       {isExpanded &&
         notebook.children.map((child) => (
-          <NotebookPickerRow
-            key={child.id}
-            currentId={currentId}
-            onSelect={onSelect}
-            notebook={child}
-            depth={depth + 1}
-          />
+          <NotebookChoice key={child.id} currentId={currentId} onSelect={onSelect} notebook={child} depth={depth + 1} />
         ))}
     </>
   )

@@ -29,11 +29,6 @@ export function notebooksOfWorkspace(
   return notebooks.filter((notebook) => (notebook.workspaceId || null) === (workspaceId || null))
 }
 
-export function notebookIconOrDefault(icon: string | null | undefined): string {
-  const text = icon?.trim() ?? ''
-  return text === '' || text === '??' || text.includes('\uFFFD') ? '📒' : text
-}
-
 export function holdsNotebook(node: NotebookNode, id: string | null | undefined): boolean {
   return node.id === id || node.children.some((child) => holdsNotebook(child, id))
 }

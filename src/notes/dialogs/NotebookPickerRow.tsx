@@ -2,7 +2,8 @@ import clsx from 'clsx'
 import { Check, ChevronRight } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { NotebookNode } from '../notebookPaths'
+import { IconText } from '@/ui/IconText'
+import { type NotebookNode, notebookIconOrDefault } from '../notebookPaths'
 
 interface NotebookPickerRowProps {
   notebook: NotebookNode
@@ -36,7 +37,7 @@ export function NotebookPickerRow({ notebook, depth, ...rest }: NotebookPickerRo
           )}
         >
           <span aria-hidden className="w-4 shrink-0 text-center">
-            {icon || '📒'}
+            <IconText text={notebookIconOrDefault(icon)} />
           </span>
           <span className="min-w-0 flex-1 truncate">{name}</span>
           {isCurrent && <span className="text-quaternary text-xs">{t('common.current')}</span>}
