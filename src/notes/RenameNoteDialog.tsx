@@ -84,7 +84,8 @@ export function RenameNoteDialog({ noteId, initialTitle = '', onClose }: RenameN
           <Button
             type="submit"
             form={formId}
-            disabled={!note || !title || isLoading || isSaving || isUnchanged || isLocked}
+            busy={isSaving}
+            disabled={!note || !title || isLoading || isUnchanged || isLocked}
           >
             {t(isSaving ? 'common.loading' : 'common.save')}
           </Button>

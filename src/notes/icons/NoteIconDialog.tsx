@@ -8,9 +8,8 @@ import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
-import { ErrorLine } from '@/ui/Field'
+import { ErrorLine, TextField } from '@/ui/Field'
 import { IconText } from '@/ui/IconText'
-import { Input } from '@/ui/Input'
 import { getCachedNoteIcon, loadNoteIcons, saveNoteIcon } from './noteIcons'
 import '../texts'
 
@@ -89,7 +88,7 @@ export function NoteIconDialog({ noteId, onClose }: { noteId: string; onClose():
           <Button variant="ghost" disabled={isSaving} onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          <Button type="submit" form={formId} disabled={isBusy || isInvalid || isUnchanged}>
+          <Button type="submit" form={formId} busy={isSaving} disabled={isLoading || isInvalid || isUnchanged}>
             {t(isSaving ? 'noteIcon.saving' : 'common.save')}
           </Button>
         </>
@@ -129,17 +128,14 @@ export function NoteIconDialog({ noteId, onClose }: { noteId: string; onClose():
         ))}
       </div>
       <form id={formId} onSubmit={submit} className="mt-4">
-        <label htmlFor={`${formId}-icon`} className="ui-caption mb-1.5 block">
-          {t('noteIcon.custom')}
-        </label>
-        <Input
+        <TextField
           ref={field}
-          id={`${formId}-icon`}
+          label={t('noteIcon.custom')}
           value={isPicture ? '' : value}
           placeholder={t('noteIcon.placeholder')}
           disabled={isBusy}
           aria-invalid={isInvalid || error !== ''}
-          onChange={(event) => choose(event.target.value)}
+          onChange={choose}
         />
         <ErrorLine text={isInvalid ? t('noteIcon.invalid', { longestIcon: maxIconLength }) : error} className="mt-2" />
       </form>
