@@ -1,3 +1,4 @@
+import { type FetchLayer, readCall, wrapApiMember } from '@/api/layers'
 import { saveBlobLocally } from '@/files/download'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import type { EditorPerformanceRun } from './scenario'
@@ -92,11 +93,9 @@ function createRecorder(): SaveSignoffRecorder {
   }
   window.addEventListener('beforeunload', stop, { once: true })
 
-  const next = fetch
-  window.fetch = (input, init) => {
-    const url = requestUrlOf(input)
-    const method = requestMethodOf(input, init)
-    if (!isNoteSaveRequest(url, method)) return next.call(window, input, init)
+  const watchSaves: FetchLayer = (next) => (input, init) => {
+    const { address: url, method } = readCall(input, init)
+    if (!isNoteSaveRequest(url, method)) return next(input, init)
     const before = captureEditorStabilitySnapshot()
     const shiftsBefore = layoutShiftTotal
     const startedAt = performance.now()
@@ -119,13 +118,14 @@ function createRecorder(): SaveSignoffRecorder {
         })
       })
     }
-    const answer = next.call(window, input, init)
+    const answer = next(input, init)
     answer.then(
       ({ status }) => sample(status),
       () => sample(0),
     )
     return answer
   }
+  wrapApiMember(window as { fetch: typeof fetch }, 'fetch', watchSaves)
 
   function snapshot(): SaveSignoffSnapshot {
     return {
@@ -202,12 +202,6 @@ function mediaSampleOf(entry: PerformanceResourceTiming, phase: string): MediaRe
 const withoutQuery = (address: string) => address.replace(/[?#].*/s, '')
 
 const metricOrZero = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) && value >= 0 ? value : 0)
-
-const requestUrlOf = (input: RequestInfo | URL) => (input instanceof Request ? input.url : String(input))
-
-function requestMethodOf(input: RequestInfo | URL, init?: RequestInit): string {
-  return (init?.method ?? (input instanceof Request ? input.method : 'GET')).toUpperCase()
-}
 
 export function isNoteSaveRequest(url: string, method: string): boolean {
   if (method !== 'PUT' && method !== 'PATCH') return false
