@@ -44,9 +44,7 @@ export function isPrivateAddress(address: string): boolean {
 }
 
 /** Whether an address in a URL is written as a number of that kind: no name is looked up for those. */
-export function isPrivateHost(host: string): boolean {
-  return isIP(host.replace(/^\[|\]$/g, '')) !== 0 && isPrivateAddress(host)
-}
+export const isPrivateHost = (host: string) => isIP(host.replace(/^\[|\]$/g, '')) !== 0 && isPrivateAddress(host)
 
 /** The same for requests that may reach the private network. */
 export const isClosedHost = (host: string) => isIP(host.replace(/^\[|\]$/g, '')) !== 0 && isClosedAddress(host)

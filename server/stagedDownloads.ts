@@ -31,6 +31,4 @@ function downloadsOf(files: FileStore): Map<string, StagedDownload> {
   return known
 }
 
-export function findStagedDownload(files: FileStore, token: string): StagedDownload | undefined {
-  return downloadsOf(files).get(token)
-}
+export const findStagedDownload = (files: FileStore, token: string) => downloadsOf(files).get(token)

@@ -119,9 +119,7 @@ function noRoom(): Refusal {
 }
 
 /** The name says that it is the database alone, and the content takes a third of the room. */
-function smallParts(copy: string, found: Inspection): ZipPart[] {
-  return [{ name: databaseInZip, path: copy }, manifestOf(found, [])]
-}
+const smallParts = (copy: string, found: Inspection) => [{ name: databaseInZip, path: copy }, manifestOf(found, [])]
 
 function manifestOf(found: Inspection, missing: string[]): ZipPart {
   const manifest: BackupManifest = {

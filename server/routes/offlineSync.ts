@@ -55,6 +55,4 @@ export const offlineSyncRoutes: RouteFamily = (app, services) => {
 }
 
 /** A whole number from an address; undefined for anything else. */
-function numberIn(text: string | undefined): number | undefined {
-  return text && /^\d{1,15}$/.test(text) ? Number(text) : undefined
-}
+const numberIn = (text: string | undefined) => (text && /^\d{1,15}$/.test(text) ? Number(text) : undefined)

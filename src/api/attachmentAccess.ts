@@ -45,9 +45,7 @@ function isLocalHost(url: URL): boolean {
 
 const isPublicHttp = (url: URL | null) => url !== null && isHttp(url) && !isLocalHost(url)
 
-function moveToOrigin(url: URL, origin: string): string {
-  return origin ? origin + url.pathname + url.search + url.hash : url.href
-}
+const moveToOrigin = (url: URL, origin: string) => (origin ? origin + url.pathname + url.search + url.hash : url.href)
 
 export function attachmentIdFromUrl(value: string): string | null {
   if (!value.includes('/api/attachments/')) return null

@@ -8,9 +8,7 @@ import { getTokenUserId, personalWorkspace } from './session'
 const waiting = new WeakSet<object>()
 
 /** The write is safe on this device, and the server hasn't seen it yet. */
-export function isWaitingAnswer(answer: unknown): boolean {
-  return typeof answer === 'object' && answer !== null && waiting.has(answer)
-}
+export const isWaitingAnswer = (answer: unknown) => typeof answer === 'object' && answer !== null && waiting.has(answer)
 
 export function markWaiting<T extends object>(answer: T): T {
   waiting.add(answer)

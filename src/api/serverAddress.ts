@@ -107,9 +107,7 @@ export function isLoopbackServerUrl(address: string): boolean {
 }
 
 /** From a phone, such an address never reaches the server. */
-export function isAndroidInvalidServerUrl(address: string): boolean {
-  return !parseUrl(address) || isLoopbackServerUrl(address)
-}
+export const isAndroidInvalidServerUrl = (address: string) => !parseUrl(address) || isLoopbackServerUrl(address)
 
 /** The page runs inside the phone app. */
 export const isNativeMobileShell = () => isNativeApp()

@@ -134,6 +134,4 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
 }
 
 /** Both in milliseconds since the epoch. */
-function isBackgroundLockDue(backgroundSince: number, now: number): boolean {
-  return now - backgroundSince >= BACKGROUND_LOCK_DELAY_MS
-}
+const isBackgroundLockDue = (backgroundSince: number, now: number) => now - backgroundSince >= BACKGROUND_LOCK_DELAY_MS

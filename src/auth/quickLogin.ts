@@ -80,9 +80,7 @@ async function readItem(name: keyof typeof items): Promise<unknown> {
 const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null)
 
 /** Earlier versions wrote the flag in other ways. */
-export async function isQuickLoginEnabled(): Promise<boolean> {
-  return [true, 'true', 1, '1'].includes((await readItem('enabled')) as never)
-}
+export const isQuickLoginEnabled = async () => [true, 'true', 1, '1'].includes((await readItem('enabled')) as never)
 
 export const getQuickLoginUsername = async () => textOrNull(await readItem('username'))
 

@@ -1,9 +1,7 @@
 const entities: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
 
 /** Text as HTML text, or as a quoted attribute's value. */
-export function escapeHtmlText(text: string): string {
-  return text.replace(/[&<>"']/g, (character) => entities[character] as string)
-}
+export const escapeHtmlText = (text: string) => text.replace(/[&<>"']/g, (character) => entities[character] as string)
 
 /** As stored notes have it: with apostrophes left alone. */
 export function escapeHtmlAttribute(value: unknown): string {

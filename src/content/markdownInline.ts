@@ -190,9 +190,7 @@ function escapeText(node: Node, around: Surroundings): string {
 }
 
 /** Readers leave out punctuation that ends an address, if a blank follows. */
-function endsAddress(behind: string, node: Node): boolean {
-  return /^[)?.,:]*(?:\s|$)/.test(behind || textBeside(node, 'nextSibling'))
-}
+const endsAddress = (behind: string, node: Node) => /^[)?.,:]*(?:\s|$)/.test(behind || textBeside(node, 'nextSibling'))
 
 /** Whether readers make this very link of its bare text. */
 function isOwnAddress(link: Element): boolean {

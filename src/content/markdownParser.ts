@@ -248,9 +248,7 @@ function parseMathBlock(cx: BlockContext, line: Line): boolean {
   return true
 }
 
-function opensFootnote(line: Line): boolean {
-  return line.pos === line.basePos && definitionPattern.test(line.text.slice(line.pos))
-}
+const opensFootnote = (line: Line) => line.pos === line.basePos && definitionPattern.test(line.text.slice(line.pos))
 
 function parseFootnoteDefinition(cx: BlockContext, line: Line): boolean {
   if (!opensFootnote(line)) return false

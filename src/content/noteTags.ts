@@ -23,6 +23,4 @@ export function foreignTagsAsText(html: string): string {
 }
 
 /** A video's frame, the one foreign tag that notes hold. An open one would swallow all that follows. */
-function isPlayer(markup: string): boolean {
-  return /^<iframe\s.*\ssrc=|^<iframe\ssrc=/is.test(markup) && markup.endsWith('</iframe>')
-}
+const isPlayer = (markup: string) => /^<iframe\s.*\ssrc=|^<iframe\ssrc=/is.test(markup) && markup.endsWith('</iframe>')

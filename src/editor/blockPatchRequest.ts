@@ -69,13 +69,9 @@ const fallbackCodes = new Set([
 export const createBlockPatchOperationId = () => `block-patch-${randomUuid()}`
 
 /** No answer came, or too late: the same request may be sent once more. */
-export function isRetryableBlockPatchError(error: unknown): boolean {
-  return isBlockPatchTimeout(error) || error instanceof TypeError
-}
+export const isRetryableBlockPatchError = (error: unknown) => isBlockPatchTimeout(error) || error instanceof TypeError
 
-export function isBlockPatchTimeout(error: unknown): boolean {
-  return error instanceof BlockPatchError && error.code === timeoutCode
-}
+export const isBlockPatchTimeout = (error: unknown) => error instanceof BlockPatchError && error.code === timeoutCode
 
 /** Nobody answered, or only a proxy before the server did. */
 export function isServerUnreachable(error: unknown): boolean {

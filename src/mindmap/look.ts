@@ -16,9 +16,7 @@ const depthStyles: readonly DepthStyle[] = [
   { bg: '#fafafa', text: 'rgb(55,65,81)', border: '#e5e7eb' },
 ]
 
-export function mindMapDepthStyle(depth: number): DepthStyle {
-  return depthStyles[Math.min(depth, depthStyles.length - 1)] as DepthStyle
-}
+export const mindMapDepthStyle = (depth: number) => depthStyles[Math.min(depth, depthStyles.length - 1)] as DepthStyle
 
 const swatch = (bg: string, color = '#fff'): MindMapColors => ({ bg, color, border: bg })
 export const mindMapSwatches: readonly MindMapColors[] = [

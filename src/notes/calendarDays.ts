@@ -15,9 +15,7 @@ interface CalendarDay {
 
 export const monthOf = (date: Date): CalendarMonth => ({ year: date.getFullYear(), month: date.getMonth() })
 
-export function moveMonth({ year, month }: CalendarMonth, by: number): CalendarMonth {
-  return monthOf(new Date(year, month + by))
-}
+export const moveMonth = ({ year, month }: CalendarMonth, by: number) => monthOf(new Date(year, month + by))
 
 /** Whole weeks from Sunday on, with the neighbours' days that fill them. */
 export function calendarDays({ year, month }: CalendarMonth): CalendarDay[] {

@@ -11,9 +11,7 @@ export function setWritingStart(noteId: string, start: WritingStart): void {
   made = { noteId, start }
 }
 
-export function getWritingStart(noteId: string): WritingStart | undefined {
-  return made?.noteId === noteId ? made.start : undefined
-}
+export const getWritingStart = (noteId: string) => (made?.noteId === noteId ? made.start : undefined)
 
 /** It counts for the first time the note is opened. */
 export function clearWritingStart(noteId: string): void {

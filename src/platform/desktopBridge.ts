@@ -305,9 +305,7 @@ declare global {
   }
 }
 
-export function getDesktopBridge(): DesktopBridge | null {
-  return typeof window === 'undefined' ? null : (window.sornaDesktop ?? null)
-}
+export const getDesktopBridge = () => (typeof window === 'undefined' ? null : (window.sornaDesktop ?? null))
 
 export const isDesktopApp = () => getDesktopBridge() !== null
 
@@ -414,17 +412,11 @@ const folderSyncMembers = [
   'getIndex',
 ] as const
 
-export async function getDesktopAppInfo(): Promise<DesktopAppInfo | null> {
-  return (await getDesktopBridge()?.getAppInfo?.()) ?? null
-}
+export const getDesktopAppInfo = async () => (await getDesktopBridge()?.getAppInfo?.()) ?? null
 
-export async function getDesktopDiagnostics(): Promise<Partial<DesktopAppInfo> | null> {
-  return (await getDesktopBridge()?.getDiagnosticsInfo?.()) ?? null
-}
+export const getDesktopDiagnostics = async () => (await getDesktopBridge()?.getDiagnosticsInfo?.()) ?? null
 
-export async function getDesktopDataDirInfo(): Promise<DesktopDataDirInfo | null> {
-  return (await getDesktopBridge()?.dataDir?.getInfo?.()) ?? null
-}
+export const getDesktopDataDirInfo = async () => (await getDesktopBridge()?.dataDir?.getInfo?.()) ?? null
 
 const lacksMember = { ok: false, error: 'not-supported' } as const
 
@@ -447,9 +439,7 @@ export async function resetDesktopLocalAuth(): Promise<LocalAuthAnswer> {
 }
 
 /** Where the shell keeps the notes for times without the server. */
-export async function getDesktopOfflineStorageInfo(): Promise<StorageDirAnswer | null> {
-  return (await getDesktopBridge()?.getOfflineStorageInfo?.()) ?? null
-}
+export const getDesktopOfflineStorageInfo = async () => (await getDesktopBridge()?.getOfflineStorageInfo?.()) ?? null
 
 export async function openDesktopOfflineStorageDir(): Promise<StorageDirAnswer> {
   return (await getDesktopBridge()?.openOfflineStorageDir?.()) ?? notSupported

@@ -27,9 +27,7 @@ export function getNativePlatform(): string | undefined {
 }
 
 /** An older app may lack a plug-in whose library would then ask itself without end. */
-export function hasNativePlugin(name: string): boolean {
-  return !!nativeLayer()?.PluginHeaders?.some((plugin) => plugin.name === name)
-}
+export const hasNativePlugin = (name: string) => !!nativeLayer()?.PluginHeaders?.some((plugin) => plugin.name === name)
 
 export const isAndroidApp = () => isNativeApp() && getNativePlatform() === 'android'
 

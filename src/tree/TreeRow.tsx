@@ -20,9 +20,7 @@ export function NodeIcon({ node }: { node: Pick<KnowledgeTreeNode, 'nodeType' | 
 }
 
 /** Each level goes in by a chevron's width. */
-export function indentOf(level: number, variant: TreeVariant): number {
-  return variant === 'desktop' ? level * 16 + 2 : level * 12
-}
+export const indentOf = (level: number, variant: TreeVariant) => (variant === 'desktop' ? level * 16 + 2 : level * 12)
 
 export interface TreeRowHandlers {
   open(node: KnowledgeTreeNode): void

@@ -8,9 +8,7 @@ import type { KnowledgeTreeNode } from './model'
 export const ownNodes = ({ parts }: SpaceListing) => parts.slice(0, 1).flatMap(nodesOf)
 
 /** The branches that others have shared with its owner. */
-export function sharedNodes({ parts }: SpaceListing): KnowledgeTreeNode[] {
-  return parts.slice(1).flatMap((part) => withSharedRoots(nodesOf(part)))
-}
+export const sharedNodes = ({ parts }: SpaceListing) => parts.slice(1).flatMap((part) => withSharedRoots(nodesOf(part)))
 
 function nodesOf(part: ListedPart): KnowledgeTreeNode[] {
   const children = new Map<NodeKey, number>()

@@ -91,9 +91,7 @@ function followTree(): () => void {
   }
 }
 
-function findNote(noteId: unknown): KnowledgeTreeNode | undefined {
-  return indexTreeNodes(treeStore.get().nodes).get(`note:${noteId}`)
-}
+const findNote = (noteId: unknown) => indexTreeNodes(treeStore.get().nodes).get(`note:${noteId}`)
 
 /**
  * Every save of a note sends its row. Title, format and marks are taken from it; only a note that came, went or moved needs a

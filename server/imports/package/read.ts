@@ -404,9 +404,7 @@ function inOrder(
   return [...nodes.values()].sort((a, b) => a.depth - b.depth || a.record.sortOrder - b.record.sortOrder)
 }
 
-function noPackage(): Refusal {
-  return invalid('This file is no Sorna package.', '该文件不是 Sorna 数据包', 'NOT_A_PACKAGE')
-}
+const noPackage = (): Refusal => invalid('This file is no Sorna package.', '该文件不是 Sorna 数据包', 'NOT_A_PACKAGE')
 
 function tooMuch(): Refusal {
   return new Refusal(413, 'PACKAGE_TOO_LARGE', {

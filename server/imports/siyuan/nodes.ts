@@ -25,9 +25,7 @@ export function listIn(node: SiyuanNode | undefined, name: string): SiyuanNode[]
 
 export const typeOf = (node: SiyuanNode) => textIn(node, 'Type')
 export const childrenOf = (node: SiyuanNode): SiyuanNode[] => listIn(node, 'Children')
-export function childOf(node: SiyuanNode, type: string): SiyuanNode | undefined {
-  return childrenOf(node).find((child) => typeOf(child) === type)
-}
+export const childOf = (node: SiyuanNode, type: string) => childrenOf(node).find((child) => typeOf(child) === type)
 
 /** An attribute, as people wrote it. */
 export const propertyOf = (node: SiyuanNode, name: string) => decode(textIn(recordIn(node, 'Properties'), name))

@@ -45,9 +45,7 @@ export function takeLeadingParagraphs(text: string, budget: number): string {
   return truncateToTokenBudget(splitParagraphs(normalizeWhitespace(text)).slice(0, 6).join('\n\n'), budget)
 }
 
-export function extractMarkdownHeadings(text: string, max = 12): string[] {
-  return markedLines(text.split('\n'), /^#{1,4}\s+/, max)
-}
+export const extractMarkdownHeadings = (text: string, max = 12) => markedLines(text.split('\n'), /^#{1,4}\s+/, max)
 
 export function extractMarkdownListItems(text: string, max = 10): string[] {
   const lines = text.split('\n').map((line) => line.trim())

@@ -186,6 +186,4 @@ export const packageImportRoutes = {
   },
 }
 
-function wordsOf({ errors, error }: PackageImportPreview): string | undefined {
-  return errors?.length ? errors.join('；') : error
-}
+const wordsOf = ({ errors, error }: PackageImportPreview) => (errors?.length ? errors.join('；') : error)

@@ -174,6 +174,4 @@ export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   () => import('eventsource-parser'),
 ]
 
-export function getPage(viewMode: ViewMode): ComponentType | undefined {
-  return isPageViewMode(viewMode) ? pages[viewMode] : undefined
-}
+export const getPage = (viewMode: ViewMode) => (isPageViewMode(viewMode) ? pages[viewMode] : undefined)

@@ -95,9 +95,7 @@ function sendLater(): void {
 }
 
 /** An answer that trying again may change. Of a broken or full server, people hear at once. */
-export function isForLater(error: unknown): boolean {
-  return isServerAway(error) && ![500, 507].includes(statusOf(error) ?? 0)
-}
+export const isForLater = (error: unknown): boolean => isServerAway(error) && ![500, 507].includes(statusOf(error) ?? 0)
 
 /** `note` hears of each file as soon as the server has it, or refuses it, which ends the attempt. */
 export async function withFilesSent(

@@ -209,9 +209,7 @@ function shade(color: string | undefined): string {
 }
 
 /** Six digits in capitals; nothing for what Word has no colour for. */
-function colorOf(color: string | undefined): string | undefined {
-  return /^#?([0-9a-f]{6})$/i.exec(color?.trim() ?? '')?.[1]?.toUpperCase()
-}
+const colorOf = (color: string | undefined) => /^#?([0-9a-f]{6})$/i.exec(color?.trim() ?? '')?.[1]?.toUpperCase()
 
 const inTwips = (points: number | undefined) => (points === undefined ? undefined : twips(points))
 

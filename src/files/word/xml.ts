@@ -14,9 +14,7 @@ export function attributeOf(element: Element | undefined, name: string): string 
 }
 
 /** The value of a child that holds nothing else. */
-export function valOf(element: Element | undefined, name: string): string | undefined {
-  return attributeOf(childOf(element, name), 'val')
-}
+export const valOf = (element: Element | undefined, name: string) => attributeOf(childOf(element, name), 'val')
 
 export function numberFrom(text: string | undefined): number | undefined {
   const value = text?.trim() ? Number(text) : Number.NaN

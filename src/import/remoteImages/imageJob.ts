@@ -4,9 +4,7 @@ import { formatBytes } from '@/lib/formatBytes'
 
 export const isImageJobFinished = (status: string) => status !== 'queued' && status !== 'running'
 
-export function isImageJobActive(job: ImageLocalizationJob | null): boolean {
-  return job !== null && !isImageJobFinished(job.status)
-}
+export const isImageJobActive = (job: ImageLocalizationJob | null) => job !== null && !isImageJobFinished(job.status)
 
 export function mayRetry({ status, noteResults }: ImageLocalizationJob): boolean {
   return isImageJobFinished(status) && noteResults.some(({ status }) => status !== 'completed')

@@ -20,9 +20,7 @@ export function htmlToDocumentJson(html: string): string {
 }
 
 /** References to pictures stay as they are written. */
-export function markdownToDocumentJson(markdown: string): string {
-  return htmlToDocumentJson(markdownToHtml(markdown, 'document'))
-}
+export const markdownToDocumentJson = (markdown: string) => htmlToDocumentJson(markdownToHtml(markdown, 'document'))
 
 export async function convertDocxToHtml(file: Blob): Promise<string> {
   const { docxToHtml } = await import('@/files/wordNoteService')

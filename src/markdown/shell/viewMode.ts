@@ -10,6 +10,4 @@ export function coerceViewMode(mode: MarkdownViewMode, isNarrow: boolean): Markd
 }
 
 /** The source's share of the width, in percent. */
-export function clampSplitRatio(ratio: number): number {
-  return Number.isFinite(ratio) ? clamp(ratio, 25, 75) : 50
-}
+export const clampSplitRatio = (ratio: number): number => (Number.isFinite(ratio) ? clamp(ratio, 25, 75) : 50)

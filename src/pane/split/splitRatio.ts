@@ -9,9 +9,7 @@ type Direction = EditorSplitState['direction']
 export const minRatio = 0.2
 export const maxRatio = 0.8
 
-export function clampSplitRatio(ratio: number): number {
-  return Number.isFinite(ratio) ? clamp(ratio, minRatio, maxRatio) : 0.5
-}
+export const clampSplitRatio = (ratio: number) => (Number.isFinite(ratio) ? clamp(ratio, minRatio, maxRatio) : 0.5)
 
 export function readSplitRatio(direction: Direction): number {
   const stored = readChoice(keyOf(direction))?.trim()

@@ -295,6 +295,4 @@ function CommandLine({ command, isRecording, onRecord, onStop, onClear, onRestor
 }
 
 /** Faults of an imported file say what they are. Refusals of the browser's storage speak to programmers. */
-function explain(error: unknown): string {
-  return error instanceof Error && !(error instanceof DOMException) ? error.message : ''
-}
+const explain = (error: unknown) => (error instanceof Error && !(error instanceof DOMException) ? error.message : '')

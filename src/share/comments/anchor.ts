@@ -99,9 +99,7 @@ export function canCommentOnNote(note: Shared): boolean {
 }
 
 /** Resolve threads, and delete what others wrote. */
-export function canManageNoteComments(note: Shared): boolean {
-  return !!note && (!note.permission || note.permission === 'manage')
-}
+export const canManageNoteComments = (note: Shared) => !!note && (!note.permission || note.permission === 'manage')
 
 const isFiniteNumber = (value: unknown): value is number => Number.isFinite(value)
 

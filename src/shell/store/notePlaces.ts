@@ -24,6 +24,4 @@ export function findPlace(state: AppState, noteId: string): NotePlace | undefine
 }
 
 /** The note as it is on screen, with whatever was typed into it. */
-export function findShownNote(state: AppState, noteId: string): Note | null {
-  return findPlace(state, noteId)?.read(state) ?? null
-}
+export const findShownNote = (state: AppState, noteId: string) => findPlace(state, noteId)?.read(state) ?? null

@@ -137,9 +137,7 @@ export function storeLayout(before: AppState, after: AppState): void {
 }
 
 /** The views that are nothing but the note list on a phone. */
-export function isListOnlyViewMode(viewMode: ViewMode): boolean {
-  return ['favorites', 'trash', 'tag', 'search'].includes(viewMode)
-}
+export const isListOnlyViewMode = (viewMode: ViewMode) => ['favorites', 'trash', 'tag', 'search'].includes(viewMode)
 
 /** The views that fill the main area, where the others have list and editor. */
 export function isPageViewMode(viewMode: ViewMode): viewMode is PageViewMode {

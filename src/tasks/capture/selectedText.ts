@@ -30,9 +30,7 @@ export function readSelection(target: EventTarget | null): CaptureSource | null 
   return text ? sourceOf(element, text) : null
 }
 
-function elementOf(node: Node | null | undefined): Element | null {
-  return node instanceof Element ? node : (node?.parentElement ?? null)
-}
+const elementOf = (node: Node | null | undefined) => (node instanceof Element ? node : (node?.parentElement ?? null))
 
 function sourceOf(element: Element | null, text: string): CaptureSource {
   const container = element?.closest<HTMLElement>(containers)

@@ -8,9 +8,7 @@ import '../texts'
 const maxPictureSize = 50 * 2 ** 20
 
 /** Brackets in a name would end the markup. */
-export function pictureMarkup({ filename, url }: TaskAttachmentUpload): string {
-  return `![${filename.replace(/[[\]]/g, '')}](${url})`
-}
+export const pictureMarkup = ({ filename, url }: TaskAttachmentUpload) => `![${filename.replace(/[[\]]/g, '')}](${url})`
 
 /** One after the other, in their order; what is refused is told, and the others go on. */
 export async function uploadTaskPictures(

@@ -13,9 +13,7 @@ type TaskDates = Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>
 
 export const taskDatePart = (value: DateText) => (value ?? '').replace(' ', 'T').split('T')[0] ?? ''
 
-export function taskTimePart(value: DateText): string {
-  return ((value ?? '').replace(' ', 'T').split('T')[1] ?? '').slice(0, 5)
-}
+export const taskTimePart = (value: DateText) => ((value ?? '').replace(' ', 'T').split('T')[1] ?? '').slice(0, 5)
 
 /** The day, with the time that was there before. */
 export function withTimeOf(earlier: DateText, day: string): string {
@@ -39,9 +37,7 @@ export function composeStartDate(date: string, time: string): string | null {
 }
 
 /** null: due on a whole day, or not at all. */
-export function composeDueAt(date: string, time: string): string | null {
-  return date && time ? `${date}T${time.slice(0, 5)}` : null
-}
+export const composeDueAt = (date: string, time: string) => (date && time ? `${date}T${time.slice(0, 5)}` : null)
 
 export function isStartAfterDue(start: DateText, dueDate: DateText, dueAt: DateText): boolean {
   const from = (start ?? '').replace(' ', 'T')

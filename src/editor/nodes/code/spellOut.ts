@@ -17,9 +17,7 @@ export function fitsCode(node: Node): boolean {
   return node.isLeaf ? sources[node.type.name] !== undefined : node.children.every(fitsCode)
 }
 
-export function canSpellOut(state: EditorState | Transaction): boolean {
-  return partsOfLines(state).every(({ node }) => fitsCode(node))
-}
+export const canSpellOut = (state: EditorState | Transaction) => partsOfLines(state).every(({ node }) => fitsCode(node))
 
 /** Before the selected lines become code: text takes the place of all else. false: they can't, and stay as they are. */
 export function spellOut(tr: Transaction): boolean {

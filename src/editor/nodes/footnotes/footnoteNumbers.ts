@@ -19,9 +19,7 @@ export function footnoteNumbers(): Plugin<Numbers> {
   })
 }
 
-export function getFootnoteNumber(state: EditorState, identifier: string): number {
-  return key.getState(state)?.get(identifier) ?? 0
-}
+export const getFootnoteNumber = (state: EditorState, identifier: string) => key.getState(state)?.get(identifier) ?? 0
 
 /** 0: no reference uses the identifier. */
 export function useFootnoteNumber(editor: Editor, identifier: string): number {

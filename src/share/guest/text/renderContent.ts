@@ -52,9 +52,7 @@ async function prepareFootnotes(): Promise<void> {
   }
 }
 
-export function renderSharedContentHtml(content: string | null | undefined): string {
-  return renderSharedBlocks(content).join('')
-}
+export const renderSharedContentHtml = (content: string | null | undefined) => renderSharedBlocks(content).join('')
 
 /** About three screens of text. */
 const beginningLength = 12_000

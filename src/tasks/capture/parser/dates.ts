@@ -39,9 +39,7 @@ export function at(day: Date, { hour, minute }: TimeOfDay): Date {
 }
 
 /** Whether it is still to come. Without a time, the whole of today is. */
-export function isAhead(day: Date, { now, time }: Context): boolean {
-  return time ? at(day, time) >= now : day >= startOfDay(now)
-}
+export const isAhead = (day: Date, { now, time }: Context) => (time ? at(day, time) >= now : day >= startOfDay(now))
 
 /** The next time that this day of the year comes, leap days included. */
 export function nextMonthAndDay(month: number, day: number, context: Context): Date | undefined {
