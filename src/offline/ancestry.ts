@@ -268,7 +268,7 @@ export async function rebaseOrJoin<T extends object>(
   const isConverted = isOtherFormat(payload, server)
   const isToJoin = rebased.kind === 'conflict' || (!isConverted && hasTakenBack(payload, ancestry))
   if (!isToJoin || !(ancestry?.base || isConverted)) return rebased
-  const join = await prepareJoin(server.id, ancestry ?? { passed: [] }, isConverted)
+  const join = await prepareJoin(server.id, ancestry ?? { passed: [] }, { isOtherFormat: isConverted })
   return rebase(payload, ancestry, server, { ...meeting, join })
 }
 

@@ -18,6 +18,8 @@ export interface TextMark {
 
 export interface BaseMark extends TextMark {
   titleText?: string
+  /** Where other windows have yet to bring some of it: the content that the server held under their words. */
+  under?: string
 }
 
 export interface Ancestry {
@@ -49,6 +51,8 @@ export interface GrownFrom {
   earlier?: string[]
   /** What all windows of this device have sent of late. */
   written?: WrittenText[]
+  /** Lines that the edit has left as they were are others' to bring, even if it has once begun without them. */
+  isChangeAlone?: boolean
 }
 
 export interface WrittenText {

@@ -10,7 +10,7 @@ import {
   markOf,
 } from './ancestry'
 import type { Ancestry } from './ancestryRecords'
-import { holdText, keepSent, prepareJoin, recallBase, recallSharedBase } from './grownFrom'
+import { holdText, keepSent, prepareJoin, recallServerText, recallSharedBase } from './grownFrom'
 import { queueLeftDraftsOf } from './leftDrafts'
 import { isOtherPageOpen, pageId } from './page'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem, queuedPayloadOf } from './queue/items'
@@ -113,13 +113,13 @@ async function joinWaiting(
   const version = Math.max(copy.version, ...waiting.map(versionOf))
   // The copy may hold words that were written on its version.
   const newest = waiting.find((item) => versionOf(item) === version)
-  const start = newest ? await recallBase(copy.id, newest.ancestry) : copy.content
+  const start = newest ? await recallServerText(copy.id, newest.ancestry) : copy.content
   if (start === undefined) return null
   let note: Note = { ...copy, title: titleAsWritten(copy, waiting), version, content: start }
   let ancestry: Ancestry | undefined
   for (const item of waiting) {
     if (item === own || !item.ancestry || typeof item.body?.content !== 'string') continue
-    const joined = (await prepareJoin(copy.id, item.ancestry))(queuedPayloadOf(item), note)
+    const joined = (await prepareJoin(copy.id, item.ancestry, { isChangeAlone: true }))(queuedPayloadOf(item), note)
     // Where two have written in one block, the second text becomes a copy.
     if (!joined) continue
     note = { ...note, content: joined.content, contentText: joined.contentText }
@@ -130,7 +130,10 @@ async function joinWaiting(
   holdText(copy.id, note.content)
   // The server may still have it when words come that were typed on those of others.
   keepSent(copy.id, start)
-  const base = baseOf({ ...note, title: serverTitleOf(copy, waiting) })
+  const base = {
+    ...baseOf({ ...note, title: serverTitleOf(copy, waiting) }),
+    under: markOf({ content: start }).content,
+  }
   return { note, ancestry: joinAncestry(ancestry, { base, passed: [] }, true) }
 }
 

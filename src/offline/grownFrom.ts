@@ -83,9 +83,11 @@ function moveToEnd<Key, T>(map: Map<Key, T>, key: Key, value: T, most: number): 
 
 /** Words that grew from it are kept on this device: the server's text has to outlive the page like them. */
 export function keepBase(noteId: string, ancestry: Ancestry | undefined): void {
-  const fingerprint = ancestry?.base?.content
-  const content = fingerprint && held.get(noteId)?.get(fingerprint)
-  if (content) keepText('base', noteId, { fingerprint, content })
+  const { under, content: base } = ancestry?.base ?? {}
+  for (const fingerprint of [under, base]) {
+    const content = fingerprint && held.get(noteId)?.get(fingerprint)
+    if (content) keepText('base', noteId, { fingerprint, content })
+  }
 }
 
 const baseTimeout = 3000
@@ -209,12 +211,20 @@ function openTexts(): Promise<IDBPDatabase<TextsSchema>> {
   return opening
 }
 
-export async function prepareJoin(noteId: string, ancestry: Ancestry, isOtherFormat = false): Promise<Join> {
+interface JoinKind extends Pick<GrownFrom, 'isChangeAlone'> {
+  isOtherFormat?: boolean
+}
+
+export async function prepareJoin(
+  noteId: string,
+  ancestry: Ancestry,
+  { isOtherFormat, isChangeAlone }: JoinKind = {},
+): Promise<Join> {
   const loading = isOtherFormat
     ? import('./otherFormat').then(({ joinOtherFormat }) => joinOtherFormat)
     : import('./joinOver').then(({ joinOver }) => joinOver)
   const [texts, written, join] = await Promise.all([recallTexts(noteId, ancestry), recallWritten(noteId), loading])
-  return (mine, server, isRestEnough) => join(mine, server, { ...texts, written }, isRestEnough)
+  return (mine, server, isRestEnough) => join(mine, server, { ...texts, written, isChangeAlone }, isRestEnough)
 }
 
 async function recallWritten(noteId: string): Promise<WrittenText[]> {
@@ -229,6 +239,12 @@ async function recallWritten(noteId: string): Promise<WrittenText[]> {
 /** What the server held when an edit on this version of the note began. */
 export async function recallBase(noteId: string, ancestry: Ancestry | undefined): Promise<string | undefined> {
   return ancestry && (await recallTexts(noteId, ancestry)).base
+}
+
+/** The same without what other windows had yet to bring there. */
+export function recallServerText(noteId: string, ancestry: Ancestry | undefined): Promise<string | undefined> {
+  const { content, under = content } = ancestry?.base ?? {}
+  return recallBase(noteId, under ? { base: { content: under }, passed: [] } : undefined)
 }
 
 /** What is known of the texts that an edit grew from. */

@@ -19,7 +19,7 @@ import { goesOn } from './joinTitles'
 export function joinOver(
   mine: NotePayload,
   server: Note,
-  { base, sent, written = [], earlier = [] }: GrownFrom,
+  { base, sent, written = [], earlier = [], isChangeAlone = false }: GrownFrom,
   isRestEnough = false,
 ): JoinedText | null {
   const isOpen = !server.isLocked && !server.isTrashed
@@ -44,7 +44,8 @@ export function joinOver(
     const other = withKnownLines(stored, [old, text, ...past, ...newer])
     const lines = readLines(other)
     const isOwn: IsTyped = (id, line) => isAlike(line, lines.get(id)) && isTyped(id, line)
-    const sent = [...earlierLines(text, past, isOwn), ...earlierLines(text, newer)]
+    const known = [...earlierLines(text, past, isOwn), ...earlierLines(text, newer)]
+    const sent = isChangeAlone ? known.map((earlier) => changedLines(earlier, old, text)) : known
     const joinBoth: JoinBoth = (mine, theirs) => joinRichText(old, mine, theirs, sent, readEarlier)
     const doc = join(joinBoth, [old, text, other], isTyped, isRestEnough)
     return doc && { doc, isDelivered: isAlike(doc, other) }
@@ -78,6 +79,21 @@ function earlierLines(
     })
     return { type: 'doc', content: lines.map(([, line]) => line) }
   })
+}
+
+/** Those that the writer's text no longer has as it found them. */
+function changedLines(
+  { content = [] }: RichTextDocument,
+  base: RichTextDocument,
+  own: RichTextDocument,
+): RichTextDocument {
+  const [before, now] = [readLines(base), readLines(own)]
+  function isChanged({ attrs }: RichTextNode): boolean {
+    const id = String(attrs?.blockId)
+    const line = now.get(id)
+    return !line || !isAlike(line, before.get(id))
+  }
+  return { type: 'doc', content: content.filter(isChanged) }
 }
 
 type IsTyped = (id: string, line: RichTextNode) => boolean

@@ -98,9 +98,9 @@ class Writer {
     return this.typed ?? null
   }
 
-  write(word: string): boolean {
+  write(word: string, part = this.name): boolean {
     if (!this.typed) return false // the note could not be opened
-    this.typed = withWord(this.typed, this.name, word)
+    this.typed = withWord(this.typed, part, word)
     this.save()
     return true
   }
@@ -249,4 +249,35 @@ it.each(seeds)('storm %i over a rich-text note keeps every word in its place, on
   expect(texts, log).toEqual(expected)
   expect(left, log).toBe(0)
   expect(log).not.toContain('MISSES')
+})
+
+it.each([1, 2, 3])('after %i crashes offline, no window leaves its words to one that lacks them', async (times) => {
+  for (const method of ['warn', 'error', 'info'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  signIn('u1')
+  const server = new TestServer()
+  server.add({ id: 'n1', content: JSON.stringify(blank), contentFormat: 'tiptap-json' })
+  async function open(name: string, word: string, part = name): Promise<Writer> {
+    const writer = new Writer(await openWindow(), name)
+    await writer.open()
+    writer.write(word, part)
+    await writer.close()
+    return writer
+  }
+  await (await open('a', 'w1')).page.syncNow()
+  server.isDown = true
+  await open('a', 'w2', 'c')
+  await open('b', 'w3')
+  const words = ['w1', 'w2', 'w3']
+  let writers: Writer[] = []
+  for (let time = 1; time <= times; time += 1) {
+    server.crashBrowser()
+    writers = [await open('a', `w${time}1`), await open('b', `w${time}3`)]
+    words.push(`w${time}1`, `w${time}3`)
+  }
+  server.change('n1', { content: JSON.stringify(withWord(read(server.notes.get('n1')!.content), 'c', 'w9')) })
+  server.isDown = false
+  for (const { page } of [...writers, ...writers]) await page.syncNow()
+  const texts = server.texts().join()
+  expect([...words, 'w9'].filter((word) => !new RegExp(`\\b${word}\\b`).test(texts))).toEqual([])
 })

@@ -292,7 +292,7 @@ export function takeAlong(session: NoteSession, server: Note): boolean {
 async function followConversion(session: NoteSession, server: Note): Promise<void> {
   const { noteId } = session
   const originOfUnsaved = () => ancestryOf(noteId, session.unsaved?.baseVersion) ?? { passed: [] }
-  const join = await prepareJoin(noteId, originOfUnsaved(), true)
+  const join = await prepareJoin(noteId, originOfUnsaved(), { isOtherFormat: true })
   await untilWordIsDone(noteId)
   // From here on nothing is awaited: somebody types. What has been sent or queued until now is taken along, too.
   const ancestry = originOfUnsaved()
