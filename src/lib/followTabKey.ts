@@ -7,15 +7,15 @@ const writingKeys = new Set(['Enter', 'Backspace', 'Delete'])
  * work there: once something was typed or clicked in the text, and until Escape. `tell` hears of each change. Tab after
  * Escape leaves the text with all its ticks and buttons; who came by Tab walks through them.
  */
-export function followTabKey(text: HTMLElement, tell: (indents: boolean) => void): () => void {
+export function followTabKey(text: HTMLElement, tell: (isIndenting: boolean) => void): () => void {
   const page = text.ownerDocument
-  let indents = false
+  let isIndenting = false
   /** The last thing that happened on the page was this key. */
   let isWalking = false
   let hasEscaped = false
   function set(next: boolean): void {
-    if (next !== indents) tell(next)
-    indents = next
+    if (next !== isIndenting) tell(next)
+    isIndenting = next
   }
   const work = () => set(true)
   function watch(event: Event): void {

@@ -50,9 +50,9 @@ export function withPassed(
 }
 
 /** `newer` was written on top of `older`. */
-export function joinAncestry(older: Ancestry | undefined, newer: Ancestry | undefined, movedOn: boolean): Ancestry {
+export function joinAncestry(older: Ancestry | undefined, newer: Ancestry | undefined, isPast: boolean): Ancestry {
   const passed = (newer?.passed ?? []).reduce(addMark, older?.passed ?? [])
-  if (!movedOn) return { base: older?.base ?? newer?.base, passed }
+  if (!isPast) return { base: older?.base ?? newer?.base, passed }
   return { base: newer?.base, passed: older?.base ? addMark(passed, older.base) : passed }
 }
 

@@ -37,9 +37,9 @@ export function createKeyboardExtension(session: EditorSession) {
     },
 
     addProseMirrorPlugins() {
-      let indents = false
+      let isIndenting = false
       let focusedAt = 0
-      const follow = (view: EditorView) => followTabKey(view.dom, (next) => (indents = next))
+      const follow = (view: EditorView) => followTabKey(view.dom, (next) => (isIndenting = next))
       return [
         new Plugin({
           view: (view) => ({ destroy: follow(view) }),
@@ -54,7 +54,7 @@ export function createKeyboardExtension(session: EditorSession) {
               keydown(view, event) {
                 letCaretGo(view)
                 if (Date.now() - focusedAt < focusDelay && goToEdge(view, event)) return true
-                return event.key === 'Tab' ? !indents : isChord(event) && matchesShortcut('shortcut-help', event)
+                return event.key === 'Tab' ? !isIndenting : isChord(event) && matchesShortcut('shortcut-help', event)
               },
             },
           },

@@ -66,7 +66,7 @@ const liveSlot = new Compartment()
 const proseKeymap = defaultKeymap.filter(({ run }) => run !== toggleComment && run !== toggleBlockComment)
 
 const tabLeavesText = ViewPlugin.define((view) => ({
-  destroy: followTabKey(view.contentDOM, (indents) => view.setTabFocusMode(!indents)),
+  destroy: followTabKey(view.contentDOM, (isIndenting) => view.setTabFocusMode(!isIndenting)),
 }))
 
 /** The source editor of a Markdown note, without anything around it. */

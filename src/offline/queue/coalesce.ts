@@ -98,8 +98,8 @@ export function disown(item: OfflineQueueItem): OfflineQueueItem {
 
 function mergeInto(host: OfflineQueueItem, item: OfflineQueueItem, body: Body): OfflineQueueItem {
   const isNewer = (versionOf(item.body) ?? 0) > (versionOf(host.body) ?? 0)
-  const movedOn = host.type === 'updateNote' && (isNewer || hasMovedOn(host.ancestry, item.ancestry))
-  const ancestry = joinAncestry(withPassed(host.ancestry, host.body ?? {}), item.ancestry, movedOn)
+  const isPast = host.type === 'updateNote' && (isNewer || hasMovedOn(host.ancestry, item.ancestry))
+  const ancestry = joinAncestry(withPassed(host.ancestry, host.body ?? {}), item.ancestry, isPast)
   return {
     ...stripQueueFailureFields(host),
     body: host.type === 'createNote' ? { ...host.body, ...body } : body,
@@ -282,11 +282,11 @@ export function settleQueuedText(
     if (isVersionConflictItem(item) || !hasContentFields(item.body)) return [item]
 
     const isNewer = (name: string) => item.writtenAt >= sentAt && item.body?.[name] !== sent[name as keyof NotePayload]
-    const newer = isNewer('title') || isNewer('content')
+    const isTextNewer = isNewer('title') || isNewer('content')
     function wasSent(name: string): boolean {
       return sent[name === 'contentText' ? 'content' : (name as keyof NotePayload)] !== undefined
     }
-    const left = pick(item.body, (name) => !isTextField(name) || !wasSent(name) || newer)
+    const left = pick(item.body, (name) => !isTextField(name) || !wasSent(name) || isTextNewer)
     if (!hasContentFields(left)) return withoutText(item)
     // Text by somebody else may stand beside the saved field: then the older version must stay, to be noticed.
     const grewFromIt = sent.content !== undefined || descendsFrom(item.ancestry, 'content', confirmed.content)
