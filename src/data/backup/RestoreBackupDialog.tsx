@@ -37,6 +37,7 @@ export function RestoreBackupDialog({ target, write, onClose, onSuccess }: Resto
     setError(reason)
     setPhase('error')
   }
+
   const failPreview = useEffectEvent((reason = '') => fail(reason || t('dataFailure.preview')))
 
   useEffect(() => {

@@ -117,6 +117,7 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
       throw new Error(refusalText(error, t('tasks.capture.failed')))
     }
   }
+
   const submit = () => {
     const typed = title.trim()
     if (typed && !isSaving) void send(() => save(typed))
