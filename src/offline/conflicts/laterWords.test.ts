@@ -40,6 +40,16 @@ it.each<[string, { base?: string; sent?: string[]; note: string; own: string; ad
     },
   ],
   [
+    'a sentence whole that ends like an earlier one, which is in the copy',
+    {
+      base: doc(p('c', 'Ann waters.')),
+      sent: [doc(p('c', 'earlier, they say'))],
+      note: doc(p('c', 'Ann waters. She paints.')),
+      own: doc(p('c', 'Ann waters. He digs, they say')),
+      added: ['He digs, they say'],
+    },
+  ],
+  [
     'Chinese from the sign on that is new',
     {
       base: doc(p('a', '我们')),

@@ -177,22 +177,29 @@ const words = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|\p{L}*\p{N
 function restOfLine(line: RichTextNode, twins: readonly RichTextNode[], now: RichTextNode | undefined): RichTextNode[] {
   const own = [...readLine(line).matchAll(words)]
   const theirs = now ? (readLine(now).match(words) ?? []) : []
-  let [from, to] = [0, own.length]
-  let inWord = 0
-  for (const twin of twins) {
+  const rests = twins.map((twin) => {
     const other = readLine(twin).match(words) ?? []
     const shorter = Math.min(own.length, other.length)
     let start = 0
     while (start < shorter && own[start]?.[0] === other[start]) start += 1
     let end = 0
     while (end < shorter - start && own.at(-1 - end)?.[0] === other.at(-1 - end)) end += 1
+    const [half = '', ...others] = other.slice(start, other.length - end)
+    const isHalf = !!own[start]?.[0].startsWith(half)
     // Somebody else was in the middle of a word there, and has written it out since.
-    const half = other[start] ?? ''
-    const isTheirs = theirs[start] !== half && theirs[start]?.startsWith(half) && own[start]?.[0].startsWith(half)
-    if (start >= from) inWord = isTheirs ? half.length : 0
-    from = Math.max(from, start)
-    to = Math.min(to, own.length - end)
-  }
+    const isTheirs = isHalf && theirs[start] !== half && theirs[start]?.startsWith(half)
+    const isAllThere = isHalf && others.length === 0
+    // Of two sentences that end alike, one may have taken the other's place.
+    const to = isAllThere ? own.length - end : own.length
+    return { from: start, to, inWord: isTheirs ? half.length : 0, isAllThere }
+  })
+  const { from, to, inWord } = rests.reduce(
+    (best, rest) => {
+      if (rest.isAllThere !== best.isAllThere) return rest.isAllThere ? rest : best
+      return rest.to - rest.from < best.to - best.from ? rest : best
+    },
+    { from: 0, to: own.length, inWord: 0, isAllThere: false },
+  )
   const [first, last] = [own[from], own[to - 1]]
   if (!first || !last || from >= to) return []
   return [{ ...line, content: cutLine(line, first.index + inWord, last.index + last[0].length) }]
