@@ -344,10 +344,9 @@ class Participation implements SharedNote {
     this.isLeaving = true
     const { session, provider } = this
     try {
-      if (reason === 'other_format') {
-        await untilWordIsDone(session.noteId)
-        this.learnConvertedText()
-      }
+      if (reason === 'other_format') await untilWordIsDone(session.noteId)
+      // The note may be out of reach only while notes are switched off: its words go on from there later.
+      if (reason === 'other_format' || reason === 'not_found') this.learnStoredText()
       // The copy ends with this text: what closed windows have left there has to be in it.
       if (provider.hasUnread) await provider.takeUnread({ isLast: true })
       const server = reason === 'line' && this.isDirty ? await provider.exchange() : null
@@ -370,8 +369,8 @@ class Participation implements SharedNote {
     else void checkVersion(session, 'left')
   }
 
-  /** Whatever is here beyond it has to be brought into the other format, and nothing else. */
-  private learnConvertedText(): void {
+  /** Only what is here beyond it has yet to arrive. Of words typed without a pause, the page knows that by nothing else. */
+  private learnStoredText(): void {
     const { id, version, title } = this.session.note
     const content = this.provider.readStoredText()
     if (!this.isJoined || content === null) return

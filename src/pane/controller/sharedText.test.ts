@@ -1,0 +1,62 @@
+import { act, cleanup } from '@testing-library/react'
+import { IDBFactory } from 'fake-indexeddb'
+import { afterEach, expect, it, vi } from 'vitest'
+import { TestDocuments } from '@/offline/shared/testDocuments'
+import { closeAllPages, openPage, signIn, TestServer } from '@/offline/testBench'
+
+afterEach(() => {
+  cleanup()
+  closeAllPages()
+  vi.restoreAllMocks()
+  vi.unstubAllGlobals()
+  localStorage.clear()
+})
+
+/** A Markdown note in its pane, with the live line open. */
+async function openSharedNote() {
+  for (const method of ['warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  signIn('u1')
+  const server = new TestServer()
+  server.add({ id: 'n1', content: 'last line' })
+  const documents = new TestDocuments()
+  documents.create('n1', 'last line')
+  const page = await openPage()
+  const { openPane } = await import('./testPane')
+  const { realtimeClient } = await import('@/api/realtime')
+  const { openSharedNote } = await import('@/offline/shared/openNotes')
+  const pane = await openPane(await page.api.getNote('n1'))
+  pane.editor.joinText = () => true
+  realtimeClient.connect()
+  await act(() => vi.waitUntil(() => page.isSharedHere('n1')))
+  const { text } = openSharedNote('n1')!
+  const write = (words: string) => act(async () => text.insert(text.length, words))
+  return { server, documents, page, pane, realtimeClient, write }
+}
+
+it.each([
+  ['the page knows the first version alone', false],
+  ['the page has heard of a newer one with a letter on its way', true],
+])('keeps each letter once when notes are switched off while somebody types without a pause: %s', async (_, isTold) => {
+  const { server, documents, page, pane, realtimeClient, write } = await openSharedNote()
+  for (const key of ' v0 v1 v') await write(key)
+  await vi.waitUntil(() => documents.text('n1') === 'last line v0 v1 v')
+  await pane.settled()
+  server.change('n1', { content: 'last line v0 v1' })
+  let operationId = ''
+  vi.spyOn(realtimeClient, 'yUpdate').mockImplementation((_noteId, _update, id) => {
+    operationId = id
+    return true
+  })
+  await write('2')
+  if (isTold) await act(async () => realtimeClient.emit('note:list-updated', { note: server.notes.get('n1')! }))
+  server.change('n1', { content: documents.text('n1') })
+  server.before = () => ({ status: 403, body: { error: 'off', code: 'FEATURE_DISABLED' } })
+  await act(async () => realtimeClient.emit('error', { noteId: 'n1', operationId, code: 'not_found' }))
+  await pane.settled()
+  expect(page.loadOfflineQueue()).toMatchObject([{ body: { content: 'last line v0 v1 v2', version: isTold ? 2 : 1 } }])
+  await pane.type('last line v0 v1 v2 v3')
+  server.before = () => undefined
+  await page.sendWaitingNotes()
+  expect(server.texts()).toEqual(['last line v0 v1 v2 v3'])
+})
