@@ -1,5 +1,5 @@
 import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
-import { joinOtherPages } from './page'
+import { joinOtherPages, onPageGone } from './page'
 
 /*
  * Local storage is written at once but reaches the disk late: if the browser itself dies, minutes of text are gone. So
@@ -19,6 +19,8 @@ const stores = ['texts', 'times'] as const
 const removalsKeptFor = 86_400_000
 /** A database that doesn't open keeps nobody from writing. */
 const startTimeout = 3000
+/** By then, what a window has written while it closed is known to the others. */
+const partingDelay = 100
 
 const waiting = new Map<string, { text: string | null; time: number }>()
 let opening: Promise<IDBPDatabase<DiskSchema>> | null = null
@@ -121,7 +123,7 @@ export async function recoverFromDisk(): Promise<void> {
   })
   const recovery = readNewer().then(async ({ newer, isBehind }) => {
     if (!isLate) takeOver(newer)
-    if (isBehind) await catchUp().catch((error) => console.error('[offline] not caught up:', error))
+    if (isBehind) await catchUp()
   })
   try {
     await Promise.race([Promise.all([recovery, joinOtherPages()]), patience])
@@ -129,14 +131,26 @@ export async function recoverFromDisk(): Promise<void> {
     console.error('[offline] recovery failed:', error)
   }
   tellRecovered()
+  onPageGone(() => setTimeout(() => void catchUp(), partingDelay))
 }
 
 /** What this room and the cellar keep; local storage holds choices, too. */
 const keptKeys =
   /^sorna-(?:draft-|confirmed-draft-|typed-draft-|note-sync-conflicts|offline-queue|offline-id-map|shared-text|kept:)/
 
-/** A page that is left in the middle of a write takes that write along: local storage has the words, and nothing else. */
+/**
+ * A page that is left in the middle of a write takes that write along: local storage has the words, and nothing else. The
+ * next start copies them, or at once whichever window is still open.
+ */
 async function catchUp(): Promise<void> {
+  try {
+    await copyMissing()
+  } catch (error) {
+    console.error('[offline] not caught up:', error)
+  }
+}
+
+async function copyMissing(): Promise<void> {
   const db = await openDisk()
   const [keys, texts] = await Promise.all([db.getAllKeys('texts'), db.getAll('texts')])
   const copied = new Map(keys.map((key, index) => [key, texts[index]]))
