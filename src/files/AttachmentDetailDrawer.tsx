@@ -351,7 +351,9 @@ function References({ references, onJumpToNote, onClose }: ReferencesProps) {
           </span>
           <span className="min-w-0 flex-1">
             <span className="flex items-center gap-1.5">
-              <b className="truncate font-medium">{title || t('files.untitled')}</b>
+              <b className="truncate font-medium">
+                <IconText text={title || t('files.untitled')} />
+              </b>
               {isPrimary && <Badge>{t('files.primary')}</Badge>}
               {!!isTrashed && <Badge>{t('files.trash')}</Badge>}
             </span>

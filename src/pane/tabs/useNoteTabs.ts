@@ -42,8 +42,12 @@ export function useNoteTabs() {
     const create = async (contentFormat: ContentFormat, notebookId: string) => {
       setCreating(true)
       const isMarkdown = contentFormat === 'markdown'
-      const fields = { notebookId, title: t('common.untitledNote'), contentFormat }
-      await createNote(context, { ...fields, ...(isMarkdown && { content: '', contentText: '' }) })
+      await createNote(context, {
+        notebookId,
+        title: t('common.untitledNote'),
+        contentFormat,
+        ...(isMarkdown && { content: '', contentText: '' }),
+      })
       app.refreshNotes()
       setCreating(false)
     }
