@@ -150,7 +150,8 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
           <input
             ref={inputRef}
             value={value}
-            placeholder={hint}
+            // While it is there, the browser styles the field anew for each letter.
+            placeholder={value ? undefined : hint}
             aria-label={hint}
             onChange={(event) => onChange(event.target.value)}
             onScroll={(event) => copy.current?.scrollTo({ left: event.currentTarget.scrollLeft })}
