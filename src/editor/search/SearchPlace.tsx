@@ -4,9 +4,10 @@ import { useTranslation } from 'react-i18next'
 import { on } from '@/lib/events'
 import { useValue } from '@/lib/value'
 import { useRichTextEditor } from '../editorContext'
-import { isEditorAddressed, isEditorAsked } from '../focusedEditor'
+import { isEditorAsked } from '../focusedEditor'
 import { ToolbarButton } from '../ui/ToolbarButton'
 import { SearchReplacePanel } from './SearchReplacePanel'
+import { followSearchKey } from './searchKey'
 import '../texts'
 
 /** The button in the toolbar. A phone's narrow rows leave it to the note's menu. */
@@ -39,22 +40,11 @@ export function SearchPlace() {
       setAsked((before) => before + 1)
     }
 
-    const pressed = (event: globalThis.KeyboardEvent) => {
-      if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey || event.key.toLowerCase() !== 'f') return
-      if (event.defaultPrevented) return
-      const { activeElement, body } = document
-      const isInside = editor.view.dom.closest('[data-note-editor]')?.contains(activeElement)
-      // A locked text takes no focus: whoever clicks in it has none.
-      const isReading = !editor.isEditable && activeElement === body && isEditorAsked(editor)
-      if (!isInside && !isReading && !(isSearching.get() && isEditorAddressed(editor))) return
-      event.preventDefault()
-      open()
-    }
-    window.addEventListener('keydown', pressed)
-    const stop = on('sorna:open-search', () => isEditorAsked(editor) && open())
+    const stopKey = followSearchKey(editor, editor.view.dom, open)
+    const stopAsking = on('sorna:open-search', () => isEditorAsked(editor) && open())
     return () => {
-      window.removeEventListener('keydown', pressed)
-      stop()
+      stopKey()
+      stopAsking()
     }
   }, [editor, isSearching])
   return (

@@ -71,7 +71,7 @@ export function WindowedTiptapEditor({ sections, onFallback, ref, ...inputs }: W
     [windowed],
   )
   return (
-    <div data-windowed-tiptap-shell className="relative flex h-full min-h-0 flex-col">
+    <div data-note-editor data-windowed-tiptap-shell className="relative flex h-full min-h-0 flex-col">
       <div ref={setToolbars} className="contents" />
       <div ref={scroller} data-windowed-tiptap-editor className="min-h-0 flex-1 overflow-y-auto overflow-x-hidden">
         {sections.map((section, index) => (

@@ -119,7 +119,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
     setSnapshot((shown) => shown && view.state.doc.toString())
   }
   return (
-    <div className="flex h-full flex-col overflow-hidden bg-bg [container-type:size]">
+    <div data-note-editor className="flex h-full flex-col overflow-hidden bg-bg [container-type:size]">
       {!isCompact && (
         <LargeNoteBanner
           tone={mode === 'lightweight-edit' ? 'warning' : 'info'}

@@ -177,6 +177,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   }
   return (
     <div
+      data-note-editor
       data-markdown-mobile-editing-compact={isCompact}
       className="relative flex h-full flex-col overflow-hidden bg-bg"
     >

@@ -2,6 +2,7 @@ import { openSearchPanel } from '@codemirror/search'
 import type { EditorView } from '@codemirror/view'
 import { useEffect } from 'react'
 import { isEditorAddressed, isEditorAsked, joinEditors, markEditorFocused } from '@/editor/focusedEditor'
+import { followSearchKey } from '@/editor/search/searchKey'
 import { on } from '@/lib/events'
 import type { FormatAction } from '@/shell/shortcuts'
 import type { TitleHandle } from '@/ui/TitleField'
@@ -35,8 +36,11 @@ export function useFormatEvents(view: EditorView | null, noteId: string, title: 
     const stopFormats = on('sorna:format', (action) => {
       if (action && !view.state.readOnly && isEditorAddressed(view)) applyFormat(view, action)
     })
-    const stopSearch = on('sorna:open-search', () => isEditorAsked(view) && openSearchPanel(view))
+    const search = () => openSearchPanel(view)
+    const stopSearchKey = followSearchKey(view, view.dom, search)
+    const stopSearch = on('sorna:open-search', () => isEditorAsked(view) && search())
     return () => {
+      stopSearchKey()
       stopSearch()
       leaveEditors()
       view.dom.removeEventListener('focusin', focused)

@@ -1,0 +1,29 @@
+import { isEditorAsked, mountedEditors } from '../focusedEditor'
+
+/** Title, tools and text of a note. */
+const noteFrame = '[data-note-editor]'
+const ownKeys = 'input, textarea, select, [contenteditable="true"], [role="dialog"], [role="menu"]'
+
+/** Ctrl+F searches the open note wherever the keyboard is, but in dialogs and in fields beside the note. */
+export function followSearchKey(editor: object, text: HTMLElement, open: () => void): () => void {
+  function answer(event: KeyboardEvent): void {
+    if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey || event.key.toLowerCase() !== 'f') return
+    if (event.defaultPrevented || !isMeant(editor, text)) return
+    event.preventDefault()
+    open()
+  }
+  window.addEventListener('keydown', answer)
+  return () => window.removeEventListener('keydown', answer)
+}
+
+/** Of two notes side by side, the one whose button was pressed last, else the one focused last. */
+function isMeant(editor: object, text: HTMLElement): boolean {
+  const { activeElement } = document
+  const frame = activeElement?.closest(noteFrame)
+  if (!frame && activeElement?.closest(ownKeys)) return false
+  const around = frame ?? activeElement?.closest(`:has(${noteFrame})`)
+  if (!around?.contains(text)) return false
+  const isOnlyOne = mountedEditors().filter(({ root }) => around.contains(root)).length === 1
+  // A source behind its preview shows no places: there, the browser finds.
+  return (isOnlyOne || isEditorAsked(editor)) && text.checkVisibility()
+}
