@@ -8,8 +8,9 @@ import { doc, type openEditor, p, select, testNote } from '../testEditor'
 
 beforeEach(async () => {
   await changeLanguage('en')
-  // There is no layout here to scroll in.
+  // There is no layout here.
   Element.prototype.scrollIntoView = () => {}
+  Element.prototype.checkVisibility = () => true
 })
 afterEach(cleanup)
 
@@ -32,13 +33,13 @@ it('searches for the selected words, and leaves the Enter that ends a composed w
   })
   fireEvent.keyDown(editor.view.dom, { key: 'f', ctrlKey: true })
   expect(field()?.value).toBe('word')
-  screen.getByText('1/3')
-  fireEvent.keyDown(field() as HTMLElement, { key: 'Enter', isComposing: true })
-  screen.getByText('1/3')
-  fireEvent.keyDown(field() as HTMLElement, { key: 'Enter', shiftKey: true })
   screen.getByText('3/3')
+  fireEvent.keyDown(field() as HTMLElement, { key: 'Enter', isComposing: true })
+  screen.getByText('3/3')
+  fireEvent.keyDown(field() as HTMLElement, { key: 'Enter', shiftKey: true })
+  screen.getByText('2/3')
   act(() => void editor.commands.insertContentAt(1, 'word '))
-  screen.getByText('3/4')
+  screen.getByText('2/4')
   fireEvent.click(screen.getByRole('button', { name: 'Regular expression' }))
   fireEvent.change(field() as HTMLElement, { target: { value: '(' } })
   screen.getByText('!')
@@ -46,6 +47,33 @@ it('searches for the selected words, and leaves the Enter that ends a composed w
   fireEvent.keyDown(field() as HTMLElement, { key: 'Escape' })
   expect(field()).toBeNull()
   expect(document.querySelector('.search-match')).toBeNull()
+})
+
+it('shows typed words from the caret on, and gives the text back where the search has led', () => {
+  const editor = open(true)
+  const enter = () => fireEvent.keyDown(field() as HTMLElement, { key: 'Enter' })
+  act(() => void editor.commands.setTextSelection(10))
+  // A button beside the text was pressed last.
+  act(() => editor.view.dom.blur())
+  fireEvent.keyDown(document.body, { key: 'f', ctrlKey: true })
+  fireEvent.change(field() as HTMLElement, { target: { value: 'word' } })
+  screen.getByText('2/3')
+  enter()
+  screen.getByText('3/3')
+  fireEvent.click(screen.getByRole('button', { name: 'Close (Esc)' }))
+
+  // The words of last time: nothing of them has been shown yet.
+  act(() => void editor.commands.setTextSelection(1))
+  act(() => announce('sorna:open-search'))
+  enter()
+  screen.getByText('1/3')
+  fireEvent.click(screen.getByRole('button', { name: 'Replace…' }))
+  fireEvent.click(screen.getByRole('button', { name: 'Replace all' }))
+  expect(editor.getText()).not.toContain('word')
+  expect(document.activeElement).toBe(field())
+  fireEvent.keyDown(field() as HTMLElement, { key: 'Escape' })
+  expect(editor.view.hasFocus()).toBe(true)
+  expect(editor.state.selection.from).toBe(5)
 })
 
 it('only finds in a note that can’t be edited', () => {

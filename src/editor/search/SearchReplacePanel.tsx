@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { CaseSensitive, ChevronDown, ChevronRight, ChevronUp, Regex, WholeWord, X } from 'lucide-react'
-import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
 import { toast } from '@/shell/feedback'
@@ -10,7 +10,7 @@ import { Input } from '@/ui/Input'
 import { useFieldLayer } from '@/ui/layers'
 import { useRichTextEditor } from '../editorContext'
 import { useCaret } from '../ui/caret'
-import { replaceAllMatches, replaceMatch, tellSearch } from './replaceMatches'
+import { activateFrom, replaceAllMatches, replaceMatch, tellSearch } from './replaceMatches'
 import { scrollMatchIntoView } from './scrollMatchIntoView'
 import { buildSearchExpression, wrapMatchIndex } from './searchMatches'
 import { readSearch } from './searchReplace'
@@ -42,14 +42,21 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
   const activeIndex = useCaret(({ state }) => readSearch(state).activeIndex)
   const field = useRef<HTMLInputElement>(null)
   const scrolling = useRef(0)
+  /** The reader has been led to the active match. */
   const hasMoved = useRef(false)
+  /** The caret, later the place found last: words being typed are sought from there on. */
+  const start = useRef(0)
 
   /** The writer goes on where the search has led. */
-  const close = () => {
+  const putCaret = () => {
     const { matches, activeIndex } = readSearch(editor.state)
     const match = hasMoved.current && matches[activeIndex]
-    onClose()
     if (match) editor.commands.setTextSelection(match.to)
+  }
+
+  const close = () => {
+    putCaret()
+    onClose()
     editor.view.focus()
   }
 
@@ -58,26 +65,16 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
   // biome-ignore lint/correctness/useExhaustiveDependencies: `asked` stands for the request itself
   useLayoutEffect(() => {
     if (!open) return
-    hasMoved.current = false
-    const { selection, doc } = editor.state
-    const selected = doc.textBetween(selection.from, selection.to, ' ')
-    if (selected.trim() && selected.length < 100) setQuery(selected)
+    if (document.activeElement !== field.current) {
+      hasMoved.current = false
+      const { selection, doc } = editor.state
+      start.current = selection.from
+      const selected = doc.textBetween(selection.from, selection.to, ' ')
+      if (selected.trim() && selected.length < 100) setQuery(selected)
+    }
     const frame = requestAnimationFrame(() => field.current?.select())
     return () => cancelAnimationFrame(frame)
   }, [editor, open, asked])
-
-  useEffect(() => {
-    if (open) tellSearch(editor, { query, ...options })
-  }, [editor, open, query, options])
-
-  useEffect(() => {
-    if (!open) return
-    return () => {
-      if (!editor.isDestroyed) tellSearch(editor, { query: '' })
-    }
-  }, [editor, open])
-
-  if (!open) return null
 
   const showActive = () => {
     hasMoved.current = true
@@ -91,18 +88,61 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
     })
   }
 
-  const go = (direction: 1 | -1) => {
-    if (count && tellSearch(editor, { activeIndex: wrapMatchIndex(activeIndex, count, direction) })) showActive()
+  const seek = useEffectEvent(() => {
+    tellSearch(editor, { query, ...options })
+    activateFrom(editor, start.current)
+    if (hasMoved.current) showActive()
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other words are sought anew
+  useEffect(() => {
+    if (open) seek()
+  }, [editor, open, query, options])
+
+  useEffect(() => {
+    if (!open) return
+    return () => {
+      if (!editor.isDestroyed) tellSearch(editor, { query: '' })
+    }
+  }, [editor, open])
+
+  if (!open) return null
+
+  /** Not right after the search has opened with the words of last time. */
+  const isActiveSeen = () => {
+    const { matches, activeIndex } = readSearch(editor.state)
+    const { empty, from } = editor.state.selection
+    return hasMoved.current || (!empty && matches[activeIndex]?.from === from)
   }
 
-  const replace = () => {
-    replaceMatch(editor, replacement)
+  const go = (direction: 1 | -1) => {
+    const next = direction > 0 && !isActiveSeen() ? activeIndex : wrapMatchIndex(activeIndex, count, direction)
+    const match = readSearch(editor.state).matches[next]
+    if (!match || !tellSearch(editor, { activeIndex: next })) return
+    start.current = match.from
     showActive()
   }
 
+  const replace = () => {
+    if (!isActiveSeen()) {
+      showActive()
+      return
+    }
+    putCaret()
+    replaceMatch(editor, replacement)
+    showActive()
+    keepKeyboard()
+  }
+
   const replaceAll = () => {
+    putCaret()
     const replaced = replaceAllMatches(editor, replacement)
     if (replaced) toast.success(t('searchReplace.replacedCount', { count: replaced }))
+    keepKeyboard()
+  }
+
+  /** Where nothing is left to replace, a pressed button can't hold it any longer. */
+  const keepKeyboard = () => {
+    if (readSearch(editor.state).matches.length === 0) field.current?.focus()
   }
 
   const onEnter = (answer: (event: KeyboardEvent) => void) => (event: KeyboardEvent) => {
@@ -128,7 +168,10 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
           aria-invalid={isInvalid}
           aria-label={t('searchReplace.findPlaceholder')}
           placeholder={t('searchReplace.findPlaceholder')}
-          onChange={(event) => setQuery(event.target.value)}
+          onChange={(event) => {
+            hasMoved.current = true
+            setQuery(event.target.value)
+          }}
           onKeyDown={onEnter((event) => go(event.shiftKey ? -1 : 1))}
           className="h-8 min-w-0 flex-1"
         />

@@ -24,9 +24,15 @@ export function replaceMatch(editor: Editor, replacement: string): void {
   const match = matches[activeIndex]
   if (!match) return
   put(editor, [match], replacement)
-  // Behind the replacement, which may spell what is searched itself; after the last match comes the first.
-  const next = readSearch(editor.state).matches.findIndex(({ from }) => from >= match.from + replacement.length)
-  tellSearch(editor, { activeIndex: Math.max(0, next) })
+  // Behind the replacement, which may spell what is searched itself.
+  activateFrom(editor, match.from + replacement.length)
+}
+
+/** The first match from there on becomes the active one; after the last match comes the first. */
+export function activateFrom(editor: Editor, position: number): void {
+  const { matches, activeIndex } = readSearch(editor.state)
+  const next = matches.findIndex(({ from }) => from >= position)
+  if (matches.length > 0 && next !== activeIndex) tellSearch(editor, { activeIndex: Math.max(0, next) })
 }
 
 /** In one step to undo. Gives the number of matches replaced. */
