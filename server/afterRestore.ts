@@ -1,3 +1,21 @@
+/** Numbers that devices compare: they go on above the old ones, or a device would hold back its newer copy. */
+export const countersOnDevices: readonly (readonly [table: string, column: string])[] = [
+  ['notes', 'version'],
+  ['mindmaps', 'version'],
+  ['user_preferences', 'revision'],
+]
+
+/** What was sealed with a key that didn't come along can't be read any more. */
+export const withoutKey: readonly string[] = [
+  'UPDATE main.users SET twoFactorSecret = NULL, twoFactorStep = 0, twoFactorSince = NULL',
+  'DELETE FROM main.recovery_codes',
+  'DELETE FROM main.task_calendar_copies',
+  'DELETE FROM main.task_calendars',
+  'UPDATE main.ai_profiles SET apiKey = NULL',
+  'UPDATE main.ai_settings SET embeddingKey = NULL',
+  "DELETE FROM main.settings WHERE key LIKE '%.sealed'",
+]
+
 /**
  * What becomes of tables when another database takes the place of this server's: that one is called `main` here, the
  * former `old`. Everything else comes as the backup has it.
@@ -40,21 +58,3 @@ export function afterRestore({ isForeign }: { isForeign: boolean }): readonly st
 function own(table: string, condition: string): string {
   return `INSERT INTO main.${table} SELECT * FROM old.${table} WHERE ${condition}`
 }
-
-/** Numbers that devices compare: they go on above the old ones, or a device would hold back its newer copy. */
-export const countersOnDevices: readonly (readonly [table: string, column: string])[] = [
-  ['notes', 'version'],
-  ['mindmaps', 'version'],
-  ['user_preferences', 'revision'],
-]
-
-/** What was sealed with a key that didn't come along can't be read any more. */
-export const withoutKey: readonly string[] = [
-  'UPDATE main.users SET twoFactorSecret = NULL, twoFactorStep = 0, twoFactorSince = NULL',
-  'DELETE FROM main.recovery_codes',
-  'DELETE FROM main.task_calendar_copies',
-  'DELETE FROM main.task_calendars',
-  'UPDATE main.ai_profiles SET apiKey = NULL',
-  'UPDATE main.ai_settings SET embeddingKey = NULL',
-  "DELETE FROM main.settings WHERE key LIKE '%.sealed'",
-]

@@ -183,6 +183,7 @@ const maxBody = 32 * 2 ** 20
 
 /** A change of 1 MiB in a shared note, as base64. */
 const maxFrameSize = 1.5 * 2 ** 20
+const builtClient = fileURLToPath(new URL('../dist', import.meta.url))
 
 export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Settings>): Promise<FastifyInstance> {
   const settings = { adminPassword: defaultAdminPassword, clientFolder: builtClient, ...given }
@@ -275,8 +276,6 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   )
   return app
 }
-
-const builtClient = fileURLToPath(new URL('../dist', import.meta.url))
 
 function openServices(settings: Settings): Services {
   mkdirSync(settings.dataFolder, { recursive: true, mode: 0o700 })

@@ -7,6 +7,24 @@ import fastifyStatic from '@fastify/static'
 import type { FastifyInstance } from 'fastify'
 import { unknownRoute } from './refusal'
 
+const compressible: Record<string, string> = {
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json; charset=utf-8',
+  '.wasm': 'application/wasm',
+}
+
+/** The smaller one first; browsers offer it where nobody on the way could choke on it. */
+const codings = ['br', 'gzip'] as const
+
+/** Any tighter, the page's code would take half a minute of the threads that all answers wait for, and hardly shrink. */
+const packers = {
+  br: (content: Buffer) => promisify(brotliCompress)(content, { params: { [constants.BROTLI_PARAM_QUALITY]: 5 } }),
+  gzip: (content: Buffer) => promisify(gzip)(content),
+}
+
+const packed = new Map<string, Buffer>()
+
 /**
  * The built client answers every address that no route knows. Its page asks for assets relative to its own address, so
  * `/notebook-share/assets/x.js` is `/assets/x.js`.
@@ -74,23 +92,6 @@ function policyFor(page: string): string {
     "frame-ancestors 'self'",
   ].join('; ')
 }
-
-const compressible: Record<string, string> = {
-  '.js': 'text/javascript; charset=utf-8',
-  '.css': 'text/css; charset=utf-8',
-  '.json': 'application/json; charset=utf-8',
-  '.wasm': 'application/wasm',
-}
-
-/** The smaller one first; browsers offer it where nobody on the way could choke on it. */
-const codings = ['br', 'gzip'] as const
-/** Any tighter, the page's code would take half a minute of the threads that all answers wait for, and hardly shrink. */
-const packers = {
-  br: (content: Buffer) => promisify(brotliCompress)(content, { params: { [constants.BROTLI_PARAM_QUALITY]: 5 } }),
-  gzip: (content: Buffer) => promisify(gzip)(content),
-}
-
-const packed = new Map<string, Buffer>()
 
 /** Hashed files never change, so each is compressed once. Those that everybody waits for the build has packed ahead. */
 async function compressed(path: string, coding: (typeof codings)[number]): Promise<Buffer> {

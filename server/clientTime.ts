@@ -8,13 +8,14 @@ import { invalid } from './refusal'
  * zone; the server's own never counts.
  */
 
+const known = new Map<string, boolean>()
+const clocks = new Map<string, Intl.DateTimeFormat>()
+
 /** As `Intl` names zones; "UTC" for clients that say nothing, or nothing known. */
 export function timeZoneOf(request: FastifyRequest): string {
   const zone = request.headers['x-time-zone']
   return typeof zone === 'string' && isZone(zone) ? zone : 'UTC'
 }
-
-const known = new Map<string, boolean>()
 
 function isZone(zone: string): boolean {
   let is = known.get(zone)
@@ -29,8 +30,6 @@ function isZone(zone: string): boolean {
   }
   return is
 }
-
-const clocks = new Map<string, Intl.DateTimeFormat>()
 
 /** "2024-05-06T09:30:00" by the clocks of that zone. */
 export function localTime(zone: string, instant = new Date()): string {

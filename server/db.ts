@@ -8,6 +8,7 @@ export type { Database }
 
 /** Milliseconds that everybody waits for another connection. */
 const busyTimeout = 5000
+const followUps = new WeakMap<Database, (() => void)[]>()
 
 export function openDatabase(folder: string): Database {
   const path = join(folder, 'sorna-note.db')
@@ -54,8 +55,6 @@ export function transactionOf(db: Database): Transaction {
     return result
   }
 }
-
-const followUps = new WeakMap<Database, (() => void)[]>()
 
 /** For what has to wait until the transaction under way is stored, and never happens if it fails. */
 export function afterCommit(db: Database, follow: () => void): void {

@@ -12,6 +12,10 @@ const maxKept = 8 * 2 ** 20
 const margin = 128 * 2 ** 10
 /** Pages that leave the database at once: 8 MB, which nobody notices. */
 const pagesAtOnce = 2000
+/** Of texts that go, in bytes. */
+const atOnce = 2 ** 20
+const maxTexts = 100
+const roomyRoute = /\/auth\/(?:login|logout|2fa\/verify)$|[/-](?:delete|cleanup|empty|remove|undo)(?:[/-]|$)/
 
 /**
  * Deleting needs space, too: the database writes down what it does. On a full disk nobody could make room, so a few
@@ -98,10 +102,6 @@ export interface TextRemoval {
   settings: Settings
 }
 
-/** Of texts that go, in bytes. */
-const atOnce = 2 ** 20
-const maxTexts = 100
-
 /**
  * Who deletes texts, into the trash or for good, has the database write down about as much as they hold. A full disk has no
  * room for all of it together, and everybody else would wait for the end: `work` gets them a portion at a time, each in a
@@ -149,5 +149,3 @@ function makesRoom({ method, body, routeOptions: { url = '' } }: FastifyRequest)
   const { isTrashed, action } = (body ?? {}) as { isTrashed?: unknown; action?: unknown }
   return method === 'DELETE' || !!isTrashed || action === 'delete' || roomyRoute.test(url)
 }
-
-const roomyRoute = /\/auth\/(?:login|logout|2fa\/verify)$|[/-](?:delete|cleanup|empty|remove|undo)(?:[/-]|$)/

@@ -15,6 +15,7 @@ import { type Database, type Right, tokenScopes } from './types'
  * Walks through every route that is registered, so that new ones are covered by themselves. Whatever must stay hidden
  * holds the word below.
  */
+
 const secret = 'Zitronenfalter'
 
 interface Route {

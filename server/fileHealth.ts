@@ -17,6 +17,8 @@ interface StoredFile {
 }
 
 const portion = 50
+const fileAddress = /\/api\/(?:task-)?attachments\/([0-9a-f]{8}-[0-9a-f-]{27})/gi
+const maxAddressLength = 500
 
 /** Whether the files of all notes still exist, and which ones the notes name in vain. */
 export function createFileHealth({ db, files, transaction }: Services, library: Library) {
@@ -139,9 +141,6 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
 
   return { report, replaceMissing, removeDangling }
 }
-
-const fileAddress = /\/api\/(?:task-)?attachments\/([0-9a-f]{8}-[0-9a-f-]{27})/gi
-const maxAddressLength = 500
 
 /**
  * The files of this server that a text names. Other servers of this kind have addresses that look the same, and only

@@ -9,6 +9,9 @@ import { invalid, isUuid } from './refusal'
  */
 export type Input = Record<string, unknown>
 
+/** Lists show them by the thousand. */
+export const maxNameLength = 1000
+
 export function inputOf(body: unknown): Input {
   if (body === undefined || body === null) return {}
   if (typeof body === 'object' && !Array.isArray(body)) return body as Input
@@ -21,9 +24,6 @@ export function textOf(input: Input, name: string): string | undefined {
   if (typeof value !== 'string') throw invalid(`The field "${name}" must be a text.`, `字段“${name}”必须是文本`)
   return value
 }
-
-/** Lists show them by the thousand. */
-export const maxNameLength = 1000
 
 /** For a title or a name that comes with more, such as a note's text: that is stored, however long the name is. */
 export const shortName = (name: string) => sliceText(name, 0, maxNameLength)

@@ -1,6 +1,9 @@
 import { finished } from 'node:stream'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 
+const lookEvery = 250
+const tooLong = 1000
+
 /** Whatever the server says of itself says when. */
 export function timeLog(): void {
   for (const level of ['warn', 'error'] as const) {
@@ -12,9 +15,6 @@ export function timeLog(): void {
     }
   }
 }
-
-const lookEvery = 250
-const tooLong = 1000
 
 /** Everything shares one thread. What goes on while it is held for longer than a second is named, without ids or words. */
 export function logStandstills(app: FastifyInstance): void {

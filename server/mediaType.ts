@@ -1,3 +1,11 @@
+const endings: Record<string, string> = {
+  'image/jpeg': 'jpg',
+  'image/svg+xml': 'svg',
+  'video/quicktime': 'mov',
+  'audio/mpeg': 'mp3',
+  'audio/mp4': 'm4a',
+}
+
 /** Pictures and videos by their first bytes, one character each: names and declared types may say anything. */
 export function mediaTypeOf(start: string): string | undefined {
   if (start.startsWith('\x89PNG')) return 'image/png'
@@ -11,14 +19,6 @@ export function mediaTypeOf(start: string): string | undefined {
   const brand = start.slice(8, 12)
   if (/^avi[fs]$/.test(brand)) return 'image/avif'
   return brand.startsWith('qt') ? 'video/quicktime' : 'video/mp4'
-}
-
-const endings: Record<string, string> = {
-  'image/jpeg': 'jpg',
-  'image/svg+xml': 'svg',
-  'video/quicktime': 'mov',
-  'audio/mpeg': 'mp3',
-  'audio/mp4': 'm4a',
 }
 
 /** How the name of such a file ends, without the dot. */

@@ -3,6 +3,9 @@ import { createFairTurns } from './fairQueue'
 import { createThrottle } from './throttle'
 
 const cost = { N: 2 ** 15, r: 8, p: 3 }
+const newPasswords = createThrottle(60, 10 * 60)
+const forAccounts = createFairTurns(2)
+const forDoors = createFairTurns(2)
 
 /** Of accounts. `who` waits for it: an account, or the network of somebody without one. */
 export const hashPassword = (password: string, who = '') => forAccounts(who, () => hash(password))
@@ -20,10 +23,6 @@ export function hashDoorPassword(password: string, userId: string): Promise<stri
 export function isDoorPassword(password: string, stored: string, who: string): Promise<boolean> {
   return forDoors(who, () => matches(password, stored))
 }
-
-const newPasswords = createThrottle(60, 10 * 60)
-const forAccounts = createFairTurns(2)
-const forDoors = createFairTurns(2)
 
 /** `scrypt$N$r$p$salt$hash`: an old hash stays readable when the cost goes up. */
 async function hash(password: string): Promise<string> {

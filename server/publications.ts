@@ -35,18 +35,17 @@ export interface PublicationGuest {
 /** Stands in the signed addresses of a publication's files. */
 export type PublicationScope = `publication.${string}`
 
+const keyDays = 7
+/** As SQL, for a publication that goes with its notebook to `@receiver`, who knows neither its address nor its secret. */
+export const endedPublication = 'isActive = 0, userId = @receiver, secretHash = NULL, seal = lower(hex(randomblob(9)))'
+
 export function isPublicationScope(scope: string | undefined): scope is PublicationScope {
   return scope?.startsWith('publication.') === true
 }
 
-const keyDays = 7
-
 export function needsSecret({ accessMode }: Pick<StoredPublication, 'accessMode'>): boolean {
   return accessMode === 'code' || accessMode === 'password'
 }
-
-/** As SQL, for a publication that goes with its notebook to `@receiver`, who knows neither its address nor its secret. */
-export const endedPublication = 'isActive = 0, userId = @receiver, secretHash = NULL, seal = lower(hex(randomblob(9)))'
 
 /** What somebody may do in the notebook who joins it from its public page. */
 export function joinedRight({ permission, allowEdit, allowComment }: StoredPublication): Right {

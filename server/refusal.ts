@@ -10,6 +10,10 @@ export interface Said {
 /** Reads a sentence in the language of whoever asked. */
 export type Say = (said: Said) => string
 
+/** What people read of a fault of ours. */
+export const serverError: Said = { en: 'Something went wrong on the server.', zh: '服务器内部错误' }
+const uuid = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i
+
 /**
  * An answer other than success: thrown anywhere below a route, sent as `{error, code, ...details}`.
  * 401 means only that the session is over, since the client then signs out in every tab.
@@ -24,9 +28,6 @@ export class Refusal extends Error {
     super(said.en)
   }
 }
-
-/** What people read of a fault of ours. */
-export const serverError: Said = { en: 'Something went wrong on the server.', zh: '服务器内部错误' }
 
 /** What happened, in its own words: for those who look after the server, or whose own storage it was. */
 export function saidBy(error: unknown): Said {
@@ -43,8 +44,6 @@ export function forbidden(): Refusal {
 }
 
 export const invalid = (en: string, zh: string, code = 'INVALID_REQUEST') => new Refusal(400, code, { en, zh })
-
-const uuid = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i
 
 export const isUuid = (id: unknown): id is string => typeof id === 'string' && uuid.test(id)
 

@@ -34,8 +34,6 @@ export interface ShareGuest {
 /** Stands in the signed addresses of a link's files. */
 export type ShareScope = `share.${string}`
 
-export const isShareScope = (scope: string | undefined): scope is ShareScope => scope?.startsWith('share.') === true
-
 const keyDays = 7
 
 const rightOfPermission: Record<SharePermission, Right> = {
@@ -50,6 +48,8 @@ export const shareColumns = `
   note_shares.*, CASE
     WHEN note_shares.isActive = 0 THEN 'disabled' WHEN note_shares.expiresAt <= @now THEN 'expired'
     WHEN note_shares.viewCount >= note_shares.maxViews THEN 'exhausted' ELSE 'active' END AS effectiveStatus`
+
+export const isShareScope = (scope: string | undefined): scope is ShareScope => scope?.startsWith('share.') === true
 
 /** For whoever may hand the note on; never what guards the link. */
 export function shownShare(share: StoredShare): NoteShare & Pick<StoredShare, 'createdAt' | 'updatedAt'> {

@@ -9,6 +9,8 @@ const maxPixels = 200_000_000
 const maxAtOnce = 2
 
 let library: ReturnType<typeof loadSharp> | undefined
+const inTurn = createFairTurns(maxAtOnce)
+const drawing = new Map<string, Promise<string | undefined>>()
 
 export async function hasThumbnail(mimeType: string): Promise<boolean> {
   if (!drawable.test(mimeType)) return false
@@ -23,9 +25,6 @@ function loadSharp(): Promise<SharpConstructor | undefined> {
     () => undefined,
   )
 }
-
-const inTurn = createFairTurns(maxAtOnce)
-const drawing = new Map<string, Promise<string | undefined>>()
 
 /** Where the small copy of a picture stands, made at the first question; undefined: there can't be one. */
 export function thumbnailPlace(files: FileStore, id: string, mimeType: string): Promise<string | undefined> {

@@ -21,6 +21,13 @@ export type ZipPart = { name: string; time?: Date; isPacked?: boolean } & (
 const packed =
   /\.(?:png|jpe?g|gif|webp|avif|heic|mp4|mov|webm|m4[av]|mp3|ogg|zip|docx|xlsx|pptx|pdf|woff2?|gz|7z|rar)$/i
 
+/** Whoever sends an archive may have wanted to harm: all are opened within these. */
+const maxFiles = 1_000_000
+const maxInMemory = 64 * 2 ** 20
+const alwaysRead = 2 ** 20
+const utf8 = 0x800
+const utf8Name = 0x7075
+
 /** Squeezing such a file again costs time and saves nothing. */
 export const isPacked = (filename: string) => packed.test(filename)
 
@@ -93,11 +100,6 @@ export interface Archive {
   entries: ReadonlyMap<string, ArchiveEntry>
   close(): void
 }
-
-/** Whoever sends an archive may have wanted to harm: all are opened within these. */
-const maxFiles = 1_000_000
-const maxInMemory = 64 * 2 ** 20
-const alwaysRead = 2 ** 20
 
 /** The archive is damaged, or breaks a limit. */
 export class ArchiveError extends Error {}
@@ -172,9 +174,6 @@ async function readEntries(source: ZipSource, room: number): Promise<Entries> {
   for (const { name, entry } of unmarked) add(readName(name), entry)
   return entries
 }
-
-const utf8 = 0x800
-const utf8Name = 0x7075
 
 type Place = Pick<
   Entry,

@@ -78,6 +78,25 @@ if (root) {
   )
 }
 
+const noteMenu: ContextMenuItem[] = [
+  { id: 'rename', label: '重命名', icon: <Pencil /> },
+  { id: 'separator-1', label: '', separator: true },
+  { id: 'pin', label: '置顶', icon: <Pin /> },
+  { id: 'favorite', label: '收藏', icon: <Star /> },
+  { id: 'move', label: '移动到…', icon: <FolderInput />, disabled: true },
+  {
+    id: 'export',
+    label: '导出',
+    icon: <Share2 />,
+    children: [
+      { id: 'markdown', label: 'Markdown', icon: <FileText /> },
+      { id: 'pdf', label: 'PDF', icon: <FileText /> },
+    ],
+  },
+  { id: 'separator-2', label: '', separator: true },
+  { id: 'trash', label: '移到回收站', icon: <Trash2 />, danger: true },
+]
+
 function KitPage() {
   const [language, setLanguage] = useState(resolvedLanguage)
   return (
@@ -242,25 +261,6 @@ function Fields() {
     </Section>
   )
 }
-
-const noteMenu: ContextMenuItem[] = [
-  { id: 'rename', label: '重命名', icon: <Pencil /> },
-  { id: 'separator-1', label: '', separator: true },
-  { id: 'pin', label: '置顶', icon: <Pin /> },
-  { id: 'favorite', label: '收藏', icon: <Star /> },
-  { id: 'move', label: '移动到…', icon: <FolderInput />, disabled: true },
-  {
-    id: 'export',
-    label: '导出',
-    icon: <Share2 />,
-    children: [
-      { id: 'markdown', label: 'Markdown', icon: <FileText /> },
-      { id: 'pdf', label: 'PDF', icon: <FileText /> },
-    ],
-  },
-  { id: 'separator-2', label: '', separator: true },
-  { id: 'trash', label: '移到回收站', icon: <Trash2 />, danger: true },
-]
 
 function Menus() {
   const [sort, setSort] = useState('manual')

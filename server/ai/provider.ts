@@ -22,6 +22,9 @@ const silenceTimeout = 3 * 60_000
 const maxListLength = 30_000
 const maxAnswerSize = 64 * 2 ** 20
 const maxReasonLength = 500
+const unreachable = { en: 'The AI service cannot be reached.', zh: '无法连接 AI 服务' }
+const tooSlow = { en: 'The AI service did not answer.', zh: 'AI 服务长时间没有响应' }
+const brokenOff = { en: 'The AI service broke off its answer.', zh: 'AI 服务中断了回答' }
 
 export function createProvider(configuration: Configuration) {
   /**
@@ -245,10 +248,6 @@ function failed(
     { upstreamStatus: status },
   )
 }
-
-const unreachable = { en: 'The AI service cannot be reached.', zh: '无法连接 AI 服务' }
-const tooSlow = { en: 'The AI service did not answer.', zh: 'AI 服务长时间没有响应' }
-const brokenOff = { en: 'The AI service broke off its answer.', zh: 'AI 服务中断了回答' }
 
 const unheard = (said: Said) => new Refusal(502, 'AI_PROVIDER_FAILED', said, { upstreamStatus: null })
 

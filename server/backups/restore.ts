@@ -43,6 +43,8 @@ interface Checked {
   drop(): Promise<void>
 }
 
+const maxNamed = 10
+
 export function createRestorer(services: Services, store: BackupStore, maker: BackupMaker) {
   const { settings, db, files, secrets } = services
 
@@ -296,8 +298,6 @@ function damaged(error: unknown): Error {
     zh: '备份已损坏，可能在复制途中受损。当前数据未作任何更改',
   })
 }
-
-const maxNamed = 10
 
 function warningsFor(missing: readonly string[], { isForeign, key }: Checked): Said[] {
   const warnings: Said[] = []

@@ -34,6 +34,8 @@ export const manifestInZip = 'backup.json'
 export const keyInZip = 'secret.key'
 
 export const directorySetting = 'backup.directory'
+/** Disks and clocks may differ a little. */
+const aMoment = 60_000
 
 /** The folder of the backups, which may lie on another disk. */
 export function createBackupStore({ settings, db, files }: Services) {
@@ -196,9 +198,6 @@ const isBackup = (name: string) => /^[^.].*\.(?:bak|zip)$/i.test(name)
 export function isAhead({ createdAt }: Pick<BackupEntry, 'createdAt'>, now = new Date()): boolean {
   return Date.parse(createdAt) > now.getTime() + aMoment
 }
-
-/** Disks and clocks may differ a little. */
-const aMoment = 60_000
 
 /** Databases alone are packed, too. Those of older versions lie there as they are. */
 export async function isArchive(path: string): Promise<boolean> {

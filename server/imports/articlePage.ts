@@ -17,6 +17,8 @@ type Element = Tree.Element
 type Data = Record<string, Literal>
 
 const maxTitleLength = 120
+const empty = new Set(['br', 'hr', 'img', 'input', 'wbr', 'source', 'col'])
+const dropped = new Set(['script', 'style', 'link', 'meta', 'noscript', 'template', 'mp-style-type'])
 
 /** Reads the page of a public article; of any other page, what it says instead. */
 export function readArticlePage(page: string): Article | { refusal: string } {
@@ -83,9 +85,6 @@ function articleText(shown: Element | undefined, data: Data): string {
 const saysSomething = (html: string) => /<img\b|[^\s<>]/.test(html.replace(/<(?!img\b)[^>]*>|&nbsp;/gi, ''))
 
 const writeAll = (nodes: readonly Tree.ChildNode[]) => nodes.map(write).join('')
-
-const empty = new Set(['br', 'hr', 'img', 'input', 'wbr', 'source', 'col'])
-const dropped = new Set(['script', 'style', 'link', 'meta', 'noscript', 'template', 'mp-style-type'])
 
 function write(node: Tree.ChildNode): string {
   if ('value' in node) return escapeHtml(node.value)

@@ -59,6 +59,9 @@ interface FiledNotes extends ImportBatchResult {
 const indexedAtOnce = 100
 const maxAtOnce = 100
 const maxCharactersAtOnce = 8 * 2 ** 20
+const pictureData = /data:image\/[a-z+.-]+;base64,([A-Za-z0-9+/]+={0,2})/gi
+/** The last list of each account that is being stored. */
+const underWay = new Map<string, Promise<unknown>>()
 
 /**
  * Where every import ends: folders are made or used again, pictures become files of their notes, and the notes are stored
@@ -190,9 +193,6 @@ function answerFor(space: Thing, stored: readonly NoteHead[]): ImportBatchResult
   }
 }
 
-/** The last list of each account that is being stored. */
-const underWay = new Map<string, Promise<unknown>>()
-
 /**
  * For senders who try again when an answer got lost: what they have stored under its id already is there once. A list that
  * is still being stored is waited for.
@@ -293,8 +293,6 @@ function folderFinder(
     return folder
   }
 }
-
-const pictureData = /data:image\/[a-z+.-]+;base64,([A-Za-z0-9+/]+={0,2})/gi
 
 /** A single photo as text would make a note too large to be edited. */
 async function withoutData(

@@ -15,6 +15,12 @@ interface LinkedText {
   contentFormat: ContentFormat
 }
 
+/** As many as anybody asks for. */
+export const maxBacklinks = 200
+const excerptLength = 200
+/** More can't be told apart in a drawing. */
+const maxNodes = 300
+
 /** Part of every save, so only what has changed is written. */
 export function recordLinks(db: Database, { id, content, contentFormat }: LinkedText): void {
   const named = new Map(
@@ -64,9 +70,6 @@ export function readerOf({ auth, access }: { auth: Auth; access: Access }, reque
   const user = auth.requireUser(request)
   return { user, locked: access.lockedFor(request, user), linkLabel: linkLabel(request) }
 }
-
-/** As many as anybody asks for. */
-export const maxBacklinks = 200
 
 interface LinkTarget {
   noteId: string
@@ -121,8 +124,6 @@ function linkingNotes(db: Database, access: Access, { user, locked }: Reader, ta
   return notes.filter((note) => !(note.notebookId && locked.has(note.notebookId)) && may(user, 'read', note))
 }
 
-const excerptLength = 200
-
 /** A long text is cut before the beginning of a word. */
 function excerptAround(context: string, linkText: string): string {
   const text = context.replace(/\s+/g, ' ').trim()
@@ -147,9 +148,6 @@ export function countBlockLinks(
     .all(noteId) as { sourceNoteId: string; targetBlockId: string }[]
   return links.filter((link) => linking.has(link.sourceNoteId) && blockIds.has(link.targetBlockId)).length
 }
-
-/** More can't be told apart in a drawing. */
-const maxNodes = 300
 
 /** The notes around one, or without it those of all readable notes that have most links. */
 export function readGraph(db: Database, access: Access, { user, locked }: Reader, noteId?: string): KnowledgeGraph {

@@ -12,6 +12,7 @@ const formats: readonly ContentFormat[] = ['tiptap-json', 'markdown', 'html']
 
 /** No search needs more words of one note, and everybody would wait for their index. */
 const maxPlainTextLength = 8 * 2 ** 20
+const pictureData = /data:image\/[\w+.-]+;base64,[\w+/=]+/g
 
 export function noteFieldsOf(input: Input): NoteFields & { version?: number } {
   const contentFormat = textOf(input, 'contentFormat') as ContentFormat | undefined
@@ -36,8 +37,6 @@ export function noteFieldsOf(input: Input): NoteFields & { version?: number } {
 }
 
 const shortened = (text: string | undefined) => text && sliceText(text, 0, maxPlainTextLength)
-
-const pictureData = /data:image\/[\w+.-]+;base64,[\w+/=]+/g
 
 /** Other programs may send the text alone; lists and search need its words, too. */
 function plainTextOf(content: string): string {

@@ -82,6 +82,12 @@ const headColumns = `${rowColumns.filter((column) => column !== 'contentText').j
 const textFields = ['title', 'content', 'contentText', 'contentFormat'] as const
 const flagFields = ['isPinned', 'isFavorite', 'isLocked', 'isArchived'] as const
 
+/** What follows from a note's text beside the search index, in the transaction that stores it. */
+const followers: readonly ((notes: Notes, writer: Asker, note: StoredNote, from: TextSource) => void)[] = [
+  (notes, writer, note, from) => recordFileUses(notes, writer, 'noteId', note.id, { ...from, after: note.content }),
+  ({ db }, _, note) => recordLinks(db, note),
+]
+
 export function findNote(db: Database, id: string): StoredNote | undefined {
   return db.prepare(`SELECT ${columns} FROM notes WHERE id = ?`).get(id) as StoredNote | undefined
 }
@@ -115,12 +121,6 @@ interface NewNote extends Omit<NoteFields, 'notebookId'>, Space {
   /** Thousands at once are found by search a little later: whoever stores them calls `indexRest`. */
   isIndexedLater?: boolean
 }
-
-/** What follows from a note's text beside the search index, in the transaction that stores it. */
-const followers: readonly ((notes: Notes, writer: Asker, note: StoredNote, from: TextSource) => void)[] = [
-  (notes, writer, note, from) => recordFileUses(notes, writer, 'noteId', note.id, { ...from, after: note.content }),
-  ({ db }, _, note) => recordLinks(db, note),
-]
 
 interface TextSource {
   before: string

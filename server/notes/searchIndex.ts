@@ -15,6 +15,8 @@ interface IndexedNote extends IndexedText {
   title: string
 }
 
+const portion = 50
+
 /** Previews leave code out of a Markdown note's text. Whoever searches looks for it, too. */
 export function searchedText({ content, contentText, contentFormat }: IndexedText): string {
   if (contentFormat !== 'markdown') return contentText
@@ -100,8 +102,6 @@ export function indexMarkdownAgain(db: Database): void {
     putIntoIndex(db, note, searchedText(note))
   }
 }
-
-const portion = 50
 
 /** For notes that were stored by the thousand, also those that a stopped server left. Other requests go between. */
 export async function indexRest(db: Database): Promise<void> {

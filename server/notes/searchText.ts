@@ -7,14 +7,15 @@ import { sliceText } from '@/lib/sliceText'
  */
 const ideograph = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/u
 const everyIdeograph = new RegExp(ideograph.source, 'gu')
-
-export const indexText = (text: string) => text.replace(everyIdeograph, ' $& ')
-
 /** Whoever pastes a whole page finds the notes that hold its beginning. */
 const maxQueryLength = 200
 const maxTerms = 12
 /** Of all terms together. Each is compared with every place where the one before it stands. */
 const maxWords = 24
+const snippetLength = 160
+const patterns = new WeakMap<readonly string[], RegExp>()
+
+export const indexText = (text: string) => text.replace(everyIdeograph, ' $& ')
 
 /** The words of a query, as the user typed them. */
 export function queryTerms(query: string): string[] {
@@ -56,8 +57,6 @@ export function highlight(text: string, terms: readonly string[]): Highlight {
   return { html: html + escapeHtml(text.slice(end)), count }
 }
 
-const snippetLength = 160
-
 /** The stretch of text around the first match, on one line. */
 export function excerpt(text: string, terms: readonly string[]): string {
   const pattern = termPattern(terms)
@@ -78,8 +77,6 @@ export function matchedField(titleMatches: number, textMatches: number): Matched
   if (titleMatches > 0 && textMatches > 0) return 'title+content'
   return titleMatches > 0 ? 'title' : 'content'
 }
-
-const patterns = new WeakMap<readonly string[], RegExp>()
 
 /** One for all hits of a search. Nobody steps through a text with it, which would leave its traces there. */
 function termPattern(terms: readonly string[]): RegExp | undefined {

@@ -6,6 +6,9 @@ import type { Database, NodeKey, Space } from '../types'
  * parent) follows from it and is written along.
  */
 
+/** In queries over notes. */
+export const listedFolderColumn = 'COALESCE(notes.notebookId, notes.workspaceId, notes.userId)'
+
 export const notebookKey = (id: string): NodeKey => `notebook:${id}`
 
 export const noteKey = (id: string): NodeKey => `note:${id}`
@@ -74,9 +77,6 @@ export function notebookAbove(db: Database, parent: NodeKey | null): string | nu
 export function listedFolder({ notebookId, ...space }: Space & { notebookId: string | null }): string {
   return notebookId ?? spaceValue(space)
 }
-
-/** In queries over notes. */
-export const listedFolderColumn = 'COALESCE(notes.notebookId, notes.workspaceId, notes.userId)'
 
 /**
  * The first open folder. Pages of an earlier version may still take documents outside all folders for its own.

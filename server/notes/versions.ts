@@ -49,6 +49,8 @@ const maxRemoved = 200
 const maxRemovedMarkup = 1000
 /** More than an attachment's address takes. */
 const addressLength = 80
+/** Whole stretches are compared at once: character by character, a long note would take as long as storing it. */
+const stretch = 4096
 
 /**
  * Before a new text takes the old one's place, in the same transaction. Writing on keeps to its version for ten minutes,
@@ -233,9 +235,6 @@ function removesMuch(before: VersionedNote, after: VersionedNote): boolean {
   const around = before.content.slice(Math.max(0, from - addressLength), to + addressLength)
   return from < to && [...filesNamedIn(around)].some((id) => !after.content.includes(id))
 }
-
-/** Whole stretches are compared at once: character by character, a long note would take as long as storing it. */
-const stretch = 4096
 
 /** Where the old text differs from the new one, from the first to the last difference. */
 function replacedPart(before: string, after: string): [from: number, to: number] {

@@ -36,6 +36,24 @@ const maxSuggestions = 5
 const maxImported = 50
 const maxDocumentSize = 50 * 2 ** 20
 const maxBatchSize = 200 * 2 ** 20
+const closed = { en: 'Some notes are locked or may not be changed.', zh: '有的笔记已锁定或无权修改。' }
+
+const tooRich = {
+  en: 'Some notes have colours, merged cells or other things that formatting would lose.',
+  zh: '有的笔记含有颜色、合并单元格等格式化后会丢失的内容。',
+}
+
+const blank = { en: 'Some notes have no text.', zh: '有的笔记没有文字。' }
+const tooLong = { en: 'Some notes are too long for the AI.', zh: '有的笔记过长，AI 无法处理。' }
+const silent = { en: 'The AI answered without a word.', zh: 'AI 没有给出任何内容。' }
+
+const reworded = {
+  en: 'The AI changed words or links instead of the format alone.',
+  zh: 'AI 改动了文字或链接，而不只是格式。',
+}
+
+const changed = { en: 'Some notes were changed by somebody meanwhile.', zh: '有的笔记在此期间被修改。' }
+const unreadable = { en: 'Some texts cannot be read.', zh: '有的内容无法读取。' }
 
 /** Work that models do on whole notes, folders, tasks and documents. */
 export const aiToolRoutes: RouteFamily = (app, services) => {
@@ -266,25 +284,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
   }
 }
 
-/* Why a note or document was left as it is. */
-
-const closed = { en: 'Some notes are locked or may not be changed.', zh: '有的笔记已锁定或无权修改。' }
-const tooRich = {
-  en: 'Some notes have colours, merged cells or other things that formatting would lose.',
-  zh: '有的笔记含有颜色、合并单元格等格式化后会丢失的内容。',
-}
-
-const blank = { en: 'Some notes have no text.', zh: '有的笔记没有文字。' }
-const tooLong = { en: 'Some notes are too long for the AI.', zh: '有的笔记过长，AI 无法处理。' }
-const silent = { en: 'The AI answered without a word.', zh: 'AI 没有给出任何内容。' }
-const reworded = {
-  en: 'The AI changed words or links instead of the format alone.',
-  zh: 'AI 改动了文字或链接，而不只是格式。',
-}
-
-const changed = { en: 'Some notes were changed by somebody meanwhile.', zh: '有的笔记在此期间被修改。' }
-const unreadable = { en: 'Some texts cannot be read.', zh: '有的内容无法读取。' }
-
+/** Why notes or documents were left as they are. */
 function told(request: FastifyRequest, reasons: ReadonlySet<Said>): { reason?: string } {
   if (reasons.size === 0) return {}
   const say = sayTo(request)

@@ -25,6 +25,15 @@ interface OneBackup {
 const mailAddress = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 const time = /^(?:[01]\d|2[0-3]):[0-5]\d$/
 
+const directoryFaults: Record<string, Said> = {
+  NOT_ABSOLUTE: { en: 'Please enter an absolute path.', zh: '请输入绝对路径' },
+  SERVED: {
+    en: 'Uploads and web pages lie here, which others may fetch.',
+    zh: '该目录用于存放上传文件或网页，不能保存备份',
+  },
+  NOT_WRITABLE: { en: 'The server may not write here.', zh: '服务器无法写入该目录' },
+}
+
 /** Everything here is for administrators, and what changes something asks for the password. */
 export const backupRoutes: RouteFamily = (app, services) => {
   const { auth, longWork, settings } = services
@@ -239,15 +248,6 @@ export const backupRoutes: RouteFamily = (app, services) => {
     restart()
     return { success: true }
   })
-}
-
-const directoryFaults: Record<string, Said> = {
-  NOT_ABSOLUTE: { en: 'Please enter an absolute path.', zh: '请输入绝对路径' },
-  SERVED: {
-    en: 'Uploads and web pages lie here, which others may fetch.',
-    zh: '该目录用于存放上传文件或网页，不能保存备份',
-  },
-  NOT_WRITABLE: { en: 'The server may not write here.', zh: '服务器无法写入该目录' },
 }
 
 const typeOf = (type: string | undefined): BackupType => (type === 'full' ? 'full' : 'db-only')

@@ -79,6 +79,8 @@ const ASSIST_ACTIONS: readonly { id: AssistAction; labelKey: TextKey; icon: Luci
   { id: 'format_code', labelKey: 'ai.actionFormatCode', icon: Code },
 ]
 
+const highlight = 'sorna-ai-selection'
+
 /** Writes something about the selected words. Nothing changes in the note until the user takes the answer over. */
 export function AiAssistPanel({
   selectedText,
@@ -325,8 +327,6 @@ function Frame({ ref, title, position, onClose, children }: FrameProps) {
     document.body,
   )
 }
-
-const highlight = 'sorna-ai-selection'
 
 /** The selected words stay marked when a field of the panel has taken the selection, so that all see what it is about. */
 function useMarkedSelection(): void {

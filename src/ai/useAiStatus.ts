@@ -19,6 +19,7 @@ const state = createValue(unknownStatus)
 const ask = latest()
 let timer: ReturnType<typeof setTimeout> | undefined
 let stopListening: AbortController | null = null
+let users = 0
 
 /** Which models answer, and how far the index is: one status for all who show it, as long as somebody does. */
 export function useAiStatus(): AiStatusState {
@@ -57,8 +58,6 @@ function pollWhileIndexing(): void {
     timer = setTimeout(() => void refreshAiStatus({ silent: true }), pollDelay)
   }
 }
-
-let users = 0
 
 function start(): () => void {
   users += 1

@@ -38,6 +38,7 @@ import { createSupersedingSearch } from './supersedingSearch'
  *
  * Members never call each other through `api`: layers replace them there.
  */
+
 const plain = {
   ...siteRoutes,
   ...notebookRoutes,

@@ -1,6 +1,8 @@
 import type { SavedFile } from '@/platform/mediaStore'
 import { hasMediaStore } from '@/platform/nativeApp'
 
+const objectAddressLifetime = 60_000
+
 /** Saves the file behind an address under a name of its own, the way the platform saves files. */
 export function followDownloadLink(address: string, filename: string): void {
   const link = document.createElement('a')
@@ -11,8 +13,6 @@ export function followDownloadLink(address: string, filename: string): void {
   link.click()
   link.remove()
 }
-
-const objectAddressLifetime = 60_000
 
 /** Saves a file that this page holds. An Android phone says what became of it; a browser never does. */
 export async function saveHeldFile(blob: Blob, filename: string): Promise<SavedFile | null> {

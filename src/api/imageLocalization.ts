@@ -42,6 +42,8 @@ export interface ImageLocalizationJob {
 }
 
 const base = '/attachments/remote-image-localization'
+/** What the last scan has found, for the job that follows it. */
+let snapshot: NoteSelection | undefined
 
 function ask<T>(path: string, method: 'GET' | 'POST' = 'GET', body?: object): Promise<T> {
   return directJson<T>(base + path, {
@@ -51,9 +53,6 @@ function ask<T>(path: string, method: 'GET' | 'POST' = 'GET', body?: object): Pr
     failure: (status) => `HTTP ${status}`,
   })
 }
-
-/** What the last scan has found, for the job that follows it. */
-let snapshot: NoteSelection | undefined
 
 export const remoteImageLocalizationClient = {
   scan: async (scope: ImageLocalizationScope): Promise<ImageLocalizationScan> => {

@@ -38,6 +38,8 @@ export type ImportBatchAnswer = Partial<ImportBatchResult>
 const maxNotes = 20
 const maxCharacters = 8 * 2 ** 20
 const batchFrame = 512
+const noteFrame = 256
+const pathEntryFrame = 8
 
 export function splitImportBatches(notes: readonly ImportNote[]): ImportNote[][] {
   const batches: ImportNote[][] = []
@@ -55,9 +57,6 @@ export function splitImportBatches(notes: readonly ImportNote[]): ImportNote[][]
   }
   return batch.length > 0 ? [...batches, batch] : batches
 }
-
-const noteFrame = 256
-const pathEntryFrame = 8
 
 /** In characters. Serialising a large note only to measure it would cost as much as sending it. */
 function estimateImportNoteSize(note: ImportNote): number {

@@ -1,5 +1,7 @@
 export type FetchLayer = (next: typeof fetch) => typeof fetch
 
+const installed = new WeakMap<object, Map<PropertyKey, Set<unknown>>>()
+
 /** What a call to `fetch` asks for, however it was written. The options win over the request. */
 export function readCall(input: RequestInfo | URL, init: RequestInit = {}) {
   const given = input instanceof Request ? input : undefined
@@ -31,8 +33,6 @@ export function installFetchLayer(flag: string, layer: FetchLayer): () => void {
 }
 
 type Callable = (...args: never[]) => unknown
-
-const installed = new WeakMap<object, Map<PropertyKey, Set<unknown>>>()
 
 /**
  * Puts a layer around one member of a record (`api`, or a group of it). The same layer is installed once.

@@ -27,6 +27,35 @@ const inPhoneBrowser: Look = {
   tag: '[mobile-web-startup]',
 }
 
+const keptFor = 20_000
+const pauseAfterFailure = 8000
+/** Without an answer until then, the lists come one by one. What has begun to arrive may take its time. */
+const answerTimeout = 10_000
+/** Nobody waits longer for the record than for a list. */
+const listTimeout = 1500
+
+const answeredReads: Partial<Record<string, AnsweredRead>> = {
+  '/notebooks': { parameters: ['workspaceId'], answer: ({ notebooks }) => notebooks },
+  '/tags': { parameters: ['workspaceId'], answer: ({ tags }) => tags },
+  '/shares/status/batch': { parameters: [], answer: ({ sharedNoteIds }) => sharedNoteIds, keptFor: 300_000 },
+  '/notebooks/shared-with-me': { parameters: [], answer: ({ sharedNotebooks }) => sharedNotebooks },
+  '/user-preferences': { parameters: [], answer: ({ preferences }) => preferences },
+}
+
+/** After any of them the server may list something else. */
+const news: readonly RealtimeMessageType[] = [
+  'open',
+  'note:updated',
+  'note:deleted',
+  'notes:deleted',
+  'note:list-updated',
+  'notes:imported',
+  'workspace:updated',
+]
+
+const entries = new Map<string, Entry>()
+let isStart = true
+
 export function installMobileStartupBootstrap(): void {
   if (isAndroidApp()) installFetchLayer(inAndroidApp.flag, answeringFromRecords(inAndroidApp))
 }
@@ -54,21 +83,6 @@ interface AnsweredRead {
   /** undefined: the record can't say. */
   answer(record: MobileBootstrap): unknown
   keptFor?: number
-}
-
-const keptFor = 20_000
-const pauseAfterFailure = 8000
-/** Without an answer until then, the lists come one by one. What has begun to arrive may take its time. */
-const answerTimeout = 10_000
-/** Nobody waits longer for the record than for a list. */
-const listTimeout = 1500
-
-const answeredReads: Partial<Record<string, AnsweredRead>> = {
-  '/notebooks': { parameters: ['workspaceId'], answer: ({ notebooks }) => notebooks },
-  '/tags': { parameters: ['workspaceId'], answer: ({ tags }) => tags },
-  '/shares/status/batch': { parameters: [], answer: ({ sharedNoteIds }) => sharedNoteIds, keptFor: 300_000 },
-  '/notebooks/shared-with-me': { parameters: [], answer: ({ sharedNotebooks }) => sharedNotebooks },
-  '/user-preferences': { parameters: [], answer: ({ preferences }) => preferences },
 }
 
 const answeringFromRecords =
@@ -114,26 +128,12 @@ const answeringFromRecords =
     }
   }
 
-/** After any of them the server may list something else. */
-const news: readonly RealtimeMessageType[] = [
-  'open',
-  'note:updated',
-  'note:deleted',
-  'notes:deleted',
-  'note:list-updated',
-  'notes:imported',
-  'workspace:updated',
-]
-
 interface Entry {
   settled: Promise<void>
   /** Missing until it has come, and after a failure. */
   record?: MobileBootstrap
   settledAt?: number
 }
-
-const entries = new Map<string, Entry>()
-let isStart = true
 
 /** Reads that wait already get what they asked for; later ones get nothing that was asked for before. */
 export function forgetRecords(): void {

@@ -7,6 +7,9 @@ const usualTimeout = 6000
 const minTimeout = 1000
 /** JSON under `/api`, whatever the headers say. */
 const knownPaths = /(^|\/)api\/(auth\/verify|settings|health|version)\/?$/
+/** The phone's layer hands over whole answers only. On a slow line, where they come too late, it rests this long. */
+const restDelay = 300_000
+let restsUntil = 0
 
 /**
  * In the Android app, JSON is read through the phone's own network layer, which web views and their rules don't slow
@@ -16,10 +19,6 @@ export function installAndroidNativeHttp({ timeout = usualTimeout } = {}): void 
   if (!isAndroidApp()) return
   installFetchLayer('__sornaAndroidNativeHttpBridgeInstalled', nativeReads(Math.max(timeout, minTimeout)))
 }
-
-/** The phone's layer hands over whole answers only. On a slow line, where they come too late, it rests this long. */
-const restDelay = 300_000
-let restsUntil = 0
 
 const nativeReads =
   (timeout: number): FetchLayer =>

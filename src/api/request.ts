@@ -8,6 +8,10 @@ import { getBaseUrl, isNativeMobileShell } from './serverAddress'
 import { apiServices } from './services'
 import { getAuthToken, getCurrentWorkspace, isSessionOver } from './session'
 
+export const internalNoteType = 'application/vnd.sorna.internal-note+json'
+/** The server that has answered under a connection id: it takes the header, and a later failure is the network's. */
+let namedServer: string | null = null
+
 /** An answer with a failing status. */
 export class ApiError extends Error {
   override readonly name = 'ApiError'
@@ -58,8 +62,6 @@ declare global {
     __sornaGetConnectionId?(): string | null | undefined
   }
 }
-
-export const internalNoteType = 'application/vnd.sorna.internal-note+json'
 
 /** Sends one JSON request to the server and gives its answer. Note writes go to the offline queue when it is away. */
 export async function apiRequest<T>(
@@ -135,9 +137,6 @@ function timeoutOf(method: string): number {
   if (method !== 'GET' && method !== 'HEAD') return 30_000
   return isNativeMobileShell() ? 20_000 : 60_000
 }
-
-/** The server that has answered under a connection id: it takes the header, and a later failure is the network's. */
-let namedServer: string | null = null
 
 /** A server behind an older proxy may refuse the connection id's header; then it is left out for good. */
 async function sendNamed(url: string, request: ServerRequest): Promise<Response> {

@@ -11,14 +11,6 @@ const choiceKey = 'sorna-current-workspace-choice'
 const windowKey = 'sorna-window-workspace'
 const transferBridgeFlag = '__SORNA_NOTE_TRANSFER_REFRESH_BRIDGE__'
 
-export const getAuthToken = () => localStorage.getItem(tokenKey) || null
-
-export function storeAuthToken(token: string): void {
-  localStorage.setItem(tokenKey, token)
-  noteSessionEnd(false)
-  announce('sorna:token-changed')
-}
-
 const sessionOverCodes = [
   'ACCOUNT_DISABLED',
   'TOKEN_REVOKED',
@@ -28,12 +20,21 @@ const sessionOverCodes = [
   'UNAUTHENTICATED',
 ]
 
+const endedKey = 'sorna-session-ended'
+let spaceOfCall: string | null = null
+
+export const getAuthToken = () => localStorage.getItem(tokenKey) || null
+
+export function storeAuthToken(token: string): void {
+  localStorage.setItem(tokenKey, token)
+  noteSessionEnd(false)
+  announce('sorna:token-changed')
+}
+
 /** Whether a refusal means that the server no longer knows this session, rather than that it forbids one thing. */
 export function isSessionOver({ status, code }: { status?: number; code?: unknown }): boolean {
   return status === 401 || sessionOverCodes.includes(String(code))
 }
-
-const endedKey = 'sorna-session-ended'
 
 /** The server has ended the session: the login page says so until somebody signs in, also after reloads. */
 export function noteSessionEnd(isEnded: boolean): void {
@@ -95,8 +96,6 @@ export function getCurrentWorkspace(): string {
   keepForWindow({ userId, workspaceId })
   return workspaceId
 }
-
-let spaceOfCall: string | null = null
 
 /** What `begin` asks the server for at once is asked for in that space, whatever the window shows by now. */
 export function inWorkspace<T>(workspaceId: string, begin: () => T): T {

@@ -18,8 +18,11 @@ import { always, withQuery } from './routeHelpers'
  * What lists and trees show of a space, in one answer: its folders, and of its notes what a card says. Whoever has it asks
  * for what came since. Beside the personal space stands what others have shared, each part by itself.
  */
+
 /** Flags of a note, one bit each. */
 const noteFlags = ['isPinned', 'isFavorite', 'isLocked', 'isArchived', 'isTrashed', 'isExpanded'] as const
+const nobody: [string, string] = ['', '']
+const items = new WeakMap<ListedNote, NoteListItem>()
 
 /** `client`: by it the server knows how long this device may be away. Older servers answer without `mark`. */
 export function requestListing(
@@ -32,7 +35,6 @@ export function requestListing(
 }
 
 // ---- what a page knows ----
-const nobody: [string, string] = ['', '']
 
 function readNoteRow(row: NoteRow, { people, rights }: Pick<ListingPart, 'people' | 'rights'>): ListedNote {
   const [id, title, text, textLength, parent, folder, contentFormat, version, createdAt, updatedAt, ...rest] = row
@@ -111,8 +113,6 @@ function has({ flags }: ListedNote, flag: (typeof noteFlags)[number]): Flag {
 
 export const isTrashed = (note: ListedNote) => !!has(note, 'isTrashed')
 export const isNoteExpanded = (note: ListedNote) => has(note, 'isExpanded')
-
-const items = new WeakMap<ListedNote, NoteListItem>()
 
 /** As the list of notes names it. */
 export function noteItem(part: ListedPart, note: ListedNote): NoteListItem {

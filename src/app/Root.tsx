@@ -12,6 +12,7 @@ import { App } from './App'
 
 /** Components beside the application, in this order. They live as long as the page, also before anybody signs in. */
 const besides: readonly ComponentType[] = [PageLanguage, FormatShortcutInterceptor, TwoFactorChallengeOverlay]
+const splashFade = 220
 
 export function renderRoot(): void {
   createRoot(document.getElementById('root') as HTMLElement).render(
@@ -51,8 +52,6 @@ declare global {
     __SORNA_BOOT_TIMER__?: number
   }
 }
-
-const splashFade = 220
 
 function BootSplashRemover() {
   useEffect(() => {

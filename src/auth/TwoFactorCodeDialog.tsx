@@ -27,6 +27,7 @@ interface CodeDialogProps {
 
 /** Long enough to read why the password is asked for again. */
 const farewell = 300
+const noAnswer: VerifyAnswer = { ok: false }
 
 /** Never settles: the form stays busy until the page starts over. */
 const pageGone = new Promise<never>(() => {})
@@ -171,8 +172,6 @@ interface VerifyAnswer {
   code?: string
   error?: string
 }
-
-const noAnswer: VerifyAnswer = { ok: false }
 
 function sendCode({ ticket, verifyUrl }: TwoFactorLoginChallenge, code: string) {
   const call = {

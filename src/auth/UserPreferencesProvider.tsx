@@ -10,6 +10,13 @@ export interface UserPreferencesAccess {
   setPref<T extends keyof UserPreferences>(key: T, value: UserPreferences[T]): void
 }
 
+/** Three settings can also be changed where they are used; the change arrives as an event. */
+const changedElsewhere = {
+  'sorna:editor-mode-change': 'defaultEditorMode',
+  'sorna:codeblock-theme-change': 'codeBlockTheme',
+  'sorna:note-list-title-only-change': 'noteListTitleOnly',
+} as const
+
 const outside: UserPreferencesAccess = { prefs: DEFAULT_USER_PREFERENCES, setPref() {} }
 const PreferencesContext = createContext(outside)
 
@@ -42,13 +49,6 @@ export function UserPreferencesProvider({ children }: { children: ReactNode }) {
   )
   return <PreferencesContext value={value}>{children}</PreferencesContext>
 }
-
-/** Three settings can also be changed where they are used; the change arrives as an event. */
-const changedElsewhere = {
-  'sorna:editor-mode-change': 'defaultEditorMode',
-  'sorna:codeblock-theme-change': 'codeBlockTheme',
-  'sorna:note-list-title-only-change': 'noteListTitleOnly',
-} as const
 
 function followAccount(store: PreferencesStore): () => void {
   const listening = new AbortController()

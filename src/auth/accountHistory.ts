@@ -32,6 +32,7 @@ interface Failure {
 
 const secureKey = 'sorna.accountHistory.secureRecords'
 const currentKey = 'sorna-account-history-current-id'
+let lastChange: Promise<unknown> = Promise.resolve()
 
 export const isAccountHistoryAvailable = () => getDesktopAccountHistory() !== null || hasSecureStorage()
 
@@ -153,8 +154,6 @@ async function readPhone(): Promise<AccountHistoryRecord[]> {
     throw error
   }
 }
-
-let lastChange: Promise<unknown> = Promise.resolve()
 
 /** One change after the other, or two sign-ins close together would leave only one account. null: not found. */
 function changeOnPhone(

@@ -43,6 +43,14 @@ const choices: {
   codeBlockTheme: CODE_BLOCK_THEMES,
 }
 
+const migratedKey = 'sorna.user-prefs.v1.migrated-user'
+
+const singleKeys = {
+  defaultEditorMode: 'sorna.editor_mode',
+  codeBlockTheme: 'sorna.codeBlockTheme',
+  noteListTitleOnly: 'sorna.noteList.titleOnly',
+} as const
+
 /** The server stores nothing else. */
 export function isAllowedPreference(key: string, value: unknown): boolean {
   return Object.hasOwn(DEFAULT_USER_PREFERENCES, key) && isAllowed(key as keyof UserPreferences, value)
@@ -129,13 +137,6 @@ export function saveUserPreferencesRecord(storage: Stored, record: UserPreferenc
     // storage is full or closed: the settings hold for this page
   }
 }
-
-const migratedKey = 'sorna.user-prefs.v1.migrated-user'
-const singleKeys = {
-  defaultEditorMode: 'sorna.editor_mode',
-  codeBlockTheme: 'sorna.codeBlockTheme',
-  noteListTitleOnly: 'sorna.noteList.titleOnly',
-} as const
 
 /** Settings that an older version kept for the whole device go to the first user who signs in, and to nobody else. */
 export function migrateLegacyPreferences(storage: Stored, userId: string): UserPreferences | null {

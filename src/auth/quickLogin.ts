@@ -34,6 +34,17 @@ const noBiometry: BiometryStatus = { available: false, deviceSecure: false, type
 
 export const isQuickLoginPlatformSupported = isAndroidApp
 
+const promptFailures: Record<string, Reason> = {
+  userCancel: 'user_cancel',
+  appCancel: 'user_cancel',
+  systemCancel: 'user_cancel',
+  biometryNotAvailable: 'biometry_unavailable',
+  biometryNotEnrolled: 'biometry_unavailable',
+  passcodeNotSet: 'biometry_unavailable',
+  noDeviceCredential: 'biometry_unavailable',
+  biometryLockout: 'biometry_unavailable',
+}
+
 // ---- what the phone lends; null: it can't ----
 
 export async function checkBiometry(): Promise<BiometryStatus> {
@@ -140,17 +151,6 @@ export async function attemptQuickLogin(): Promise<QuickLoginResult> {
   }
   await disableQuickLogin()
   return { ok: false, reason: 'not_enabled' }
-}
-
-const promptFailures: Record<string, Reason> = {
-  userCancel: 'user_cancel',
-  appCancel: 'user_cancel',
-  systemCancel: 'user_cancel',
-  biometryNotAvailable: 'biometry_unavailable',
-  biometryNotEnrolled: 'biometry_unavailable',
-  passcodeNotSet: 'biometry_unavailable',
-  noDeviceCredential: 'biometry_unavailable',
-  biometryLockout: 'biometry_unavailable',
 }
 
 function promptOf(

@@ -19,6 +19,7 @@ export type ConnectionStatus = 'idle' | 'checking' | 'ok' | 'fail'
 const lastGoodKey = 'sorna-server-url-last'
 
 export const emptyServer: ServerUrlParts = { protocol: 'http', host: '', port: '', path: '' }
+let question: Promise<boolean> | null = null
 
 /** Where the page starts: the stored server, the last one that answered, or in the desktop shell the page's own. */
 export function initialServer(): { parts: ServerUrlParts; status: ConnectionStatus } {
@@ -48,8 +49,6 @@ export function takeServer(url: string): void {
   setServerUrl(url)
   writeChoice(lastGoodKey, url)
 }
-
-let question: Promise<boolean> | null = null
 
 /** Browsers fill in the password of this site, whichever server it goes to. Leaving the address field asks, too. */
 function confirmLinkedServer(url: string): Promise<boolean> {

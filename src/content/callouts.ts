@@ -12,6 +12,11 @@ export type CalloutKind = keyof typeof callouts
 
 const kinds = Object.keys(callouts) as CalloutKind[]
 
+const calloutPattern = new RegExp(
+  `^(\\s*\\[!(${kinds.join('|')})\\]([+-]?)(?:[ \\t]+(?=[^\\r\\n]))?)([^\\r\\n]*)\\s*$`,
+  'i',
+)
+
 export function isCalloutKind(value: unknown): value is CalloutKind {
   return typeof value === 'string' && Object.hasOwn(callouts, value)
 }
@@ -31,11 +36,6 @@ interface CalloutHeader {
   /** How much of the text is marker. All of it, where the title is the kind's own. */
   markerLength: number
 }
-
-const calloutPattern = new RegExp(
-  `^(\\s*\\[!(${kinds.join('|')})\\]([+-]?)(?:[ \\t]+(?=[^\\r\\n]))?)([^\\r\\n]*)\\s*$`,
-  'i',
-)
 
 /** The first paragraph of a quote in rich text. null: the quote is no callout. */
 export function parseCalloutHeader(text: string): CalloutHeader | null {

@@ -12,6 +12,8 @@ export interface CodeRange {
   kind: 'block' | 'span'
 }
 
+const containerMarks = /^(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t])))*/
+
 /** The fence that a line opens: three or more backticks or tildes, indented by at most three blanks. */
 export function openingFence(line: string): Fence | null {
   const run = /^[ \t]{0,3}(`{3,}|~{3,})/.exec(line)?.[1]
@@ -22,8 +24,6 @@ export function closesFence(line: string, fence: Fence): boolean {
   const run = /^[ \t]{0,3}(`{3,}|~{3,})[ \t]*$/.exec(line)?.[1]
   return run !== undefined && run.charAt(0) === fence.character && run.length >= fence.length
 }
-
-const containerMarks = /^(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t])))*/
 
 /** Every fenced block (inside lists and quotes too) and every code span, in text order. */
 export function findCodeRanges(text: string): CodeRange[] {

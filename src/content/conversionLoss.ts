@@ -18,6 +18,10 @@ interface Contents {
 
 /** Any other address after `@` is a link, and its text is read. */
 const playedVideo = /^\[video\]\((?:\/api\/attachments\/|\S+\.(?:mp4|webm|og[gv]|m4v|mov)\b)/i
+const wordPattern = /[\p{L}\p{N}\p{M}]+/gu
+const maxChecked = 200
+const inline = /^(?:A|ABBR|B|CODE|DEL|EM|I|INS|KBD|MARK|S|SAMP|SMALL|SPAN|STRONG|SUB|SUP|U|VAR)$/
+const noText = /^(?:SCRIPT|STYLE|TEMPLATE|TITLE)$/
 
 export function findConversionLoss(before: StoredContent, after: StoredContent): ConversionLoss {
   const [source, result] = [readContents(before), readContents(after)]
@@ -41,9 +45,6 @@ function findLostWords(before: string, after: string): string[] {
     .slice(0, maxChecked)
     .filter((word) => countOccurrences(lettersAfter, word) < countOccurrences(lettersBefore, word))
 }
-
-const wordPattern = /[\p{L}\p{N}\p{M}]+/gu
-const maxChecked = 200
 
 function countWords(text: string): Map<string, number> {
   const counts = new Map<string, number>()
@@ -93,9 +94,6 @@ function addLink({ links }: Contents, address: unknown): void {
   const place = typeof address === 'string' ? address.replace(/^(?:https?:\/\/|mailto:)/i, '') : ''
   if (place) links.add(place.normalize('NFKC'))
 }
-
-const inline = /^(?:A|ABBR|B|CODE|DEL|EM|I|INS|KBD|MARK|S|SAMP|SMALL|SPAN|STRONG|SUB|SUP|U|VAR)$/
-const noText = /^(?:SCRIPT|STYLE|TEMPLATE|TITLE)$/
 
 function readHtml(parent: Node, contents: Contents): void {
   for (const node of parent.childNodes) {

@@ -11,6 +11,7 @@ import { namesOfKinds } from './nodeKinds'
 export const blockIdTypes: string[] = namesOfKinds(({ hasId }) => hasId === true)
 
 const carriesId = new Set(blockIdTypes)
+const textBlocks = new Set<string>(namesOfKinds(({ holds }) => holds === 'text'))
 
 /** `count` tells apart blocks of one note that say the same. */
 export function deriveBlockId(noteId: string, source: string, count: number): string {
@@ -50,7 +51,6 @@ export function deriveMissingIds(noteId: string, document: AnyBlock): string[] {
   })
 }
 
-const textBlocks = new Set<string>(namesOfKinds(({ holds }) => holds === 'text'))
 const typeOf = ({ type }: AnyBlock) => (typeof type === 'string' ? type : type.name)
 
 function wordsOf({ text, attrs, content }: AnyBlock): string {

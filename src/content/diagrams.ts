@@ -7,15 +7,15 @@ export interface MermaidRenderResult {
 
 export type DiagramTheme = 'light' | 'dark'
 
+let loading: Promise<Renderer> | null = null
+let isInitialized = false
+let rendered = 0
+
 export function isMermaidLanguage(language: string | null | undefined): boolean {
   return ['mermaid', 'mmd'].includes((language ?? '').trim().toLowerCase())
 }
 
 type Renderer = typeof import('mermaid')['default']
-
-let loading: Promise<Renderer> | null = null
-let isInitialized = false
-let rendered = 0
 
 /** The next diagram is drawn in the page's theme of that moment. */
 export function resetMermaidInit(): void {

@@ -27,6 +27,16 @@ export const EMPTY_RICH_TEXT_DOC: RichTextDocument = { type: 'doc', content: [{ 
 const invisible = '[\\s\\uFEFF\\u200B\\u200C\\u200D]'
 const invisibleEnds = new RegExp(`^${invisible}+|(?<!${invisible})${invisible}+$`, 'g')
 
+const formatNames: Record<string, ContentFormat> = {
+  md: 'markdown',
+  markdown: 'markdown',
+  json: 'tiptap-json',
+  tiptap: 'tiptap-json',
+  'tiptap-json': 'tiptap-json',
+  htm: 'html',
+  html: 'html',
+}
+
 export function detectFormat(content: string | null | undefined): DetectedContentFormat {
   const text = (content ?? '').replace(invisibleEnds, '')
   if (!text || text === '{}' || text === '[]') return 'empty'
@@ -51,16 +61,6 @@ function isRichTextJson(text: string): boolean {
     // Broken JSON is ordinary text.
     return false
   }
-}
-
-const formatNames: Record<string, ContentFormat> = {
-  md: 'markdown',
-  markdown: 'markdown',
-  json: 'tiptap-json',
-  tiptap: 'tiptap-json',
-  'tiptap-json': 'tiptap-json',
-  htm: 'html',
-  html: 'html',
 }
 
 /** A name that it doesn't know comes back trimmed and in lower case. */

@@ -3,6 +3,9 @@ import { parseInertHtml, raiseDigits } from './richTextHtml'
 import { parseImageRotation } from './schema/image'
 import { videoToMarkdownHtml } from './schema/video'
 
+const markerPattern = / \^blk_[\w-]+$/
+const columnRules: Record<string, string> = { left: ':---', center: ':---:', right: '---:' }
+
 /**
  * HTML in the Markdown dialect of notes, as `markdownToHtml` reads it back. `forFiles`: what leaves the system is read by
  * people and other programs, so it has few backslashes, and neither block ids nor sizes nor alignment. Turned pictures stay
@@ -35,8 +38,6 @@ interface Block {
   text: string
   kind: 'text' | 'list' | 'other'
 }
-
-const markerPattern = / \^blk_[\w-]+$/
 
 function joinBlocks(blocks: readonly Block[], inItem = false): string {
   return blocks.reduce((text, block, index) => {
@@ -256,8 +257,6 @@ function fitsPipeTable(table: HTMLTableElement): boolean {
     )
   )
 }
-
-const columnRules: Record<string, string> = { left: ':---', center: ':---:', right: '---:' }
 
 function writeTable(table: HTMLTableElement): string {
   const rows = [...table.rows].map((row) => {

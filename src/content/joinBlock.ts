@@ -6,6 +6,8 @@ import { sameJson } from './richTextPatch/sameJson'
 type Node = RichTextNode | undefined
 
 const exchangeable = new Set(['paragraph', 'heading'])
+const signs = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{N}]+|\S/gu
+const words = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{N}]+/gu
 
 /** A block that holds no other blocks. null: both changed the same of it. */
 export function joinLeaf(base: Node, own: RichTextNode, other: RichTextNode): RichTextNode | null {
@@ -64,7 +66,3 @@ export function signsOf({ content = [] }: RichTextNode): string[] {
     return text === undefined ? JSON.stringify(node) : (text.match(signs) ?? []).map((sign) => look + sign)
   })
 }
-
-const signs = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{N}]+|\S/gu
-
-const words = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{N}]+/gu

@@ -1,3 +1,5 @@
+const start = ''
+
 /**
  * The order of siblings after two writers have changed it, each for themselves. `belongs` tells which names stand here in
  * the end. What one writer added or moved follows whatever they put it behind, also where the other has moved that.
@@ -73,8 +75,6 @@ function findMoved(
   for (let row: Row | undefined = heaviest; row?.last; row = row.before) moved.delete(row.last)
   return moved
 }
-
-const start = ''
 
 function arrange(
   base: readonly string[],

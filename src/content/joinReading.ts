@@ -36,10 +36,9 @@ interface Reading {
 
 export const root = '/'
 export const evenTable = ''
+const containers = new Set(['doc', 'listItem', 'taskItem', 'blockquote', 'tableCell', 'tableHeader'])
 
 export const cellName = (table: string, row: string, column: string) => `${table}|${row}|${column}`
-
-const containers = new Set(['doc', 'listItem', 'taskItem', 'blockquote', 'tableCell', 'tableHeader'])
 
 export const holdsBlocks = (node: RichTextNode) => containers.has(node.type) || isList(node)
 

@@ -42,6 +42,13 @@ type MarkdownBlockErrorCode =
   | 'BLOCK_NOT_FOUND'
   | 'UNSAFE_MARKDOWN_BOUNDARY'
 
+const maxMarkdownCharacters = 20_000_000
+const maxBlockCharacters = 1_000_000
+const maxPatchOperations = 100
+const anchorPattern = /(?<![ \t])[ \t]+\^(blk_[A-Za-z0-9_-]{6,})[ \t]*$|^\^(blk_[A-Za-z0-9_-]{6,})[ \t]*$/gm
+const ownAnchor = /(?:(?<![ \t])[ \t]+|(?:^|\n))\^blk_[A-Za-z0-9_-]{6,}[ \t]*$/
+const encoder = new TextEncoder()
+
 /** Its message is its code. */
 export class MarkdownBlockError extends Error {
   constructor(readonly code: MarkdownBlockErrorCode) {
@@ -49,14 +56,6 @@ export class MarkdownBlockError extends Error {
     this.name = 'MarkdownBlockError'
   }
 }
-
-const maxMarkdownCharacters = 20_000_000
-const maxBlockCharacters = 1_000_000
-const maxPatchOperations = 100
-
-const anchorPattern = /(?<![ \t])[ \t]+\^(blk_[A-Za-z0-9_-]{6,})[ \t]*$|^\^(blk_[A-Za-z0-9_-]{6,})[ \t]*$/gm
-const ownAnchor = /(?:(?<![ \t])[ \t]+|(?:^|\n))\^blk_[A-Za-z0-9_-]{6,}[ \t]*$/
-const encoder = new TextEncoder()
 
 /** FNV-1a, 64 bits wide, kept in two 32-bit halves. */
 export function hashMarkdownBlock(text: string): string {

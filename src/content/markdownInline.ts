@@ -20,12 +20,18 @@ const blockTags = new Set(
 
 const silentTags = new Set(['SCRIPT', 'STYLE', 'TEMPLATE', 'TITLE'])
 const punctuation = /[\p{P}\p{S}]/u
+const noCode = 'br, img, [data-math-inline], [data-footnote-ref]'
+const inAddress = '(?!&#?\\w+;)[^\\s<>[\\]`\\\\()]'
+const web = `(?<!\\w)(?:https?://|www\\.)(?:${inAddress}|\\((?:${inAddress})*\\))+(?<![?!.,:*_~'"])`
+const mail = '(?<![\\w.+-])[\\w.+-]+@[a-z\\d-]+(?:\\.[a-z\\d-]+)*\\.[a-z\\d-]*[a-z\\d]'
+const addressPattern = new RegExp(`(${web}|${mail})`, 'i')
+/** Readers take the marks behind a bare address for its end. */
+const endsWithAddress = /(?<!\]\()(?:https?:\/\/|www\.)[^\s<>]*$/i
+let hasFewEscapes = false
 
 export const isElement = (node: Node): node is HTMLElement => node.nodeType === 1
 
 export const isBlockElement = (node: Node): node is HTMLElement => blockTags.has(node.nodeName)
-
-const noCode = 'br, img, [data-math-inline], [data-footnote-ref]'
 
 /** Code is text alone: pictures, formulas and line breaks within it part it. */
 export function partCode(body: HTMLElement): void {
@@ -41,8 +47,6 @@ export function partCode(body: HTMLElement): void {
     code.replaceWith(...parts)
   }
 }
-
-let hasFewEscapes = false
 
 /** Escapes only what would make a line another block, code or a tag of the text that `write` gives. */
 export function withFewEscapes(write: () => string): string {
@@ -162,11 +166,6 @@ function writeElement(element: HTMLElement, around: Surroundings): string {
   }
 }
 
-const inAddress = '(?!&#?\\w+;)[^\\s<>[\\]`\\\\()]'
-const web = `(?<!\\w)(?:https?://|www\\.)(?:${inAddress}|\\((?:${inAddress})*\\))+(?<![?!.,:*_~'"])`
-const mail = '(?<![\\w.+-])[\\w.+-]+@[a-z\\d-]+(?:\\.[a-z\\d-]+)*\\.[a-z\\d-]*[a-z\\d]'
-const addressPattern = new RegExp(`(${web}|${mail})`, 'i')
-
 /**
  * Bare addresses stay as they are: readers make them links, and a backslash in them would belong to the address.
  * Where it would swallow what follows, angle brackets end the address.
@@ -235,9 +234,6 @@ function textBeside(node: Node, side: 'previousSibling' | 'nextSibling'): string
   }
   return ''
 }
-
-/** Readers take the marks behind a bare address for its end. */
-const endsWithAddress = /(?<!\]\()(?:https?:\/\/|www\.)[^\s<>]*$/i
 
 /**
  * Emphasis by marks where readers will see it as such, else by its tag. `**「a」**b`, for one, is no emphasis:

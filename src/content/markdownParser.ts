@@ -23,12 +23,6 @@ const caret = 94
 const equals = 61
 
 const punctuation = /[\p{P}\p{S}]/u
-
-const textAt = (cx: InlineContext, position: number) => cx.text.slice(position - cx.offset)
-
-/** A formula that starts inside a code span's backticks, or ends there, is none. */
-const splitsCode = (source: string) => (source.match(/`/g)?.length ?? 0) % 2 === 1
-
 const definitionPattern = /^\[\^[^\]\s]+\]:/
 const definedFootnotes = /^[ \t>]*\[\^([^\]\s]+)\]:/gm
 
@@ -52,6 +46,7 @@ const longHtml: readonly [start: RegExp, end: RegExp][] = [
 /** Beyond this many marks in one paragraph the rest are text: each may look for its partner among all others. */
 const maxMarks = 20_000
 const marksSet = new Set([...'*_~=[]'].map((mark) => mark.charCodeAt(0)))
+
 const htmlEnds: readonly [start: string, end: string][] = [
   ['<!--', '-->'],
   ['<?', '?>'],
@@ -59,9 +54,16 @@ const htmlEnds: readonly [start: string, end: string][] = [
   ['<!', '>'],
 ]
 
+const highlightDelimiter = { resolve: 'Highlight', mark: 'HighlightMark' }
+/** Lists and quotes within each other on one line; a backslash makes text of the next. */
+const maxDeepest = /^(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t]))){50}(?=[ \t]*(?:>|[-*+]|\d))/gm
+const formulaPattern = /(?<![\\$\w])\$[^\s$][^$\n]*[^\s$]\$(?![\w$])/g
 const progress = new WeakMap<InlineContext, ReturnType<typeof progressOf>>()
 
-const highlightDelimiter = { resolve: 'Highlight', mark: 'HighlightMark' }
+const textAt = (cx: InlineContext, position: number) => cx.text.slice(position - cx.offset)
+
+/** A formula that starts inside a code span's backticks, or ends there, is none. */
+const splitsCode = (source: string) => (source.match(/`/g)?.length ?? 0) % 2 === 1
 
 const dialect: MarkdownConfig = {
   defineNodes: [
@@ -150,11 +152,6 @@ export interface ParsedMarkdown {
   /** Where those definitions begin that a link uses. */
   usedDefinitions: ReadonlySet<number>
 }
-
-/** Lists and quotes within each other on one line; a backslash makes text of the next. */
-const maxDeepest = /^(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t]))){50}(?=[ \t]*(?:>|[-*+]|\d))/gm
-
-const formulaPattern = /(?<![\\$\w])\$[^\s$][^$\n]*[^\s$]\$(?![\w$])/g
 
 /** What a mark means can depend on text far below, so some texts are read twice. */
 export function parseNoteMarkdown(text: string): ParsedMarkdown {

@@ -15,24 +15,6 @@ import { findVideoLines, type VideoLine } from './videoLines'
  */
 type MarkdownHtmlUse = 'page' | 'document'
 
-/** Not sanitised: HTML in the Markdown passes through. */
-export function markdownToHtml(markdown: string, use: MarkdownHtmlUse = 'page'): string {
-  if (!markdown) return ''
-  try {
-    return new MarkdownRenderer(markdown, use).render()
-  } catch (error) {
-    console.warn('[contentFormat] markdownToHtml failed:', error)
-    return `<p>${escapeHtmlText(markdown)}</p>`
-  }
-}
-
-/** What a footnote says is Markdown, and stands behind its number. Not sanitised, either. */
-export function footnoteToHtml(content: string): string {
-  const html = markdownToHtml(content)
-  const [, line] = /^<p>((?:(?!<\/?p>)[\s\S])*)<\/p>$/.exec(html) ?? []
-  return line ?? html
-}
-
 /** Tokens of the syntax tree that show nothing by themselves. */
 const markupTokens = new Set([
   'HeaderMark',
@@ -52,15 +34,29 @@ const markupTokens = new Set([
 
 /** Beyond this, short rows stay short. */
 const maxCells = 1_000_000
-
 const inlineTags: Record<string, string> = { Emphasis: 'em', StrongEmphasis: 'strong', Strikethrough: 's' }
-
 const videoLink = new RegExp(`^\\[${videoLinkLabel}\\]\\(.*(?:\\n|$)`)
-
 /** A block id and the white space before it, at the end of a text. */
 const endingMarker = /(?:^|(?<!\s)\s+)\^(blk_[\w-]{6,})\s*$/
-
 const calloutPattern = /^<p([^>]*)>\s*(\[!([\w-]+)\][+-]?)[ \t]*/
+
+/** Not sanitised: HTML in the Markdown passes through. */
+export function markdownToHtml(markdown: string, use: MarkdownHtmlUse = 'page'): string {
+  if (!markdown) return ''
+  try {
+    return new MarkdownRenderer(markdown, use).render()
+  } catch (error) {
+    console.warn('[contentFormat] markdownToHtml failed:', error)
+    return `<p>${escapeHtmlText(markdown)}</p>`
+  }
+}
+
+/** What a footnote says is Markdown, and stands behind its number. Not sanitised, either. */
+export function footnoteToHtml(content: string): string {
+  const html = markdownToHtml(content)
+  const [, line] = /^<p>((?:(?!<\/?p>)[\s\S])*)<\/p>$/.exec(html) ?? []
+  return line ?? html
+}
 
 interface Rendered {
   html: string

@@ -7,6 +7,7 @@ import { noteTags } from './noteTags'
  * Each of these patterns gives up at the next mark of its own kind, so that none runs over the whole text from each. Long
  * stretches go by a single class: a choice for each character would run out of stack within a picture's data.
  */
+
 export const label = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
 export const target = String.raw`\([^()\n]*(?:\([^()\n]*\)[^()\n]*)*\)`
 

@@ -5,6 +5,8 @@ import type { RichTextDocument, RichTextNode } from './formats'
 import { markdownToPlainText } from './markdownToPlainText'
 import { nodeKindOf, ownWords } from './nodeKinds'
 
+const lineMarker = /(?:^|(?<![ \t])[ \t]+)\^(blk_[A-Za-z0-9_-]{6,})[ \t]*$/
+
 /** The text of a rich-text document or of one of its nodes: one line for each text block. */
 export function richTextToPlainText(node: RichTextDocument | RichTextNode): string {
   const lines: string[] = []
@@ -104,8 +106,6 @@ interface Piece {
   blockId?: string
   isFenced: boolean
 }
-
-const lineMarker = /(?:^|(?<![ \t])[ \t]+)\^(blk_[A-Za-z0-9_-]{6,})[ \t]*$/
 
 /** The blocks between which a link can choose: paragraphs, headings, items of lists, tables, code. */
 function readPieces(markdown: string): Piece[] {

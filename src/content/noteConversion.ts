@@ -15,6 +15,14 @@ export interface ConvertedNoteContent {
 
 type StoredText = Pick<Note, 'content' | 'contentText' | 'contentFormat'>
 
+const hex = '[0-9a-f]'
+const marker = `\\^blk_${hex}{8}-${hex}{4}-${hex}{4}-${hex}{4}-${hex}{8,12}`
+const markersAtLineEnd = new RegExp(`(?<![ \\t])[ \\t]*${marker}(?:[ \\t]*${marker})*[ \\t]*$`, 'gim')
+/** Blanks at the end of a line; two of them between lines of text are a line break. */
+const blanksAtLineEnd = /(?<![ \t])[ \t]+$/gm
+const exportKeys = [/\btitle:/i, /\bcreated:/i, /\bupdated:/i]
+const furthestEnd = 80
+
 /** A stored note in the other format, with the titles that Markdown doesn't write down. */
 export async function convertStoredNote(
   { content, contentText, contentFormat }: StoredText,
@@ -86,12 +94,6 @@ function isMarkdown(content: string | null | undefined, stored: ContentFormat | 
   return stored === 'markdown' && detectFormat(content) === 'html' && !/^\s*<(?:!doctype|html)\b/i.test(content ?? '')
 }
 
-const hex = '[0-9a-f]'
-const marker = `\\^blk_${hex}{8}-${hex}{4}-${hex}{4}-${hex}{4}-${hex}{8,12}`
-const markersAtLineEnd = new RegExp(`(?<![ \\t])[ \\t]*${marker}(?:[ \\t]*${marker})*[ \\t]*$`, 'gim')
-/** Blanks at the end of a line; two of them between lines of text are a line break. */
-const blanksAtLineEnd = /(?<![ \t])[ \t]+$/gm
-
 /** Takes out what only the other format, or an export, had put into the text. */
 export function cleanConvertedMarkdown(markdown: string | null | undefined): string {
   const text = (markdown ?? '').replace(/\r\n?/g, '\n')
@@ -133,9 +135,6 @@ function openDanglingFence(text: string): string {
   lines.splice(start, 0, open.character.repeat(open.length))
   return lines.join('\n')
 }
-
-const exportKeys = [/\btitle:/i, /\bcreated:/i, /\bupdated:/i]
-const furthestEnd = 80
 
 /** Exported files begin with title and times between rules. A rule with other text after it belongs to the note. */
 export function stripExportFrontMatter(text: string): string {

@@ -36,6 +36,7 @@ export const noteLinkLabel = '关联笔记'
 
 const targetPattern = /^note:([0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12})(?:#blk:([a-z0-9_-]+))?$/i
 const markup = /(!?)\[\[(note:([0-9a-f-]{36})(?:#blk:([a-z0-9_-]+))?)(?:\|((?:\\\]|[^\][]|\[(?!\[note:))*))?\]\]/gi
+const maxBlockText = 80
 
 export function parseNoteLink(href: string): NoteLinkTarget | null {
   const match = targetPattern.exec(href)
@@ -53,8 +54,6 @@ export function formatNoteLink(noteId: string, blockId: string | null, alias?: s
 }
 
 export const titleModeFor = (alias: string): NoteLinkTitleMode => (alias.trim() ? 'alias' : 'auto')
-
-const maxBlockText = 80
 
 /** The text of a link in rich text that follows its target's title. */
 export function noteLinkTitle(

@@ -17,6 +17,7 @@ interface OutgoingLink extends NoteLinkTarget {
 
 /** Attributes of stored documents and of HTML. In the text of a document every quotation mark is escaped. */
 const linkAttribute = /(?:"href":\s*|(?:href|data-sorna-block-embed)=)["'](note:[^"'\\]+)["']/gi
+const itemMark = /^[ \t]*(?:[-*+]|\d+[.)]|#{1,6})[ \t]/
 
 /** Each target once. Quick enough for every save: documents are not parsed. */
 export function listLinkTargets(content: string, format: ContentFormat | undefined): NoteLinkTarget[] {
@@ -81,8 +82,6 @@ function markdownLinks(markdown: string, linkLabel?: string): OutgoingLink[] {
     return { ...target, ...(sourceBlockId && { sourceBlockId }), linkText: text, context }
   })
 }
-
-const itemMark = /^[ \t]*(?:[-*+]|\d+[.)]|#{1,6})[ \t]/
 
 /** The paragraph, list item or heading that holds a stretch of text. */
 function blockAround(markdown: string, from: number, to: number): string {

@@ -2,6 +2,7 @@ import { DOMSerializer, DOMParser as DocumentParser, Node, type Schema } from '@
 import type { RichTextDocument, RichTextNode } from './formats'
 import { getHeadlessSchema, getInlineImageSchema } from './headlessExtensions'
 
+const digits = { sup: '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾ⁿ', sub: '₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎ₙ' }
 let inertDocument: Document | null = null
 
 export function parseInertHtml(html: string): HTMLElement {
@@ -64,8 +65,6 @@ export function htmlToRichText(html: string, schema: Schema = getInlineImageSche
   openListItems(body, schema)
   return DocumentParser.fromSchema(schema).parse(body).toJSON()
 }
-
-const digits = { sup: '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾ⁿ', sub: '₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎ₙ' }
 
 /** Notes have no raised or lowered text. 10² must not read 102, so its digits have their own characters. */
 export function raiseDigits(body: HTMLElement): HTMLElement {

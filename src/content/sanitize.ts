@@ -4,9 +4,22 @@ import { noteTags } from './noteTags'
 
 /* One sanitiser for all HTML from outside, with a named profile for each place that HTML goes to. */
 
+const addressAttributes = ['href', 'src', 'poster', 'cite']
+
+/**
+ * The class names that notes have themselves. Any other would reach the application's own styles: a card of a web page
+ * would lie over the note, and a link could cover the window.
+ */
+const noteClass =
+  /^(?:language-\S+|(?:contains-)?task-list(?:-item)?|task-item|highlight-mark|video-embed|callout(?:-title)?)$/
+
+let plainPurifier: typeof DOMPurify | null = null
+let editorPurifier: typeof DOMPurify | null = null
+let displayPurifier: typeof DOMPurify | null = null
+let guestPurifier: typeof DOMPurify | null = null
+
 const words = (text: string) => text.trim().split(/\s+/)
 
-const addressAttributes = ['href', 'src', 'poster', 'cite']
 const otherAttributes = words(`
   class id dir lang title target rel name alt width height style loading referrerpolicy controls preload colspan
   rowspan scope type datetime start
@@ -21,8 +34,6 @@ const editorProfile: Config = {
   ADD_URI_SAFE_ATTR: otherAttributes,
 }
 
-let plainPurifier: typeof DOMPurify | null = null
-
 export function sanitize(html: string, settings: Config = {}): string {
   plainPurifier ??= createPurifier()
   return plainPurifier.sanitize(html, { ...settings, RETURN_DOM: false, RETURN_DOM_FRAGMENT: false })
@@ -36,15 +47,6 @@ function createPurifier(): typeof DOMPurify {
   })
   return purifier
 }
-
-/**
- * The class names that notes have themselves. Any other would reach the application's own styles: a card of a web page
- * would lie over the note, and a link could cover the window.
- */
-const noteClass =
-  /^(?:language-\S+|(?:contains-)?task-list(?:-item)?|task-item|highlight-mark|video-embed|callout(?:-title)?)$/
-
-let editorPurifier: typeof DOMPurify | null = null
 
 /** Pasted HTML and Markdown on its way into an editor. */
 export function sanitizeEditorHtml(html: string): string {
@@ -76,8 +78,6 @@ function dropForeignData(element: Element, attribute: UponSanitizeAttributeHookE
   if (!isDrawing && /^data:/i.test(value) && !editorProfile.ALLOWED_URI_REGEXP?.test(value)) attribute.keepAttr = false
 }
 
-let displayPurifier: typeof DOMPurify | null = null
-
 /**
  * A text on a page that only shows it. Its links open beside the page: in its place, somebody else's site could pass for
  * the sign-in.
@@ -95,8 +95,6 @@ export function sanitizeDisplayHtml(html: string): string {
   const settings = { ...editorProfile, FORBID_TAGS: words('form input textarea select button style') }
   return displayPurifier.sanitize(html, { ...settings, RETURN_DOM: false, RETURN_DOM_FRAGMENT: false })
 }
-
-let guestPurifier: typeof DOMPurify | null = null
 
 /**
  * A shared note on the page of its guests, built by ourselves from whatever was stored: with its classes, check boxes

@@ -14,6 +14,8 @@ export interface NoteSection extends SectionPlace {
 }
 
 const SUBDOCUMENT_SECTION_MAX_BLOCKS = 250
+const opening = '{"type":"doc","content":['
+const end = ']}'
 
 export const rootGuidOf = (noteId: string) => `sorna-root-${guidPart(noteId)}`
 
@@ -55,9 +57,6 @@ function readBlocks(content: string): RichTextNode[] | null {
     return null
   }
 }
-
-const opening = '{"type":"doc","content":['
-const end = ']}'
 
 /** The whole note from the texts of its sections; null when one of them is no document. */
 export function assembleWindowedDocument(contents: readonly string[]): string | null {

@@ -20,6 +20,12 @@ const richTextBlocks: BlockFormat = {
   send: postBlockPatch,
 }
 
+const WindowedEditor = onFirstUse(async () => (await import('./windowed/WindowedTiptapEditor')).WindowedTiptapEditor, {
+  Waiting: () => null,
+})
+
+const blockSwitch = 'sorna.tiptap_block_patch_v1'
+
 /** Decides how each change of the editor is saved. Guests have a road of their own, and readers none. */
 export function TiptapEditorRuntime(inputs: RichTextEditorInputs) {
   const { isGuest, presentationMode, note } = inputs
@@ -41,10 +47,6 @@ async function saveWhole(save: RichTextEditorInputs['onUpdate'], update: EditorU
     return false
   }
 }
-
-const WindowedEditor = onFirstUse(async () => (await import('./windowed/WindowedTiptapEditor')).WindowedTiptapEditor, {
-  Waiting: () => null,
-})
 
 function SavingEditor({ ref, ...inputs }: RichTextEditorInputs) {
   const { note, onUpdate } = inputs
@@ -91,8 +93,6 @@ function SavingEditor({ ref, ...inputs }: RichTextEditorInputs) {
     />
   )
 }
-
-const blockSwitch = 'sorna.tiptap_block_patch_v1'
 
 /** Long notes only, unless this device says otherwise: short ones travel whole just as quickly. */
 function savesByBlocks({ note, editable }: RichTextEditorInputs): boolean {

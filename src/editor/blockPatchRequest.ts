@@ -29,17 +29,6 @@ export interface BlockPatchResult {
   updatedAt: string
 }
 
-class BlockPatchError extends Error {
-  constructor(
-    message: string,
-    readonly code?: string,
-    readonly status?: number,
-  ) {
-    super(message)
-    this.name = 'BlockPatchError'
-  }
-}
-
 const patchTimeout = 30_000
 const timeoutCode = 'BLOCK_PATCH_TIMEOUT'
 
@@ -65,6 +54,17 @@ const fallbackCodes = new Set([
   'INVALID_MARKDOWN_DOCUMENT',
   'UNSAFE_MARKDOWN_BOUNDARY',
 ])
+
+class BlockPatchError extends Error {
+  constructor(
+    message: string,
+    readonly code?: string,
+    readonly status?: number,
+  ) {
+    super(message)
+    this.name = 'BlockPatchError'
+  }
+}
 
 export const createBlockPatchOperationId = () => `block-patch-${randomUuid()}`
 

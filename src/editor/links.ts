@@ -11,6 +11,8 @@ export interface DetectedTarget {
   href: string
 }
 
+const newLink = 'https://'
+
 /** A number to call (where one can call) or an address to open, somewhere in a selected text. */
 export function detectPhoneOrUrl(text: string, touch = isTouchDevice()): DetectedTarget | null {
   const phone = touch && /(?<!\d)1[3-9]\d{9}(?!\d)/.exec(text)?.[0]
@@ -53,8 +55,6 @@ export function parseLinkAnswer(answer: string): LinkAnswer {
   const isWhole = /^(?:(?:https?|mailto|tel|sms|note):|\/|#)/i.test(address)
   return { address, href: isWhole ? address : `https://${address}`, title: title || null }
 }
-
-const newLink = 'https://'
 
 /** Asks for the link of the selection, or of the given range: sets it, changes it, or removes it for an empty answer. */
 export async function editLink(session: EditorSession, range?: { from: number; to: number }): Promise<void> {

@@ -18,6 +18,8 @@ export interface ExportImageStats {
   failures: ExportFailure[]
 }
 
+const about = { version: '1.0', app: 'sorna-note' }
+
 /** A missing file as people find it again: by the note that shows it. */
 export function nameMissing({ src, noteTitle }: Pick<ExportFailure, 'src' | 'noteTitle'>): string {
   const title = (noteTitle ?? '').length > 40 ? `${noteTitle?.slice(0, 40)}…` : noteTitle
@@ -47,8 +49,6 @@ interface ExportMetadata extends ArchiveScope {
   imageStats: { ok: number; failed: number }
   formatStats: { markdown: number; richText: number; html: number }
 }
-
-const about = { version: '1.0', app: 'sorna-note' }
 
 export function metadataFile({ imageStats, formatStats, ...archive }: ExportMetadata): string {
   const { scope, rootNotebookId, rootNotebookName, totalNotes, notebooks } = archive

@@ -2,6 +2,10 @@
  * Names of files and folders that every system can unpack, in the browser's archives and the server's.
  */
 
+/** With room for a number and the folder before it, below the 255 bytes that file systems allow. */
+const maxBytes = 200
+const deviceName = /^(?:con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i
+
 /** What a file system refuses becomes an underscore. */
 export function sanitizeFileName(name: string | null | undefined, whenEmpty: string): string {
   const clean = (name ?? '')
@@ -11,9 +15,6 @@ export function sanitizeFileName(name: string | null | undefined, whenEmpty: str
   return clean || whenEmpty
 }
 
-/** With room for a number and the folder before it, below the 255 bytes that file systems allow. */
-const maxBytes = 200
-const deviceName = /^(?:con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i
 const bytesOf = (text: string) => new TextEncoder().encode(text).length
 
 /** Never longer than 200 bytes, never a name that means something to the system. */

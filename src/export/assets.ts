@@ -26,6 +26,8 @@ interface NoteContext {
 }
 
 const dataPicture = /(<img\b[^>]*?\bsrc\s*=\s*)(["'])data:image\/([\w.+-]+);base64,([^"']*)\2/gi
+const htmlPicture = /(<img\b[^>]*?\bsrc\s*=\s*["'])([^"']*)/gi
+const markdownPicture = /(<img\b[^>]*?\bsrc\s*=\s*["']|!\[[^\]\n]*\]\(<?)([^"'\s)>]+)/gi
 
 /** Takes pasted pictures out of the text, which then names their files. Those that the folder lacks come with it. */
 export function extractDataUriImages(html: string, folder: ArchiveFolder): { html: string; images: ExportAsset[] } {
@@ -140,9 +142,6 @@ function nameIn(disposition: string): string | null {
   }
   return /filename\s*=\s*"?([^";]+)/i.exec(disposition)?.[1]?.trim() ?? null
 }
-
-const htmlPicture = /(<img\b[^>]*?\bsrc\s*=\s*["'])([^"']*)/gi
-const markdownPicture = /(<img\b[^>]*?\bsrc\s*=\s*["']|!\[[^\]\n]*\]\(<?)([^"'\s)>]+)/gi
 
 /** Puts the pictures of our own server into the text itself. */
 export async function inlineRemoteImages(

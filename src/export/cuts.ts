@@ -13,6 +13,9 @@ export interface Line {
 const pageSliceHeight = 1400
 /** A slice ends with a block, unless that would leave more than this part of it empty. */
 const earliestBreak = 0.58
+const blocks = 'h1, h2, h3, p, li, pre, table, blockquote, figure, img, hr'
+const smallBox = 240
+const firstLine = 56
 
 export function cutPageSlices(
   height: number,
@@ -45,8 +48,6 @@ function aboveLines(end: number, earliest: number, lines: readonly Line[]): numb
   return at
 }
 
-const blocks = 'h1, h2, h3, p, li, pre, table, blockquote, figure, img, hr'
-
 export function collectBlockBottoms(article: Element): number[] {
   const { top } = article.getBoundingClientRect()
   return [...article.children, ...article.querySelectorAll(blocks)]
@@ -54,9 +55,6 @@ export function collectBlockBottoms(article: Element): number[] {
     .filter((bottom) => Number.isFinite(bottom) && bottom > 0)
     .sort((a, b) => a - b)
 }
-
-const smallBox = 240
-const firstLine = 56
 
 export function collectLines(article: Element): Line[] {
   const { top: start } = article.getBoundingClientRect()

@@ -11,6 +11,7 @@ const maxColors = 256
 /** Colours that fill areas stay exactly as they are; where letters end, the nearest of a few shades does. */
 const maxFlatColors = 64
 const minArea = 200
+const step = 255 / 7
 
 /** Text is smaller and sharper like that than as a photo. null: there are photos in it. */
 export async function packFewColors(pixels: Uint8ClampedArray): Promise<IndexedPicture | null> {
@@ -63,8 +64,6 @@ export function indexColors(pixels: Uint32Array): { numbers: Uint8Array; palette
 }
 
 const channelsOf = (color: number) => [color & 255, (color >> 8) & 255, (color >> 16) & 255]
-
-const step = 255 / 7
 
 /** Eight steps for each channel. */
 function roundedShade(color: number): number {

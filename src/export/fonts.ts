@@ -2,6 +2,8 @@ import { readAsDataUrl } from '@/lib/readAsDataUrl'
 
 /* The fonts and rules of this page, for documents that have to stand alone. */
 
+const inlined = new Map<string, Promise<string>>()
+
 /** What drawn formulas need, with the fonts of those in the text. */
 export async function formulaStyles(text: HTMLElement): Promise<string> {
   const rules = styleRules().filter(({ selectorText }) => /(?:^|,)\s*\.katex/.test(selectorText))
@@ -33,8 +35,6 @@ const isUsedBy =
   (body: HTMLElement) =>
   (rule: CSSStyleRule): boolean =>
     rule.style.fontFamily !== '' && body.querySelector(rule.selectorText) !== null
-
-const inlined = new Map<string, Promise<string>>()
 
 /**
  * The faces of the chosen families, with their files as data: otherwise lines would break elsewhere than measured. Of

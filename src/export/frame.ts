@@ -1,5 +1,7 @@
 import { wait } from '@/lib/wait'
 
+const pictureTimeout = 5000
+
 /** Shows a page out of sight, in a frame where none of its scripts run. The caller removes it. */
 export async function openHiddenFrame(
   html: string,
@@ -18,8 +20,6 @@ export async function openHiddenFrame(
   await Promise.race([loaded, wait(pictureTimeout)])
   return frame
 }
-
-const pictureTimeout = 5000
 
 /** Until every picture has come or failed, and five seconds at most. */
 export async function waitForPictures(root: ParentNode): Promise<void> {

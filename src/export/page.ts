@@ -5,6 +5,26 @@ import { formatDayAndTime } from '@/lib/formatDate'
 import { type ReadingNote, readNote } from './reading'
 import './texts'
 
+export const mono = 'ui-monospace, SFMono-Regular, Menlo, Monaco, Consolas, "Liberation Mono", monospace'
+
+const calloutColors: Record<CalloutKind, string> = {
+  note: '#3b82f6',
+  tip: '#16a34a',
+  important: '#8b5cf6',
+  warning: '#d97706',
+  caution: '#dc2626',
+}
+
+const tokens: Record<string, string> = {
+  'comment quote': '#8b949e',
+  'keyword selector-tag type': '#ff7b72',
+  'string attr template-tag': '#a5d6ff',
+  'number literal': '#79c0ff',
+  'title section function': '#d2a8ff',
+  'variable params property': '#ffa657',
+  'built_in symbol': '#f2cc60',
+}
+
 /** Bullets by their depth; the three signs repeat, down to the ninth list. */
 export function bulletStyles(body: string): string {
   const signs = ['"•"; font-size: 1.1em', '"◦"; font-size: 1.1em', '"▪"; font-size: 1.2em; margin-top: -0.05em']
@@ -20,16 +40,6 @@ export function bulletStyles(body: string): string {
     ${rules.join('\n')}`
 }
 
-export const mono = 'ui-monospace, SFMono-Regular, Menlo, Monaco, Consolas, "Liberation Mono", monospace'
-
-const calloutColors: Record<CalloutKind, string> = {
-  note: '#3b82f6',
-  tip: '#16a34a',
-  important: '#8b5cf6',
-  warning: '#d97706',
-  caution: '#dc2626',
-}
-
 export function calloutStyles(body: string): string {
   const kinds = Object.entries(calloutColors).map(
     ([kind, color]) => `${body} [data-callout-type="${kind}"] { --callout: ${color}; }`,
@@ -42,16 +52,6 @@ export function calloutStyles(body: string): string {
     ${body} .callout > p { margin: 4px 0; }
     ${body} .callout-title { color: var(--callout); font-weight: 600; }
     ${kinds.join('\n')}`
-}
-
-const tokens: Record<string, string> = {
-  'comment quote': '#8b949e',
-  'keyword selector-tag type': '#ff7b72',
-  'string attr template-tag': '#a5d6ff',
-  'number literal': '#79c0ff',
-  'title section function': '#d2a8ff',
-  'variable params property': '#ffa657',
-  'built_in symbol': '#f2cc60',
 }
 
 /** Blocks of code, dark as on the page. Nothing scrolls here, so their lines wrap. */

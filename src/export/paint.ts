@@ -11,6 +11,9 @@ export interface PaintedPage {
 }
 
 const emptyPicture = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw=='
+const mayBeShortened = /^(?:ARTICLE|DIV|SECTION|UL|OL|BLOCKQUOTE)$/
+/** Shadows and wide letters reach a little beyond their boxes. */
+const margin = 40
 
 /**
  * Paints a part of the page, as large as browsers can hold, however long the whole is: the browser itself draws it, from a
@@ -79,8 +82,6 @@ async function loadPicture(svg: string, hasPictures: boolean): Promise<HTMLImage
 
 // ---- only what the slice shows ----
 
-const mayBeShortened = /^(?:ARTICLE|DIV|SECTION|UL|OL|BLOCKQUOTE)$/
-
 /**
  * The article with everything at its place, but without what lies outside the slice: laying out a long note once for each
  * of its pages would take longer than painting them.
@@ -127,9 +128,6 @@ function copyForSlice(article: HTMLElement, { offset, height }: PageSlice): HTML
   }
   return copy(article) as HTMLElement
 }
-
-/** Shadows and wide letters reach a little beyond their boxes. */
-const margin = 40
 
 function isStackOfBlocks(element: Element): boolean {
   const isBlock = (child: Element) => /^(?:block|list-item|flex|flow-root|table)$/.test(getComputedStyle(child).display)

@@ -21,6 +21,9 @@ interface SinglePdfExportResult {
   error?: string
 }
 
+const scale = { pictures: 2, text: 1.5 }
+const jpegQuality = 0.92
+
 /** One note as a PDF: by the desktop application where there is one, else by this page. Takes the note, or its id. */
 export async function exportSingleNoteAsPDF(noteOrId: ReadingNote | string): Promise<SinglePdfExportResult> {
   try {
@@ -38,9 +41,6 @@ export async function exportSingleNoteAsPDF(noteOrId: ReadingNote | string): Pro
     return { ok: false, mode: 'error', error: messageOf(error) }
   }
 }
-
-const scale = { pictures: 2, text: 1.5 }
-const jpegQuality = 0.92
 
 /** Each A4 page is painted by itself: one picture of the whole note would be blank beyond what browsers can hold. */
 async function renderHtmlToPdf(html: string): Promise<Blob> {

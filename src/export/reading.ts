@@ -31,6 +31,9 @@ export interface ReadingText {
   images: ExportImageStats
 }
 
+/** No diagram is taller than a page. */
+const maxDiagramHeight = 960
+
 const words = (text: string) => text.trim().split(/\s+/)
 
 const settings = {
@@ -175,9 +178,6 @@ async function framePictures(body: HTMLElement): Promise<void> {
     }),
   )
 }
-
-/** No diagram is taller than a page. */
-const maxDiagramHeight = 960
 
 /** One after the other, as the library wants it. What can't be drawn leaves as its source. */
 async function drawDiagrams(body: HTMLElement, theme: DiagramTheme): Promise<void> {

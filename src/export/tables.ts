@@ -2,6 +2,11 @@
 
 const widthAttributes = ['data-colwidth', 'colwidth', 'width']
 const widthStyles = ['width', 'min-width', 'max-width']
+/** About as many bold letters as a line of the page has, and those that a cell's padding takes. */
+const lineLength = 72
+const padding = 4
+const maxWordLength = 24
+const wraps = { 'overflow-wrap': 'anywhere', 'word-break': 'break-word' }
 
 export function estimateColumnWidths(table: HTMLTableElement): number[] {
   const samples = Array.from({ length: countTableColumns(table) }, (): number[] => [])
@@ -64,11 +69,6 @@ function countTableColumns(table: HTMLTableElement): number {
   return Math.max(1, declared, ...rows)
 }
 
-/** About as many bold letters as a line of the page has, and those that a cell's padding takes. */
-const lineLength = 72
-const padding = 4
-const maxWordLength = 24
-
 /** A column that nobody has set is as wide as its words ask: none is broken while others have room to spare. */
 function widthsByText(table: HTMLTableElement, count: number): number[] {
   const least = Array.from({ length: count }, () => 2 + padding)
@@ -102,8 +102,6 @@ export function columnPercentages(widths: readonly number[]): number[] {
 }
 
 const rounded = (value: number) => Math.round(value * 10_000) / 10_000
-
-const wraps = { 'overflow-wrap': 'anywhere', 'word-break': 'break-word' }
 
 export function normalizeExportTables(body: Element): number {
   const tables = body.querySelectorAll('table')

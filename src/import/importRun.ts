@@ -33,6 +33,11 @@ interface NoteTarget {
   workspaceId?: string
 }
 
+/** Notes without files travel together. */
+const maxTogether = 20
+const atOnce = 3
+const pictureData = /data:image\/[a-z+.-]+;base64,[A-Za-z0-9+/]+={0,2}/gi
+const readAhead = 50
 /**
  * The ids of notes whose list was sent without an answer. The server may have stored them all the same, so another try
  * sends them under the same ids.
@@ -136,10 +141,6 @@ export function createNoteStore(total: number, { notebookId, workspaceId = getCu
   return store
 }
 
-/** Notes without files travel together. */
-const maxTogether = 20
-const atOnce = 3
-
 /**
  * Brings notes to the server while the page reads on: those without files in lists, each with files by work of its own.
  * One that the server refuses costs only itself.
@@ -214,8 +215,6 @@ export async function completeNote(created: CreatedNote, text: NoteText): Promis
   }
 }
 
-const pictureData = /data:image\/[a-z+.-]+;base64,[A-Za-z0-9+/]+={0,2}/gi
-
 /** The server has made files of the pictures in a text. They stay files when that text is saved again. */
 export async function withStoredPictures(text: string, { id }: CreatedNote): Promise<string> {
   const pictures = text.match(pictureData)
@@ -272,8 +271,6 @@ export async function askBeforeLeaving<T>(run: () => Promise<T>): Promise<T> {
     window.removeEventListener('beforeunload', ask)
   }
 }
-
-const readAhead = 50
 
 /**
  * Texts of files, each asked for a little before its turn: the way to the disk takes longer than the reading. Nobody keeps

@@ -17,6 +17,11 @@ import './texts'
 
 export type ImportStatus = 'idle' | 'scanning' | 'ready' | 'importing' | 'done' | 'error'
 
+const rowHeight = 46
+/** More lines say nothing more, and would hold the page up. */
+const maxLines = 500
+const shownEvery = 100
+
 export function ImportPanel({ title, text, children }: { title: string; text: string; children: ReactNode }) {
   return (
     <section className="flex flex-col gap-4">
@@ -118,8 +123,6 @@ interface RowsProps {
   onToggle(id: string): void
 }
 
-const rowHeight = 46
-
 export function ImportRows({ label, rows, empty, disabled, onToggle }: RowsProps) {
   const scroller = useRef<HTMLElement>(null)
   const id = useId()
@@ -179,9 +182,6 @@ export function ImportProgressLine({ progress }: { progress: TransferProgress })
   )
 }
 
-/** More lines say nothing more, and would hold the page up. */
-const maxLines = 500
-
 /** How every import tells what it left out, or brought only in part. */
 export function ImportReport({ title, lines }: { title?: string; lines: readonly string[] }) {
   const { t } = useTranslation()
@@ -204,8 +204,6 @@ export function ImportReport({ title, lines }: { title?: string; lines: readonly
     </details>
   )
 }
-
-const shownEvery = 100
 
 /** Hundreds of small steps a second would keep the page busy with telling them. */
 export function useImportProgress() {

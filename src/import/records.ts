@@ -41,6 +41,7 @@ export interface ZipImportResult {
 export const MAX_PDF_SIZE = 50 * 2 ** 20
 export const PDF_TOO_LARGE_FLAG = '__PDF_TOO_LARGE__'
 export const PDF_NO_TEXT_LAYER_FLAG = '__PDF_NO_TEXT_LAYER__'
+const importable = /\.(?:md|txt|markdown|html?|pdf)$/i
 
 /** A PDF that can't be read, and why. */
 export class PdfImportError extends Error {
@@ -52,6 +53,5 @@ export class PdfImportError extends Error {
   }
 }
 
-const importable = /\.(?:md|txt|markdown|html?|pdf)$/i
 export const isImportable = (name: string) => importable.test(name)
 export const withoutEnding = (name: string) => name.replace(importable, '')

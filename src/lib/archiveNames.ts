@@ -1,3 +1,10 @@
+/** Nobody mixes letters of Latin, Greek, Cyrillic, Hebrew and Arabic in one name, or uses the odd ones among them. */
+const alphabets = new RegExp(
+  ['À-žƠơƯưǍ-ǜȘ-ț', 'Ά-ώ', 'Ѐ-ӿ', '֐-׿', '؀-ۿ']
+    .map((letters) => `^[\\0-\\x7f\\xa0-\\xbf\\u0300-\\u036f${letters}]*$`)
+    .join('|'),
+)
+
 /**
  * Reads the names of an archive that don't say how they are written: UTF-8, or the signs of a Chinese Windows. They are
  * judged together, since a short Chinese name may look like proper UTF-8 by chance.
@@ -23,13 +30,6 @@ function readUtf8(name: Uint8Array): string | undefined {
     return undefined
   }
 }
-
-/** Nobody mixes letters of Latin, Greek, Cyrillic, Hebrew and Arabic in one name, or uses the odd ones among them. */
-const alphabets = new RegExp(
-  ['À-žƠơƯưǍ-ǜȘ-ț', 'Ά-ώ', 'Ѐ-ӿ', '֐-׿', '؀-ۿ']
-    .map((letters) => `^[\\0-\\x7f\\xa0-\\xbf\\u0300-\\u036f${letters}]*$`)
-    .join('|'),
-)
 
 /** What macOS packs beside people's own files. */
 export const isShadow = (name: string) => /(?:^|\/)(?:__MACOSX\/|\._[^/]*$|\.DS_Store$)/.test(name)

@@ -3,13 +3,13 @@
  * change never leads to a neighbouring day.
  */
 
+const dateKey = /^(\d{4})-(\d{2})-(\d{2})$/
+
 export function toDateKey(date: Date): string {
   return `${String(date.getFullYear()).padStart(4, '0')}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`
 }
 
 export const twoDigits = (value: number) => String(value).padStart(2, '0')
-
-const dateKey = /^(\d{4})-(\d{2})-(\d{2})$/
 
 /** Noon of that day. */
 export function parseLocalDateKey(key: string): Date {

@@ -1,5 +1,17 @@
 /* What a file is, by its name and its declared type. */
 
+const docxType = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'
+
+const languagesByType: Record<string, string> = {
+  'application/json': 'json',
+  'application/xml': 'xml',
+  'text/xml': 'xml',
+  'text/html': 'xml',
+  'text/css': 'css',
+  'text/javascript': 'javascript',
+  'application/javascript': 'javascript',
+}
+
 const words = (text: string) => text.trim().split(/\s+/)
 
 const videoExtensions = words('mp4 webm ogg ogv m4v mov mkv avi')
@@ -10,7 +22,6 @@ const textExtensions = words(`
 `)
 
 const textTypes = words('application/json application/xml application/javascript application/x-yaml application/x-sh')
-const docxType = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'
 
 const playable = {
   video: {
@@ -52,16 +63,6 @@ const languages: Record<string, string> = Object.fromEntries(
     json: 'json',
   }).flatMap(([language, extensions]) => words(extensions).map((extension) => [extension, language])),
 )
-
-const languagesByType: Record<string, string> = {
-  'application/json': 'json',
-  'application/xml': 'xml',
-  'text/xml': 'xml',
-  'text/html': 'xml',
-  'text/css': 'css',
-  'text/javascript': 'javascript',
-  'application/javascript': 'javascript',
-}
 
 type AttachmentPreviewKind = 'svg' | 'image' | 'video' | 'audio' | 'pdf' | 'docx' | 'text' | 'unsupported'
 type TextPreviewKind = 'svg' | 'markdown' | 'json' | 'csv' | 'code' | 'plain'

@@ -15,6 +15,10 @@ export const formatDay = form({ dateStyle: 'medium' })
 export const formatDayAndTime = form({ dateStyle: 'medium', timeStyle: 'short' })
 /** December 2026 */
 export const formatMonth = form({ year: 'numeric', month: 'long' })
+const twoDigits = { hour: '2-digit', minute: '2-digit' } as const
+const numericTime = { month: 'numeric', day: 'numeric', ...twoDigits } as const
+const numbers = new Intl.NumberFormat('en')
+let language: string | undefined
 
 /**
  * "5 minutes ago" for `days` days; "" for all that is older, and takes another form then. `say` has the words.
@@ -36,8 +40,6 @@ export function formatRelative(
 }
 
 export type Age = 'justNow' | 'minutesAgo' | 'hoursAgo' | 'daysAgo'
-
-const twoDigits = { hour: '2-digit', minute: '2-digit' } as const
 
 /** Beside a word that says what it is the time of: saved, written. */
 export const formatClock = form(twoDigits)
@@ -79,7 +81,6 @@ export const formatLongDayOfWeek = form({ month: 'long', day: 'numeric', weekday
 export const formatPlannedDay = form({ month: 'short', day: 'numeric', weekday: 'short' })
 export const formatMyDay = form({ month: 'long', day: 'numeric', weekday: 'short' })
 
-const numericTime = { month: 'numeric', day: 'numeric', ...twoDigits } as const
 const thisYear = form(numericTime)
 const otherYear = form({ year: 'numeric', ...numericTime })
 
@@ -97,12 +98,8 @@ export function formatRelativeHours(moment: Moment, now = Date.now()): string {
   return new Intl.RelativeTimeFormat(language, { numeric: 'auto' }).format(hours, 'hour')
 }
 
-const numbers = new Intl.NumberFormat('en')
-
 /** 12,345 */
 export const formatNumber = (value: number) => numbers.format(value)
-
-let language: string | undefined
 
 /** For `i18n` alone, which knows the language of the texts. */
 export function setDateLanguage(code: string): void {

@@ -17,11 +17,12 @@ export interface ZipEntry {
   read(): Uint8Array
 }
 
-export class ZipError extends Error {}
-
 const endMark = 0x06054b50
 const entryMark = 0x02014b50
 const longestEnd = 22 + 0xffff
+const step = 2 ** 11
+
+export class ZipError extends Error {}
 
 /**
  * Opens an archive without unpacking it. Its own claims are checked against the limits first, and hold afterwards: a
@@ -68,8 +69,6 @@ export function unzipWithin(bytes: Uint8Array, limits: ZipLimits = {}): Map<stri
     return content
   }
 }
-
-const step = 2 ** 11
 
 /** Ends as soon as an entry holds more than its claim, however much would follow. */
 function inflateWithin(data: Uint8Array, size: number): Uint8Array {

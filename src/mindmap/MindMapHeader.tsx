@@ -50,6 +50,11 @@ interface MindMapHeaderProps {
   onImportMarkdown: (() => void) | undefined
 }
 
+const styles: readonly { style: MindMapNodeStyle; icon: ReactNode }[] = [
+  { style: 'card', icon: <Square /> },
+  { style: 'minimal', icon: <TextAlignStart /> },
+]
+
 export function MindMapHeader({
   title,
   saveState,
@@ -188,11 +193,6 @@ function SaveMark({ state }: { state: SaveState }) {
     </span>
   )
 }
-
-const styles: readonly { style: MindMapNodeStyle; icon: ReactNode }[] = [
-  { style: 'card', icon: <Square /> },
-  { style: 'minimal', icon: <TextAlignStart /> },
-]
 
 /** Belongs to the map, as its layout does. */
 function MindMapNodeStyleToggle({ editor }: { editor: MindMapEditor }) {

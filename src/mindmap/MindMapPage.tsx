@@ -40,6 +40,15 @@ import './texts'
 
 const pendingKey = 'pendingOpenMindMapId'
 
+const shortcuts = [
+  ['Tab', 'shortcutAdd'],
+  ['F2', 'shortcutEdit'],
+  ['Del', 'shortcutDelete'],
+  ['Space', 'shortcutCollapse'],
+  ['Ctrl+Z', 'undo'],
+  ['Ctrl+Y', 'redo'],
+] as const
+
 export function MindMapPage() {
   const { t, i18n } = useTranslation()
   const list = useMindMapList()
@@ -328,12 +337,3 @@ function OpenMindMap({
     </main>
   )
 }
-
-const shortcuts = [
-  ['Tab', 'shortcutAdd'],
-  ['F2', 'shortcutEdit'],
-  ['Del', 'shortcutDelete'],
-  ['Space', 'shortcutCollapse'],
-  ['Ctrl+Z', 'undo'],
-  ['Ctrl+Y', 'redo'],
-] as const

@@ -16,6 +16,18 @@ const depthStyles: readonly DepthStyle[] = [
   { bg: '#fafafa', text: 'rgb(55,65,81)', border: '#e5e7eb' },
 ]
 
+/** One after the other, for the frames around several nodes. */
+export const boundaryColors = ['#6366f1', '#22c55e', '#f59e0b', '#ef4444', '#8b5cf6', '#06b6d4'] as const
+
+export const mindMapMarkers = [
+  { key: 'done', labelKey: 'mindMap.markerDone' },
+  { key: 'todo', labelKey: 'mindMap.markerTodo' },
+  { key: 'priority-high', labelKey: 'mindMap.markerPriorityHigh' },
+  { key: 'warning', labelKey: 'mindMap.markerWarning' },
+  { key: 'idea', labelKey: 'mindMap.markerIdea' },
+  { key: 'pin', labelKey: 'mindMap.markerPin' },
+] as const satisfies readonly { key: string; labelKey: TextKey }[]
+
 export const mindMapDepthStyle = (depth: number) => depthStyles[Math.min(depth, depthStyles.length - 1)] as DepthStyle
 
 const swatch = (bg: string, color = '#fff'): MindMapColors => ({ bg, color, border: bg })
@@ -79,15 +91,3 @@ export const mindMapThemes: readonly MindMapTheme[] = [
     ],
   },
 ]
-
-/** One after the other, for the frames around several nodes. */
-export const boundaryColors = ['#6366f1', '#22c55e', '#f59e0b', '#ef4444', '#8b5cf6', '#06b6d4'] as const
-
-export const mindMapMarkers = [
-  { key: 'done', labelKey: 'mindMap.markerDone' },
-  { key: 'todo', labelKey: 'mindMap.markerTodo' },
-  { key: 'priority-high', labelKey: 'mindMap.markerPriorityHigh' },
-  { key: 'warning', labelKey: 'mindMap.markerWarning' },
-  { key: 'idea', labelKey: 'mindMap.markerIdea' },
-  { key: 'pin', labelKey: 'mindMap.markerPin' },
-] as const satisfies readonly { key: string; labelKey: TextKey }[]

@@ -5,6 +5,8 @@ import { type Age, formatDay, formatRelative } from '@/lib/formatDate'
 import { createListeners } from '@/lib/listeners'
 
 const minute = 60_000
+const listeners = createListeners()
+let timer: ReturnType<typeof setTimeout> | undefined
 
 /** How long ago it was, for a week; the date after that. */
 export function formatRelativeTime(timestamp: string, translate: TFunction, now?: number): string {
@@ -27,9 +29,6 @@ export function RelativeTime(props: RelativeTimeProps) {
 export function RelativeTimeIn({ value, format = formatRelativeTime, t }: RelativeTimeProps & { t: TFunction }) {
   return <>{useSyncExternalStore(subscribe, () => format(value, t))}</>
 }
-
-const listeners = createListeners()
-let timer: ReturnType<typeof setTimeout> | undefined
 
 /** One clock for all of them. */
 function subscribe(listener: () => void): () => void {

@@ -5,6 +5,8 @@ import { type ConvertedNoteContent, cleanConvertedMarkdown, convertStoredNote } 
 import { t } from '@/i18n'
 import { showConfirmDialog } from '@/shell/feedback'
 
+const maxNamed = 12
+
 /** A note's text in the other format. What that format can't hold is named first; null when somebody keeps the note. */
 export async function convertNoteText(
   note: Pick<Note, 'content' | 'contentText' | 'contentFormat'>,
@@ -16,8 +18,6 @@ export async function convertNoteText(
   if (words.length === 0 && links.length === 0) return converted
   return (await agreesToLose({ words, links })) ? converted : null
 }
-
-const maxNamed = 12
 
 function agreesToLose({ words, links }: ConversionLoss): Promise<boolean> {
   function named(items: readonly string[]): string {

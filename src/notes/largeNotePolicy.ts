@@ -19,6 +19,10 @@ interface OpenedNote extends Note {
 
 type MaybeNote = Note | null | undefined
 
+const maxCached = 32
+/** Least recently used first. */
+const runtimeDecisionCache = new Map<string, { fingerprint: string; decision: EditorRuntimeDecision }>()
+
 export function isLargeRichTextSafeMode(note: MaybeNote): boolean {
   return !!(note as OpenedNote | null | undefined)?.__sornaLargeRichTextSafeMode
 }
@@ -58,10 +62,6 @@ export function applyLargeRichTextPolicy(note: Note, { isBeside = false } = {}):
   const opened: OpenedNote = { ...note, __sornaEditorRuntimeDecision: decision }
   return opened
 }
-
-const maxCached = 32
-/** Least recently used first. */
-const runtimeDecisionCache = new Map<string, { fingerprint: string; decision: EditorRuntimeDecision }>()
 
 /** Deciding reads the whole text, so an unchanged note keeps its answer. */
 export function getCachedRuntimeDecision(note: Note, format: ContentFormat): EditorRuntimeDecision {

@@ -20,6 +20,7 @@ interface CachedFirstOptions {
 }
 
 const serverTimeout = 2000
+const comparedFields = ['version', 'title', 'content', 'contentText', 'updatedAt'] as const
 
 /** The copy on this device when it is complete, so that opening needs no network; the server's follows behind it. */
 export async function loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated }: CachedFirstOptions): Promise<Note> {
@@ -77,8 +78,6 @@ interface RevalidatedNote {
   hasDraft: boolean
   pendingNoteId: string | null
 }
-
-const comparedFields = ['version', 'title', 'content', 'contentText', 'updatedAt'] as const
 
 /** Only a newer copy may replace what is on the screen, and only while nothing at all has happened to that. */
 export function shouldApplyRevalidatedNote({

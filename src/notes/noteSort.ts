@@ -12,6 +12,8 @@ export interface NoteListSort {
 const storageKey = 'sorna.noteList.sort'
 const fields: readonly NoteSortField[] = ['manual', 'updatedAt', 'createdAt', 'title']
 const fallback: NoteListSort = { by: 'manual', dir: 'desc' }
+const titles = new Intl.Collator(undefined, { sensitivity: 'base' })
+const ids = new Intl.Collator()
 
 export function loadNoteListSort(): NoteListSort {
   try {
@@ -34,9 +36,6 @@ export function chooseNoteSort(current: NoteListSort, by: NoteSortField): NoteLi
 }
 
 type Compare = (a: NoteListItem, b: NoteListItem) => number
-
-const titles = new Intl.Collator(undefined, { sensitivity: 'base' })
-const ids = new Intl.Collator()
 
 export function orderNoteListRows(
   notes: readonly NoteListItem[],

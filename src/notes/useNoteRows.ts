@@ -27,6 +27,17 @@ interface NoteRows {
 const reloadDelay = 300
 const changeDelay = 400
 
+const listedFields = [
+  'title',
+  'contentText',
+  'updatedAt',
+  'version',
+  'isPinned',
+  'isTrashed',
+  'notebookId',
+  'workspaceId',
+] as const
+
 /** The notes of the view, loaded whenever it changes and kept right by what the server tells. */
 export function useNoteRows(view: NoteListView): NoteRows {
   const actions = useAppActions()
@@ -96,17 +107,6 @@ function useNotebooksAtHand(): boolean {
   }, [refreshNotebooks])
   return hasNotebooks || hasAsked
 }
-
-const listedFields = [
-  'title',
-  'contentText',
-  'updatedAt',
-  'version',
-  'isPinned',
-  'isTrashed',
-  'notebookId',
-  'workspaceId',
-] as const
 
 function useServerNews(shown: { readonly current: { view: NoteListView } }, actions: AppActions): void {
   const getState = useAppSnapshot()

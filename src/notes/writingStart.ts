@@ -4,7 +4,9 @@ import { isTouchDevice } from '@/platform/isTouchDevice'
 /** Where the caret goes in a note just made: to its title while that says nothing yet, else into the text. */
 type WritingStart = 'title' | 'text'
 
+const endings = ['focusin', 'pointerdown'] as const
 let made: { noteId: string; start: WritingStart } | null = null
+let typed = ''
 
 /** For whoever makes a note, before opening it. */
 export function setWritingStart(noteId: string, start: WritingStart): void {
@@ -17,9 +19,6 @@ export const getWritingStart = (noteId: string) => (made?.noteId === noteId ? ma
 export function clearWritingStart(noteId: string): void {
   if (made?.noteId === noteId) made = null
 }
-
-let typed = ''
-const endings = ['focusin', 'pointerdown'] as const
 
 /**
  * For whoever begins to make a note: its writer goes on typing while the note is on its way. Nothing on the page has the

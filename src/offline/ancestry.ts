@@ -10,7 +10,13 @@ import { isTypedHere, keepTypedWords } from './typedWords'
  * moved through this very writer. Whether somebody else changed the text is told by the text itself: every edit carries
  * fingerprints of the texts it grew from.
  */
+
 const textFields = ['title', 'content', 'contentText', 'contentFormat'] as const
+/** Answers get lost when a connection breaks or just before it returns: keep both ends of a long row of attempts. */
+const keptAtEachEnd = 12
+/** The last ones used: an editor may stay on an old version for long while others write on. */
+const maxVersions = 12
+const known = new Map<string, Map<number, Ancestry>>()
 
 export function hasContentFields(payload: object | null | undefined): boolean {
   return textFields.some((field) => (payload as NotePayload | null | undefined)?.[field] != null)
@@ -27,9 +33,6 @@ export function markOf(text: { title?: unknown; content?: unknown }): TextMark {
 export const baseOf = (note: Pick<Note, 'title' | 'content'>): BaseMark => ({ ...markOf(note), titleText: note.title })
 
 const sameMark = (a: TextMark, b: TextMark) => a.title === b.title && a.content === b.content
-
-/** Answers get lost when a connection breaks or just before it returns: keep both ends of a long row of attempts. */
-const keptAtEachEnd = 12
 
 function addMark(passed: BaseMark[], mark: BaseMark): BaseMark[] {
   if (!mark.title && !mark.content) return passed
@@ -106,10 +109,6 @@ export function titleOver(
 }
 
 // ---- what this page knows, by note and server version ----
-
-/** The last ones used: an editor may stay on an old version for long while others write on. */
-const maxVersions = 12
-const known = new Map<string, Map<number, Ancestry>>()
 
 function versionsOf(noteId: string): Map<number, Ancestry> {
   const versions = known.get(noteId) ?? new Map<number, Ancestry>()

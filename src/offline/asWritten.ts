@@ -21,6 +21,9 @@ import { hasWaitingWords } from './shared/sharedNotes'
  * own words there: what is typed on those of others grows from them, and doesn't have to bring them along.
  */
 
+/** By note, as it was last read here with words of others. */
+const joinedNotes = new Map<string, Joined>()
+
 /** Texts of the note that wait for the server, in the order in which they go there. */
 export function listWaitingTexts(noteId: string): OfflineQueueItem[] {
   return loadOfflineQueue().filter(
@@ -38,9 +41,6 @@ interface Joined {
   note: Note
   ancestry: Ancestry
 }
-
-/** By note, as it was last read here with words of others. */
-const joinedNotes = new Map<string, Joined>()
 
 /**
  * The device's copy of a note, with all that waits for the server beside the text that this page goes on with. Where windows

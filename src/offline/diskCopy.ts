@@ -22,9 +22,15 @@ const startTimeout = 3000
 /** By then, what a window has written while it closed is known to the others. */
 const partingDelay = 100
 
+/** What this room and the cellar keep; local storage holds choices, too. */
+const keptKeys =
+  /^sorna-(?:draft-|confirmed-draft-|typed-draft-|note-sync-conflicts|offline-queue|offline-id-map|shared-text|kept:)/
+
 const waiting = new Map<string, { text: string | null; time: number }>()
 let opening: Promise<IDBPDatabase<DiskSchema>> | null = null
 let isWriting = false
+/** What lies on the disk, while local storage is full. Only this page sees it, and the next one after its start. */
+const unplaced = new Map<string, string>()
 
 /** To be called after the same change of local storage. `null`: the key was removed. */
 export function copyToDisk(key: string, text: string | null): void {
@@ -79,9 +85,6 @@ function openDisk(): Promise<IDBPDatabase<DiskSchema>> {
   return opening
 }
 
-/** What lies on the disk, while local storage is full. Only this page sees it, and the next one after its start. */
-const unplaced = new Map<string, string>()
-
 /** For the few words without which nobody would look for what lies in another database. */
 export function keepOnDiskAlone(key: string, text: string): void {
   unplaced.set(key, text)
@@ -133,10 +136,6 @@ export async function recoverFromDisk(): Promise<void> {
   tellRecovered()
   onPageGone(() => setTimeout(() => void catchUp(), partingDelay))
 }
-
-/** What this room and the cellar keep; local storage holds choices, too. */
-const keptKeys =
-  /^sorna-(?:draft-|confirmed-draft-|typed-draft-|note-sync-conflicts|offline-queue|offline-id-map|shared-text|kept:)/
 
 /**
  * A page that is left in the middle of a write takes that write along: local storage has the words, and nothing else. The

@@ -69,9 +69,14 @@ type WrittenDown = NoteDraft & { record?: string }
 
 const maxAgeMs = 30 * 86_400_000
 const ACKNOWLEDGED_DRAFT_CLEAR_GRACE_MS = 10_000
-
+const longEnough = 50_000
+const delay = 4000
 /** Long notes: parsing the same text again on every save is felt while typing. */
 let lastRead: { raw: string; whole: WrittenDown; change: string | null; draft: NoteDraft } | null = null
+let written = 0
+const pauses = new Map<string, ReturnType<typeof setTimeout>>()
+const acknowledged = new Set<string>()
+const clearTimers = new Map<string, ReturnType<typeof setTimeout>>()
 
 function readSlot(slot: string): NoteDraft | null {
   try {
@@ -126,9 +131,6 @@ function writeSlot(slot: string, draft: NoteDraft): boolean {
   }
 }
 
-const longEnough = 50_000
-let written = 0
-
 function writeWhole(slot: string, draft: NoteDraft): void {
   const isLong = draft.content.length >= longEnough
   const whole: WrittenDown = { ...draft, record: isLong ? `${pageId}:${++written}` : undefined }
@@ -137,9 +139,6 @@ function writeWhole(slot: string, draft: NoteDraft): void {
   removeKey(draftChangePrefix + slot)
   lastRead = { raw, whole, change: null, draft: whole }
 }
-
-const delay = 4000
-const pauses = new Map<string, ReturnType<typeof setTimeout>>()
 
 /**
  * While somebody writes in a long note, only what they change is written down each second. `false`: there is no whole
@@ -375,9 +374,6 @@ export function takeOverDraft(draft: NoteDraft): void {
 }
 
 // ---- confirmation and clearing ----
-
-const acknowledged = new Set<string>()
-const clearTimers = new Map<string, ReturnType<typeof setTimeout>>()
 
 function cancelDraftClear(noteId: string): void {
   clearTimeout(clearTimers.get(noteId))

@@ -30,11 +30,19 @@ const maxNotes = 10
 const textsKept = 4
 /** Somebody else who signs in here may have words that wait, too. */
 const keptTime = 7 * 86_400_000
-
+const baseTimeout = 3000
 let opening: Promise<IDBPDatabase<TextsSchema>> | null = null
 
 /** By note, the last ones used at the end. */
 const held = new Map<string, Map<string, string>>()
+/** What the server has held, by note: fingerprints of its versions. */
+const serverTexts = new Map<string, Map<number, string>>()
+/** By note. */
+const dueBases = new Map<string, { fingerprint: string; content: string; timer: ReturnType<typeof setTimeout> }>()
+/** What this page's own texts were written on, by note and fingerprint, the last ones at the end. */
+const written = new Map<string, Map<string, string>>()
+/** What this page has in the database, by place. */
+const kept = new Map<string, string[]>()
 
 /** Costs no more than the reference, for as long as few others came since. */
 export function holdText(noteId: string, content: unknown): void {
@@ -44,9 +52,6 @@ export function holdText(noteId: string, content: unknown): void {
   moveToEnd(texts, fingerprint, content, maxTexts)
   moveToEnd(held, noteId, texts, maxNotes)
 }
-
-/** What the server has held, by note: fingerprints of its versions. */
-const serverTexts = new Map<string, Map<number, string>>()
 
 export function holdServerText({ id, version, content }: Pick<Note, 'id' | 'version' | 'content'>): void {
   holdText(id, content)
@@ -90,10 +95,6 @@ export function keepBase(noteId: string, ancestry: Ancestry | undefined): void {
   }
 }
 
-const baseTimeout = 3000
-/** By note. */
-const dueBases = new Map<string, { fingerprint: string; content: string; timer: ReturnType<typeof setTimeout> }>()
-
 /**
  * The same for words that are still being typed: most are on the server before it would matter, and with each of their
  * saves they grow from another text. Until then this device's copy of the note stands in for it.
@@ -119,9 +120,6 @@ export function keepDueBase(noteId: string): void {
   keepText('base', noteId, due)
 }
 
-/** What this page's own texts were written on, by note and fingerprint, the last ones at the end. */
-const written = new Map<string, Map<string, string>>()
-
 /**
  * It may reach the server though its answer doesn't. `ancestry`, of what was typed here: all windows of this device know
  * their words again by what was under them.
@@ -143,9 +141,6 @@ export function keepSent(noteId: string, content: unknown, ancestry?: Ancestry):
   if (others !== undefined) keepText('under', noteId, { fingerprint: writtenOn, content: others })
   keepText('sent', noteId, { fingerprint, content, writtenOn })
 }
-
-/** What this page has in the database, by place. */
-const kept = new Map<string, string[]>()
 
 function keepText(
   kind: 'base' | 'sent' | 'under',

@@ -16,6 +16,7 @@ export const draftChangePrefix = 'sorna-typed-draft-'
 export const conflictsKey = 'sorna-note-sync-conflicts:v1'
 /** Words of all other rooms (`cellar.ts`). */
 export const cellarPrefix = 'sorna-kept:v1:'
+const lenders = new Set<() => void>()
 
 export function readJson<T>(key: string): T | null {
   try {
@@ -111,8 +112,6 @@ export function readConfirmed(slot: string, draft: { title?: string; content?: s
 export function isConfirmedSlot(slot: string, draft: { title?: string; content?: string }): boolean {
   return readConfirmed(slot, draft) !== null
 }
-
-const lenders = new Set<() => void>()
 
 /** `lend`: gives up some of what only mirrors the server, when words find no room. */
 export function lendRoom(lend: () => void): void {

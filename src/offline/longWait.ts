@@ -10,6 +10,8 @@ import { listWaitingSharedNotes } from './shared/sharedNotes'
 const patience = 8000
 /** Who writes on over the same line will soon have something waiting again. */
 const restDelay = 5000
+const none: LongWait = { count: 0, switchedOffCount: 0 }
+let waiting: Waiting = { ...none, versions: new Map() }
 
 /** Tells when a wait has become long, and when it is over. */
 export function createPatience(tell: (isLong: boolean) => void) {
@@ -55,12 +57,9 @@ interface LongWait {
   switchedOffCount: number
 }
 
-const none: LongWait = { count: 0, switchedOffCount: 0 }
-
 /** What has waited for long on this device. */
 export const longWait = createValue(none)
 
-let waiting: Waiting = { ...none, versions: new Map() }
 const wait = createPatience((isLong) => longWait.set(isLong ? waiting : none))
 
 /** For as long as somebody is signed in. */

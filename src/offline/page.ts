@@ -5,6 +5,16 @@ import { createListeners } from '@/lib/listeners'
  * Several windows share one storage. Each page has an id, marks what it writes with it, and knows which others are open.
  */
 
+const lockPrefix = 'sorna-page:'
+/** Browsers lend locks to safe pages alone. */
+const locks = typeof navigator === 'undefined' ? undefined : (navigator as { locks?: LockManager }).locks
+const others = new Set<string>()
+let channel: BroadcastChannel | null = null
+let release: (() => void) | null = null
+let joining: Promise<void> | null = null
+const watched = new Set<string>()
+const partings = createListeners()
+
 /** A version-4 UUID, also where the page has no secure context. */
 export function createClientUuid(): string {
   if (typeof crypto !== 'undefined' && typeof crypto.randomUUID === 'function') return crypto.randomUUID()
@@ -31,9 +41,6 @@ type PageMessage =
   | { kind: Greeting; page: string; hasLock?: boolean }
   | { kind: 'event'; page: string; to: string; name: SornaEvent; detail: unknown }
 
-const others = new Set<string>()
-let channel: BroadcastChannel | null = null
-
 export const isOtherPageOpen = (page: string | undefined) => page !== undefined && others.has(page)
 
 export const areOthersOpen = () => others.size > 0
@@ -43,13 +50,6 @@ export function dispatchToPage(page: string | undefined, name: SornaEvent, detai
   if (page === undefined || page === pageId) window.dispatchEvent(new CustomEvent(name, { detail }))
   else channel?.postMessage({ kind: 'event', page: pageId, to: page, name, detail } satisfies PageMessage)
 }
-
-const lockPrefix = 'sorna-page:'
-/** Browsers lend locks to safe pages alone. */
-const locks = typeof navigator === 'undefined' ? undefined : (navigator as { locks?: LockManager }).locks
-let release: (() => void) | null = null
-
-let joining: Promise<void> | null = null
 
 /** Settles once the pages are known that were there before. */
 export function joinOtherPages(): Promise<void> {
@@ -93,8 +93,6 @@ async function join(): Promise<void> {
   }
 }
 
-const watched = new Set<string>()
-
 function meet(page: string, hasLock: boolean): void {
   others.add(page)
   if (!hasLock || watched.has(page)) return
@@ -105,8 +103,6 @@ function meet(page: string, hasLock: boolean): void {
     part(page)
   })
 }
-
-const partings = createListeners()
 
 /** Another page has gone, and may have left words that nobody looks after. Every page that is open hears of it. */
 export const onPageGone = partings.add

@@ -6,6 +6,13 @@ import { addressKey } from '@/lib/webOrigin'
  */
 
 const loopbackHosts = ['127.0.0.1', 'localhost', '[::1]']
+const leftKey = 'sorna-left-accounts'
+/** Copies of what the server has, in local storage: server, user and workspace follow. */
+const mirrors = /^sorna-task-(?:offline|plans):v\d+:[^:]*:([^:]*):([^:]*)$/
+let lastSignedIn: string | null = null
+const writers = new Map<string, string>()
+/** There was no room to write it down. */
+let unwritten: LeftAccount | null = null
 
 export function getServerScope(): string {
   const stored = readStorage('sorna-server-url')
@@ -52,8 +59,6 @@ export interface Account {
 
 export const scopeOf = ({ server, userId }: Account) => `${segment(server)}:${segment(userId)}`
 
-let lastSignedIn: string | null = null
-
 /** The storage segment of the current server and user: `<server>:<user>`. */
 export function getOfflineScope(): string {
   const user = getUserOfToken()
@@ -68,8 +73,6 @@ export function getOfflineScope(): string {
 export const getAnonymousScope = () => `${segment(getServerScope())}:anonymous`
 
 export const isAnonymousScope = (scope: string) => scope.endsWith(':anonymous')
-
-const writers = new Map<string, string>()
 
 /** Under whose name a write of this note is queued: a save that fails late may outlive its session. */
 export const getWriterScope = (noteId: string) => writers.get(noteId) ?? getOfflineScope()
@@ -86,15 +89,10 @@ export async function asCurrentWriter<T>(noteId: string, save: () => Promise<T>)
 
 // ---- accounts that have left this device ----
 
-const leftKey = 'sorna-left-accounts'
-
 export interface LeftAccount extends Account {
   /** Notes for which something waits for the server. */
   unsent: string[]
 }
-
-/** There was no room to write it down. */
-let unwritten: LeftAccount | null = null
 
 export function listLeftAccounts(): LeftAccount[] {
   let written: LeftAccount[] = []
@@ -125,9 +123,6 @@ export function unmarkLeftAccount(account: Account): void {
   if (others.length > 0) localStorage.setItem(leftKey, JSON.stringify(others))
   else localStorage.removeItem(leftKey)
 }
-
-/** Copies of what the server has, in local storage: server, user and workspace follow. */
-const mirrors = /^sorna-task-(?:offline|plans):v\d+:[^:]*:([^:]*):([^:]*)$/
 
 export function dropMirrors(userId: string, isLeft: (workspaceId: string) => boolean): void {
   const owner = encodeURIComponent(userId.toLowerCase())

@@ -33,6 +33,11 @@ let known: Known | null = null
 const loads = new Map<string, Load>()
 /** A server that has stopped answering must not keep later loads waiting. */
 const loadTimeout = 15_000
+const clientKey = 'sorna-lists-client'
+/** Together with what is new in the next moment. */
+const storingDelay = 2000
+const piece = 200
+let storing: ReturnType<typeof setTimeout> | undefined
 
 /** As the server has it now. null: the server is of a time before such answers. */
 export function readSpaceListing(workspaceId: string): Promise<SpaceListing | null> {
@@ -115,8 +120,6 @@ function setStoredListing(workspaceId: string, listing: SpaceListing): void {
   if (known?.space === spaceKey(workspaceId)) known.stored = listing
 }
 
-const clientKey = 'sorna-lists-client'
-
 /** By it the server knows how long deletions have to be remembered for this device. */
 function getClientId(): string {
   try {
@@ -129,10 +132,6 @@ function getClientId(): string {
 }
 
 // ---- the local store follows ----
-
-/** Together with what is new in the next moment. */
-const storingDelay = 2000
-let storing: ReturnType<typeof setTimeout> | undefined
 
 function storeSoon(workspaceId: string): void {
   clearTimeout(storing)
@@ -214,8 +213,6 @@ function isOf(
     (workspaceId ?? null) === own?.workspaceId || (!workspaceId && userId !== own?.userId && own?.workspaceId === null)
   )
 }
-
-const piece = 200
 
 /** Once: the device has notes of the space, and nobody knows what they were brought with. */
 async function lookThrough(

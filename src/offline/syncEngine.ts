@@ -62,6 +62,9 @@ export const SYNC_SNAPSHOT_APPLIED_EVENT = 'sorna:sync-snapshot-applied'
 
 // ---- state ----
 
+const leftAgainDelay = 10_000
+const forgettingTimeout = 3000
+const forgettingDelay = 60_000
 let state: SyncEngineState = 'idle'
 let lastError: string | null = null
 let lastSyncAt: number | null = null
@@ -70,6 +73,13 @@ let lacksWritesAlone = false
 
 const summaryListeners = createListeners<[summary: SyncSummary]>()
 let followsQueue = false
+/** null: not known yet, so nobody has left any. */
+let memberships: readonly string[] | null = null
+/** Something of a workspace that the user has left may still be on the device. */
+let hasLeftSome = false
+let pulling = Promise.resolve()
+let nextPull: Promise<void> | null = null
+let leftTimer: ReturnType<typeof setTimeout> | undefined
 
 export const getSyncSummary = (): SyncSummary => ({ state, lastError, ...countWork(), lastSyncAt })
 
@@ -170,12 +180,6 @@ async function findUnshared(notes: readonly LocalNote[]): Promise<string[]> {
   return notes.filter(({ id }) => !named.has(id)).map(({ id }) => id)
 }
 
-/** null: not known yet, so nobody has left any. */
-let memberships: readonly string[] | null = null
-
-/** Something of a workspace that the user has left may still be on the device. */
-let hasLeftSome = false
-
 /** The workspaces that the user belongs to, and those at the last look. What the device holds of others goes. */
 export function setMemberships(workspaceIds: readonly string[], before: readonly string[] = []): void {
   const hasLeft = (memberships ?? before).some((id) => !workspaceIds.includes(id))
@@ -240,9 +244,6 @@ async function dropLeftWorkspaces(): Promise<void> {
   hasLeftSome = left.some(({ id }) => waiting.has(id))
   if (!hasLeftSome) await forgetListings((workspaceId) => isLeft({ id: '', workspaceId }))
 }
-
-let pulling = Promise.resolve()
-let nextPull: Promise<void> | null = null
 
 /**
  * On a slow line several runs at once would each bring the same lists, and none in time. Whoever asks before the server
@@ -408,9 +409,6 @@ export async function sendWaitingNotes(): Promise<ReadonlySet<string>> {
   return new Set([...queued, ...listWaitingSharedNotes()])
 }
 
-const leftAgainDelay = 10_000
-let leftTimer: ReturnType<typeof setTimeout> | undefined
-
 /** What windows that are gone had only in the copies of shared notes, and in drafts. */
 export async function sendLeftWords(): Promise<void> {
   clearTimeout(leftTimer)
@@ -427,9 +425,6 @@ export async function sendLeftWords(): Promise<void> {
   clearTimeout(leftTimer)
   leftTimer = setTimeout(() => void sendLeftWords(), leftAgainDelay)
 }
-
-const forgettingTimeout = 3000
-const forgettingDelay = 60_000
 
 /**
  * For whoever signs out for good: nothing of theirs stays here but words that still wait for the server, with their notes.

@@ -15,6 +15,9 @@ interface EditorErrorBoundaryState {
   resetKey: string
 }
 
+/** Web views of old phones lack these list operations. */
+const missingOperation = /\.(findLast(Index)?|toSorted|toReversed)\s+is not a function/i
+
 /** An editor that can't draw its note leaves an explanation and a way to try again, not a blank pane. */
 export class EditorErrorBoundary extends Component<EditorErrorBoundaryProps, EditorErrorBoundaryState> {
   override state: EditorErrorBoundaryState = { error: null, resetKey: this.props.resetKey }
@@ -66,9 +69,6 @@ function EditorFailure({ error, onRetry }: { error: Error; onRetry(): void }) {
     </div>
   )
 }
-
-/** Web views of old phones lack these list operations. */
-const missingOperation = /\.(findLast(Index)?|toSorted|toReversed)\s+is not a function/i
 
 function BadContentHint() {
   const { t } = useTranslation()

@@ -24,6 +24,9 @@ interface NoteNoticeProps {
   actions: NoteActions
 }
 
+const short: Measure = { canSplit: false }
+let measured = { ...short, noteId: '', length: 0 }
+
 /**
  * One line above the title for a note that takes no text, or soon won't: why, and the ways out.
  * Another one while nothing keeps what is being typed.
@@ -86,9 +89,6 @@ interface Measure {
   limit?: 'near' | 'passed'
   canSplit: boolean
 }
-
-const short: Measure = { canSplit: false }
-let measured = { ...short, noteId: '', length: 0 }
 
 /** Reading the whole text takes a moment: it is done again after some pages, and near the limit after some lines. */
 function measure(note: Note): Measure {

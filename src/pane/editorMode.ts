@@ -14,6 +14,8 @@ type EditorKind = 'markdown' | 'html-preview' | 'tiptap' | 'large-text'
 export type EditorMode = 'md' | 'tiptap'
 
 const storageKey = 'sorna.editor_mode'
+const beginsWithTag = /^[\s\uFEFF\u200B\u200C\u200D]*</
+let override: EditorMode | null = null
 
 export function getEditorKind(note: Note): EditorKind {
   if (isLargeRichTextSafeMode(note)) return 'large-text'
@@ -22,8 +24,6 @@ export function getEditorKind(note: Note): EditorKind {
 }
 
 export const getEditorModeForKind = (kind: EditorKind): EditorMode => (kind === 'markdown' ? 'md' : 'tiptap')
-
-const beginsWithTag = /^[\s\uFEFF\u200B\u200C\u200D]*</
 
 /** Its formatting would not survive the rich-text editor. */
 export function isHtmlNote(note: Note): boolean {
@@ -38,8 +38,6 @@ export function getPaneKey(note: Note): string {
   const kind = getEditorKind(note)
   return `${note.id}:${kind === 'html-preview' ? 'tiptap' : kind}`
 }
-
-let override: EditorMode | null = null
 
 export function setEditorModeOverride(mode: EditorMode | null): void {
   override = mode

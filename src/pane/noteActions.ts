@@ -25,6 +25,9 @@ export interface NoteActions {
   restore(): Promise<void>
 }
 
+const ownKeys =
+  'input, textarea, select, [contenteditable=""], [contenteditable="true"], [role="dialog"], [role="menu"]'
+
 /** What the controls around an open note do with it. Always the same functions. */
 export function useNoteActions(currentController: NoteController): NoteActions {
   const app = useAppActions()
@@ -108,9 +111,6 @@ export function useNoteActions(currentController: NoteController): NoteActions {
     }
   }, [app, getState, openTab, context])
 }
-
-const ownKeys =
-  'input, textarea, select, [contenteditable=""], [contenteditable="true"], [role="dialog"], [role="menu"]'
 
 /** The Delete key asks whether to trash the open note, unless something that takes keys itself has the focus. */
 export function useDeleteKey(isOn: boolean, ask: () => void): void {

@@ -305,6 +305,24 @@ declare global {
   }
 }
 
+const notSupported = { ok: false, reason: 'not-supported' } as const
+
+const folderSyncMembers = [
+  'getConfigs',
+  'saveConfig',
+  'removeConfig',
+  'selectFolder',
+  'runNow',
+  'getPendingUploads',
+  'getUploadFile',
+  'markUploadResult',
+  'appendLog',
+  'getLogs',
+  'getIndex',
+] as const
+
+const lacksMember = { ok: false, error: 'not-supported' } as const
+
 export const getDesktopBridge = () => (typeof window === 'undefined' ? null : (window.sornaDesktop ?? null))
 
 export const isDesktopApp = () => getDesktopBridge() !== null
@@ -319,8 +337,6 @@ export function canDesktop(...abilities: DesktopAbility[]): boolean {
     return (member ? found?.[member] : found) !== undefined
   })
 }
-
-const notSupported = { ok: false, reason: 'not-supported' } as const
 
 /** The shell's own sign-in, as it answers; nothing where it has none. */
 export const getDesktopLocalAuth = async (): Promise<unknown> => getDesktopBridge()?.getLocalAuth?.()
@@ -398,27 +414,11 @@ export function getDesktopFolderSync(): DesktopFolderSync | null {
   return isDesktop ? whole(folderSync, ...folderSyncMembers) : null
 }
 
-const folderSyncMembers = [
-  'getConfigs',
-  'saveConfig',
-  'removeConfig',
-  'selectFolder',
-  'runNow',
-  'getPendingUploads',
-  'getUploadFile',
-  'markUploadResult',
-  'appendLog',
-  'getLogs',
-  'getIndex',
-] as const
-
 export const getDesktopAppInfo = async () => (await getDesktopBridge()?.getAppInfo?.()) ?? null
 
 export const getDesktopDiagnostics = async () => (await getDesktopBridge()?.getDiagnosticsInfo?.()) ?? null
 
 export const getDesktopDataDirInfo = async () => (await getDesktopBridge()?.dataDir?.getInfo?.()) ?? null
-
-const lacksMember = { ok: false, error: 'not-supported' } as const
 
 export async function openDesktopDataDir(): Promise<{ ok: boolean; reason?: string }> {
   return (await getDesktopBridge()?.openDataDir?.()) ?? notSupported

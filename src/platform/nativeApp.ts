@@ -4,6 +4,10 @@ interface NativeLayer {
   PluginHeaders?: { name: string }[]
 }
 
+/** Files cross to the phone as text, which a long video would break. */
+export const maxPhoneFile = 50 * 2 ** 20
+const plugins = new Map<string, unknown>()
+
 /** The page runs inside the phone app. */
 export function isNativeApp(): boolean {
   try {
@@ -31,9 +35,6 @@ export const hasNativePlugin = (name: string) => !!nativeLayer()?.PluginHeaders?
 
 export const isAndroidApp = () => isNativeApp() && getNativePlatform() === 'android'
 
-/** Files cross to the phone as text, which a long video would break. */
-export const maxPhoneFile = 50 * 2 ** 20
-
 /** It takes files of the page. False in an older app, which has to save as before. */
 export const hasMediaStore = () => isAndroidApp() && hasNativePlugin('MediaStoreSave')
 
@@ -48,8 +49,6 @@ export async function hideNativeSplashScreen(): Promise<void> {
   // An app without the plug-in takes the picture away by itself.
   await withPlugin('SplashScreen', hide).catch(() => {})
 }
-
-const plugins = new Map<string, unknown>()
 
 /** An app without the plug-in rejects. It is lent, not returned: a promise would take it for another promise. */
 export async function withPlugin<Plugin, Answer>(

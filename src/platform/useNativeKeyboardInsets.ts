@@ -2,6 +2,8 @@ import { useEffect } from 'react'
 import { keepCaretInView } from './keepCaretInView'
 import { isHarmonyOS, isNativeApp, onSoftKeyboard } from './nativeApp'
 
+const settled = 1000
+
 /** In the phone app: the page ends where the keyboard begins (`--page-height`), and the focused field stays in view. */
 export function useNativeKeyboardInsets(): void {
   useEffect(() => {
@@ -35,8 +37,6 @@ export function useNativeKeyboardInsets(): void {
     }
   }, [])
 }
-
-const settled = 1000
 
 /**
  * How much of the page lies behind the keyboard. Some systems lay it over the page; others make the page smaller for it,

@@ -28,6 +28,28 @@ const switches = [
   ['enableNoteTabs', 'settings.enableNoteTabs', 'settings.enableNoteTabsDesc'],
 ] as const
 
+/** They belong to this device, and the trees follow at once. */
+const treeSwitches: readonly TreeSwitch[] = [
+  {
+    marker: 'mobile-knowledge-tree',
+    label: 'settings.mobileKnowledgeTreeMode',
+    useChecked: () => useMobileTreeViewMode() === 'tree',
+    write: (checked) => setMobileTreeViewMode(checked ? 'tree' : 'navigator'),
+  },
+  {
+    marker: 'mobile-knowledge-tree-compact',
+    label: 'settings.mobileKnowledgeTreeCompact',
+    useChecked: useMobileTreeCompact,
+    write: setMobileTreeCompact,
+  },
+  {
+    marker: 'desktop-knowledge-tree',
+    label: 'settings.desktopKnowledgeTreeMode',
+    useChecked: () => useDesktopTreeViewMode() === 'quick',
+    write: (checked) => setDesktopTreeViewMode(checked ? 'quick' : 'tree'),
+  },
+]
+
 export function SwitchesPanel({ isAdmin }: { isAdmin: boolean }) {
   const { t } = useTranslation()
   const { prefs, setPref } = useUserPreferences()
@@ -89,28 +111,6 @@ interface TreeSwitch {
   useChecked(): boolean
   write(checked: boolean): void
 }
-
-/** They belong to this device, and the trees follow at once. */
-const treeSwitches: readonly TreeSwitch[] = [
-  {
-    marker: 'mobile-knowledge-tree',
-    label: 'settings.mobileKnowledgeTreeMode',
-    useChecked: () => useMobileTreeViewMode() === 'tree',
-    write: (checked) => setMobileTreeViewMode(checked ? 'tree' : 'navigator'),
-  },
-  {
-    marker: 'mobile-knowledge-tree-compact',
-    label: 'settings.mobileKnowledgeTreeCompact',
-    useChecked: useMobileTreeCompact,
-    write: setMobileTreeCompact,
-  },
-  {
-    marker: 'desktop-knowledge-tree',
-    label: 'settings.desktopKnowledgeTreeMode',
-    useChecked: () => useDesktopTreeViewMode() === 'quick',
-    write: (checked) => setDesktopTreeViewMode(checked ? 'quick' : 'tree'),
-  },
-]
 
 function TreeSwitchRow({ marker, label, useChecked, write }: TreeSwitch) {
   const { t } = useTranslation()

@@ -20,6 +20,7 @@ import './texts'
 
 /** That of `h-11`. */
 const rowHeight = 44
+const tones = { success: 'bg-success-muted', danger: 'bg-danger-muted' }
 
 /** Takes notes from one space into another: chosen on the left, sent on the right, and checked before anything happens. */
 export function NoteTransferDialog({ onClose }: { onClose(): void }) {
@@ -283,8 +284,6 @@ function Outcome({ transfer }: { transfer: NoteTransfer }) {
     </Box>
   )
 }
-
-const tones = { success: 'bg-success-muted', danger: 'bg-danger-muted' }
 
 function Box({ tone, title, children }: { tone: keyof typeof tones; title: string; children: ReactNode }) {
   const box = useRef<HTMLDivElement>(null)

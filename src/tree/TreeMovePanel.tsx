@@ -26,6 +26,8 @@ interface TreeMovePanelProps {
   onClose(): void
 }
 
+const entry = 'ui-row disabled:cursor-not-allowed disabled:opacity-50'
+
 /** Where a node may go: the same as dragging it, for fingers and keyboards. */
 export function TreeMovePanel({ node, accessible, grouping, rowHeight, onMove, onClose }: TreeMovePanelProps) {
   const { t } = useTranslation()
@@ -100,5 +102,3 @@ export function TreeMovePanel({ node, accessible, grouping, rowHeight, onMove, o
     </div>
   )
 }
-
-const entry = 'ui-row disabled:cursor-not-allowed disabled:opacity-50'

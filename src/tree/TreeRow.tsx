@@ -7,6 +7,9 @@ import { isSharedRoot, type KnowledgeTreeNode } from './model'
 import { nodeTitle } from './nodeTitle'
 import type { TreeVariant } from './useTreeNodes'
 
+/** Not the kit's part: with a tooltip of its own around each, rows would come later while somebody scrolls. */
+const rowButton = 'ui-icon-button size-[22px] pointer-coarse:size-9 max-md:text-faint'
+
 export function NodeIcon({ node }: { node: Pick<KnowledgeTreeNode, 'nodeType' | 'icon'> }) {
   if (node.nodeType === 'folder' && node.icon) {
     return (
@@ -156,6 +159,3 @@ export const TreeRow = memo(function TreeRow({
     </div>
   )
 })
-
-/** Not the kit's part: with a tooltip of its own around each, rows would come later while somebody scrolls. */
-const rowButton = 'ui-icon-button size-[22px] pointer-coarse:size-9 max-md:text-faint'

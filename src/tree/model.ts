@@ -47,6 +47,7 @@ const byTitle = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base
 const plainly = new Intl.Collator().compare
 
 const times = new Map<string, number>()
+const indexes = new WeakMap<readonly KnowledgeTreeNode[], TreeIndex>()
 
 export function compareTreeNodes(a: KnowledgeTreeNode, b: KnowledgeTreeNode, mode: TreeSortMode): number {
   return (
@@ -127,8 +128,6 @@ export function collectDescendantIds(id: string, children: TreeChildren): Set<st
 }
 
 type TreeIndex = ReadonlyMap<string, KnowledgeTreeNode>
-
-const indexes = new WeakMap<readonly KnowledgeTreeNode[], TreeIndex>()
 
 /** Made once for each list, which never changes: with every save of anybody, somebody asks for a node. */
 export function indexTreeNodes(nodes: readonly KnowledgeTreeNode[]): TreeIndex {

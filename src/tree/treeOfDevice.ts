@@ -18,6 +18,9 @@ const nothing = {
   canDownload: false,
 }
 
+const plain = { isExpanded: 0, isPinned: 0, isFavorite: 0, isDeleted: 0, isPasswordProtected: 0 } as const
+const access = { source: 'owner', capabilities: nothing }
+
 /** The current space as far as this device has it, for a start without the server. Documents hang on their folders. */
 export async function readTreeOfDevice(): Promise<KnowledgeTreeNode[]> {
   const { getAllNotebooks, getAllNotes } = apiServices()
@@ -84,9 +87,6 @@ function asWritten(
     title === node.title && isPinned === node.isPinned && isFavorite === node.isFavorite && parentId === node.parentId
   return isSame ? node : { ...node, title, isPinned, isFavorite, parentId }
 }
-
-const plain = { isExpanded: 0, isPinned: 0, isFavorite: 0, isDeleted: 0, isPasswordProtected: 0 } as const
-const access = { source: 'owner', capabilities: nothing }
 
 function folderNode(folder: Notebook, parentId: string | null): KnowledgeTreeNode {
   const { id, name, icon, sortOrder, isPasswordProtected = 0 } = folder

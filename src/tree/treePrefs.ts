@@ -18,6 +18,7 @@ const keys = {
   mobileCompact: 'sorna.mobileKnowledgeTree.compact.v1',
 }
 
+const maxRecent = 100
 /** Set where storage refuses a choice: it then lasts as long as the page. */
 const unstored = new Map<string, string>()
 
@@ -92,8 +93,6 @@ export interface RecentNodeEntry {
   /** Milliseconds since the epoch. */
   openedAt: number
 }
-
-const maxRecent = 100
 
 export function readRecentNodes(): RecentNodeEntry[] {
   try {

@@ -12,6 +12,9 @@ import { type TreeState, treeStore } from './treeStore'
 
 export type TreeVariant = 'desktop' | 'mobile'
 
+/** One change on the server comes as several messages, and its sender has often asked for the new list already. */
+const messageDelay = 300
+
 /** Only the tree of the present layout follows what happens. */
 export const useTreeSurfaceActive = (variant: TreeVariant) => useIsPhone() === (variant === 'mobile')
 
@@ -29,9 +32,6 @@ export function useUnlockedFolderIds(): ReadonlySet<string> {
   useEffect(() => on('sorna:knowledge-tree-password-session-changed', () => setIds(getUnlockedFolderIds())), [])
   return ids
 }
-
-/** One change on the server comes as several messages, and its sender has often asked for the new list already. */
-const messageDelay = 300
 
 function followTree(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined

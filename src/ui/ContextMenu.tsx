@@ -45,12 +45,12 @@ interface ContextMenuProps {
   hint?: string
 }
 
+const hoverDelay = 150
+
 /** The menu at the pointer's place. Its owner opens and closes it, and does what was chosen. */
 export function ContextMenu({ open, ...rest }: ContextMenuProps) {
   return open ? createPortal(<OpenMenu {...rest} />, document.body) : null
 }
-
-const hoverDelay = 150
 
 function OpenMenu({ x, y, items, menuRef, onAction, header, hint }: Omit<ContextMenuProps, 'open'>) {
   const ownRef = useRef<HTMLDivElement>(null)

@@ -22,7 +22,11 @@ interface TooltipProviderProps {
   children: ReactNode
 }
 
+const delay = 450
+/** After one tooltip has shown, its neighbours follow without delay. */
+const grace = 250
 const Wording = createContext((text: string) => text)
+let lastShown = 0
 
 /** Around the page, whose tooltips say more than their texts. */
 export function TooltipProvider({ wording = asItIs, children }: TooltipProviderProps) {
@@ -37,11 +41,6 @@ export interface TooltipProps {
   /** One element that takes the usual pointer and focus handlers. */
   children: ReactElement
 }
-
-const delay = 450
-/** After one tooltip has shown, its neighbours follow without delay. */
-const grace = 250
-let lastShown = 0
 
 export function Tooltip({ content, side = 'bottom', children }: TooltipProps) {
   const [anchor, setAnchor] = useState<Element | null>(null)

@@ -231,7 +231,8 @@ const emojiKeywords: Record<string, readonly string[]> = {
 }
 
 export const knownEmojis: readonly string[] = uniqueTruthy(emojiCategories.flatMap(({ emojis }) => emojis))
-
+const recentKey = 'sorna.emojiPicker.recent'
+const maxRecent = 24
 /** Every emoji with the text it is found by. */
 let searchTexts: readonly (FoundEmoji & { text: string })[] | null = null
 
@@ -257,9 +258,6 @@ export function searchEmojis(query: string): FoundEmoji[] {
 }
 
 const normalizeEmojiSearch = (text: string) => text.trim().toLocaleLowerCase()
-
-const recentKey = 'sorna.emojiPicker.recent'
-const maxRecent = 24
 
 /** Last chosen first. They belong to this device. */
 export function loadRecentEmojis(): string[] {

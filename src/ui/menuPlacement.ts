@@ -7,6 +7,7 @@ interface Size {
 
 const margin = 8
 const gap = 4
+const opposite = { top: 'bottom', right: 'left', bottom: 'top', left: 'right' } as const
 
 /** Moves a menu back into the window when it would run past the right or the bottom edge. */
 export function placeMenu(requested: { x: number; y: number }, menu: Size, view: Size): { x: number; y: number } {
@@ -32,8 +33,6 @@ export function placeFlyout(
 }
 
 export type Side = 'top' | 'right' | 'bottom' | 'left'
-
-const opposite = { top: 'bottom', right: 'left', bottom: 'top', left: 'right' } as const
 
 /** Beside the middle of what it explains, on the other side where there is no room. */
 export function placeTooltip(

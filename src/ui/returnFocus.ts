@@ -1,6 +1,9 @@
 import { type RefObject, useEffect, useRef } from 'react'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 
+const fading = '[role="dialog"][data-state="closed"]'
+/** The key that has closed a dialog must not come to the text as well. */
+const keyDelay = 30
 /** The text that somebody was last writing in, unless they have used the keys elsewhere since. */
 let lastText: HTMLElement | null = null
 
@@ -46,10 +49,6 @@ export function giveFocusBack(origin: HTMLElement | null): void {
   const isFree = !activeElement || activeElement.contains(origin) || activeElement.closest(fading) !== null
   if (isFree && origin?.isConnected) origin.focus({ preventScroll: true })
 }
-
-const fading = '[role="dialog"][data-state="closed"]'
-/** The key that has closed a dialog must not come to the text as well. */
-const keyDelay = 30
 
 /** When a dialog is answered: whoever types on at once isn't to wait until it has faded. */
 export function giveFocusBackSoon(origin: HTMLElement | null): () => void {

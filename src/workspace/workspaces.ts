@@ -13,6 +13,11 @@ import { toast } from '@/shell/feedback'
 import { followWorkspaceFeatures } from './useWorkspaceFeatures'
 import { DEFAULT_WORKSPACE_ICON } from './workspaceChange'
 
+/** In the device's store: what is kept of workspaces can be read there at a start without the server, too. */
+const lastList = 'workspaces'
+const list = createValue<readonly Workspace[]>([])
+const ask = latest()
+
 /** The only way to another space: whoever shows something of it hears of the change. */
 export function switchWorkspace(workspaceId: string): void {
   if (workspaceId === getCurrentWorkspace()) return
@@ -27,9 +32,6 @@ export function useCurrentWorkspace(): string {
   useEffect(() => on('sorna:workspace-changed', () => setWorkspaceId(getCurrentWorkspace())), [])
   return workspaceId
 }
-
-const list = createValue<readonly Workspace[]>([])
-const ask = latest()
 
 /** The teams that the user belongs to, in the server's order. */
 export function useWorkspaces(): readonly Workspace[] {
@@ -72,9 +74,6 @@ export function useMayWriteInSpace(): boolean {
 export function refusalText(error: unknown, otherwise: string): string {
   return error instanceof ApiError && error.message ? error.message : otherwise
 }
-
-/** In the device's store: what is kept of workspaces can be read there at a start without the server, too. */
-const lastList = 'workspaces'
 
 /** Whoever was removed from the current workspace goes back to their own space. Only the newest answer says so. */
 export async function reloadWorkspaces(): Promise<void> {

@@ -14,6 +14,15 @@ const maxWords = 6
 const ideographs = /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]+$/u
 const segmenter = new Intl.Segmenter('zh', { granularity: 'word' })
 
+const fillers = new Set(
+  `the and for after before with this that from have has had your are was were what when where which who whom whose why how does did
+   can could should would will shall may might about into than then them they their there here its not but any all some
+   note notes tell find show give list please me my you our is it in on of to at by do we be as an or if so no new 什么 怎么
+   如何 哪些 哪个 为什么 多少 是否 可以 我们 他们 这个 那个 关于 有关 笔记 请问 告诉 一下 最近 现在 进行 以及 我的 有 新 的 了 是 在 我 你 他 她 它 吗 呢 吧 么 哪 谁 几 多 少 和 与 或 不 没 要 想 看 说 些 个 这 那 就 都 也 还 会 能`.split(
+    /\s+/,
+  ),
+)
+
 /** A question isn't a search: any of its words may match. The rarest say most, and are found fastest. */
 export function createWords(db: Database) {
   for (const table of ['note_search', 'document_search']) {
@@ -90,14 +99,5 @@ function wordsOf(question: string): string[] {
   }
   return [...(words.size > 0 ? words : single)]
 }
-
-const fillers = new Set(
-  `the and for after before with this that from have has had your are was were what when where which who whom whose why how does did
-   can could should would will shall may might about into than then them they their there here its not but any all some
-   note notes tell find show give list please me my you our is it in on of to at by do we be as an or if so no new 什么 怎么
-   如何 哪些 哪个 为什么 多少 是否 可以 我们 他们 这个 那个 关于 有关 笔记 请问 告诉 一下 最近 现在 进行 以及 我的 有 新 的 了 是 在 我 你 他 她 它 吗 呢 吧 么 哪 谁 几 多 少 和 与 或 不 没 要 想 看 说 些 个 这 那 就 都 也 还 会 能`.split(
-    /\s+/,
-  ),
-)
 
 const isFiller = (word: string) => fillers.has(word)

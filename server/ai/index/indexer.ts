@@ -54,13 +54,6 @@ const maxDelay = 10 * 60_000
 const maxQuestionLength = 10_000
 const maxNear = 24
 const working = new Map<number, Worked>()
-
-const addressOf = (endpoint: Endpoint, model: string) => `${model} ${endpoint.url}`
-
-interface Follower extends Space {
-  modelId: number
-}
-
 /** With its time: after the return of a backup, another text may come to the same number. */
 const version = "notes.version || ' ' || notes.updatedAt"
 
@@ -69,6 +62,14 @@ const isDue = `known.version IS NOT ${version} AND COALESCE(known.refusals, 0) <
 
 let seenWrites: unknown
 let lookedAt = 0
+/** By the model's address and name; a server has few. */
+const strangersOf = new Map<string, number[][]>()
+
+const addressOf = (endpoint: Endpoint, model: string) => `${model} ${endpoint.url}`
+
+interface Follower extends Space {
+  modelId: number
+}
 
 function look(isAsked = false): void {
   const writes = db.pragma('written.data_version', { simple: true })
@@ -259,9 +260,6 @@ function refuse(modelId: number, noteId: string): void {
      ON CONFLICT (modelId, noteId) DO UPDATE SET refusals = refusals + 1`,
   ).run(modelId, noteId)
 }
-
-/** By the model's address and name; a server has few. */
-const strangersOf = new Map<string, number[][]>()
 
 /** The question's vector, and how far from it a text lies that has nothing to do with it. */
 async function measure(

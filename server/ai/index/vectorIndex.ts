@@ -22,6 +22,40 @@ interface IndexServices {
 /** A question isn't held up for longer by a slow provider: words find something, too. */
 const searchTimeout = 8000
 
+const nothingYet: IndexStatus = {
+  dimension: 0,
+  indexed: 0,
+  total: 0,
+  pending: 0,
+  processing: 0,
+  failed: 0,
+  lastIndexedAt: null,
+  trouble: null,
+}
+
+const unsupported = {
+  en: 'This server has no vector engine for its system. Search by words works.',
+  zh: '服务器所在系统没有可用的向量引擎，将使用关键词检索',
+}
+
+/** The log has the reason. */
+const broken = {
+  en: 'The search index cannot be opened. Search by words works.',
+  zh: '无法打开检索索引，将使用关键词检索',
+}
+
+const profileGone = {
+  en: 'The AI profile for embeddings no longer exists.',
+  zh: 'Embedding 绑定的 AI 配置已被删除',
+}
+
+const noAddress = {
+  en: 'The embedding service has no address yet.',
+  zh: 'Embedding 服务尚未填写地址',
+}
+
+let isThere: boolean | undefined
+
 /** Search by meaning. The work is done on a thread of its own, which starts with the first index. */
 export function createVectorIndex({ db, access, secrets, folder }: IndexServices) {
   const configuration = createConfiguration(db, secrets)
@@ -157,40 +191,6 @@ export function createVectorIndex({ db, access, secrets, folder }: IndexServices
 
   return { rebuild, search, status, wake, close }
 }
-
-const nothingYet: IndexStatus = {
-  dimension: 0,
-  indexed: 0,
-  total: 0,
-  pending: 0,
-  processing: 0,
-  failed: 0,
-  lastIndexedAt: null,
-  trouble: null,
-}
-
-const unsupported = {
-  en: 'This server has no vector engine for its system. Search by words works.',
-  zh: '服务器所在系统没有可用的向量引擎，将使用关键词检索',
-}
-
-/** The log has the reason. */
-const broken = {
-  en: 'The search index cannot be opened. Search by words works.',
-  zh: '无法打开检索索引，将使用关键词检索',
-}
-
-const profileGone = {
-  en: 'The AI profile for embeddings no longer exists.',
-  zh: 'Embedding 绑定的 AI 配置已被删除',
-}
-
-const noAddress = {
-  en: 'The embedding service has no address yet.',
-  zh: 'Embedding 服务尚未填写地址',
-}
-
-let isThere: boolean | undefined
 
 function hasExtension(): boolean {
   if (isThere === undefined) {

@@ -37,6 +37,25 @@ export interface Favorite {
 
 const maxTextSize = 128 * 2 ** 20
 
+const typeNames: Record<number, string> = {
+  1: 'text',
+  2: 'image',
+  3: 'voice',
+  4: 'video',
+  5: 'link',
+  6: 'location',
+  7: 'music',
+  8: 'file',
+  14: 'chatHistory',
+  16: 'product',
+  18: 'note',
+  20: 'channels',
+}
+
+const linkTypes: Record<string, string> = { link: 'link', music: 'music', finder: 'channels' }
+const typesInNotes = new Set(['3/text', '4/voice', '5/video', '6/link', '7/location'])
+const maxTitleLength = 80
+
 /** Throws a refusal that names what else the archive is. */
 export async function readFavorites(archive: Archive): Promise<Favorite[]> {
   const names = [...archive.entries.keys()]
@@ -154,24 +173,6 @@ function partOf(message: Json, kind: string, missing: number): FavoritePart {
   }
 }
 
-const typeNames: Record<number, string> = {
-  1: 'text',
-  2: 'image',
-  3: 'voice',
-  4: 'video',
-  5: 'link',
-  6: 'location',
-  7: 'music',
-  8: 'file',
-  14: 'chatHistory',
-  16: 'product',
-  18: 'note',
-  20: 'channels',
-}
-
-const linkTypes: Record<string, string> = { link: 'link', music: 'music', finder: 'channels' }
-const typesInNotes = new Set(['3/text', '4/voice', '5/video', '6/link', '7/location'])
-
 /** The favorite's own type isn't written: its parts tell it. */
 function typeOf(parts: readonly FavoritePart[]): string {
   if (parts.some(({ kind }) => kind === 'chat_history')) return 'chatHistory'
@@ -192,8 +193,6 @@ function typeOf(parts: readonly FavoritePart[]): string {
   if (only.kind.startsWith('text')) return 'text'
   return /^(?:image|video|voice|file|emoji)$/.test(only.renderType) ? only.renderType : 'other'
 }
-
-const maxTitleLength = 80
 
 function titleOf(parts: readonly FavoritePart[]): string {
   const text = parts.find(({ kind }) => kind.startsWith('text'))

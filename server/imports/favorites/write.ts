@@ -5,6 +5,9 @@ import type { Favorite, FavoritePart } from './read'
 /** Gives a file of the package its address here; undefined: it isn't there. */
 type MediaPlace = (path: string) => string | undefined
 
+const maxDepth = 5
+const kinds: Record<string, string> = { 2: '[图片]', 3: '[语音]', 4: '[视频]', 5: '[视频]', 8: '[文件]' }
+
 /** All that a favorite holds, in its order, and where it came from. */
 export function favoriteToHtml({ parts }: Favorite, place: MediaPlace): string {
   const sources = new Set(parts.flatMap(({ from, sender }) => [from, sender]).filter(Boolean))
@@ -46,9 +49,6 @@ function paragraphs(text: string): string {
     .map((line) => `<p>${escapeHtml(line)}</p>`)
     .join('')
 }
-
-const maxDepth = 5
-const kinds: Record<string, string> = { 2: '[图片]', 3: '[语音]', 4: '[视频]', 5: '[视频]', 8: '[文件]' }
 
 /** Who said what, and when. Empty for what can't be read. */
 function historyToHtml(xml: string, depth = 0): string {

@@ -17,6 +17,9 @@ export interface PackageOrder extends ImportOrder {
 
 type Account = NonNullable<PackagePrincipal['suggestedTarget']>
 
+const roles: readonly WorkspaceRole[] = ['viewer', 'commenter', 'editor', 'admin', 'owner']
+const grantable: readonly (Right | 'none')[] = ['none', 'read', 'comment', 'write', 'maintain', 'manage']
+
 /** What the package knows of people, and whom of this server they may be. */
 export function inspectMembers(
   { db, access }: Library,
@@ -137,9 +140,6 @@ export function openedFolders(
     ),
   ]
 }
-
-const roles: readonly WorkspaceRole[] = ['viewer', 'commenter', 'editor', 'admin', 'owner']
-const grantable: readonly (Right | 'none')[] = ['none', 'read', 'comment', 'write', 'maintain', 'manage']
 
 interface MemberChange {
   kind: 'member' | 'grant'

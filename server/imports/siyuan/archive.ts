@@ -36,6 +36,19 @@ export interface SiyuanArchive {
 const settings = '.siyuan/conf.json'
 /** What lies there belongs to the program. */
 const own = new Set(['.siyuan', 'storage', 'templates', 'widgets', 'plugins', 'snippets', 'public', 'emojis', 'assets'])
+/** At the top, or one or two folders down. */
+const dataFolder = /^(?:[^/]+\/){0,2}?data(?:-\d{14})?\/(?=[^/]+\/)/
+
+const modes: Record<number, [mode: 'name' | 'updated' | 'created', isReversed: boolean]> = {
+  0: ['name', false],
+  1: ['name', true],
+  2: ['updated', false],
+  3: ['updated', true],
+  4: ['name', false],
+  5: ['name', true],
+  9: ['created', false],
+  10: ['created', true],
+}
 
 /** Where everything lies. Some archives hold one notebook, some a few documents, some all that the program had. */
 export async function readLayout(archive: Archive): Promise<SiyuanArchive> {
@@ -105,9 +118,6 @@ export async function readLayout(archive: Archive): Promise<SiyuanArchive> {
   }
 }
 
-/** At the top, or one or two folders down. */
-const dataFolder = /^(?:[^/]+\/){0,2}?data(?:-\d{14})?\/(?=[^/]+\/)/
-
 const idOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 
 /** Each with a slash at its end, the archive itself as an empty name. */
@@ -172,15 +182,4 @@ function compare(a: Titled, b: Titled): number {
     created,
   }[mode]
   return isReversed ? -difference : difference
-}
-
-const modes: Record<number, [mode: 'name' | 'updated' | 'created', isReversed: boolean]> = {
-  0: ['name', false],
-  1: ['name', true],
-  2: ['updated', false],
-  3: ['updated', true],
-  4: ['name', false],
-  5: ['name', true],
-  9: ['created', false],
-  10: ['created', true],
 }

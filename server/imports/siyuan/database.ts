@@ -3,6 +3,8 @@ import { localTime } from '../../clientTime'
 import type { Surroundings } from './document'
 import { listIn, recordIn, type SiyuanNode, textIn } from './nodes'
 
+const computed = new Set(['rollup', 'lineNumber', 'relation'])
+
 /** A database as a plain table. What it would have to work out anew is left out. */
 export function writeDatabase(
   database: SiyuanNode,
@@ -83,7 +85,6 @@ export function writeDatabase(
   }
 }
 
-const computed = new Set(['rollup', 'lineNumber', 'relation'])
 const lines = (text: string) => asHtml(text).replace(/\r?\n/g, '<br>')
 
 function idsIn(node: SiyuanNode | undefined, name: string): string[] | undefined {

@@ -27,6 +27,62 @@ export interface Surroundings {
   simplified(type: string): void
 }
 
+/** From the innermost: code stands inside all others. */
+const marks: readonly [word: string, tag: string][] = [
+  ['code', 'code'],
+  ['kbd', 'code'],
+  ['sup', 'sup'],
+  ['sub', 'sub'],
+  ['mark', 'mark'],
+  ['s', 's'],
+  ['u', 'u'],
+  ['em', 'em'],
+  ['strong', 'strong'],
+]
+
+/** Documents of before had a node for each mark. */
+const olderMarks: Record<string, string> = {
+  NodeStrong: 'strong',
+  NodeEmphasis: 'em',
+  NodeStrikethrough: 's',
+  NodeMark: 'mark',
+  NodeUnderline: 'u',
+  NodeSup: 'sup',
+  NodeSub: 'sub',
+  NodeKbd: 'code',
+}
+
+const inlineTypes = new Set([
+  ...Object.keys(olderMarks),
+  'NodeText',
+  'NodeTextMark',
+  'NodeImage',
+  'NodeEmoji',
+  'NodeBackslash',
+  'NodeCodeSpan',
+  'NodeInlineMath',
+  'NodeLink',
+  'NodeBlockRef',
+  'NodeTag',
+  'NodeHTMLEntity',
+  'NodeInlineHTML',
+  'NodeBr',
+])
+
+/** Code that is shown as a drawing may be escaped. */
+const drawn = new Set(['mermaid', 'echarts', 'abc', 'plantuml', 'graphviz', 'flowchart', 'mindmap', 'chart'])
+
+/** Players that may stand in a frame. */
+const players: readonly [address: RegExp, platform: string][] = [
+  [/^https:\/\/player\.bilibili\.com\//i, 'bilibili'],
+  [/^https:\/\/www\.youtube(?:-nocookie)?\.com\/embed\//i, 'youtube'],
+  [/^https:\/\/player\.vimeo\.com\/video\//i, 'vimeo'],
+  [/^https:\/\/v\.qq\.com\/txp\/iframe\//i, 'tencent'],
+]
+
+const open = new Set(['br', 'hr', 'img', 'source', 'col'])
+const tag = /<(\/?)([a-z][a-z0-9]*)((?:\s(?:[^"'<>]|"[^"]*"|'[^']*')*)?)>/gi
+
 /** One document as HTML, which our conversions read next. All that can be read stays, whatever it was. */
 export function writeDocument(root: SiyuanNode, around: Surroundings): string {
   const cover = /url\(\s*["']?(assets\/[^"')]+)/.exec(propertyOf(root, 'title-img'))?.[1]
@@ -313,59 +369,6 @@ export function writeDocument(root: SiyuanNode, around: Surroundings): string {
   }
 }
 
-/** From the innermost: code stands inside all others. */
-const marks: readonly [word: string, tag: string][] = [
-  ['code', 'code'],
-  ['kbd', 'code'],
-  ['sup', 'sup'],
-  ['sub', 'sub'],
-  ['mark', 'mark'],
-  ['s', 's'],
-  ['u', 'u'],
-  ['em', 'em'],
-  ['strong', 'strong'],
-]
-
-/** Documents of before had a node for each mark. */
-const olderMarks: Record<string, string> = {
-  NodeStrong: 'strong',
-  NodeEmphasis: 'em',
-  NodeStrikethrough: 's',
-  NodeMark: 'mark',
-  NodeUnderline: 'u',
-  NodeSup: 'sup',
-  NodeSub: 'sub',
-  NodeKbd: 'code',
-}
-
-const inlineTypes = new Set([
-  ...Object.keys(olderMarks),
-  'NodeText',
-  'NodeTextMark',
-  'NodeImage',
-  'NodeEmoji',
-  'NodeBackslash',
-  'NodeCodeSpan',
-  'NodeInlineMath',
-  'NodeLink',
-  'NodeBlockRef',
-  'NodeTag',
-  'NodeHTMLEntity',
-  'NodeInlineHTML',
-  'NodeBr',
-])
-
-/** Code that is shown as a drawing may be escaped. */
-const drawn = new Set(['mermaid', 'echarts', 'abc', 'plantuml', 'graphviz', 'flowchart', 'mindmap', 'chart'])
-
-/** Players that may stand in a frame. */
-const players: readonly [address: RegExp, platform: string][] = [
-  [/^https:\/\/player\.bilibili\.com\//i, 'bilibili'],
-  [/^https:\/\/www\.youtube(?:-nocookie)?\.com\/embed\//i, 'youtube'],
-  [/^https:\/\/player\.vimeo\.com\/video\//i, 'vimeo'],
-  [/^https:\/\/v\.qq\.com\/txp\/iframe\//i, 'tencent'],
-]
-
 function video(address: string, kind: 'file' | 'iframe', platform: string, id: string, file?: PlacedFile): string {
   const about = file
     ? ` data-attachment-id="${file.id}" data-filename="${asHtml(file.name)}" data-mime-type="${asHtml(file.mimeType)}" data-size="${file.size}"`
@@ -426,9 +429,6 @@ function colorsOf(style: string): string {
     )
     .join('; ')
 }
-
-const open = new Set(['br', 'hr', 'img', 'source', 'col'])
-const tag = /<(\/?)([a-z][a-z0-9]*)((?:\s(?:[^"'<>]|"[^"]*"|'[^']*')*)?)>/gi
 
 /** Whether every tag is one of ours and is closed in its turn. */
 function isWhole(html: string): boolean {

@@ -3,6 +3,8 @@ import { isRecord } from '@/lib/isRecord'
 /** One node of a SiYuan document. Archives come from anywhere, so no field is sure to be what it should. */
 export type SiyuanNode = Readonly<Record<string, unknown>>
 
+const entities: Record<string, string> = { lt: '<', gt: '>', amp: '&', quot: '"', apos: "'", nbsp: '\u00a0' }
+
 export function textIn(node: SiyuanNode | undefined, name: string): string {
   const value = node?.[name]
   return typeof value === 'string' ? value : ''
@@ -29,8 +31,6 @@ export const childOf = (node: SiyuanNode, type: string) => childrenOf(node).find
 
 /** An attribute, as people wrote it. */
 export const propertyOf = (node: SiyuanNode, name: string) => decode(textIn(recordIn(node, 'Properties'), name))
-
-const entities: Record<string, string> = { lt: '<', gt: '>', amp: '&', quot: '"', apos: "'", nbsp: '\u00a0' }
 
 /** Most texts are escaped, and some are not: a bare sign stays. */
 export function decode(text: string): string {

@@ -35,6 +35,11 @@ const requestTimeout = 60_000
 const maxFileSize = 200 * 2 ** 20
 const retryDelay = 3000
 
+const unknown: Said = {
+  en: 'The cloud has answered in a way that is not known here.',
+  zh: '小米云返回了无法识别的数据',
+}
+
 export class RefusedCookie extends Refusal {
   constructor(reason = '') {
     super(422, 'COOKIE_REFUSED', {
@@ -180,11 +185,6 @@ function jsonIn(text: string): Json {
 function dateOf(value: unknown): Date | undefined {
   const time = Number(value)
   return time > 0 && time < 8e15 ? new Date(time) : undefined
-}
-
-const unknown: Said = {
-  en: 'The cloud has answered in a way that is not known here.',
-  zh: '小米云返回了无法识别的数据',
 }
 
 const unknownAnswer = () => new Refusal(502, 'UNKNOWN_ANSWER', unknown)

@@ -5,6 +5,15 @@ import { type ListItem, nestedList } from '../nestedList'
 type FilePlace = (fileId: string) => string | undefined
 
 const mindMark = '<MiMind Prdfix>'
+const marks: Record<string, string> = { b: 'strong', i: 'em', u: 'u', delete: 's', background: 'mark' }
+
+const known = new Set(
+  'b,i,u,delete,background,br,img,sound,video,text,size,mid-size,h3-size,center,left,right,ul,li,bullet,order,input'.split(
+    ',',
+  ),
+)
+
+const signs: Record<string, string> = { lt: '<', gt: '>', amp: '&', quot: '"', apos: "'" }
 
 /** A note's own markup, line by line: what belongs to a list's sign stands behind the sign. */
 export function cloudTextToHtml(content: string, place: FilePlace, mindMap = ''): string {
@@ -66,14 +75,6 @@ function blockOf(line: string, place: FilePlace): string {
   return `<${heading}${side ? ` style="text-align: ${side}"` : ''}>${inline(line, place)}</${heading}>`
 }
 
-const marks: Record<string, string> = { b: 'strong', i: 'em', u: 'u', delete: 's', background: 'mark' }
-
-const known = new Set(
-  'b,i,u,delete,background,br,img,sound,video,text,size,mid-size,h3-size,center,left,right,ul,li,bullet,order,input'.split(
-    ',',
-  ),
-)
-
 /** Signs that are unknown go; what they enclose stays. What encloses nothing and says nothing is somebody's own text. */
 function inline(text: string, place: FilePlace): string {
   const open: string[] = []
@@ -134,8 +135,6 @@ const paragraph = (html: string) => `<p>${html}</p>`
 function attributeOf(attributes: string, name: string): string {
   return plain(new RegExp(`\\b${name}\\s*=\\s*"([^"]*)"`, 'i').exec(attributes)?.[1] ?? '')
 }
-
-const signs: Record<string, string> = { lt: '<', gt: '>', amp: '&', quot: '"', apos: "'" }
 
 const plain = (text: string) => text.replace(/&(lt|gt|amp|quot|apos);/g, (_, name: string) => signs[name] ?? '')
 

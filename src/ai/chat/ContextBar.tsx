@@ -47,6 +47,9 @@ const RELIABLE_CONTEXT_MODES: readonly { id: ReliableContextMode; icon: ReactNod
   { id: 'selection', icon: <TextSelect /> },
 ]
 
+const quietButton =
+  'flex h-[26px] shrink-0 items-center gap-1.5 whitespace-nowrap rounded-button px-2 hover:bg-hover hover:text-primary pointer-coarse:h-9 [&_svg]:size-[13px]'
+
 /** One quiet line: what answers, how fresh its index is, and where it looks. */
 export function ContextBar(props: ContextBarProps) {
   const { mode, noteTitle, selectedText, isExplained, onExplainedChange } = props
@@ -149,9 +152,6 @@ export function ContextBar(props: ContextBarProps) {
     </section>
   )
 }
-
-const quietButton =
-  'flex h-[26px] shrink-0 items-center gap-1.5 whitespace-nowrap rounded-button px-2 hover:bg-hover hover:text-primary pointer-coarse:h-9 [&_svg]:size-[13px]'
 
 function Modes({ mode, onModeChange, noteTitle }: ContextBarProps) {
   const { t } = useTranslation()

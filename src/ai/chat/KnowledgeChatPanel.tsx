@@ -59,6 +59,8 @@ interface KnowledgeChatPanelProps extends KnowledgeChatProps {
   isDimmed?: boolean
 }
 
+const suggestions = ['aiChat.suggestRecent', 'aiChat.suggestSummary', 'aiChat.suggestTodo'] as const
+const maxInputHeight = 96
 const noFolders: ReadonlySet<string> = new Set()
 
 /** Questions to the notes, answered from them. */
@@ -312,8 +314,6 @@ function useFollowedEnd(messages: readonly { id: string }[]) {
   return { ref, onScroll }
 }
 
-const suggestions = ['aiChat.suggestRecent', 'aiChat.suggestSummary', 'aiChat.suggestTodo'] as const
-
 interface StartProps {
   stats: KnowledgeStats | null
   onAsk(question: string): void
@@ -380,8 +380,6 @@ interface ComposerProps {
   onSend(question: string): void
   onStop(): void
 }
-
-const maxInputHeight = 96
 
 function Composer({ typed, isAnswering, onSend, onStop }: ComposerProps) {
   const { t } = useTranslation()

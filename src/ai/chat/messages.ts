@@ -17,6 +17,7 @@ export interface AiChatMessage {
 
 /** How many messages of a conversation are asked for. */
 export const CHAT_HISTORY_LIMIT = 100
+let lastClock = 0
 
 export function toChatMessage({ id, role, content, references, createdAt }: StoredChatMessage): AiChatMessage {
   return { id, role, content, ...(references && { references }), ...(createdAt && { createdAt }) }
@@ -48,8 +49,6 @@ export function findQuestion(messages: readonly AiChatMessage[], answerId: strin
   const answer = messages.findIndex(({ id, role }) => id === answerId && role === 'assistant')
   return messages.slice(0, Math.max(answer, 0)).findLastIndex(({ role }) => role === 'user')
 }
-
-let lastClock = 0
 
 /** Clock values name the messages of a conversation, so no two may be the same. */
 export function nextMessageId(kind: 'u' | 'a'): string {

@@ -18,6 +18,15 @@ import { openaiUrl } from './providerPresets'
 import { type EmbeddingSettings, useEmbeddingSettings } from './useEmbeddingSettings'
 import '../texts'
 
+const sources: readonly (readonly [EmbeddingSource, ReactNode])[] = [
+  ['chat', <MessagesSquare key="chat" />],
+  ['profile', <FileCog key="profile" />],
+  ['custom', <KeyRound key="custom" />],
+]
+
+const suggestionsId = 'sorna-embedding-model-suggestions'
+const hintId = 'embedding-index-task-help'
+
 /** The model that reads the notes for the search by meaning, and how far it has got. */
 export function EmbeddingSettingsSection() {
   const { t } = useTranslation()
@@ -83,12 +92,6 @@ export function EmbeddingSettingsSection() {
     </section>
   )
 }
-
-const sources: readonly (readonly [EmbeddingSource, ReactNode])[] = [
-  ['chat', <MessagesSquare key="chat" />],
-  ['profile', <FileCog key="profile" />],
-  ['custom', <KeyRound key="custom" />],
-]
 
 function SourceChoice({ settings }: { settings: EmbeddingSettings }) {
   const { t } = useTranslation()
@@ -176,8 +179,6 @@ function OwnCredentials({ settings }: { settings: EmbeddingSettings }) {
   )
 }
 
-const suggestionsId = 'sorna-embedding-model-suggestions'
-
 function ModelChoice({ settings }: { settings: EmbeddingSettings }) {
   const { t } = useTranslation()
   const { form, change, models, testResult, isBusy, isProfileMissing } = settings
@@ -255,8 +256,6 @@ function ModelChoice({ settings }: { settings: EmbeddingSettings }) {
     </div>
   )
 }
-
-const hintId = 'embedding-index-task-help'
 
 function IndexFigures({ settings }: { settings: EmbeddingSettings }) {
   const { t } = useTranslation()

@@ -13,6 +13,14 @@ export interface Message {
 
 const tones = { success: 'text-success', warning: 'text-warning', error: 'text-danger' }
 
+const figureTones = {
+  plain: 'text-primary',
+  success: 'text-success',
+  warning: 'text-warning',
+  danger: 'text-danger',
+  accent: 'text-accent-strong',
+}
+
 /** How the last action went, beside its buttons. On a small page it would stand below the edge, so it comes into sight. */
 export function MessageLine({ message }: { message: Message | null }) {
   const line = useRef<HTMLParagraphElement>(null)
@@ -53,14 +61,6 @@ interface FigureProps {
   label: string
   tone?: 'plain' | 'success' | 'warning' | 'danger' | 'accent'
   children: ReactNode
-}
-
-const figureTones = {
-  plain: 'text-primary',
-  success: 'text-success',
-  warning: 'text-warning',
-  danger: 'text-danger',
-  accent: 'text-accent-strong',
 }
 
 export function Figure({ label, tone = 'plain', className, children, ...rest }: FigureProps & ComponentProps<'div'>) {

@@ -15,19 +15,6 @@ const headedSection = new RegExp(
 
 const leadingBlocks = new RegExp(`^(?:\\s*(?:${wholeBlock.source}|${fencedBlock.source}))+`, 'i')
 
-/**
- * The answer as it was meant, down to its last blank: only blocks of reasoning that it begins with are gone, and the empty
- * lines at both ends. Further on, the same marks are words of the text. For texts that people read or put into a note.
- */
-export function removeReasoningBlocks(reply: string | null | undefined): string {
-  return plainLines(reply)
-    .replace(leadingBlocks, '')
-    .replace(/^(?:[ \t]*\n)+/, '')
-    .replace(/\s+$/, '')
-}
-
-const plainLines = (reply: string | null | undefined) => (reply ?? '').replace(/^\ufeff/, '').replace(/\r\n/g, '\n')
-
 const reasoningLines = [
   /^(?:思考|推理|分析)过程/,
   /^首先[，,].*(?:用户|我需要|我们需要|要求)/,
@@ -40,6 +27,21 @@ const reasoningLines = [
   /只返回标题文本/,
   /不要加引号或其他标点/,
 ]
+
+const markAtLineStart = new RegExp(`(?:^|\\n)\\s*${answerMark}\\s*`, 'gi')
+
+/**
+ * The answer as it was meant, down to its last blank: only blocks of reasoning that it begins with are gone, and the empty
+ * lines at both ends. Further on, the same marks are words of the text. For texts that people read or put into a note.
+ */
+export function removeReasoningBlocks(reply: string | null | undefined): string {
+  return plainLines(reply)
+    .replace(leadingBlocks, '')
+    .replace(/^(?:[ \t]*\n)+/, '')
+    .replace(/\s+$/, '')
+}
+
+const plainLines = (reply: string | null | undefined) => (reply ?? '').replace(/^\ufeff/, '').replace(/\r\n/g, '\n')
 
 /** For short answers such as titles and tags: lines that only talk about the task go, too. */
 export function stripReasoning(reply: string | null | undefined): string {
@@ -61,8 +63,6 @@ function isReasoningLine(line: string): boolean {
 function withoutBlocks(reply: string | null | undefined): string {
   return plainLines(reply).replace(wholeBlock, '').replace(openBlock, '').replace(strayEnd, '').replace(fencedBlock, '')
 }
-
-const markAtLineStart = new RegExp(`(?:^|\\n)\\s*${answerMark}\\s*`, 'gi')
 
 /** What stands behind the last "Answer:", else the whole. Breaks lists and bold text: only for titles and their like. */
 export function extractFinalAnswer(reply: string | null | undefined): string {

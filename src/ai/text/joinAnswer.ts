@@ -18,6 +18,10 @@ const spokenAttributes: Record<string, readonly string[]> = {
   mathBlock: ['latex'],
 }
 
+/** Stands for something that the model isn't shown. */
+export const markPattern = /⟦\d+⟧/g
+const wordPattern = /⟦\d+⟧|\s+|[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{M}\p{N}_]+|./gsu
+
 /** The text without what Markdown has no words for, so that the model meets no HTML. */
 export function withSpokenParts<T extends RichTextNode>(node: T): T {
   const { attrs, marks, content, ...rest } = node
@@ -172,11 +176,6 @@ function stretches<T>(
   }
   return found
 }
-
-/** Stands for something that the model isn't shown. */
-export const markPattern = /⟦\d+⟧/g
-
-const wordPattern = /⟦\d+⟧|\s+|[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{M}\p{N}_]+|./gsu
 
 /** A word, a blank, or a thing that stands in the line. Parts of a word may look different. */
 interface Word {

@@ -21,6 +21,8 @@ interface ReadNote extends Writing {
   contentOf(answer: string, place: 'instead' | 'behind'): Slice | undefined
 }
 
+const readable = new Set(['text', 'hardBreak', 'horizontalRule', 'mathInline', 'mathBlock'])
+
 /** Without selected words, the passage is the whole note. Code is text: nothing in it is Markdown. */
 export function readNoteForAssistant(document: Node, from: number, to: number): ReadNote {
   const textBefore = () => takePassage(document, 0, from).text
@@ -130,8 +132,6 @@ function withMarks(
   }
   return { original: walk(document) as RichTextDocument, kept }
 }
-
-const readable = new Set(['text', 'hardBreak', 'horizontalRule', 'mathInline', 'mathBlock'])
 
 function isReadable(node: RichTextNode): boolean {
   if (node.marks?.some(({ type, attrs }) => type === 'link' && isFile(attrs?.href))) return false

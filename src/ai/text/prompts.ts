@@ -71,6 +71,13 @@ export const wholeTextActions: ReadonlySet<AssistAction> = new Set([
   'format_code',
 ])
 
+const stopWords = new Set(
+  (
+    '这个 那个 以及 还有 然后 如果 因为 所以 但是 可以 需要 进行 一个 用户 ' +
+    'the and for with this that from have your note'
+  ).split(' '),
+)
+
 /** Fits a note of any length into one request. */
 export function buildAssistPrompt(request: AssistPromptRequest): AssistPromptPlan {
   const { action, title, question } = request
@@ -150,13 +157,6 @@ export function pickRelevantParagraphs(text: string, question: string, budget: n
   if (best.length === 0) return takeLeadingParagraphs(text, budget)
   return truncateToTokenBudget(best.map(({ paragraph }) => paragraph).join('\n\n---\n\n'), budget)
 }
-
-const stopWords = new Set(
-  (
-    '这个 那个 以及 还有 然后 如果 因为 所以 但是 可以 需要 进行 一个 用户 ' +
-    'the and for with this that from have your note'
-  ).split(' '),
-)
 
 /** Most frequent first. */
 function topKeywords(text: string, max = 12): string[] {

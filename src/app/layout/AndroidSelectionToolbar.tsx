@@ -8,6 +8,9 @@ import { useValue } from '@/lib/value'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import './texts'
 
+const gap = 10
+const edge = 8
+
 /** The system's own menu is missing in some web views; this one stands in where the editors show none either. */
 export function AndroidSelectionToolbar() {
   const { t } = useTranslation()
@@ -136,9 +139,6 @@ function visibleArea(): Area {
   if (!seen) return { top: 0, left: 0, width: innerWidth, height: innerHeight }
   return { top: seen.offsetTop, left: seen.offsetLeft, width: seen.width, height: seen.height }
 }
-
-const gap = 10
-const edge = 8
 
 /** Above the selection, or below it where there is no room; never outside of what can be seen. */
 export function placeSelectionToolbar(

@@ -3,6 +3,8 @@ import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { NOTE_LIST_DEFAULT_WIDTH, SIDEBAR_DEFAULT_WIDTH, useAppActions, useAppValue } from '@/shell/store'
 
+const keyStep = 16
+
 export function SidebarResizer() {
   const { t } = useTranslation()
   const width = useAppValue(({ sidebarWidth }) => sidebarWidth)
@@ -30,8 +32,6 @@ interface ColumnResizerProps {
   onChange(width: number): void
   title?: string
 }
-
-const keyStep = 16
 
 /** The edge after a column: drag it, move it with the arrow keys, or double-click for the usual width. */
 function ColumnResizer({ width, defaultWidth, onChange, title }: ColumnResizerProps) {

@@ -8,6 +8,8 @@ import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
 import { NavRail } from '../rail/NavRail'
 import { columns } from './screens'
 
+const furthest = 8
+
 /** On phones, rail and sidebar come in from the left. */
 export function PhoneDrawer() {
   const isOpen = useAppValue(({ mobileSidebarOpen }) => mobileSidebarOpen)
@@ -62,8 +64,6 @@ function Drawer({ isLeaving, onGone }: { isLeaving: boolean; onGone(): void }) {
     </>
   )
 }
-
-const furthest = 8
 
 /** A tap closes; a press that began elsewhere, or that moved on, does not. */
 export function useBackdropPress(close: () => void) {

@@ -14,6 +14,7 @@ import { dismissalKey, findVersionNews, type PageVersion } from './serverVersion
 import './texts'
 
 const checkEvery = 5 * 60_000
+const dismissedKey = 'sorna-update-dismissed-version'
 
 /** Says when the server runs a newer version than this page. */
 export function VersionBanner() {
@@ -145,8 +146,6 @@ function readPageVersion(): PageVersion {
     isAndroidApp: document.documentElement.dataset.native === 'android',
   }
 }
-
-const dismissedKey = 'sorna-update-dismissed-version'
 
 const readDismissedUpdateVersion = () => readFrom(() => localStorage) || readFrom(() => sessionStorage)
 

@@ -19,6 +19,10 @@ import {
   type ViewMode,
 } from '@/shell/store'
 
+/** For a message that stays until somebody closes it. */
+const untilRead = 0
+const viewsWithList: readonly ViewMode[] = ['all', 'notebook', 'favorites', 'tag', 'trash']
+
 /** Answers what happens outside the screens: on the server, in other windows, in the offline queue. */
 export function useAppResponses(): void {
   const actions = useAppActions()
@@ -60,9 +64,6 @@ export function useAppResponses(): void {
   useEffect(followCopyNotices, [])
 }
 
-/** For a message that stays until somebody closes it. */
-const untilRead = 0
-
 /** The folder that the list shows may be deleted, locked or no longer shared, here or elsewhere: its notes are out of reach then. */
 function useLostNotebook(actions: AppActions, getState: () => AppState): void {
   const own = useAppValue(({ notebooks }) => notebooks)
@@ -103,8 +104,6 @@ function useLostNotebook(actions: AppActions, getState: () => AppState): void {
     for (const tab of openNoteTabs) if (locked.has(tab.notebookId ?? '')) actions.removeNoteTab(tab.id)
   }, [locked, actions, getState])
 }
-
-const viewsWithList: readonly ViewMode[] = ['all', 'notebook', 'favorites', 'tag', 'trash']
 
 function goToNoteList(actions: AppActions, getState: () => AppState): void {
   flushSync(() => {

@@ -15,6 +15,8 @@ interface SelectionPaths {
 
 const editorRoots = '.ProseMirror, .cm-editor'
 const editableRoots = '.ProseMirror[contenteditable="true"], .cm-editor'
+const instanceIds = new WeakMap<Element, string>()
+let lastInstance = 0
 
 export function captureEditorStabilitySnapshot(): EditorStabilitySnapshot {
   const editor = findActiveEditorElement()
@@ -29,9 +31,6 @@ export function captureEditorStabilitySnapshot(): EditorStabilitySnapshot {
 function findActiveEditorElement(): Element | null {
   return document.activeElement?.closest(editorRoots) ?? document.querySelector(editableRoots)
 }
-
-const instanceIds = new WeakMap<Element, string>()
-let lastInstance = 0
 
 function editorInstanceIdOf(element: Element | null): string | null {
   if (!element) return null

@@ -3,6 +3,13 @@ import { inEditorForm } from './editorForm'
 import { applyBlockOperation, type BlockPatchOperation, blockIdOf, simpleListItem } from './operations'
 import { isBlockId, sanitizePatchNode } from './sanitizePatchNode'
 
+const positions: ReadonlyMap<string, readonly unknown[]> = new Map([
+  ['create listItem', ['before', 'after']],
+  ['move listItem', ['inside', 'before', 'after']],
+  ['lift listItem', ['before', 'after']],
+  ['move', ['before']],
+])
+
 /** The code says what is wrong; the client saves the whole note then. */
 export class RichTextPatchError extends Error {}
 
@@ -30,13 +37,6 @@ function parseDocument(content: string): RichTextDocument {
   }
   throw new RichTextPatchError('INVALID_TIPTAP_DOCUMENT')
 }
-
-const positions: ReadonlyMap<string, readonly unknown[]> = new Map([
-  ['create listItem', ['before', 'after']],
-  ['move listItem', ['inside', 'before', 'after']],
-  ['lift listItem', ['before', 'after']],
-  ['move', ['before']],
-])
 
 /** The operation with nothing in it that isn't allowed there. */
 function checkOperation(sent: unknown): BlockPatchOperation {

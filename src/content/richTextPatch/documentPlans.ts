@@ -35,6 +35,7 @@ export interface DocumentChange {
 }
 
 const maxOperations = 100
+const topLevelTypes = new Set<string>(namesOfKinds(({ hasId, holds }) => hasId === true && holds !== 'blocks'))
 
 export function createPlan(kind: BlockPatchPlan['kind'], operations: BlockPatchOperation[]): BlockPatchPlan | null {
   if (operations.length < 1 || operations.length > maxOperations) return null
@@ -78,8 +79,6 @@ interface Block {
   node: RichTextNode
   text: string | null
 }
-
-const topLevelTypes = new Set<string>(namesOfKinds(({ hasId, holds }) => hasId === true && holds !== 'blocks'))
 
 export function planTopLevelTableReplace({ old, next }: DocumentChange): BlockPatchPlan | null {
   const [before, after] = [old.content?.[0], next.content?.[0]]

@@ -18,6 +18,22 @@ export const editorAttributes: Record<string, Attributes> = {
   highlight: { color: null },
 }
 
+const order = ['type', 'attrs', 'content', 'marks', 'text']
+
+const attributeNames = Object.fromEntries(
+  Object.entries(editorAttributes).map(([type, attributes]) => [type, Object.keys(attributes)]),
+)
+
+/** Attributes that the editor writes and that no patch carries. */
+const unsentAttributes: Record<string, string> = {
+  heading: 'indent',
+  listItem: 'lineHeight',
+  taskItem: 'lineHeight',
+  tableHeader: 'lineHeight',
+  tableCell: 'lineHeight',
+  link: 'title',
+}
+
 /** A node with everything in it, as the editor writes it; the same node if it is. */
 export function inEditorForm<T extends RichTextNode | RichTextDocument>(node: T): T {
   const attrs = withAllAttributes(node.type, node.attrs)
@@ -35,8 +51,6 @@ export function inEditorForm<T extends RichTextNode | RichTextDocument>(node: T)
     ...rest,
   } as T
 }
-
-const order = ['type', 'attrs', 'content', 'marks', 'text']
 
 function isInOrder(node: RichTextNode): boolean {
   let last = -1
@@ -78,20 +92,6 @@ function withAllAttributes(type: string, attrs: Attributes | null | undefined): 
   for (const name of names) written[name] = attrs?.[name] === undefined ? defaults[name] : attrs[name]
   for (const name of given ?? []) if (!(name in defaults)) written[name] = attrs?.[name]
   return written
-}
-
-const attributeNames = Object.fromEntries(
-  Object.entries(editorAttributes).map(([type, attributes]) => [type, Object.keys(attributes)]),
-)
-
-/** Attributes that the editor writes and that no patch carries. */
-const unsentAttributes: Record<string, string> = {
-  heading: 'indent',
-  listItem: 'lineHeight',
-  taskItem: 'lineHeight',
-  tableHeader: 'lineHeight',
-  tableCell: 'lineHeight',
-  link: 'title',
 }
 
 /** A node without the attributes that no patch carries, as far as they say nothing. */

@@ -16,6 +16,13 @@ const maxMarks = 16
 const maxText = 1_000_000
 const maxCells = 10_000
 
+const fontSizes: Record<string, [number, number]> = {
+  px: [8, 96],
+  em: [0.5, 6],
+  rem: [0.5, 6],
+  '%': [50, 600],
+}
+
 export function isBlockId(value: unknown): value is string {
   return typeof value === 'string' && /^blk_[A-Za-z0-9_-]{6,}$/.test(value)
 }
@@ -63,13 +70,6 @@ const line =
 const lineHeight: Rule = (value) => matching(/^\d(?:\.\d{1,2})?$/)(value) && Number(value) >= 1 && Number(value) <= 3
 const alignment = maybe(oneOf('left', 'center', 'right'))
 const color = maybe(matching(/^#[0-9a-f]{3,8}$/i))
-
-const fontSizes: Record<string, [number, number]> = {
-  px: [8, 96],
-  em: [0.5, 6],
-  rem: [0.5, 6],
-  '%': [50, 600],
-}
 
 const fontSize: Rule = (value) => {
   const [, size, unit = ''] = (typeof value === 'string' && /^(\d+(?:\.\d+)?)(px|r?em|%)$/.exec(value)) || []

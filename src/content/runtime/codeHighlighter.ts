@@ -8,6 +8,7 @@ export type CodeHighlighter = ReturnType<typeof createLowlight>
 type HighlightTree = ReturnType<CodeHighlighter['highlight']>
 
 const guessedNever = 'maxscript'
+const gated = new WeakSet<object>()
 
 /** Common grammars and MAXScript. Guessing leaves MAXScript out. */
 export function createCodeHighlighter(): CodeHighlighter {
@@ -21,8 +22,6 @@ export function createCodeHighlighter(): CodeHighlighter {
 function guessable(highlighter: Pick<CodeHighlighter, 'listLanguages'>): string[] {
   return highlighter.listLanguages().filter((name) => name !== guessedNever)
 }
-
-const gated = new WeakSet<object>()
 
 /** Makes a highlighter give nothing while the note's mode does without highlighting. Changes and returns it. */
 export function gateHighlighterByRuntime<

@@ -29,6 +29,9 @@ type Counts = Omit<
 type CountName = Exclude<keyof Counts, 'approximateNodes' | 'countsCapped'>
 
 const maxCount = 100_000
+/** Below, nothing depends on it. */
+const worthCounting = 500_000
+const silentPattern = /"(?:blockId":"[^"\\]*"|\w+":(?:null|0|false|""))\s*,?/g
 
 export function profileContent(content: string | null | undefined, contentFormat?: string | null): ContentProfile {
   const text = content ?? ''
@@ -42,11 +45,6 @@ export function profileContent(content: string | null | undefined, contentFormat
     ...(format === 'markdown' ? countMarkdown(text) : format === 'html' ? countHtml(text) : countRichText(text)),
   }
 }
-
-/** Below, nothing depends on it. */
-const worthCounting = 500_000
-
-const silentPattern = /"(?:blockId":"[^"\\]*"|\w+":(?:null|0|false|""))\s*,?/g
 
 function countSilent(text: string): number {
   let count = 0

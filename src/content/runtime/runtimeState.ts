@@ -21,6 +21,8 @@ interface EditorRuntimeState {
 
 const longTask = 200
 const longTaskMemory = 5000
+const styleId = 'sorna-editor-runtime-style'
+const editMemory = 1000
 
 const state = createValue<EditorRuntimeState>({
   noteId: null,
@@ -28,6 +30,7 @@ const state = createValue<EditorRuntimeState>({
 })
 
 let longTasks: number[] = []
+let lastEdit = Number.NEGATIVE_INFINITY
 
 export const getEditorRuntimeState = state.get
 export const getEditorRuntimeDecision = () => state.get().decision
@@ -60,7 +63,6 @@ function change(next: EditorRuntimeState): void {
 
 // ---- page markers ----
 
-const styleId = 'sorna-editor-runtime-style'
 function inMode(...modes: EditorRuntimeMode[]): string {
   return `:root:is(${modes.map((mode) => `[data-sorna-editor-runtime-mode="${mode}"]`).join(',')}) .ProseMirror`
 }
@@ -95,9 +97,6 @@ function markPage(): void {
 
 // Long tasks: two within five seconds raise a normal note, three more raise it again. Only those count that come with
 // somebody's typing: the page's start, or a busy computer, says nothing about the note.
-
-const editMemory = 1000
-let lastEdit = Number.NEGATIVE_INFINITY
 
 const isFromEditing = ({ startTime }: { startTime: number }) => startTime - lastEdit <= editMemory
 

@@ -42,6 +42,7 @@ export const HIGHLIGHT_COLOR_PALETTE = [
 ] as const
 
 const sizeRanges: Record<string, [number, number]> = { px: [8, 96], em: [0.5, 6], rem: [0.5, 6], '%': [50, 600] }
+const inlineFormats = ['textStyle', 'highlight', 'bold', 'italic', 'underline', 'strike', 'code']
 
 export function isValidFontSize(text: string | null | undefined): boolean {
   const match = text && text.length <= 12 ? /^([\d.]+)(px|em|rem|%)$/.exec(text) : null
@@ -93,8 +94,6 @@ const fontSize = FontSize.extend({
     }
   },
 })
-
-const inlineFormats = ['textStyle', 'highlight', 'bold', 'italic', 'underline', 'strike', 'code']
 
 /** Links stay. */
 export function clearInlineFormats(editor: Editor): boolean {

@@ -35,6 +35,7 @@ export const videoFrameSandbox = 'allow-scripts allow-same-origin allow-presenta
 
 /** The text of the link line that follows every video in Markdown. */
 export const videoLinkLabel = '🎬 视频链接'
+const bareAttributes = new Set(['controls', 'playsinline', 'allowfullscreen'])
 
 export function videoAttrsFromUpload(upload: VideoUpload): VideoAttributes {
   const src = upload.previewUrl || upload.url || ''
@@ -105,8 +106,6 @@ function playerElement(attrs: Partial<VideoAttributes>): [tag: string, attrs: Re
   if (!/^https?:\/\//i.test(src.trim())) return ['span', { style: linkStyle }, src]
   return ['a', { href: src, target: '_blank', rel: 'noopener noreferrer nofollow', style: linkStyle }, src]
 }
-
-const bareAttributes = new Set(['controls', 'playsinline', 'allowfullscreen'])
 
 function startTag(tag: string, attrs: Record<string, string>): string {
   const written = Object.entries(attrs).map(([name, value]) =>

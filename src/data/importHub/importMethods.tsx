@@ -33,6 +33,11 @@ export const importMethods: Record<ImportMethodId, { icon: ReactNode; Panel?: Co
 
 const methodKey = 'sorna-data-manager-import-method'
 
+const IMPORT_FORMAT_PREF_KEYS = {
+  siyuan: 'sorna-import-format:siyuan',
+  generic: 'sorna-import-format:generic-markdown',
+} as const
+
 export function loadImportMethod(): ImportMethodId {
   const stored = readChoice(methodKey)
   return isImportMethodId(stored) ? stored : 'generic'
@@ -43,11 +48,6 @@ function isImportMethodId(value: unknown): value is ImportMethodId {
 }
 
 export const saveImportMethod = (method: ImportMethodId) => writeChoice(methodKey, method)
-
-const IMPORT_FORMAT_PREF_KEYS = {
-  siyuan: 'sorna-import-format:siyuan',
-  generic: 'sorna-import-format:generic-markdown',
-} as const
 
 export function loadImportFormatPref(method: keyof typeof IMPORT_FORMAT_PREF_KEYS): ImportFormat {
   const stored = readChoice(IMPORT_FORMAT_PREF_KEYS[method])

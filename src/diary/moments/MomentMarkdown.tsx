@@ -3,6 +3,8 @@ import Markdown, { type Components } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import { isAllowedLinkHref } from '@/content/linkRule'
 
+const plugins = [remarkGfm]
+
 const nothing = () => null
 const components: Components = {
   script: nothing,
@@ -27,7 +29,6 @@ const components: Components = {
   img: ({ alt = '', src = '' }) => <>{`![${alt}](${src})`}</>,
 }
 
-const plugins = [remarkGfm]
 const asWritten = (url: string) => url
 
 /** A moment's text. Cards draw it once, not with each letter of the composer. */

@@ -18,6 +18,7 @@ import '../texts'
 const pageSize = 20
 const wheelDelay = 400
 const maxSwipe = 1000
+const round = 'grid size-10 place-items-center rounded-full bg-white/15 hover:bg-white/25 disabled:opacity-50'
 
 /** The video moments of the chosen time, one after another. */
 export function VideoFeed({ workspaceId, range, onClose }: { workspaceId: string; range: DayRange; onClose(): void }) {
@@ -75,8 +76,6 @@ interface MomentVideoFeedProps {
   onIndexChange(index: number): void
   onRetry(): void
 }
-
-const round = 'grid size-10 place-items-center rounded-full bg-white/15 hover:bg-white/25 disabled:opacity-50'
 
 function MomentVideoFeed({
   items,

@@ -25,6 +25,7 @@ export interface KeptMedia extends Pick<MomentMedia, 'type' | 'mimeType'> {
   failure?: string
 }
 
+const draftLifetime = 30 * 86_400_000
 /** New moments, each by its key: the server knows a moment again by that, so that none is posted twice. */
 export const newMoments = openShelf<KeptMoment>('moments')
 /** Changes of old ones, by their ids. */
@@ -35,8 +36,6 @@ export function shelfOfWriter(name: 'moments' | 'moment-changes'): Shelf<KeptMom
   const scope = getOfflineScope()
   return openShelf(name, () => scope)
 }
-
-const draftLifetime = 30 * 86_400_000
 
 /** Those of this window and of windows that are gone, the oldest first. */
 export function listKept(workspaceId: string): KeptWords<KeptMoment>[] {

@@ -14,6 +14,20 @@ const MAX_MOMENT_VIDEO_BYTES = 100 * 2 ** 20
 export const imageTypes = 'image/png,image/jpeg,image/gif,image/webp,image/bmp'
 export const videoTypes = 'video/mp4,video/webm,video/quicktime'
 
+/** The composer and the editor of a moment test in different orders, and say it in different words. */
+const rules: Record<'composer' | 'editor', { order: readonly Reason[]; imageSizeKey: TextKey; noName: string }> = {
+  composer: {
+    order: ['type', 'mix', 'imageSize', 'videoSize', 'images', 'videos'],
+    imageSizeKey: 'diary.imageTooLarge',
+    noName: 'image',
+  },
+  editor: {
+    order: ['type', 'imageSize', 'videoSize', 'mix', 'videos', 'images'],
+    imageSizeKey: 'diary.media.imageTooLarge',
+    noName: 'file',
+  },
+}
+
 /** Signed, since page elements send no token. */
 export const diaryMediaUrl = (id: string) => resolveAttachmentUrl(`/api/attachments/${id}`)
 
@@ -31,20 +45,6 @@ export function momentPlainText({ contentText }: Pick<DiaryPost, 'contentText'>)
 }
 
 type Reason = 'type' | 'mix' | 'imageSize' | 'videoSize' | 'images' | 'videos'
-
-/** The composer and the editor of a moment test in different orders, and say it in different words. */
-const rules: Record<'composer' | 'editor', { order: readonly Reason[]; imageSizeKey: TextKey; noName: string }> = {
-  composer: {
-    order: ['type', 'mix', 'imageSize', 'videoSize', 'images', 'videos'],
-    imageSizeKey: 'diary.imageTooLarge',
-    noName: 'image',
-  },
-  editor: {
-    order: ['type', 'imageSize', 'videoSize', 'mix', 'videos', 'images'],
-    imageSizeKey: 'diary.media.imageTooLarge',
-    noName: 'file',
-  },
-}
 
 /** Nine pictures or one video. `held`: what the moment has already. */
 export function sortOutFiles(

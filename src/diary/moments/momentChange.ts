@@ -12,6 +12,8 @@ import { bodyOf, isForLater, withFilesSent } from './sending'
 import { releasePreview, UnsentMoment } from './unsent'
 import '../texts'
 
+const changes = new Map<string, MomentChange>()
+
 /** The change of an old moment comes back with its card. */
 class MomentChange extends UnsentMoment {
   private readonly before: string
@@ -68,8 +70,6 @@ class MomentChange extends UnsentMoment {
     for (const { previewUrl } of this.get().items) releasePreview(previewUrl)
   }
 }
-
-const changes = new Map<string, MomentChange>()
 
 export function changeOf(post: DiaryPost, workspaceId: string): MomentChange {
   const key = changeKey(post.id)

@@ -9,6 +9,8 @@ import { isOnTheWay, sendMoment } from './sending'
 import { emptyState, releasePreview, UnsentMoment } from './unsent'
 import '../texts'
 
+const composers = new Map<string, NewMoment>()
+
 /** The new moment of a space. */
 export class NewMoment extends UnsentMoment {
   constructor(workspaceId: string) {
@@ -86,8 +88,6 @@ export class NewMoment extends UnsentMoment {
     this.begin()
   }
 }
-
-const composers = new Map<string, NewMoment>()
 
 /** One for each account and space. */
 export function unsentFor(workspaceId: string): NewMoment {

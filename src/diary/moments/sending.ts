@@ -26,10 +26,9 @@ const onTheWay = new Set<string>()
 const listeners = createListeners()
 const arrived = new Map<string, DiaryPost>()
 let timer: ReturnType<typeof setTimeout> | undefined
+let hearsOfWindows = false
 
 export const isOnTheWay = (id: string) => onTheWay.has(id)
-
-let hearsOfWindows = false
 
 /** Told whenever a moment sets out, has arrived or has to wait, and when a window has gone that may have left one. */
 export function onSending(listener: () => void): () => void {

@@ -9,6 +9,7 @@ import '../texts'
 
 const ownFiles = /^\/api\/(?:attachments|files)\//
 const otherFiles = /\.(?:pdf|docx?|xlsx?|pptx?|zip|rar|7z|tar|gz|mp3|mp4|avi|mov|wmv|flv|exe|bat|cmd|sh|ps1)$/
+const underWay = new WeakSet<EditorSession>()
 
 /** A picture on somebody else's server, which may take it away. */
 export function isLocalizableImageUrl(src: unknown): boolean {
@@ -16,8 +17,6 @@ export function isLocalizableImageUrl(src: unknown): boolean {
   const path = new URL(src).pathname.toLowerCase()
   return !ownFiles.test(path) && !otherFiles.test(path)
 }
-
-const underWay = new WeakSet<EditorSession>()
 
 /** Keeps the selected picture from the web as a file of the note. */
 export async function localizeSelectedImage(session: EditorSession): Promise<void> {

@@ -12,6 +12,8 @@ import '@/files/word/texts'
 
 type StoredWordFile = Awaited<ReturnType<typeof replaceWordAttachment>>
 
+const label = /^(\s*📎\s*)?.*\.docx\s*(?:\([^()]*\))?\s*$/i
+
 /** Puts an edited Word document in the place of the one that the note links to. Fails after it has said why. */
 export async function replaceWordFile(session: EditorSession, fileId: string, file: File): Promise<void> {
   const noteId = session.getNote().id
@@ -65,8 +67,6 @@ function isWordCard({ childCount, firstChild, lastChild }: Node, [link]: readonl
   const rest = lastChild?.textContent.replace(link?.text ?? '', '').replace(/[📎\s]/gu, '')
   return childCount === 2 && firstChild?.type.name === 'heading' && rest === ''
 }
-
-const label = /^(\s*📎\s*)?.*\.docx\s*(?:\([^()]*\))?\s*$/i
 
 /** Words of the writer's own stay; only a name of the file follows it. */
 function relink(tr: Transaction, { from, to, mark, text }: LinkRange, file: StoredWordFile): void {

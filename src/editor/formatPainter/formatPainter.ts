@@ -17,6 +17,13 @@ export interface FormatPainter {
 
 const selectionDelay = 140
 
+const refusals = {
+  readonly: 'formatPainterReadonly',
+  'empty-selection': 'formatPainterSelectSource',
+  'unsupported-selection': 'formatPainterUnsupportedSource',
+  'no-text': 'formatPainterNoText',
+} as const
+
 export function createFormatPainter(getEditor: () => Editor | null): FormatPainter {
   const isArmed = createValue(false)
   let taken: { format: CapturedTextFormat; from: number; to: number } | null = null
@@ -109,10 +116,3 @@ export function createFormatPainter(getEditor: () => Editor | null): FormatPaint
     },
   }
 }
-
-const refusals = {
-  readonly: 'formatPainterReadonly',
-  'empty-selection': 'formatPainterSelectSource',
-  'unsupported-selection': 'formatPainterUnsupportedSource',
-  'no-text': 'formatPainterNoText',
-} as const

@@ -8,6 +8,10 @@ import { joinAdjacentLists } from '../joinLists'
 import { editLink } from '../links'
 import { leaveSelectedNode } from './writeBehind'
 
+/** By then, all that a click into the text has set off is done. */
+const focusDelay = 1000
+const codeIndent = '  '
+
 /** The editor's own keys. They come before those of every other extension. */
 export function createKeyboardExtension(session: EditorSession) {
   return Extension.create({
@@ -73,9 +77,6 @@ function letCaretGo(view: EditorView): void {
   if (input) input.lastFocus = 0
 }
 
-/** By then, all that a click into the text has set off is done. */
-const focusDelay = 1000
-
 /**
  * The editor learns a moment late what the browser has made of a key. What happens in between puts the caret back, and right
  * after a click much does: Home and End are told to it at once then.
@@ -126,8 +127,6 @@ function indentByKey(editor: Editor, direction: 1 | -1): boolean {
   }
   return editor.chain().focus().changeIndent(direction).run()
 }
-
-const codeIndent = '  '
 
 /** Two blanks at the caret. Selected lines keep their text and move as a whole. */
 function indentCode(editor: Editor, direction: 1 | -1): boolean {

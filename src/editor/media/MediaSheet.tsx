@@ -26,6 +26,7 @@ export interface MediaSheetRequest {
 
 const longEnoughToSee = 1400
 const statuses = { waiting: 'ready', uploading: 'uploading', done: 'success', failed: 'error' } as const
+const maxNames = 5
 
 /** How a phone brings pictures and videos into a note. Closed early, it leaves the uploads to the editor. */
 export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRequest & { onClose(): void }) {
@@ -170,8 +171,6 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
     </Dialog>
   )
 }
-
-const maxNames = 5
 
 /** With the sheet closed, nobody sees what failed, and it would be lost. */
 function askToRetry(failures: ReadonlyMap<File, string>): Promise<boolean> {

@@ -26,6 +26,8 @@ interface VideoUploadResult {
 /** Hears what becomes of each file on its way into a note. Whoever listens also shows the failures. */
 export type FollowFile = (file: File, state: 'waiting' | 'uploading' | 'done' | 'failed', error?: string) => void
 
+const pictureType = /\.(png|jpe?g|gif|webp|bmp|hei[cf]|avif|svg)$/i
+
 /** Its message is for the writer. */
 class PictureUploadError extends Error {}
 
@@ -104,8 +106,6 @@ export const uploadFailureReason = (error: unknown) => messageOf(error, t('tipta
 export function isVideoFile({ type, name }: Pick<File, 'type' | 'name'>): boolean {
   return type.toLowerCase().startsWith('video/') || /\.(?:mp4|webm|og[gv]|m4v|mov)$/i.test(name)
 }
-
-const pictureType = /\.(png|jpe?g|gif|webp|bmp|hei[cf]|avif|svg)$/i
 
 /** Some phones hand over pictures without their type, and they would be taken for any file. */
 export function withPictureType(file: File): File {

@@ -11,6 +11,13 @@ export interface NormalizedPaste {
 
 const blocks = 'address,article,blockquote,details,div,dl,figure,h1,h2,h3,h4,h5,h6,hr,ol,p,pre,section,table,ul'
 
+/** What a page's own look may mean in a note, and the values that mean nothing. */
+const meantStyles: [name: string, unmarked: RegExp][] = [
+  ['font-weight', /^(?:400|normal)$/],
+  ['font-style', /^normal$/],
+  ['text-align', /^start$/],
+]
+
 /** HTML of other programs in the shape that notes have. Not sanitised: that comes after. */
 export function normalizePastedHtmlForBlocks(html: string): NormalizedPaste {
   const isWordSource = isWordHtml(html)
@@ -54,13 +61,6 @@ function splitAtLineBreaks(element: Element): void {
   })
   element.replaceWith(...parts)
 }
-
-/** What a page's own look may mean in a note, and the values that mean nothing. */
-const meantStyles: [name: string, unmarked: RegExp][] = [
-  ['font-weight', /^(?:400|normal)$/],
-  ['font-style', /^normal$/],
-  ['text-align', /^start$/],
-]
 
 /**
  * A browser writes onto the outermost copied elements how the page around them looked. A word from a web page would

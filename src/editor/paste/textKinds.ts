@@ -13,14 +13,6 @@ const codeSigns = [
   /\w\([^()]*\)\s*[;{]?\s*$/,
 ]
 
-export function looksLikeCode(text: string): boolean {
-  const characters = text.replace(/\s/g, '').length
-  if (characters === 0 || (text.match(cjk)?.length ?? 0) / characters > 0.2) return false
-  const lines = text.replace(highlight, '').split('\n')
-  const points = lines.map((line) => codeSigns.filter((sign) => sign.test(line)).length)
-  return points.reduce((sum, count) => sum + count, 0) >= 0.3 * lines.length
-}
-
 const linkOrImage = /(?:!\[[^\]]*\]|(?<!!)\[[^\]]+\])\(\S+?(?:\s+"[^"]*")?\)/
 
 const markdownSigns: [pattern: RegExp, points: number][] = [
@@ -32,6 +24,14 @@ const markdownSigns: [pattern: RegExp, points: number][] = [
   [/^[-*]\s+\[[ xX]\]\s/, 2],
   [/^(?:-{3}|\*{3}|_{3})$/, 1],
 ]
+
+export function looksLikeCode(text: string): boolean {
+  const characters = text.replace(/\s/g, '').length
+  if (characters === 0 || (text.match(cjk)?.length ?? 0) / characters > 0.2) return false
+  const lines = text.replace(highlight, '').split('\n')
+  const points = lines.map((line) => codeSigns.filter((sign) => sign.test(line)).length)
+  return points.reduce((sum, count) => sum + count, 0) >= 0.3 * lines.length
+}
 
 export function looksLikeMarkdown(text: string): boolean {
   if (linkOrImage.test(text)) return true

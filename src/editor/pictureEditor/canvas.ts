@@ -4,13 +4,14 @@ import { cropWithin, type EditOperation, type MosaicOperation } from './operatio
 /* Pictures as pixels. A canvas of the largest size takes 64 MB, so each goes as soon as the next is there. */
 
 const maxCanvasEdge = 4096
+const jpegQuality = 0.92
+/** What an operation covers with is the same at every drawing: the picture before it never changes. */
+const mosaics = new WeakMap<MosaicOperation, HTMLCanvasElement>()
 
 /** Gives the memory back at once: phones run out of it before the browser cleans up. */
 export function releaseCanvas(canvas: HTMLCanvasElement | null | undefined): void {
   if (canvas) Object.assign(canvas, { width: 0, height: 0 })
 }
-
-const jpegQuality = 0.92
 
 export function canvasToBlob(canvas: HTMLCanvasElement, type = 'image/png'): Promise<Blob> {
   return new Promise((resolve, reject) => {
@@ -76,9 +77,6 @@ function createSizedCanvas(width: number, height: number): HTMLCanvasElement {
   canvas.height = Math.max(1, Math.round(height))
   return canvas
 }
-
-/** What an operation covers with is the same at every drawing: the picture before it never changes. */
-const mosaics = new WeakMap<MosaicOperation, HTMLCanvasElement>()
 
 /** Shows what is being drawn, in the screen's own resolution, without touching the picture. */
 export function redrawOverlayCanvas(

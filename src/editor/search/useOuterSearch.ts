@@ -6,6 +6,8 @@ import { scrollMatchIntoView } from './scrollMatchIntoView'
 import { escapeForExpression } from './searchMatches'
 import { readSearch } from './searchReplace'
 
+const settlingDelay = 4000
+
 /**
  * Marks what the note was found by, and brings the first place into view. Where the query doesn't stand as it is, its
  * words count. Whoever goes on writing has seen them.
@@ -32,8 +34,6 @@ export function useOuterSearch(editor: Editor | null, noteId: string, searchQuer
     return end
   }, [editor, query, noteId])
 }
-
-const settlingDelay = 4000
 
 /** Pictures above push the place away as they arrive: it is brought back until they are there, or the reader moves on. */
 function keepMatchInView({ view }: Editor): () => void {

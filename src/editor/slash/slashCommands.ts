@@ -26,6 +26,12 @@ interface SlashEventBridge {
   onQueryChange(query: string, sourceId: string): void
 }
 
+const menuWidth = 280
+const menuHeight = 320
+const margin = 8
+const sourceIds = new WeakMap<Editor, string>()
+let lastSource = 0
+
 export function createSlashEventBridge(): SlashEventBridge {
   return {
     onActivate: (query, position, sourceId) => send('slash-activate', { query, ...position, sourceId }),
@@ -38,9 +44,6 @@ function send<T extends keyof SlashMenuEvents>(name: T, detail: SlashMenuEvents[
   window.dispatchEvent(new CustomEvent(name, { detail }))
 }
 
-const sourceIds = new WeakMap<Editor, string>()
-let lastSource = 0
-
 export function getSlashSourceId(editor: Editor): string {
   const known = sourceIds.get(editor)
   if (known) return known
@@ -49,10 +52,6 @@ export function getSlashSourceId(editor: Editor): string {
   sourceIds.set(editor, id)
   return id
 }
-
-const menuWidth = 280
-const menuHeight = 320
-const margin = 8
 
 export function closeSlashMenu(editor: Editor | null): void {
   if (!editor || editor.isDestroyed || !slashKey.getState(editor.state)?.active) return

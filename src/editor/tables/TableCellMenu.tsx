@@ -82,6 +82,8 @@ const deleteTable: CellAction = {
   danger: true,
 }
 
+const panels = { row: 'sheetRow', col: 'sheetCol', more: 'sheetMore' } as const
+
 /** The tools of the table cell that holds the caret, and the dialog that they lead to. */
 export function TableCellMenu({ menu, onClose }: { menu: CellMenu | null; onClose(): void }) {
   const { editor, isPhone } = useRichTextEditor()
@@ -210,8 +212,6 @@ function StripButton({ action, onRun }: { action: CellAction; onRun(action: Cell
 }
 
 const useIsEnabled = ({ isEnabled }: CellAction) => useCaret(isEnabled) ?? true
-
-const panels = { row: 'sheetRow', col: 'sheetCol', more: 'sheetMore' } as const
 
 function CellSheet({ menu, onRun }: CellToolsProps) {
   const { t } = useTranslation()

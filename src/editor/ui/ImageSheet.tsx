@@ -16,6 +16,11 @@ const turnNames = ['rotateLeft', 'rotateRight', 'flip']
 const turns = imageActions.filter(({ name }) => turnNames.includes(name))
 const others = imageActions.filter((action) => !action.isPrimary && !turns.includes(action))
 
+const tile =
+  'flex min-h-14 flex-col items-center justify-center gap-1 rounded-card px-0.5 text-center text-xs leading-tight active:bg-hover'
+
+const row = 'flex h-9 items-center justify-center gap-1.5 rounded-button border px-2 text-sm active:bg-hover'
+
 /** What can be done with the selected picture, on a phone: a small sheet that leaves the picture in view. */
 export function ImageSheet({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
@@ -89,11 +94,6 @@ export function ImageSheet({ onClose }: { onClose(): void }) {
     </>
   )
 }
-
-const tile =
-  'flex min-h-14 flex-col items-center justify-center gap-1 rounded-card px-0.5 text-center text-xs leading-tight active:bg-hover'
-
-const row = 'flex h-9 items-center justify-center gap-1.5 rounded-button border px-2 text-sm active:bg-hover'
 
 interface SheetActionProps extends ComponentProps<'button'> {
   action: ImageAction

@@ -8,6 +8,7 @@ import { useRichTextEditor } from '../editorContext'
 
 /** While somebody types on in a line, buttons hardly change: they ask so often, and most keys don't wait for them. */
 const askEvery = 300
+const known = new WeakMap<Editor, ReturnType<typeof createListeners>>()
 
 /**
  * What something on screen needs to know about the caret: one plain value, asked for after every change. The component
@@ -26,8 +27,6 @@ export function useCaret<T>(ask: ((editor: Editor) => T) | undefined): T | undef
 }
 
 const nothing = () => {}
-
-const known = new WeakMap<Editor, ReturnType<typeof createListeners>>()
 
 /** All buttons of an editor hear of its changes together. */
 function changesOf(editor: Editor): ReturnType<typeof createListeners> {

@@ -76,6 +76,28 @@ interface ToolbarMenuEntry {
 
 type ToolbarEntry = ToolbarButtonEntry | ToolbarMenuEntry
 
+export const styleMenus: readonly ToolbarMenuEntry[] = [
+  { name: 'fontSize', Menu: FontSizeMenu },
+  { name: 'lineHeight', Menu: LineHeightMenu },
+  { name: 'color', Menu: ColorMenu },
+]
+
+export const painterEntry: ToolbarMenuEntry = { name: 'formatPainter', Menu: FormatPainterButton, isEssential: true }
+
+export const captureEntry: ToolbarButtonEntry = {
+  name: 'quickCapture',
+  labelKey: 'tasks.quickCaptureToInbox',
+  icon: Inbox,
+  run: captureSelectionToInbox,
+}
+
+export const aiEntry: ToolbarButtonEntry = {
+  name: 'aiAssistant',
+  icon: Sparkles,
+  run: openAiAssistant,
+  isEssential: true,
+}
+
 /** Runs framework commands on the selection. */
 const apply =
   (commands: (chain: ChainedCommands) => ChainedCommands) =>
@@ -173,14 +195,6 @@ export const markEntries: readonly ToolbarButtonEntry[] = [
   },
 ]
 
-export const styleMenus: readonly ToolbarMenuEntry[] = [
-  { name: 'fontSize', Menu: FontSizeMenu },
-  { name: 'lineHeight', Menu: LineHeightMenu },
-  { name: 'color', Menu: ColorMenu },
-]
-
-export const painterEntry: ToolbarMenuEntry = { name: 'formatPainter', Menu: FormatPainterButton, isEssential: true }
-
 export const linkEntry: ToolbarButtonEntry = {
   name: 'link',
   icon: Link,
@@ -202,20 +216,6 @@ export const codeBlockEntry: ToolbarButtonEntry = {
   run: toggleCodeBlockMerged,
   isActive: isIn(({ type }) => type.name === 'codeBlock'),
   isEnabled: canToggleCodeBlock,
-  isEssential: true,
-}
-
-export const captureEntry: ToolbarButtonEntry = {
-  name: 'quickCapture',
-  labelKey: 'tasks.quickCaptureToInbox',
-  icon: Inbox,
-  run: captureSelectionToInbox,
-}
-
-export const aiEntry: ToolbarButtonEntry = {
-  name: 'aiAssistant',
-  icon: Sparkles,
-  run: openAiAssistant,
   isEssential: true,
 }
 

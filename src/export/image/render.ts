@@ -65,6 +65,7 @@ const maxSide = 16_384
 const maxAreaSize = 64 * 2 ** 20
 const minScale = 0.85
 const maxLongImageHeight = 9000
+const readme = '该压缩包由 Sorna Note 分页图片导出生成。按文件名序号从上到下阅读。\n'
 
 /** One long picture where browsers can draw it, else pages. */
 export function planImageExportLayout({
@@ -237,8 +238,6 @@ async function shareFiles(files: readonly NoteImageFile[], title: string): Promi
     throw error
   }
 }
-
-const readme = '该压缩包由 Sorna Note 分页图片导出生成。按文件名序号从上到下阅读。\n'
 
 async function zipPageImages(files: readonly NoteImageFile[]): Promise<Blob> {
   const entries = await Promise.all(

@@ -4,6 +4,8 @@ import { readTable } from '@/lib/readTable'
 export const TEXT_PREVIEW_RANGE_THRESHOLD = 2 * 2 ** 20
 export const TEXT_PREVIEW_RANGE_BYTES = 200 * 1024
 const CSV_PREVIEW_MAX_LINES = 1000
+/** Texts are passed over, so that digits in them count for nothing. */
+const tokens = /"(?:[^"\\]|\\.)*"|-?\d[\d.eE+-]*/g
 
 /** No rows: nothing to show, or too much for a table. `isPart`: the text may end within quotes. */
 export function splitDelimitedRows(text: string, separator: string, isPart = false): string[][] {
@@ -24,9 +26,6 @@ export function prettyPrintJson(text: string): string {
     return text
   }
 }
-
-/** Texts are passed over, so that digits in them count for nothing. */
-const tokens = /"(?:[^"\\]|\\.)*"|-?\d[\d.eE+-]*/g
 
 function hasSameNumbers(before: string, after: string): boolean {
   const numbers = (text: string) => (text.match(tokens) ?? []).filter((token) => !token.startsWith('"'))

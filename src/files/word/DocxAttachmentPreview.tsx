@@ -23,6 +23,9 @@ interface DocxAttachmentPreviewProps {
   onReplace?(file: File): Promise<void>
 }
 
+/** The size of a point on the screen, without zoom. */
+const pixelsPerPoint = 96 / 72
+
 /** A Word document as pages, read on this device. */
 export function DocxAttachmentPreview({
   url,
@@ -74,9 +77,6 @@ function useDocx(url: string): { document?: WordIr; failure?: string } {
   }, [url])
   return state
 }
-
-/** The size of a point on the screen, without zoom. */
-const pixelsPerPoint = 96 / 72
 
 function DocumentView({ document }: { document: WordIr }) {
   const { t } = useTranslation()

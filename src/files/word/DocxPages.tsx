@@ -15,15 +15,15 @@ import {
   type WordTableCell,
 } from './wordIr'
 
-/** Every length hangs on one variable, the size of a point: zooming draws nothing anew. */
-const pt = (points: number) => `calc(${points} * var(--pt))`
-const ifSet = (points: number | undefined) => (points ? pt(points) : undefined)
-
 const headingSizes = [22, 18, 16, 14, 12, 11]
 const markerWidth = 22
 const emptyLine = '\u200b'
 const linkColor = '#0563c1'
 const codeFonts = 'Consolas, "Courier New", SimSun, monospace'
+
+/** Every length hangs on one variable, the size of a point: zooming draws nothing anew. */
+const pt = (points: number) => `calc(${points} * var(--pt))`
+const ifSet = (points: number | undefined) => (points ? pt(points) : undefined)
 
 /** One sheet for each section, as long as its text is. Paper is white in any theme. */
 export const DocxPages = memo(function DocxPages({ document }: { document: WordIr }) {

@@ -19,6 +19,13 @@ export const namespaces = {
 
 /** One that holds what XML forbids would make Word refuse the whole file. */
 const forbidden = /[^\t\n\r\u{20}-\u{D7FF}\u{E000}-\u{FFFD}\u{10000}-\u{10FFFF}]/gu
+/** In half points, from level 1. */
+const headingSizes = [56, 44, 36, 28, 24, 22]
+const levels = Array.from({ length: maxLevel + 1 }, (_, level) => level)
+/** Lists without numbers: with bullets, and with nothing before a task's own box. */
+export const bulletInstance = 1
+export const boxInstance = 2
+export const firstNumbered = 3
 
 export function escapeText(text: string): string {
   return text.replace(forbidden, '').replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;')
@@ -109,9 +116,6 @@ export function appProperties(): string {
   return `${declaration}<Properties xmlns="${schemas}/officeDocument/2006/extended-properties"><Application>Sorna Note</Application></Properties>`
 }
 
-/** In half points, from level 1. */
-const headingSizes = [56, 44, 36, 28, 24, 22]
-
 export function stylesPart(): string {
   const size = (halfPoints: number) => `<w:sz w:val="${halfPoints}"/><w:szCs w:val="${halfPoints}"/>`
   const headings = headingSizes.map(
@@ -134,13 +138,6 @@ export function stylesPart(): string {
     '</w:styles>',
   ].join('')
 }
-
-const levels = Array.from({ length: maxLevel + 1 }, (_, level) => level)
-
-/** Lists without numbers: with bullets, and with nothing before a task's own box. */
-export const bulletInstance = 1
-export const boxInstance = 2
-export const firstNumbered = 3
 
 /** A list of numbers that begins anew: without an instance of its own, it would count on from the list before. */
 export interface ListInstance {

@@ -22,6 +22,37 @@ interface DocxList {
 /** Each list of the file. */
 export type DocxNumbering = Map<number, DocxList>
 
+/** Where Word's symbol fonts keep their bullets. */
+const symbolBullets: Record<string, string> = {
+  '\uF0B7': '•',
+  '\uF06C': '●',
+  '\uF06E': '■',
+  '\uF075': '◆',
+  '\uF0A7': '▪',
+  '\uF0A8': '▫',
+  '\uF076': '❖',
+  '\uF06F': '○',
+  '\uF0D8': '▶',
+  '\uF0FC': '✓',
+  '\uF0FB': '✗',
+}
+
+const romanSigns = Object.entries({
+  M: 1000,
+  CM: 900,
+  D: 500,
+  CD: 400,
+  C: 100,
+  XC: 90,
+  L: 50,
+  XL: 40,
+  X: 10,
+  IX: 9,
+  V: 5,
+  IV: 4,
+  I: 1,
+})
+
 export function readNumbering(root: Element | undefined): DocxNumbering {
   const definitions = new Map<number, DocxNumberingLevel[]>()
   for (const definition of childrenOf(root, 'abstractNum')) {
@@ -109,21 +140,6 @@ function markerOf(
   })
 }
 
-/** Where Word's symbol fonts keep their bullets. */
-const symbolBullets: Record<string, string> = {
-  '\uF0B7': '•',
-  '\uF06C': '●',
-  '\uF06E': '■',
-  '\uF075': '◆',
-  '\uF0A7': '▪',
-  '\uF0A8': '▫',
-  '\uF076': '❖',
-  '\uF06F': '○',
-  '\uF0D8': '▶',
-  '\uF0FC': '✓',
-  '\uF0FB': '✗',
-}
-
 function formatCount(count: number, numFmt: string): string {
   switch (numFmt) {
     case 'lowerletter':
@@ -144,22 +160,6 @@ function letters(count: number): string {
   if (count <= 0) return ''
   return letters(Math.floor((count - 1) / 26)) + String.fromCharCode(97 + ((count - 1) % 26))
 }
-
-const romanSigns = Object.entries({
-  M: 1000,
-  CM: 900,
-  D: 500,
-  CD: 400,
-  C: 100,
-  XC: 90,
-  L: 50,
-  XL: 40,
-  X: 10,
-  IX: 9,
-  V: 5,
-  IV: 4,
-  I: 1,
-})
 
 function roman(count: number): string {
   if (count <= 0 || count >= 4000) return String(count)

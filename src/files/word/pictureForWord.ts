@@ -15,6 +15,8 @@ export interface PictureTurns {
 
 /** One that never answers may not hold up the rest. */
 const pictureTimeout = 30_000
+const maxHeadLength = 2 ** 17
+const orientationTag = 0x0112
 
 /** null when the picture can't be had. */
 export async function fetchPictureForWord(address: string, turns: PictureTurns): Promise<WordPicture | null> {
@@ -59,9 +61,6 @@ async function formatOf(blob: Blob): Promise<string | undefined> {
   if (signature.startsWith('474946')) return 'image/gif'
   return signature.startsWith('ffd8ff') ? 'image/jpeg' : undefined
 }
-
-const maxHeadLength = 2 ** 17
-const orientationTag = 0x0112
 
 /** Cameras store photos as they were held, with a mark that browsers heed and Word doesn't. */
 async function isTurnedByCamera(blob: Blob, type: string | undefined): Promise<boolean> {

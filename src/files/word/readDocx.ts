@@ -37,6 +37,28 @@ const mainPart = 'word/document.xml'
 const relationships = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
 const emuPerPoint = 12_700
 const twipsPerPoint = 20
+const maxStyleChain = 8
+
+const alignments: Record<string, WordAlignment> = {
+  left: 'left',
+  start: 'left',
+  center: 'center',
+  right: 'right',
+  end: 'right',
+  both: 'justify',
+  justify: 'justify',
+  distribute: 'justify',
+}
+
+const pictureTypes: Record<string, string> = {
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  gif: 'image/gif',
+  bmp: 'image/bmp',
+  webp: 'image/webp',
+  svg: 'image/svg+xml',
+}
 
 /** Reads what the preview shows of a Word document. */
 export async function readDocxToIr(bytes: Uint8Array): Promise<WordIr> {
@@ -100,8 +122,6 @@ function readMeta(root: Element | undefined): WordDocMeta {
   )
 }
 
-const maxStyleChain = 8
-
 function readHeadingLevels(root: Element | undefined): DocxReadContext['headingLevelOf'] {
   const styles = new Map(
     childrenOf(root, 'style').map((style) => [
@@ -127,17 +147,6 @@ function headingLevelIn(name: string): number | undefined {
   const [, digit] = /heading\s*-?\s*(\d)/.exec(name) ?? /标题\s*(\d)/.exec(name) ?? []
   const level = Number(digit)
   return level >= 1 && level <= 6 ? level : undefined
-}
-
-const alignments: Record<string, WordAlignment> = {
-  left: 'left',
-  start: 'left',
-  center: 'center',
-  right: 'right',
-  end: 'right',
-  both: 'justify',
-  justify: 'justify',
-  distribute: 'justify',
 }
 
 function readParagraph(context: DocxReadContext, element: Element): WordParagraph {
@@ -289,16 +298,6 @@ function readHyperlink(context: DocxReadContext, element: Element): WordHyperlin
 /** `r:id`, `r:embed`. */
 function relationOf(element: Element, name: string): string | null {
   return element.getAttribute(`r:${name}`) ?? element.getAttribute(name) ?? element.getAttributeNS(relationships, name)
-}
-
-const pictureTypes: Record<string, string> = {
-  png: 'image/png',
-  jpg: 'image/jpeg',
-  jpeg: 'image/jpeg',
-  gif: 'image/gif',
-  bmp: 'image/bmp',
-  webp: 'image/webp',
-  svg: 'image/svg+xml',
 }
 
 /** A drawing may group several. */

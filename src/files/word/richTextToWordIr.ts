@@ -74,6 +74,9 @@ const quietShade = 'F5F5F5'
 const headerShade = 'EEEEEE'
 const linkColor = '0563C1'
 const maxSpan = 32
+const markers: Partial<Record<ListKind, string>> = { bullet: '•', task: noBullet }
+const textWidth = usualPage.w - usualMargins.left - usualMargins.right
+const textHeight = usualPage.h - usualMargins.top - usualMargins.bottom
 
 /** A note's document as Word has it. What isn't one gives an empty document; nothing fails for a picture. */
 export async function richTextToWordIr(
@@ -255,8 +258,6 @@ function indented(block: WordParagraph, left: number): WordParagraph {
     indent: { ...block.indent, left } satisfies WordIndent,
   }
 }
-
-const markers: Partial<Record<ListKind, string>> = { bullet: '•', task: noBullet }
 
 async function convertList(context: Context, list: RichTextNode, kind: ListKind): Promise<WordBlock[]> {
   const ilvl = Math.min(context.depth, maxLevel)
@@ -485,9 +486,6 @@ async function loadImage({ loadPicture }: Context, src: string, turns: PictureTu
   const { blob, width, height } = picture
   return { type: 'image', src: await readAsDataUrl(blob), widthPt: width, heightPt: height }
 }
-
-const textWidth = usualPage.w - usualMargins.left - usualMargins.right
-const textHeight = usualPage.h - usualMargins.top - usualMargins.bottom
 
 /** The size that the writer gave it, what is missing of it from the picture itself, and never more than a page holds. */
 function fitPage(

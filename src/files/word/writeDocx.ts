@@ -50,6 +50,7 @@ interface DocxOptions {
 }
 
 const usualAuthor = 'Sorna Note'
+const emptyParagraph = '<w:p/>'
 
 /** Makes a `.docx` file of a document. */
 export async function irToDocx(document: WordIr, options: DocxOptions = {}): Promise<Blob> {
@@ -154,8 +155,6 @@ function pictureFormat(bytes: Uint8Array): { extension: string; contentType: str
   if (begins(0x47, 0x49, 0x46)) return { extension: 'gif', contentType: 'image/gif' }
   return { extension: 'png', contentType: 'image/png' }
 }
-
-const emptyParagraph = '<w:p/>'
 
 function writeBlocks(references: References, blocks: readonly WordBlock[]): string {
   const isTable = (block: WordBlock | undefined) => block?.type === 'table' && block.rows.length > 0

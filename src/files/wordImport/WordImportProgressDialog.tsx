@@ -20,6 +20,12 @@ import {
 } from './wordImportJob'
 import './texts'
 
+const icons = {
+  running: <Spinner />,
+  error: <TriangleAlert className="text-warning" />,
+  success: <CircleCheck className="text-success" />,
+}
+
 /** Shows itself whenever a Word document is being imported, and can't be closed while it is. */
 export function WordImportProgressDialog() {
   const job = useSyncExternalStore(subscribeWordImportJob, getWordImportJob)
@@ -34,12 +40,6 @@ export function WordImportProgressDialog() {
   }, [isRunning])
 
   return job && <JobDialog job={job} />
-}
-
-const icons = {
-  running: <Spinner />,
-  error: <TriangleAlert className="text-warning" />,
-  success: <CircleCheck className="text-success" />,
 }
 
 function JobDialog({ job }: { job: WordImportJobState }) {

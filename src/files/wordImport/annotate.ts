@@ -3,6 +3,8 @@ import { attribute, markNumbers } from './numbers'
 /* The converter passes over the sizes of pictures, too. They go into the pictures' descriptions. */
 
 const sizeMark = /^\[\[sorna-size:(\d+)x(\d+)\]\]/
+const emuPerPixel = 9525
+const pixels: Record<string, number> = { pt: 4 / 3, in: 96, cm: 96 / 2.54, mm: 96 / 25.4, px: 1 }
 
 export function annotateDocument(document: string, numberingXml = '', stylesXml = ''): string {
   return markNumbers(markSizes(document), numberingXml, stylesXml)
@@ -14,9 +16,6 @@ export function readSize(description: string | undefined): { alt?: string; width
   const alt = (description ?? '').slice(mark.length)
   return { ...(mark && { alt }), ...(width && height && { width, height }) }
 }
-
-const emuPerPixel = 9525
-const pixels: Record<string, number> = { pt: 4 / 3, in: 96, cm: 96 / 2.54, mm: 96 / 25.4, px: 1 }
 
 function markSizes(document: string): string {
   function describe(tag: string, names: readonly string[], width: number, height: number): string {

@@ -5,6 +5,8 @@ import { isDocxName } from '../word/docxFile'
 import { type DocxImportError, importError } from './importError'
 import './texts'
 
+const minContent = 10
+
 /** What a file can be refused for before it is read. */
 export function checkWordImportFile(file: Pick<File, 'name' | 'size'>): DocxImportError | null {
   if (!isDocxName(file.name)) return importError('DOCX_INVALID', 'unsupported')
@@ -15,8 +17,6 @@ export function checkWordImportFile(file: Pick<File, 'name' | 'size'>): DocxImpo
     limit: formatWordImportSize(limit),
   })
 }
-
-const minContent = 10
 
 type Saved = Pick<Note, 'id' | 'content' | 'contentText' | 'contentFormat' | 'version'>
 

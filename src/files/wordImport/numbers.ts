@@ -7,6 +7,7 @@ import { createListCounter, type DocxNumbering, type DocxNumberingLevel, listOf 
 
 /** Before the count, its format, and what Word shows for it: "3:decimal:2.3". */
 const numberMark = 'sorna-number:'
+const listTypes: Record<string, string> = { lowerletter: 'a', upperletter: 'A', lowerroman: 'i', upperroman: 'I' }
 
 export function markNumbers(document: string, numberingXml: string, stylesXml: string): string {
   const { numbering, levelOfStyle } = readLists(numberingXml)
@@ -35,8 +36,6 @@ export function markNumbers(document: string, numberingXml: string, stylesXml: s
     return `${start}<w:bookmarkStart w:id="0" w:name="${escapeName(name)}"/>${open}${settings}`
   })
 }
-
-const listTypes: Record<string, string> = { lowerletter: 'a', upperletter: 'A', lowerroman: 'i', upperroman: 'I' }
 
 /** Whoever reads "see step 3" finds it: lists go on where a paragraph interrupted them, and headings have their numbers. */
 export function keepNumbers(body: HTMLElement): void {

@@ -41,6 +41,20 @@ export interface WordImportResult {
 
 const previewLength = 200
 const seconds = 1000
+const frameTimeout = 200
+
+const extensions: Record<string, string> = {
+  'image/png': 'png',
+  'image/jpeg': 'jpg',
+  'image/jpg': 'jpg',
+  'image/gif': 'gif',
+  'image/webp': 'webp',
+  'image/svg+xml': 'svg',
+  'image/bmp': 'bmp',
+  'image/tiff': 'tiff',
+  'image/x-emf': 'emf',
+  'image/x-wmf': 'wmf',
+}
 
 /** One attempt: the whole document becomes a note, or nothing is left of it, as far as the server can be reached. */
 export async function runDocxImport({
@@ -140,8 +154,6 @@ function keepLimit(
   throw importError(code, key, { length: formatNumber(text.length) })
 }
 
-const frameTimeout = 200
-
 /** The page shows what comes before it is busy. Hidden pages draw no frames. */
 function nextFrame(): Promise<void> {
   return new Promise((resolve) => {
@@ -173,19 +185,6 @@ async function docxImportRequest<T>(
     if (status === 413) throw importError('SAVE_PAYLOAD_TOO_LARGE', 'payload')
     throw error
   }
-}
-
-const extensions: Record<string, string> = {
-  'image/png': 'png',
-  'image/jpeg': 'jpg',
-  'image/jpg': 'jpg',
-  'image/gif': 'gif',
-  'image/webp': 'webp',
-  'image/svg+xml': 'svg',
-  'image/bmp': 'bmp',
-  'image/tiff': 'tiff',
-  'image/x-emf': 'emf',
-  'image/x-wmf': 'wmf',
 }
 
 /** Two at a time. Ends only when both have ended, so that no late picture outlives its import. */

@@ -36,6 +36,8 @@ interface VaultReference {
   resolution: VaultLinkResolution
 }
 
+const maxTargetLength = 2000
+
 export function buildAttachmentIndex(
   entries: readonly VaultEntry[],
   notes: readonly VaultEntry[] = [],
@@ -224,8 +226,6 @@ function parseWikiTarget(inner: string): { target: string; label: string } {
   const target = inner.slice(0, bar).replace(/\\$/, '').trim()
   return { target, label: inner.slice(bar + 1).trim() || vaultBaseName(stripLinkSuffix(target)) || target }
 }
-
-const maxTargetLength = 2000
 
 /** Links and pictures, also in one another. */
 function* findMarkdownLinks(text: string): Generator<Written> {

@@ -28,6 +28,9 @@ const tones: Readonly<Record<string, BadgeProps['tone']>> = {
   failed: 'danger',
 }
 
+/** Nobody reads thousands of lines here, and the page would feel them. */
+const maxShown = 500
+
 export function ImportHistoryDialog({ open, initialBatchId, onClose }: ImportHistoryDialogProps) {
   const { t } = useTranslation()
   const history = useImportHistory(open, initialBatchId)
@@ -270,9 +273,6 @@ function Report({ batch }: { batch: ImportBatch }) {
     </>
   )
 }
-
-/** Nobody reads thousands of lines here, and the page would feel them. */
-const maxShown = 500
 
 function Lines({ children }: { children: readonly string[] }) {
   return (

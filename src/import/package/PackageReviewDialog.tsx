@@ -96,6 +96,8 @@ const ways: Readonly<Record<PackageImportStrategy, Way>> = {
 }
 
 const strategies: readonly PackageImportStrategy[] = ['copy', 'merge', 'sync']
+/** That of `h-8`. */
+const rowHeight = 32
 
 /** What a package holds, the ways to bring it in, and what each would do. Nothing is written before it is confirmed. */
 export function PackageReviewDialog({ request }: { request: QueuedRequest<PackageReview, PackageReviewDecision> }) {
@@ -353,9 +355,6 @@ function Summary({ way, counts }: { way: Way; counts: PackageCounts }) {
     </section>
   )
 }
-
-/** That of `h-8`. */
-const rowHeight = 32
 
 function Conflicts({ way, entries }: { way: Way; entries: readonly PackageConflictEntry[] }) {
   const { t } = useTranslation()

@@ -24,6 +24,7 @@ export interface PermissionMappingAnswer {
   permissionMappings: Record<string, string>
 }
 
+const lastBatchKey = 'sorna-last-roundtrip-import-batch'
 /** What people decide before a package is imported. `PackageImportHost` draws the questions. */
 export const packageReviews = createRequestQueue<PackageReview, PackageReviewDecision>()
 export const permissionQuestions = createRequestQueue<PackagePermissionInspection, PermissionMappingAnswer>()
@@ -42,8 +43,6 @@ export async function requestPermissionMapping(
   if (inspection?.included !== true) return { applyPermissions: false, permissionMappings: {} }
   return permissionQuestions.ask(inspection)
 }
-
-const lastBatchKey = 'sorna-last-roundtrip-import-batch'
 
 /** The history opens on what was just imported. */
 export function notifyImportCompleted(batchId: string): void {

@@ -9,6 +9,14 @@ const marks: readonly (readonly [source: string, words: readonly string[]])[] = 
   ['oneplus', ['oneplus', '一加', 'h2os', 'oxygenos']],
 ]
 
+const contentOf = ['#js_content', '.rich_media_content', 'article', 'main', '[role=main]']
+
+const removed =
+  'script,style,noscript,iframe,frame,form,button,input:not([type=checkbox]),textarea,select,option,canvas,template,meta,link'
+
+const lazyAddresses = ['data-src', 'data-original', 'data-lazy-src', 'data-actualsrc']
+const holdsSomething = 'img,video,audio,table,pre,blockquote'
+
 /** Whose notes a page holds, as far as it says so anywhere. */
 export function detectSavedPageSource(page: string): string {
   const text = page.toLowerCase()
@@ -20,13 +28,6 @@ export function titleFromHtml(page: string, fallback: string): string {
   const wordsOf = (markup: string) => parseInertHtml(markup).textContent?.trim()
   return titles.map((pattern) => wordsOf(pattern.exec(page)?.[1] ?? '')).find(Boolean) ?? fallback
 }
-
-const contentOf = ['#js_content', '.rich_media_content', 'article', 'main', '[role=main]']
-const removed =
-  'script,style,noscript,iframe,frame,form,button,input:not([type=checkbox]),textarea,select,option,canvas,template,meta,link'
-
-const lazyAddresses = ['data-src', 'data-original', 'data-lazy-src', 'data-actualsrc']
-const holdsSomething = 'img,video,audio,table,pre,blockquote'
 
 /** What people wrote on a saved page, without the page around it. Nothing in it runs. */
 export function savedPageContent(page: string): string {

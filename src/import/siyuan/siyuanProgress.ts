@@ -15,6 +15,14 @@ interface SiyuanProgressState {
   percent?: number
 }
 
+/** Which part of the whole each phase of the server's work is, in percent. */
+const shares: Record<string, readonly [from: number, to: number]> = {
+  look: [0, 20],
+  files: [20, 50],
+  read: [50, 95],
+  store: [95, 100],
+}
+
 /** One card for picking and for sending: the latest word counts. */
 let state: SiyuanProgressState | null = null
 let lastId = 0
@@ -119,12 +127,4 @@ function showStep(step: SiyuanImportStep): void {
       show({ tone: 'error', title: failed, detail, percent: 100 }, 5000)
     }
   }
-}
-
-/** Which part of the whole each phase of the server's work is, in percent. */
-const shares: Record<string, readonly [from: number, to: number]> = {
-  look: [0, 20],
-  files: [20, 50],
-  read: [50, 95],
-  store: [95, 100],
 }

@@ -46,6 +46,23 @@ export interface YoudaoImportResult {
   stored: string[]
 }
 
+const openXml = 'application/vnd.openxmlformats-officedocument'
+
+const types: Record<string, string> = {
+  pdf: 'application/pdf',
+  doc: 'application/msword',
+  docx: `${openXml}.wordprocessingml.document`,
+  xls: 'application/vnd.ms-excel',
+  xlsx: `${openXml}.spreadsheetml.sheet`,
+  ppt: 'application/vnd.ms-powerpoint',
+  pptx: `${openXml}.presentationml.presentation`,
+  zip: 'application/zip',
+  rar: 'application/vnd.rar',
+  '7z': 'application/x-7z-compressed',
+  epub: 'application/epub+zip',
+  xmind: 'application/vnd.xmind.workbook',
+}
+
 /** The outermost folder, unless people name another. */
 export const defaultYoudaoRoot = () => t('youdaoImport.youdaoNotes')
 
@@ -197,22 +214,6 @@ async function convert({ kind, fileName, file }: YoudaoScanEntry): Promise<Impor
     default:
       return noteOf(htmlToDocumentJson(textToParagraphHtml(text)))
   }
-}
-
-const openXml = 'application/vnd.openxmlformats-officedocument'
-const types: Record<string, string> = {
-  pdf: 'application/pdf',
-  doc: 'application/msword',
-  docx: `${openXml}.wordprocessingml.document`,
-  xls: 'application/vnd.ms-excel',
-  xlsx: `${openXml}.spreadsheetml.sheet`,
-  ppt: 'application/vnd.ms-powerpoint',
-  pptx: `${openXml}.presentationml.presentation`,
-  zip: 'application/zip',
-  rar: 'application/vnd.rar',
-  '7z': 'application/x-7z-compressed',
-  epub: 'application/epub+zip',
-  xmind: 'application/vnd.xmind.workbook',
 }
 
 function youdaoMimeType(fileName: string): string {

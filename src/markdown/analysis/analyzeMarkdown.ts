@@ -16,6 +16,24 @@ export interface MarkdownAnalysis {
 
 const maxSearchText = 1_000_000
 const maxOutline = 400
+/** Each pattern gives up at the next mark of its own kind: none reads a very long line more than once. */
+const label = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
+
+/** In this order. */
+const replacements: readonly [RegExp, string][] = [
+  [/^\s{0,3}#{1,6}\s+/, ''],
+  [/^\s{0,3}>\s?/, ''],
+  [/^\s*[-+*]\s+\[[ xX]\]\s+/, ''],
+  [/^\s*(?:[-+*]|\d+[.)])\s+/, ''],
+  [new RegExp(`!?${label}\\([^()]*(?:\\([^()]*\\)[^()]*)*\\)`, 'g'), '$1'],
+  [new RegExp(`${label}\\[[^[\\]]*\\]`, 'g'), '$1'],
+  [/<((?:https?:\/\/|mailto:)[^<>]*)>/gi, '$1'],
+  // Only what can be a tag: "a < b, b > c" is text.
+  [/<[/!?a-z][^<>]*>/gi, ''],
+  [/^[=-]{3,}\s*$/, ''],
+  [/[*_~`]/g, ''],
+  [/\\([\\`*{}[\]()#+\-.!_>])/g, '$1'],
+]
 
 export function analyzeMarkdown(
   text: string,
@@ -77,25 +95,6 @@ function cutSearchText(text: string, limit: number): string {
 
 /** What can be saved as a note's search text before its analysis has come. */
 export const fallbackPlainText = (text: string) => stripInvisibles(cutSearchText(text, maxSearchText))
-
-/** Each pattern gives up at the next mark of its own kind: none reads a very long line more than once. */
-const label = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
-
-/** In this order. */
-const replacements: readonly [RegExp, string][] = [
-  [/^\s{0,3}#{1,6}\s+/, ''],
-  [/^\s{0,3}>\s?/, ''],
-  [/^\s*[-+*]\s+\[[ xX]\]\s+/, ''],
-  [/^\s*(?:[-+*]|\d+[.)])\s+/, ''],
-  [new RegExp(`!?${label}\\([^()]*(?:\\([^()]*\\)[^()]*)*\\)`, 'g'), '$1'],
-  [new RegExp(`${label}\\[[^[\\]]*\\]`, 'g'), '$1'],
-  [/<((?:https?:\/\/|mailto:)[^<>]*)>/gi, '$1'],
-  // Only what can be a tag: "a < b, b > c" is text.
-  [/<[/!?a-z][^<>]*>/gi, ''],
-  [/^[=-]{3,}\s*$/, ''],
-  [/[*_~`]/g, ''],
-  [/\\([\\`*{}[\]()#+\-.!_>])/g, '$1'],
-]
 
 function plainLine(line: string): string {
   let plain = stripInvisibles(stripBlockMarkers(line))

@@ -9,6 +9,11 @@ import { clamp } from '@/lib/clamp'
  */
 export type MarkdownCommand = (view: EditorView) => boolean
 
+const task = /^[-*+] \[[ xX]\]\s+/
+const bullet = /^[-*+]\s+/
+const number = /^\d+\.\s+/
+const quote = '> '
+
 /** After the click that ran a command, so that the focus does not stay on its button. */
 export function focusLater(view: EditorView): void {
   queueMicrotask(() => {
@@ -74,11 +79,6 @@ export const toggleItalic = toggleWrap('*')
 export const toggleStrikethrough = toggleWrap('~~')
 export const toggleUnderline = toggleWrap('<u>', '</u>')
 export const toggleInlineCode = toggleWrap('`')
-
-const task = /^[-*+] \[[ xX]\]\s+/
-const bullet = /^[-*+]\s+/
-const number = /^\d+\.\s+/
-const quote = '> '
 
 /** Levels run from 1 to 6; whatever a caller sends is brought into them. */
 export function setHeadingPrefix(level: number): MarkdownCommand {

@@ -30,6 +30,10 @@ const maxDocument = 350_000
 const nearby = 500
 
 const nothing: LiveState = { blocks: Decoration.none, drawn: Decoration.none, parsedTo: 0 }
+/** What answers presses itself, in place of the editor. */
+const controls = 'input, button, a, video, audio, iframe, summary'
+const lineHeight = 26
+const lineLength = 90
 
 export function livePreview(places: BlockPlaces): Extension {
   function mark({ from, to, markdown }: LiveBlock): Range<Decoration> {
@@ -155,9 +159,6 @@ function withoutSelected(blocks: DecorationSet, { selection, readOnly }: EditorS
   return drawn
 }
 
-/** What answers presses itself, in place of the editor. */
-const controls = 'input, button, a, video, audio, iframe, summary'
-
 export class BlockWidget extends WidgetType {
   /** As it was last drawn. */
   height = 0
@@ -201,9 +202,6 @@ export class BlockWidget extends WidgetType {
     this.places.remove(element)
   }
 }
-
-const lineHeight = 26
-const lineLength = 90
 
 function estimateHeight(markdown: string): number {
   const lines = markdown.split('\n').reduce((sum, { length }) => sum + Math.max(1, Math.ceil(length / lineLength)), 0)

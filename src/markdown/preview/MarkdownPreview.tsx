@@ -49,6 +49,8 @@ interface MarkdownPreviewProps {
   onAnchor?(id: string): void
 }
 
+const margin = '1000px 0px'
+
 /** A Markdown note as a read-only page. Every `data-md-pos` in it is a position of the text given. */
 export function MarkdownPreview({
   markdown,
@@ -165,8 +167,6 @@ function allowAddress(url: string, key: string): string | undefined {
   if (key === 'href') return isAllowedLinkHref(url) ? url : undefined
   return !/^[a-z][a-z0-9+.-]*:/i.test(url) || /^(?:https?|blob|data):/i.test(url) ? url : undefined
 }
-
-const margin = '1000px 0px'
 
 interface SegmentProps {
   segment: MarkdownSegment

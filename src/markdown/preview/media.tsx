@@ -10,6 +10,12 @@ import { IconButton } from '@/ui/IconButton'
 import { TurnedPicture } from './TurnedPicture'
 import '@/editor/texts'
 
+const figureWidths: Record<Shape, string> = {
+  unknown: 'min(480px, 100%)',
+  portrait: 'min(320px, calc(100vw - 48px))',
+  landscape: 'min(640px, 100%)',
+}
+
 export const resolveMedia = (src: string) => (src.startsWith('//') ? src : resolveAttachmentUrl(src))
 
 interface PreviewImageProps {
@@ -42,12 +48,6 @@ export function PreviewImage({ src, alt, title, width, attributes }: PreviewImag
 }
 
 type Shape = 'unknown' | 'portrait' | 'landscape'
-
-const figureWidths: Record<Shape, string> = {
-  unknown: 'min(480px, 100%)',
-  portrait: 'min(320px, calc(100vw - 48px))',
-  landscape: 'min(640px, 100%)',
-}
 
 export function VideoFigure({ src, name }: { src: string; name: string }) {
   const { t } = useTranslation()

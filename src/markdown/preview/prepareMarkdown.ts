@@ -36,6 +36,8 @@ const maxDigits = 6000
 
 export const standIn = new RegExp(`${open}([\\uE000-\\uF7FF]{1,2})${fill}*${close}`, 'g')
 export const fillers = new RegExp(fill, 'g')
+const displayMath = /\$\$([\s\S]+?)\$\$/g
+const inlineMath = /(?<![\\$\w])\$([^\s$]|[^\s$][^$\n]*?[^\s$])\$(?![\w$])/g
 
 export function markupOf(
   { short, long }: Pick<PreparedMarkdown, 'short' | 'long'>,
@@ -51,9 +53,6 @@ interface Found {
   /** null: a block marker, which shows nothing. */
   markup: Markup | null
 }
-
-const displayMath = /\$\$([\s\S]+?)\$\$/g
-const inlineMath = /(?<![\\$\w])\$([^\s$]|[^\s$][^$\n]*?[^\s$])\$(?![\w$])/g
 
 export function prepareMarkdown(written: string): PreparedMarkdown {
   const source = frontMatterAsCode(written)

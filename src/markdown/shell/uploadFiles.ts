@@ -33,6 +33,8 @@ interface Upload {
   gaps?: Map<File, InsertPlace>
 }
 
+const enoughToFind = 100
+
 /**
  * Uploads files one after the other, since side by side they would use up one another's time on a slow line, and writes
  * each into the note where it was put, while the writer goes on elsewhere. A file that fails is told of and leaves the
@@ -94,8 +96,6 @@ async function addToLeftNote(noteId: string, before: string, markup: Markup): Pr
   })
   return added
 }
-
-const enoughToFind = 100
 
 /** Somebody may have written further up since. */
 function findEnd(text: string, before: string): number {

@@ -43,6 +43,15 @@ const codeHighlighting = HighlightStyle.define([
 
 const codeLine = Decoration.line({ class: 'cm-code-line' })
 
+const sheetTheme = EditorView.theme({
+  '&': { fontSize: '15px' },
+  '.cm-scroller': { fontFamily: 'var(--editor-font-family)', lineHeight: '1.7', overflow: 'visible' },
+  // Drawn blocks, such as tables, may be wider than a phone: they scroll, and the text keeps its width.
+  '.cm-content': { minWidth: '0', padding: '0 0 40vh' },
+  '.cm-line': { padding: '0' },
+  '.cm-code-line': code,
+})
+
 /** Code in a named language loses the look of code text: its lines get it back, as far as they are on screen. */
 const codeLines = ViewPlugin.fromClass(
   class {
@@ -71,15 +80,6 @@ export const markTheme = EditorView.theme({
     backgroundColor: 'var(--pm-selection)',
   },
   '.cm-placeholder': { color: 'var(--pm-placeholder)', fontStyle: 'italic' },
-})
-
-const sheetTheme = EditorView.theme({
-  '&': { fontSize: '15px' },
-  '.cm-scroller': { fontFamily: 'var(--editor-font-family)', lineHeight: '1.7', overflow: 'visible' },
-  // Drawn blocks, such as tables, may be wider than a phone: they scroll, and the text keeps its width.
-  '.cm-content': { minWidth: '0', padding: '0 0 40vh' },
-  '.cm-line': { padding: '0' },
-  '.cm-code-line': code,
 })
 
 export const markdownHighlighting: Extension = [

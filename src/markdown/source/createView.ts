@@ -28,6 +28,18 @@ export interface TextSource {
   redo: Command
 }
 
+/** Comments are for programs: here they hide what was written, by a key that opens the help where "/" needs Shift. */
+const proseKeymap = defaultKeymap.filter(({ run }) => run !== toggleComment && run !== toggleBlockComment)
+
+const tabLeavesText = ViewPlugin.define((view) => ({
+  destroy: followTabKey(view.contentDOM, (isIndenting) => view.setTabFocusMode(!isIndenting)),
+}))
+
+const sourceSlot = new Compartment()
+const themeSlot = new Compartment()
+const editableSlot = new Compartment()
+const liveSlot = new Compartment()
+
 /** `before`: what could be undone in the editor that showed this text until now. */
 export function localTextSource(text: string, before?: unknown): TextSource {
   const past = before ? historyField.init(() => before) : []
@@ -56,18 +68,6 @@ export const markdownSyntax = markdown({
 })
 
 const sheetLook: Extension = [EditorView.lineWrapping, markdownSyntax, appearance]
-
-const sourceSlot = new Compartment()
-const themeSlot = new Compartment()
-const editableSlot = new Compartment()
-const liveSlot = new Compartment()
-
-/** Comments are for programs: here they hide what was written, by a key that opens the help where "/" needs Shift. */
-const proseKeymap = defaultKeymap.filter(({ run }) => run !== toggleComment && run !== toggleBlockComment)
-
-const tabLeavesText = ViewPlugin.define((view) => ({
-  destroy: followTabKey(view.contentDOM, (isIndenting) => view.setTabFocusMode(!isIndenting)),
-}))
 
 /** The source editor of a Markdown note, without anything around it. */
 export function createMarkdownView(options: MarkdownViewOptions): EditorView {

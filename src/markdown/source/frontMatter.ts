@@ -1,9 +1,10 @@
 import { tags } from '@lezer/highlight'
 import type { MarkdownExtension } from '@lezer/markdown'
 
-const isFence = (line: string) => /^---[ \t]*$/.test(line)
 const setting = /^[\w-]+[ \t]*:/
 const settingLine = /^(?:[\w-]+[ \t]*:|[ \t]|-[ \t]|#|$)/
+
+const isFence = (line: string) => /^---[ \t]*$/.test(line)
 
 /** What other programs write above a text, between two lines of dashes. Markdown alone takes it for a heading. */
 export const frontMatter: MarkdownExtension = {

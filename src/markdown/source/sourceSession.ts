@@ -17,15 +17,14 @@ const saveDelay = 500
 const mirrorDelay = 200
 /** What is typed right after opening leaves with the shared document, if there is one by then. */
 const joinTimeout = 2000
-
+/** Marks text that came from the stored note: it is not to be saved again. */
+const fromNote = Annotation.define<boolean>()
+const ordinaryPace: SessionPace = { saveDelay, openReader: openTextReader }
 let joinSharedText: JoinSharedText | null = null
 
 async function loadSharedText(): Promise<void> {
   joinSharedText = (await import('./sharedText')).joinSharedText
 }
-
-/** Marks text that came from the stored note: it is not to be saved again. */
-const fromNote = Annotation.define<boolean>()
 
 export function noteText(note: Note): string {
   const text = note.content ?? ''
@@ -57,8 +56,6 @@ export interface SessionPace {
   saveDelay: number
   openReader(view: EditorView, host: SourceSessionHost): TextReader
 }
-
-const ordinaryPace: SessionPace = { saveDelay, openReader: openTextReader }
 
 /** The text of one note between its editor and its stored form. It lives as long as the editor. */
 export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSave' | 'holdsText'>> {

@@ -40,6 +40,8 @@ interface MindMapCanvasProps {
   fit: RefObject<(persist: boolean) => void>
 }
 
+const readableZoom = 0.6
+
 export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }: MindMapCanvasProps) {
   const { t } = useTranslation()
   const document = useEditor(editor, ({ document }) => document)
@@ -189,8 +191,6 @@ function useFitting(
     return () => observer.disconnect()
   }, [canvas, view, fit])
 }
-
-const readableZoom = 0.6
 
 /** The view moves no further than it has to. */
 function withRootInSight(viewport: MindMapViewport, root: Box, size: Size): MindMapViewport {

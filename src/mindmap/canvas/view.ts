@@ -7,6 +7,7 @@ import type { Box, Size } from '../layout/bounds'
 export type CanvasView = ReturnType<typeof createCanvasView>
 
 export const [minZoom, maxZoom] = [0.05, 2.5]
+const edge = 12
 
 /** Where the map lies on the canvas. Moving it changes one transform; only what needs the numbers is drawn again. */
 export function createCanvasView(onUserMove: (view: MindMapViewport) => void) {
@@ -62,8 +63,6 @@ export function createCanvasView(onUserMove: (view: MindMapViewport) => void) {
     },
   }
 }
-
-const edge = 12
 
 /** What lies outside comes well inside, so that its neighbours need no further move. */
 function shiftInto(room: number, start: number, length: number): number {

@@ -39,6 +39,20 @@ interface MindMapNodeToolbarProps {
 
 const foldWidth = 18
 
+/** The last two groups of the menu. A further command is one more entry here. */
+const nodeCommands: readonly (readonly NodeCommand[])[] = [
+  [
+    { labelKey: 'focusNode', icon: <Focus />, operation: act.focusNode },
+    { labelKey: 'copyNode', icon: <Copy />, shortcut: 'Ctrl+C', operation: act.copyNode },
+    { labelKey: 'cutNode', icon: <Scissors />, shortcut: 'Ctrl+X', operation: act.cutNode },
+    { labelKey: 'pasteNode', icon: <ClipboardPaste />, shortcut: 'Ctrl+V', operation: () => act.pasteNode },
+  ],
+  [
+    { labelKey: 'addRelation', icon: <Spline />, operation: act.startRelation },
+    { labelKey: 'addBoundary', icon: <SquareDashed />, operation: () => act.createBoundary },
+  ],
+]
+
 /** Below the selected node, or near it: over no other one, and wholly inside the canvas. */
 export function MindMapNodeToolbar({ editor, view, node, layout }: MindMapNodeToolbarProps) {
   const { t } = useTranslation()
@@ -164,20 +178,6 @@ interface NodeCommand {
   shortcut?: string
   operation(id: string): ReturnType<typeof act.copyNode>
 }
-
-/** The last two groups of the menu. A further command is one more entry here. */
-const nodeCommands: readonly (readonly NodeCommand[])[] = [
-  [
-    { labelKey: 'focusNode', icon: <Focus />, operation: act.focusNode },
-    { labelKey: 'copyNode', icon: <Copy />, shortcut: 'Ctrl+C', operation: act.copyNode },
-    { labelKey: 'cutNode', icon: <Scissors />, shortcut: 'Ctrl+X', operation: act.cutNode },
-    { labelKey: 'pasteNode', icon: <ClipboardPaste />, shortcut: 'Ctrl+V', operation: () => act.pasteNode },
-  ],
-  [
-    { labelKey: 'addRelation', icon: <Spline />, operation: act.startRelation },
-    { labelKey: 'addBoundary', icon: <SquareDashed />, operation: () => act.createBoundary },
-  ],
-]
 
 function NodeMenu({ editor, node }: { editor: MindMapEditor; node: MindMapNode }) {
   const { t } = useTranslation()

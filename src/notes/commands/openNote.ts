@@ -27,6 +27,8 @@ interface OpenNoteOptions {
   onError?(error: unknown): void
 }
 
+const viewsWithEditor: readonly ViewMode[] = ['all', 'notebook', 'favorites', 'tag', 'trash']
+
 /** The one way into a note, from wherever it is asked for. */
 export function openNote(
   { app, getState, loader, hasTabs }: NoteContext,
@@ -86,8 +88,6 @@ export function showFolderOf(app: NoteContext['app'], note: Parameters<typeof is
   app.setSelectedNotebook(isOutside ? null : note.notebookId)
   app.setViewMode(isOutside ? 'all' : 'notebook')
 }
-
-const viewsWithEditor: readonly ViewMode[] = ['all', 'notebook', 'favorites', 'tag', 'trash']
 
 /** Shows a note beside the open one; without one, in its place. */
 export function openBeside(

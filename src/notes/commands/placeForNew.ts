@@ -11,6 +11,9 @@ import { idOfSpace, isOutsideFolders } from '../notebookPaths'
 import { notifyKnowledgeTreeChanged } from '../refreshSpace'
 import type { NoteContext } from './context'
 
+/** Two presses are no reason for two folders. */
+let making: { workspaceId: string; made: Promise<Notebook> } | null = null
+
 /**
  * Where a note goes that nobody has chosen a folder for: the folder at hand, or the first. A space that has none yet
  * gets one along with its first note. null: there is no place, and the user knows.
@@ -48,9 +51,6 @@ export async function findPlaceForNew({
     making = null
   }
 }
-
-/** Two presses are no reason for two folders. */
-let making: { workspaceId: string; made: Promise<Notebook> } | null = null
 
 /** The next note is likely to go there, too. */
 export function rememberNotebook(notebookId: string): void {

@@ -29,6 +29,7 @@ let timer: ReturnType<typeof setTimeout> | undefined
 let isLoading = false
 let failures = 0
 let account: string | null = null
+let isFollowing = false
 
 export const getCachedNoteIcon = (noteId: string) => icons.get(noteId) ?? null
 
@@ -128,8 +129,6 @@ function enterAccount(): string {
   for (const listeners of listenersByNote.values()) for (const listener of listeners) listener()
   return current
 }
-
-let isFollowing = false
 
 /** From the first card on, as long as the page lives. */
 function followChanges(): void {

@@ -14,6 +14,11 @@ import { goesOn } from '../joinTitles'
 
 type Text = Pick<Note, 'content' | 'contentFormat'>
 
+/** They can't stand by themselves. */
+const parts = new Set(['listItem', 'taskItem', 'tableRow', 'tableCell', 'tableHeader'])
+/** Chinese has no spaces between its words, and who writes on behind a number of somebody else's begins a new one. */
+const words = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|\p{L}*\p{N}+|\p{L}+|\S/gu
+
 export function countBlocks({ content, contentFormat }: Text): number {
   return contentFormat === 'markdown' ? piecesOf(content).length : (readBlocks(content)?.length ?? 0)
 }
@@ -114,9 +119,6 @@ function withoutIds(block: RichTextNode): string {
   return JSON.stringify(inEditorForm(block), (name, value) => (name === 'blockId' ? null : value))
 }
 
-/** They can't stand by themselves. */
-const parts = new Set(['listItem', 'taskItem', 'tableRow', 'tableCell', 'tableHeader'])
-
 type Blocks = readonly RichTextNode[]
 
 interface Others {
@@ -169,9 +171,6 @@ function withInner(block: RichTextNode): RichTextNode[] {
 
 /** Pictures, formulas and breaks count as one sign each. */
 const readLine = ({ content = [] }: RichTextNode) => content.map(({ text }) => text ?? '\uFFFC').join('')
-
-/** Chinese has no spaces between its words, and who writes on behind a number of somebody else's begins a new one. */
-const words = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|\p{L}*\p{N}+|\p{L}+|\S/gu
 
 /** `now`: the line as it stands in the note. */
 function restOfLine(line: RichTextNode, twins: readonly RichTextNode[], now: RichTextNode | undefined): RichTextNode[] {

@@ -50,6 +50,9 @@ export interface ConflictCopy extends TextMark {
 const queueStorageKey = 'sorna-offline-queue'
 const expiryTime = 7 * 86_400_000
 export const maxRetry = 10
+const switchedOff = 'FEATURE_DISABLED'
+const seen = new Set<string>()
+const listeners = createListeners<[length: number]>()
 
 export const queueKey = (scope = getOfflineScope()) => `${queueStorageKey}:v2:${scope}`
 
@@ -64,8 +67,6 @@ export function isExpired(item: OfflineQueueItem): boolean {
 export function isVersionConflictItem(item: QueueFailure): boolean {
   return !!item.conflict || item.errorCode === 'VERSION_CONFLICT'
 }
-
-const switchedOff = 'FEATURE_DISABLED'
 
 /** Its space has notes switched off. It is sent like any other, and arrives once they are on again. */
 export const isSwitchedOff = ({ errorCode }: QueueFailure) => errorCode === switchedOff
@@ -123,8 +124,6 @@ export function loadOfflineQueue(scope = getOfflineScope()): OfflineQueueItem[] 
   return items
 }
 
-const seen = new Set<string>()
-
 /** Something of the note has waited since this was last asked, and waits no more: whoever read the note before lacks it. */
 export function hasLeftQueue(noteId: string): boolean {
   return !loadOfflineQueue().some((item) => item.noteId === noteId) && seen.delete(noteId)
@@ -164,8 +163,6 @@ export function listFailedQueueItems(): OfflineQueueItem[] {
 }
 
 // ---- listeners ----
-
-const listeners = createListeners<[length: number]>()
 
 export function notifyQueueListeners(): void {
   const length = countQueuedWrites()

@@ -72,6 +72,8 @@ interface AnswerFields {
 
 const maxRounds = 6
 const NOTE_LOCKED = 'NOTE_LOCKED'
+const blank = { content: '', contentText: '' }
+let running: Promise<QueueReplayResult> | null = null
 
 /** Earlier clients stopped text that had waited a week. */
 function isStopped(item: OfflineQueueItem): boolean | undefined {
@@ -104,8 +106,6 @@ export function withQueueLock<T>(work: () => Promise<T>): Promise<T> {
   const locks = typeof navigator === 'undefined' ? undefined : navigator.locks
   return locks ? (locks.request(`sorna-offline-queue:${getOfflineScope()}`, work) as Promise<T>) : work()
 }
-
-let running: Promise<QueueReplayResult> | null = null
 
 export function replayOfflineQueue(transport: QueueTransport): Promise<QueueReplayResult> {
   running ??= withQueueLock(() => runOfflineQueueReplay(transport)).finally(() => {
@@ -377,8 +377,6 @@ function tellOfLostFolder({ title }: Note): void {
   const name = title || t('offline.conflict.untitled')
   toast.info(t('offline.queue.folderGone', { title: name }), 8000)
 }
-
-const blank = { content: '', contentText: '' }
 
 /**
  * A note that was written on here is created blank, and its text follows as an update. Its first version is then the

@@ -16,6 +16,9 @@ interface SharedNoteMark {
 }
 
 export const sharedMarkPrefix = 'sorna-shared-text:v1:'
+/** Notes with words that this device has no room for. */
+const unkept = new Set<string>()
+const joined = new Set<string>()
 
 export function onSharedNotesChange(listener: () => void): void {
   tellChange = listener
@@ -37,9 +40,6 @@ export function markSharedNote(noteId: string, isWaiting: boolean): void {
   }
   tellChange()
 }
-
-/** Notes with words that this device has no room for. */
-const unkept = new Set<string>()
 
 /** Only this page's memory has them: it must stay open. */
 export const listUnkeptNotes = (): readonly string[] => [...unkept]
@@ -95,8 +95,6 @@ export function hasWaitingWords(noteId: string): boolean {
 }
 
 // ---- notes that this page has open in their document ----
-
-const joined = new Set<string>()
 
 /** Their text goes by the document alone. */
 export const isSharedHere = (noteId: string) => joined.has(noteId)

@@ -7,6 +7,10 @@ import { forEachRecord, type LocalDb, type OfflineAttachment, softly } from './d
  */
 
 const listsPrefix = 'offlineWorkspaceSync:files:'
+
+/** To the day is exact enough: the browser writes the whole file again for each new time. */
+const day = 86_400_000
+
 export const isListOfFiles = (metaKey: string) => metaKey.startsWith(listsPrefix)
 
 export async function measureOfflineAttachments(
@@ -37,9 +41,6 @@ export function getOfflineAttachmentsByNote(noteId: string): Promise<OfflineAtta
 }
 
 const listKey = (noteId: string) => listsPrefix + noteId
-
-/** To the day is exact enough: the browser writes the whole file again for each new time. */
-const day = 86_400_000
 
 export async function markOfflineAttachmentsAccessed(ids: readonly string[]): Promise<void> {
   if (ids.length === 0) return

@@ -46,6 +46,9 @@ export interface LocalSchema extends DBSchema {
 export type LocalDb = IDBPDatabase<LocalSchema>
 
 const version = 2
+const pieceLength = 200
+let selected: { userId: string; name: string } | null = null
+let opening: Promise<LocalDb> | null = null
 
 /** What may stand in the name of a database. */
 export const namePart = (value: string) => (value || 'unknown').replace(/[^A-Za-z0-9_-]/g, '_').slice(0, 120)
@@ -54,9 +57,6 @@ export const localDbName = ({ server, userId }: Account) => `sorna-cache-v2-${na
 
 /** Notes that are written together have a small database each, by their ids. */
 export const documentDbPrefix = ({ server, userId }: Account) => `sorna-y-v2-${namePart(server)}-${namePart(userId)}-`
-
-let selected: { userId: string; name: string } | null = null
-let opening: Promise<LocalDb> | null = null
 
 export const isReady = () => selected !== null
 export const getCurrentUserId = () => selected?.userId ?? null
@@ -149,8 +149,6 @@ export async function requireLocalDb(): Promise<LocalDb> {
   if (!db) throw new Error(t('offline.store.notReady'))
   return db
 }
-
-const pieceLength = 200
 
 /** Piece by piece: all texts, or all files, at once may be more than a phone has room for. */
 export async function forEachRecord<T extends 'notes' | 'offlineAttachments'>(

@@ -3,13 +3,15 @@ import type { Note, NoteListItem } from '@/api/records'
 import type { LocalNote } from '@/api/services'
 import { type LocalSchema, requireLocalDb, softly } from './db'
 
+/** Each record is copied on the page's own thread, which has to draw and hear keys in between. */
+const piece = 100
+/** Answers on their way into the database: whoever opens the note again at once must find them. */
+const arriving = new Map<string, Note>()
+
 /** Whether the record holds the note's text. A placeholder made from a list entry does not. */
 export function isNoteDetailCached(note: LocalNote | null | undefined): boolean {
   return note?.__detailCached ?? !!note?.content
 }
-
-/** Answers on their way into the database: whoever opens the note again at once must find them. */
-const arriving = new Map<string, Note>()
 
 export function getNote(noteId: string): Promise<LocalNote | undefined> {
   return softly<LocalNote | undefined>('getNote', undefined, async (db) => {
@@ -91,9 +93,6 @@ export function putNoteListItems(items: readonly NoteListItem[]): Promise<void> 
     await Promise.all([mergeListItems(store, items), done])
   })
 }
-
-/** Each record is copied on the page's own thread, which has to draw and hear keys in between. */
-const piece = 100
 
 /**
  * In a transaction that its caller ends. `there`: what the store holds, where that is known: asking for each of thousands

@@ -45,13 +45,13 @@ interface Unfinished {
   completedNotes: number
 }
 
+const nothingKept = { snapshotComplete: false, sequence: 0, fingerprint: '', unfinished: null }
+
 /** Other choices need notes, or files of notes, that the last run passed over. */
 export function policyOf(settings: OfflineWorkspaceSettings): string {
   const { attachmentMode, workspaceMode, workspaceIds } = settings
   return [attachmentMode, workspaceMode, [...workspaceIds].sort().join()].join(':')
 }
-
-const nothingKept = { snapshotComplete: false, sequence: 0, fingerprint: '', unfinished: null }
 
 /** The space isn't kept here any more. */
 export async function forgetSpace(scopeKey: string, { db, keeps }: RunContext): Promise<void> {

@@ -1,5 +1,8 @@
 import { removeReasoningBlocks } from '@/ai/text/answers'
 
+/** An id is a word of plain letters: "会议(草稿)" is a name. */
+const shaped = /^(\s*[\w-]*)(\(\(|\(|\[|\{\{)(.+?)(\)\)|\)|\]|\}\})\s*$/
+
 /** The source of the diagram alone, whatever the model said around it. Empty: there is none. */
 export function cleanMermaid(answer: string): string {
   const text = removeReasoningBlocks(answer)
@@ -14,9 +17,6 @@ export function cleanMermaid(answer: string): string {
     .map(cleanNode)
     .join('\n')
 }
-
-/** An id is a word of plain letters: "会议(草稿)" is a name. */
-const shaped = /^(\s*[\w-]*)(\(\(|\(|\[|\{\{)(.+?)(\)\)|\)|\]|\}\})\s*$/
 
 /** Marks inside a name would end it, or begin another shape: quotation marks hold them. */
 function cleanNode(line: string, index: number): string {

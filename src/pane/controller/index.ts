@@ -112,6 +112,10 @@ export interface NoteController {
   applyFields(fields: Partial<Omit<Note, 'id' | 'title' | 'content' | 'contentText' | 'version'>>): void
 }
 
+/** Nobody loses the keyboard in the middle of a word. */
+const sentenceDelay = 1000
+const savedShownFor = 2000
+
 export function useNoteController(place: NotePlace = mainPlace): NoteController {
   const isMain = place === mainPlace
   const note = useAppValue(place.read)
@@ -260,9 +264,6 @@ function mirror(session: NoteSession): void {
   dispatchEditorSplitMirrorUpdate(noteId, { title, content, contentText, _noteId: noteId })
 }
 
-/** Nobody loses the keyboard in the middle of a word. */
-const sentenceDelay = 1000
-
 /** What happens on the server, and to the line between it and this page. */
 function followServer(store: StoreAccess, session: NoteSession | null): () => void {
   function meetServer(reason: string): void {
@@ -296,8 +297,6 @@ function followServer(store: StoreAccess, session: NoteSession | null): () => vo
     document.removeEventListener('visibilitychange', isVisible)
   }
 }
-
-const savedShownFor = 2000
 
 /** "Saved" fades, and what was told during a save is looked at after it. */
 function useSyncStatus(session: NoteSession | null): void {

@@ -7,6 +7,9 @@ import { flushEditor, showServerNote } from './remote'
 import { queueText, versionUnder } from './save'
 import { allSessions, draftOf, isUnkept, type NoteSession, takeSnapshot, typedBeyondNote } from './state'
 
+const settleTimeout = 8000
+let isWatching = false
+
 /** The editor hands over what it holds; what it keeps to itself goes into a draft. */
 export function handOver(session: NoteSession): void {
   flushEditor(session)
@@ -24,8 +27,6 @@ export function keepTypedTitle(session: NoteSession): void {
   const { title = note.title, content, contentText } = snapshot
   saveTypedTitle(draftOf(note, { title, content, contentText }), title !== note.title)
 }
-
-const settleTimeout = 8000
 
 /** Hands over what the editor holds, and waits a few seconds at most until the saves under way have ended. */
 export async function settle(session: NoteSession): Promise<void> {
@@ -46,8 +47,6 @@ export async function settleAll(): Promise<void> {
       .map(settle),
   )
 }
-
-let isWatching = false
 
 /** From the first opened note on, also while no pane is on screen. */
 export function watchPageLeave(): void {

@@ -36,6 +36,10 @@ export interface Caret {
 }
 
 const lettersCompared = 40
+/** Entries of lists begin with it. */
+export const listMark = /^[ \t>]*(?:[-*+]|\d+[.)])(?:[ \t]+\[[ xX]\])?(?=[ \t]|$)/
+/** Numbers of a list's entries, and the marks by which blocks are known, are no text in the other format. */
+const sourceAlone = /^[ \t>]*\d+[.)](?=\s)|\^blk_[\w-]+$/gm
 
 export function readCaret(editor: MountedEditor): Caret {
   const { letters, places } = read(editor)
@@ -87,13 +91,7 @@ function readLine(view: RichTextView): Line {
   return { head, before, after, surroundings }
 }
 
-/** Entries of lists begin with it. */
-export const listMark = /^[ \t>]*(?:[-*+]|\d+[.)])(?:[ \t]+\[[ xX]\])?(?=[ \t]|$)/
-
 export const hasLetters = (line: string) => /[\p{L}\p{N}]/u.test(line.replace(listMark, ''))
-
-/** Numbers of a list's entries, and the marks by which blocks are known, are no text in the other format. */
-const sourceAlone = /^[ \t>]*\d+[.)](?=\s)|\^blk_[\w-]+$/gm
 
 export function read(editor: MountedEditor): Reading {
   const places: number[] = []

@@ -55,6 +55,7 @@ const rowFields = [
 
 const tabFields = ['title', 'updatedAt', 'contentFormat', 'isLocked', 'isTrashed', 'notebookId'] as const
 const placeAndFlags = ['isPinned', 'isFavorite', 'isLocked', 'isTrashed', 'notebookId', 'workspaceId'] as const
+const deliveryTimeout = 2000
 
 /** A row of any note has changed on the server. */
 export function showListedNote({ actions }: StoreAccess, note: ListedNote): void {
@@ -275,8 +276,6 @@ export function takeResolvedConflict(session: NoteSession, detail: ConflictResol
   if (isWritableNote(server) && !server.isLocked) void saveUpdate(session, { title, _noteId: note.id })
   endStatus(session, 'saved')
 }
-
-const deliveryTimeout = 2000
 
 /**
  * Once the queue has delivered the note's text, the pane learns of it even without the realtime channel. Text that is

@@ -5,6 +5,8 @@ import { route } from '@/api/routeHelpers'
 import { resolvedLanguage, t } from '@/i18n'
 import './texts'
 
+const requestTimeout = 60_000
+
 export class NoteSplitError extends Error {
   override readonly name = 'NoteSplitError'
 
@@ -19,8 +21,6 @@ export class NoteSplitError extends Error {
     super(message)
   }
 }
-
-const requestTimeout = 60_000
 
 export function splitNoteByHeadings(noteId: string, request: NoteSplitRequest): Promise<NoteSplitResult> {
   return postNoteSplitRequest(route`/notes/${noteId}/split`, request)

@@ -5,6 +5,11 @@ import { sanitize } from '@/content/sanitize'
  * scripts, clips in the note pane itself.
  */
 
+/** What a browser skips inside an address. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: these very characters
+const blanks = /[\u0000-\u0020]/g
+const script = /^(?:javascript|vbscript):/i
+
 export function isFullHtmlDocument(content: string): boolean {
   const head = content
     .trimStart()
@@ -51,10 +56,6 @@ const fragmentProfile = {
 export const sanitizeHtmlNoteFragment = (html: string) => sanitize(html, fragmentProfile)
 
 const addresses = words('href xlink:href src action formaction data poster background ping')
-/** What a browser skips inside an address. */
-// biome-ignore lint/suspicious/noControlCharactersInRegex: these very characters
-const blanks = /[\u0000-\u0020]/g
-const script = /^(?:javascript|vbscript):/i
 
 /**
  * A whole page, ready for a frame that runs no scripts. What opens outside the frame, in a window of its own, isn't held

@@ -7,6 +7,9 @@ export interface BacklinkGroup {
   backlinks: NoteBacklink[]
 }
 
+/** More would lie on one another. */
+const maxInCircle = 16
+
 /** One group for each linking note, in the order of their first links. */
 export function groupBacklinks(backlinks: readonly NoteBacklink[]): BacklinkGroup[] {
   const groups = new Map<string, BacklinkGroup>()
@@ -33,9 +36,6 @@ interface GraphLayout {
   height: number
   places: ReadonlyMap<string, { x: number; y: number }>
 }
-
-/** More would lie on one another. */
-const maxInCircle = 16
 
 /** One circle, the first node at its top. Where there are more than it has room for, wider ones lie around it. */
 export function layOutGraph(nodes: KnowledgeGraph['nodes']): GraphLayout {

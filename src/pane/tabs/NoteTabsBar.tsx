@@ -14,6 +14,8 @@ import type { DropMark, TabText } from './tabList'
 import { type NoteTabs, useNoteTabs } from './useNoteTabs'
 import '../texts'
 
+const copies: readonly TabText[] = ['copyWikiLink', 'copyMarkdownLink', 'copyTitle', 'copyNoteId', 'copyReadablePath']
+
 /** The open notes above the editor, on wide screens. */
 export function NoteTabsBar() {
   const tabs = useAppValue(({ openNoteTabs }) => openNoteTabs)
@@ -109,8 +111,6 @@ function Strip({ tabs }: { tabs: readonly NoteTab[] }) {
     </nav>
   )
 }
-
-const copies: readonly TabText[] = ['copyWikiLink', 'copyMarkdownLink', 'copyTitle', 'copyNoteId', 'copyReadablePath']
 
 function useTabMenu(tabs: readonly NoteTab[], actions: NoteTabs) {
   const { t } = useTranslation()

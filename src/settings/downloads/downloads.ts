@@ -29,6 +29,11 @@ const byEnding: readonly [ending: string, category: ReleaseCategory][] = [
   ['.upk', 'upk'],
 ]
 
+/** None is known that we could vouch for: whoever stands in between may hand out anything. */
+export const DOWNLOAD_MIRRORS: readonly DownloadMirror[] = []
+/** Starts a server in a container; empty until there is an image. */
+export const DOCKER_RUN_COMMAND: string = ''
+
 export function classifyReleaseAsset(fileName: string): ReleaseAssetCategory {
   const name = fileName.toLowerCase()
   if (name.endsWith('.exe')) return name.includes('portable') ? 'win-portable' : 'win-setup'
@@ -51,12 +56,6 @@ export type DownloadMirror = { id: string; label: string } & (
   /** A code host that republishes the releases, as far as their files are small enough for it. */
   | { kind: 'repository'; site: string; owner: string; repo: string }
 )
-
-/** None is known that we could vouch for: whoever stands in between may hand out anything. */
-export const DOWNLOAD_MIRRORS: readonly DownloadMirror[] = []
-
-/** Starts a server in a container; empty until there is an image. */
-export const DOCKER_RUN_COMMAND: string = ''
 
 /** The mirror that has the file, of the one that was chosen. */
 export function mirrorFor(name: string, chosen: DownloadMirror | undefined): DownloadMirror | undefined {

@@ -23,6 +23,18 @@ import './texts'
 const filters = ['all', 'conflict', 'error', 'skipped', 'deleted'] as const
 const latestEntries = 30
 
+const icons: Record<string, [Icon: LucideIcon, color: string]> = {
+  new: [CirclePlus, 'text-success'],
+  changed: [RefreshCw, 'text-warning'],
+  renamed: [RefreshCw, 'text-warning'],
+  synced: [CircleCheck, 'text-success'],
+  unchanged: [CircleCheck, 'text-success'],
+  deleted: [CircleAlert, 'text-warning'],
+  skipped: [CircleSlash, 'text-quaternary'],
+  error: [CircleAlert, 'text-danger'],
+  conflict: [ShieldAlert, 'text-warning'],
+}
+
 /** What became of each file, and what happened last: as it stands when the report is opened. */
 export function FolderSyncReport({ folderId, onOpenNote }: { folderId: string; onOpenNote(noteId: string): void }) {
   const { t } = useTranslation()
@@ -124,18 +136,6 @@ export function FolderSyncReport({ folderId, onOpenNote }: { folderId: string; o
 function logColor(type: string): string {
   if (type.includes('failed') || type === 'error') return 'text-danger'
   return type.includes('warn') ? 'text-warning' : 'text-accent-strong'
-}
-
-const icons: Record<string, [Icon: LucideIcon, color: string]> = {
-  new: [CirclePlus, 'text-success'],
-  changed: [RefreshCw, 'text-warning'],
-  renamed: [RefreshCw, 'text-warning'],
-  synced: [CircleCheck, 'text-success'],
-  unchanged: [CircleCheck, 'text-success'],
-  deleted: [CircleAlert, 'text-warning'],
-  skipped: [CircleSlash, 'text-quaternary'],
-  error: [CircleAlert, 'text-danger'],
-  conflict: [ShieldAlert, 'text-warning'],
 }
 
 function FolderSyncStatusIcon({ status }: { status: string }) {

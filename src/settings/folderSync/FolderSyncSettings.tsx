@@ -23,6 +23,8 @@ import { claimFolderSync, type FolderSyncPrefs, loadFolderSyncPrefs, saveFolderS
 import { runFolderSync } from './runFolderSync'
 import './texts'
 
+const defaultFileTypes = ['.md', '.txt', '.html', '.pdf', '.docx']
+
 /** Folders of this computer whose files become notes. */
 export function FolderSyncSettings() {
   const { t } = useTranslation()
@@ -38,8 +40,6 @@ export function FolderSyncSettings() {
   }
   return <Folders folderSync={folderSync} />
 }
-
-const defaultFileTypes = ['.md', '.txt', '.html', '.pdf', '.docx']
 
 function Folders({ folderSync }: { folderSync: DesktopFolderSync }) {
   const { t } = useTranslation()

@@ -2,6 +2,7 @@
 
 const maxPatterns = 10
 const maxPatternLength = 64
+const anyDepth = '**/'
 
 export function normalizeExcludePatterns(value: unknown): string[] {
   const patterns: string[] = []
@@ -15,8 +16,6 @@ export function normalizeExcludePatterns(value: unknown): string[] {
 }
 
 export const parseExcludePatternText = (text: string) => normalizeExcludePatterns(text.split(/[\r\n,]+/))
-
-const anyDepth = '**/'
 
 /**
  * The shell takes a leading "**\/" for at least one folder, so that it is told the rest of the pattern, too, as far as

@@ -23,6 +23,10 @@ import { isOfflineSyncBusy, SyncStatus } from './SyncStatus'
 import { useOfflineSyncProgress, useOfflineSyncSettings } from './useOfflineSync'
 import './texts'
 
+const modeTexts = { all: 'modeAll', images: 'modeImages', none: 'modeNone' } as const
+const intervals = [1, 5, 15, 30, 60] as const
+const gigabyte = 2 ** 30
+
 /** What of the user's spaces this device keeps for times without the server. */
 export function OfflineSyncSettingsPanel() {
   const { t } = useTranslation()
@@ -128,9 +132,6 @@ function Spaces({ settings: { workspaceMode, workspaceIds }, change }: ChoicesPr
   )
 }
 
-const modeTexts = { all: 'modeAll', images: 'modeImages', none: 'modeNone' } as const
-const intervals = [1, 5, 15, 30, 60] as const
-
 function Files({ settings, change }: ChoicesProps) {
   const { t } = useTranslation()
   const ids = useId()
@@ -167,8 +168,6 @@ function Files({ settings, change }: ChoicesProps) {
     </SettingsSection>
   )
 }
-
-const gigabyte = 2 ** 30
 
 function LimitField({ id, bytes, onChange }: { id: string; bytes: number; onChange(bytes: number): void }) {
   /** As long as somebody types, the field is theirs. */

@@ -12,6 +12,12 @@ import { TokenUsageChart } from './TokenUsageChart'
 import { computeUsageTrend, formatCompactCount, TOKEN_USAGE_DAY_RANGES, type UsageTrend } from './tokenUsage'
 import './texts'
 
+const trends = {
+  up: { tone: 'success', Sign: TrendingUp },
+  down: { tone: 'danger', Sign: TrendingDown },
+  flat: { tone: 'plain', Sign: Minus },
+} as const
+
 /** The calls made with all of the user's tokens. */
 export function TokenUsageOverview() {
   const { t } = useTranslation()
@@ -85,12 +91,6 @@ function Report({ report: { total, prevTotal, days, series, byToken } }: { repor
     </>
   )
 }
-
-const trends = {
-  up: { tone: 'success', Sign: TrendingUp },
-  down: { tone: 'danger', Sign: TrendingDown },
-  flat: { tone: 'plain', Sign: Minus },
-} as const
 
 function UsageTrendBadge({ kind, label }: Pick<UsageTrend, 'kind' | 'label'>) {
   const { tone, Sign } = trends[kind]

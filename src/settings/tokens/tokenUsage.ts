@@ -8,6 +8,12 @@ export interface UsageTrend {
 }
 
 export const TOKEN_USAGE_DAY_RANGES = [7, 30, 90] as const
+const width = 600
+const sideMargin = 4
+const top = 14
+const plotHeight = 108
+const baseLine = top + plotHeight
+export const usageChart = { width, height: 140, sideMargin, top, plotHeight, baseLine, labelLine: 135 }
 
 export function computeUsageTrend(total: number, prevTotal: number): UsageTrend {
   if (prevTotal === 0) {
@@ -27,14 +33,6 @@ export function formatCompactCount(count: number): string {
   const short = (unit: number) => (count / unit).toFixed(1).replace(/\.0$/, '')
   return count < 1_000_000 ? `${short(1000)}k` : `${short(1_000_000)}M`
 }
-
-const width = 600
-const sideMargin = 4
-const top = 14
-const plotHeight = 108
-const baseLine = top + plotHeight
-
-export const usageChart = { width, height: 140, sideMargin, top, plotHeight, baseLine, labelLine: 135 }
 
 interface UsageBar {
   day: string

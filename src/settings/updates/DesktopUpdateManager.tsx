@@ -22,6 +22,8 @@ import {
 import { desktopUpdater, type UpdaterState } from './desktopUpdater'
 import '../texts'
 
+const delay = 1500
+
 export function useDesktopUpdater(): UpdaterState {
   return useValue(desktopUpdater)
 }
@@ -42,8 +44,6 @@ export function DesktopUpdateManager() {
     </TooltipProvider>
   )
 }
-
-const delay = 1500
 
 /** News come at any time, and a dialog would take the letters of whoever is writing. */
 function useAfterTyping(news: UpdaterState['dialog']) {

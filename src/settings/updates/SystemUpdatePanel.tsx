@@ -28,6 +28,8 @@ import '../texts'
 /** What the administrator's password is asked for. */
 type Action = (sudoToken: string) => Promise<void>
 
+const newestLines = 18
+
 /** For administrators: nobody else may know how the server runs. */
 export function SystemUpdatePanel() {
   return useCurrentUser()?.role === 'admin' && <Panel />
@@ -233,8 +235,6 @@ function Confirmation({ preflight, busy, onCancel, onConfirm }: ConfirmationProp
     </div>
   )
 }
-
-const newestLines = 18
 
 function Job({ job, busy, onCancel }: { job: SystemUpdateJob; busy: boolean; onCancel(): void }) {
   const { t } = useTranslation()

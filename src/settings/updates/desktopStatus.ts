@@ -18,6 +18,8 @@ const phases: Record<string, DesktopUpdatePhase> = {
   error: 'error',
 }
 
+const missingAsset = /\b404\b|not[ -]?found|does not exist|no such file|asset.*(?:missing|不存在)|更新文件.*未正确发布/i
+
 /** Newer shells name the phase themselves. */
 export function getDesktopUpdatePhase(status: DesktopUpdateStatus | null): DesktopUpdatePhase {
   return status?.phase || phases[status?.status ?? ''] || 'idle'
@@ -68,8 +70,6 @@ export const formatLastUpdateCheck = (time: string) => formatNumericTime(time) |
 export function isMissingUpdateAsset({ errorStage, message = '' }: DesktopUpdateStatus): boolean {
   return errorStage === 'download' && missingAsset.test(message)
 }
-
-const missingAsset = /\b404\b|not[ -]?found|does not exist|no such file|asset.*(?:missing|不存在)|更新文件.*未正确发布/i
 
 export function describeMissingUpdateAsset({ version, currentVersion }: DesktopUpdateStatus): string {
   const [target, current] = [version && `v${version}`, currentVersion && `v${currentVersion}`]

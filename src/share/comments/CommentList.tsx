@@ -22,6 +22,8 @@ interface CommentListProps {
   onRetry(): void
 }
 
+const noReplies: readonly NoteComment[] = []
+
 /** The threads of a note, resolved ones on request. */
 export function CommentList({ conversation, activeId, mayComment, mayManage, actions, onRetry }: CommentListProps) {
   const { t } = useTranslation()
@@ -74,8 +76,6 @@ interface Thread {
   comment: NoteComment
   replies: readonly NoteComment[]
 }
-
-const noReplies: readonly NoteComment[] = []
 
 function groupThreads(comments: readonly NoteComment[]): Thread[] {
   const replies = groupBy(comments, ({ parentId }) => parentId)

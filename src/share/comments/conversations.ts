@@ -41,6 +41,8 @@ export const emptyConversation: Conversation = {
   draft: emptyDraft,
 }
 
+const shelf = openShelf<CommentDraft>('comments')
+
 /**
  * The comments of every note that was opened, each note's by itself: an answer that comes late, and words not sent yet,
  * stay with the note that they are meant for. Requests fail with their error.
@@ -132,8 +134,6 @@ function draftSince(draft: CommentDraft): CommentDraft {
   const text = textSince(draft.sent?.content ?? '', draft.text)
   return { ...(text ? draft : emptyDraft), text, sent: undefined }
 }
-
-const shelf = openShelf<CommentDraft>('comments')
 
 function keepDraft(noteId: string, draft: CommentDraft): void {
   if (draft.text.trim()) shelf.keep(noteId, draft)

@@ -15,6 +15,8 @@ interface Passage {
 }
 
 let painted: readonly Passage[] = []
+const read = new WeakMap<readonly NoteComment[], OpenThread[]>()
+const registered = new Map<string, readonly Range[]>()
 
 /** `comments`: those of the note. Only open threads are shown. */
 export function paintCommentHighlights(
@@ -92,8 +94,6 @@ interface OpenThread {
   anchor: CommentAnchor
 }
 
-const read = new WeakMap<readonly NoteComment[], OpenThread[]>()
-
 function openThreads(comments: readonly NoteComment[]): OpenThread[] {
   const known = read.get(comments)
   if (known) return known
@@ -104,8 +104,6 @@ function openThreads(comments: readonly NoteComment[]): OpenThread[] {
   read.set(comments, threads)
   return threads
 }
-
-const registered = new Map<string, readonly Range[]>()
 
 /** Browsers without highlights show none, and nothing in their place. */
 function register(name: string, ranges: readonly Range[]): void {

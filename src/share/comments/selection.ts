@@ -12,6 +12,8 @@ export interface PendingSelectionComment {
   left: number
 }
 
+const size = 48
+
 /** What is selected in an editor. */
 export function anchorOfSelection(editor: MountedEditor): CommentAnchor | null {
   const surface = readEditorSurface(editor)
@@ -42,8 +44,6 @@ export function captureSelectionAnchor(findNote: (id: string) => Note | null): P
 function hasBar(editor: MountedEditor): boolean {
   return editor.kind === 'markdown' ? !editor.view.state.readOnly : editor.view.editable
 }
-
-const size = 48
 
 function placeAddButton(right: number, top: number): { left: number; top: number } {
   return {

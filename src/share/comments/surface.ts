@@ -27,6 +27,8 @@ interface Piece {
 
 /** Documents never change: a new text is a new one. */
 const flattened = new WeakMap<object, Flattened>()
+/** In rich text a range moves along with its letters; it is made anew only where they were. */
+const drawn = new WeakMap<AnchorMatch, Range>()
 
 export function readEditorSurface(editor: MountedEditor): CommentEditorSurface {
   const { doc } = editor.view.state
@@ -88,9 +90,6 @@ function lastPiece(pieces: readonly Piece[], holds: (piece: Piece) => boolean): 
   }
   return pieces[low - 1]
 }
-
-/** In rich text a range moves along with its letters; it is made anew only where they were. */
-const drawn = new WeakMap<AnchorMatch, Range>()
 
 /** null: the passage is not drawn, as in a long source that is scrolled elsewhere. */
 export function rangeFromTextOffsets(surface: CommentEditorSurface, match: AnchorMatch): Range | null {

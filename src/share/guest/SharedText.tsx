@@ -32,6 +32,9 @@ const zoom: ZoomRules = {
   wheelNeedsCtrl: true,
 }
 
+/** The beginning of a long text is on the screen by then. */
+const restDelay = 50
+
 /** The note as its guests read it. */
 export function SharedText({ copy, onDrawn }: SharedTextProps) {
   const { content, contentFormat } = copy
@@ -77,9 +80,6 @@ function SharedMarkdown({ content, onDrawn, ...rest }: TextProps) {
     </>
   )
 }
-
-/** The beginning of a long text is on the screen by then. */
-const restDelay = 50
 
 /** React never looks into this text: a redraw would take out the formulas. */
 function SharedHtml({ content, onDrawn, ...others }: TextProps) {

@@ -29,6 +29,15 @@ const permissionLabels: Record<SharePermission, TextKey> = {
   edit_auth: 'shareLinks.editableAfterSignIn',
 }
 
+export const shareStatuses: readonly ShareStatus[] = ['active', 'disabled', 'expired', 'exhausted']
+
+const badges: Record<ShareStatus, { label: TextKey; tone: NonNullable<BadgeProps['tone']> }> = {
+  active: { label: 'shareLinks.active', tone: 'success' },
+  disabled: { label: 'shareLinks.disabled', tone: 'plain' },
+  expired: { label: 'shareLinks.expired', tone: 'warning' },
+  exhausted: { label: 'shareLinks.sessionsUsedUp', tone: 'danger' },
+}
+
 export function shareLinkPermissionLabel(permission: SharePermission): string {
   return t(permissionLabels[permission] ?? permissionLabels.view)
 }
@@ -41,15 +50,6 @@ export function getEffectiveShareStatus(share: Omit<NoteShare, 'id' | 'noteId' |
   if (expiry && expiry.getTime() <= Date.now()) return 'expired'
   const { viewCount = 0, maxViews } = share
   return typeof maxViews === 'number' && viewCount >= maxViews ? 'exhausted' : 'active'
-}
-
-export const shareStatuses: readonly ShareStatus[] = ['active', 'disabled', 'expired', 'exhausted']
-
-const badges: Record<ShareStatus, { label: TextKey; tone: NonNullable<BadgeProps['tone']> }> = {
-  active: { label: 'shareLinks.active', tone: 'success' },
-  disabled: { label: 'shareLinks.disabled', tone: 'plain' },
-  expired: { label: 'shareLinks.expired', tone: 'warning' },
-  exhausted: { label: 'shareLinks.sessionsUsedUp', tone: 'danger' },
 }
 
 export function shareStatusBadge(status: ShareStatus): { label: string; tone: NonNullable<BadgeProps['tone']> } {

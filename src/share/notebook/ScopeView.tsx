@@ -19,6 +19,8 @@ interface ScopeProps {
   scope: SharingScope
 }
 
+const columns = 'grid gap-3 sm:grid-cols-2'
+
 /** How far the notebook is open: to its members, to whoever has the invitation, or to everybody. */
 export function ScopeView({ sharing, scope }: ScopeProps) {
   const { t } = useTranslation()
@@ -69,8 +71,6 @@ function Section({ kind, icon: Icon, current, children }: SectionProps) {
     </section>
   )
 }
-
-const columns = 'grid gap-3 sm:grid-cols-2'
 
 function Invitation({ sharing, scope }: ScopeProps) {
   const { t } = useTranslation()

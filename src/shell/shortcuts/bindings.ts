@@ -25,6 +25,8 @@ interface ShortcutCollision {
   commandIds: string[]
 }
 
+const editors = '.ProseMirror, .cm-editor, [data-editor-root]'
+
 export function getDefaultShortcutBindings(
   id: string,
   platform: ShortcutPlatform = detectShortcutPlatform(),
@@ -68,8 +70,6 @@ export function matchesShortcut(
 ): boolean {
   return getShortcutBindings(id, platform, surface).some((chord) => matchesKeyCombo(chord, event, platform))
 }
-
-const editors = '.ProseMirror, .cm-editor, [data-editor-root]'
 
 /** Whether the command may act where the key was pressed. */
 export function isShortcutAllowedHere(id: string, target: EventTarget | null): boolean {

@@ -34,6 +34,22 @@ const namedKeys = new Set([
   ...Array.from({ length: 12 }, (_, index) => `F${index + 1}`),
 ])
 
+const macSigns: Record<string, string> = { Mod: '⌘', Alt: '⌥', Shift: '⇧', Enter: '↩', Backspace: '⌫' }
+
+const signsByCode: Record<string, string> = {
+  Minus: '-',
+  Equal: '=',
+  BracketLeft: '[',
+  BracketRight: ']',
+  Backslash: '\\',
+  Semicolon: ';',
+  Quote: "'",
+  Comma: ',',
+  Period: '.',
+  Slash: '/',
+  Backquote: '`',
+}
+
 export function detectShortcutPlatform(): ShortcutPlatform {
   const platform = navigator.platform.toLowerCase()
   const agent = navigator.userAgent.toLowerCase()
@@ -50,8 +66,6 @@ export function detectShortcutSurface(): ShortcutSurface {
 }
 
 export const mainKey = (chord: Chord) => chord.find((key) => !modifiers.includes(key))
-
-const macSigns: Record<string, string> = { Mod: '⌘', Alt: '⌥', Shift: '⇧', Enter: '↩', Backspace: '⌫' }
 
 export function formatKeyCombo(chord: Chord, platform: ShortcutPlatform = detectShortcutPlatform()): string {
   const isMac = platform === 'macos'
@@ -116,20 +130,6 @@ function keyName(key: string): string {
   if (key === '?') return '/'
   if (key === ' ') return 'Space'
   return key === 'Esc' ? 'Escape' : key
-}
-
-const signsByCode: Record<string, string> = {
-  Minus: '-',
-  Equal: '=',
-  BracketLeft: '[',
-  BracketRight: ']',
-  Backslash: '\\',
-  Semicolon: ';',
-  Quote: "'",
-  Comma: ',',
-  Period: '.',
-  Slash: '/',
-  Backquote: '`',
 }
 
 /** Option changes the typed character on macOS, so there the place of the key counts as well. Elsewhere AltGr types. */

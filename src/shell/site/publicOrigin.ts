@@ -29,6 +29,36 @@ interface PublicOriginOptions {
   currentOrigin?: string
 }
 
+const sources: Record<PublicOriginSource, TextKey> = {
+  settings: 'publicAddress.administratorSetting',
+  environment: 'publicAddress.containerEnvironmentVariable',
+  build: 'publicAddress.frontEndBuildSetting',
+  current: 'publicAddress.addressInUse',
+  relative: 'publicAddress.relativeAddress',
+}
+
+const toBeVerified = {
+  label: 'publicAddress.publicAddressNotVerified',
+  message: 'publicAddress.unverified',
+} as const
+
+const risks: Record<PublicOriginRisk, { label: TextKey; message: TextKey }> = {
+  'protected-gateway': {
+    label: 'publicAddress.needsSignIn',
+    message: 'publicAddress.needsSignInHint',
+  },
+  localhost: {
+    label: 'publicAddress.localOnly',
+    message: 'publicAddress.localOnlyHint',
+  },
+  'private-network': {
+    label: 'publicAddress.internalOnly',
+    message: 'publicAddress.internalOnlyHint',
+  },
+  verify: toBeVerified,
+  none: toBeVerified,
+}
+
 let configured: { origin: string; source: ConfiguredSource } = { origin: '', source: null }
 
 export function applyPublicWebOrigin(site: Pick<SiteConfig, 'publicWebOrigin' | 'publicWebOriginSource'>): void {
@@ -122,36 +152,6 @@ export function buildPublicLink(path: string, options?: PublicOriginOptions): st
 }
 
 // ---- texts ----
-
-const sources: Record<PublicOriginSource, TextKey> = {
-  settings: 'publicAddress.administratorSetting',
-  environment: 'publicAddress.containerEnvironmentVariable',
-  build: 'publicAddress.frontEndBuildSetting',
-  current: 'publicAddress.addressInUse',
-  relative: 'publicAddress.relativeAddress',
-}
-
-const toBeVerified = {
-  label: 'publicAddress.publicAddressNotVerified',
-  message: 'publicAddress.unverified',
-} as const
-
-const risks: Record<PublicOriginRisk, { label: TextKey; message: TextKey }> = {
-  'protected-gateway': {
-    label: 'publicAddress.needsSignIn',
-    message: 'publicAddress.needsSignInHint',
-  },
-  localhost: {
-    label: 'publicAddress.localOnly',
-    message: 'publicAddress.localOnlyHint',
-  },
-  'private-network': {
-    label: 'publicAddress.internalOnly',
-    message: 'publicAddress.internalOnlyHint',
-  },
-  verify: toBeVerified,
-  none: toBeVerified,
-}
 
 export const publicOriginSourceLabel = (source: PublicOriginSource) => t(sources[source] ?? sources.relative)
 

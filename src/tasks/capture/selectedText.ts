@@ -8,13 +8,13 @@ export const emptySource: CaptureSource = {
   noteId: null,
 }
 
+const containers =
+  '[data-task-capture-source], [data-note-id], [data-diary-id], .ProseMirror, .cm-content, [contenteditable="true"]'
+
 /** The open page alone. */
 export function globalSource(): CaptureSource {
   return { ...emptySource, sourceId: location.pathname || null, sourceTitle: document.title || null }
 }
-
-const containers =
-  '[data-task-capture-source], [data-note-id], [data-diary-id], .ProseMirror, .cm-content, [contenteditable="true"]'
 
 /** What is selected now, and where; null: nothing, or something that is nobody's business. */
 export function readSelection(target: EventTarget | null): CaptureSource | null {

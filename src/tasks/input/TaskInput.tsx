@@ -33,6 +33,9 @@ interface TaskInputProps {
   inputRef: RefObject<HTMLInputElement | null>
 }
 
+/** Drawn once, not with each letter. */
+const plus = <Plus className="size-4 shrink-0 text-faint" />
+
 /** Where a task begins: one line that shows what it understands while somebody types. */
 export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProps) {
   const [pictures, setPictures] = useState<readonly TaskAttachmentUpload[]>([])
@@ -191,8 +194,6 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
 }
 
 // What follows is drawn once, not with each letter.
-
-const plus = <Plus className="size-4 shrink-0 text-faint" />
 
 const AddButton = memo(function AddButton({ disabled, onPress }: { disabled: boolean; onPress(): void }) {
   const { t } = useTranslation()

@@ -24,6 +24,8 @@ interface LabelsDialogProps {
   onClose(): void
 }
 
+const maxListed = 100
+
 /** The labels of the space: made, renamed, coloured, deleted. */
 export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
   const { t } = useTranslation()
@@ -136,8 +138,6 @@ function LabelForm({ label, field, action, onSave, onCancel }: LabelFormProps) {
     </div>
   )
 }
-
-const maxListed = 100
 
 interface AssignLabelsDialogProps {
   store: TaskLabels

@@ -33,6 +33,8 @@ import {
 import { type TaskLabels, useTaskMetadata } from './useTaskMetadata'
 import '../texts'
 
+const rowHeight = 60
+
 /** A bar of saved views above the task page. While one of them, or any filter, is on, its tasks stand in the page's place. */
 export function TaskSmartViewShell({ children }: { children: ReactNode }) {
   const { t } = useTranslation()
@@ -237,8 +239,6 @@ interface SmartViewProps {
   onAssign(task: Task): void
   onClear(): void
 }
-
-const rowHeight = 60
 
 function SmartView({ title, filter, store, onAssign, onClear }: SmartViewProps) {
   const { t } = useTranslation()

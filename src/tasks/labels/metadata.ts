@@ -24,6 +24,8 @@ export interface TaskMetadata {
   views: TaskSavedView[]
 }
 
+const at = '/user-preferences/task-metadata'
+
 export function emptyTaskMetadata(): TaskMetadata {
   return {
     workspaceId: personalWorkspace,
@@ -33,7 +35,6 @@ export function emptyTaskMetadata(): TaskMetadata {
   }
 }
 
-const at = '/user-preferences/task-metadata'
 const here = () => ({ workspaceId: getCurrentWorkspace() })
 
 export const taskMetadata = {

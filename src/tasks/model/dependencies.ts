@@ -6,6 +6,8 @@ import { isDone } from './tree'
 
 type Edge = Pick<TaskDependency, 'predecessorTaskId' | 'successorTaskId'>
 
+let index: BlockerIndex | null = null
+
 export function wouldCreateDependencyCycle(edges: readonly Edge[], predecessor: string, successor: string): boolean {
   const edgesFrom = groupBy(edges, ({ predecessorTaskId }) => predecessorTaskId)
   const reached = new Set([successor])
@@ -18,8 +20,6 @@ interface BlockerIndex {
   tasks: readonly Task[]
   blockersOf: Map<string, Task[]>
 }
-
-let index: BlockerIndex | null = null
 
 /** The unfinished tasks that this one waits for. Rows ask one by one, so the lists are indexed once. */
 export function blockingPredecessors(taskId: string, edges: readonly Edge[], tasks: readonly Task[]): Task[] {

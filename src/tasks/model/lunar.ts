@@ -11,6 +11,8 @@ interface LunarDate {
   day: number
 }
 
+const digits = ['一', '二', '三', '四', '五', '六', '七', '八', '九', '十']
+const chineseMonths = ['正月', ...digits.slice(1).map((digit) => `${digit}月`), '冬月', '腊月']
 let calendar: Intl.DateTimeFormat | null = null
 
 /** By the platform's own calendar, which only knows this direction. */
@@ -42,9 +44,6 @@ export function findLunarDay(year: number, month: number, day: number): string {
   const wanted = addDaysToDateKey(begins, day - 1)
   return toLunarDate(wanted).month === month && !toLunarDate(wanted).isLeap ? wanted : addDaysToDateKey(wanted, -1)
 }
-
-const digits = ['一', '二', '三', '四', '五', '六', '七', '八', '九', '十']
-const chineseMonths = ['正月', ...digits.slice(1).map((digit) => `${digit}月`), '冬月', '腊月']
 
 /** 1 to 12 */
 export function lunarMonthName(month: number, isChinese: boolean): string {

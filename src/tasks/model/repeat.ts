@@ -22,6 +22,13 @@ export interface RepeatRuleDraft {
 /** As it is stored: only the fields that its frequency reads. */
 type TaskRepeatRule = Partial<RepeatRuleDraft>
 
+const frequencyOf: Partial<Record<Task['repeatRule'], RepeatFrequency>> = {
+  daily: 'day',
+  weekly: 'week',
+  monthly: 'month',
+  yearly: 'year',
+}
+
 /** Never fails: what can't be read is no rule. */
 export function parseRepeatRule(stored: unknown): TaskRepeatRule {
   let value = stored
@@ -96,13 +103,6 @@ export function parseRepeatEndCount(text: string): number | null {
 }
 
 export const repeats = (task: Pick<Task, 'repeatRule'>): boolean => !!task.repeatRule && task.repeatRule !== 'none'
-
-const frequencyOf: Partial<Record<Task['repeatRule'], RepeatFrequency>> = {
-  daily: 'day',
-  weekly: 'week',
-  monthly: 'month',
-  yearly: 'year',
-}
 
 /**
  * The due day of the next task of a series, counted from this one's; days before `today` are passed over. `seriesDay` is

@@ -21,6 +21,8 @@ export interface TaskProgress {
 
 type TaskOrder = (a: Task, b: Task) => number
 
+const progressOf = new WeakMap<TaskTreeNode, TaskProgress>()
+
 export const isDone = (task: Pick<Task, 'isCompleted'>) => !!task.isCompleted
 
 /** Ties keep the order in which the tasks came. */
@@ -102,8 +104,6 @@ export function flattenVisibleTaskTree(
   add(nodes, depth)
   return visible
 }
-
-const progressOf = new WeakMap<TaskTreeNode, TaskProgress>()
 
 /** The mean of the children's progress; each node is worked out once, since trees are built anew for every change. */
 export function computeTaskProgress(node: TaskTreeNode): TaskProgress {

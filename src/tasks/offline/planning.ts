@@ -17,14 +17,13 @@ interface WaitingPlan {
 }
 
 const copyPrefix = 'sorna-task-plans:v1:'
+/** Days and weeks that nobody looks at any more. */
+const maxCopies = 20
 
 /** On a full device, they make room for what waits. */
 export function dropPlanCopies(): void {
   for (const key of Object.keys(localStorage)) if (key.startsWith(copyPrefix)) localStorage.removeItem(key)
 }
-
-/** Days and weeks that nobody looks at any more. */
-const maxCopies = 20
 
 /** The server's answer, or the last one to the same question. */
 export async function readPlanning<T>(path: string, nothingYet: T): Promise<T> {

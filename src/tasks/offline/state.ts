@@ -17,6 +17,28 @@ import '../texts'
 
 /** For a change that this page sends right now. It is kept here meanwhile: the page may be closed before the answer. */
 export const underWay = { sending: true, sender: pageId } as const
+const prefix = 'sorna-task-offline:v2:'
+const formerPrefix = 'sorna-task-offline:v1:'
+/** Where earlier versions kept what waits, in one record for all windows. */
+const formerQueuePrefix = 'sorna-task-queue:v2:'
+/** The copy shares local storage with drafts and queues of notes, and gives way to them. */
+const roomForCopy = 1_000_000
+
+const emptyState: TaskOfflineState = {
+  version: 2,
+  tasks: [],
+  taskStats: null,
+  habits: [],
+  habitStats: null,
+  checkins: [],
+  queue: [],
+  idMap: {},
+  updatedAt: 0,
+}
+
+const copyMembers = ['tasks', 'taskStats', 'habits', 'habitStats', 'checkins'] as const
+/** Each change reads the state several times, and with thousands of tasks that takes long. Nobody changes it in place. */
+let lastRead: { key: string; copyText: string | null; records: WindowRecord[]; state: TaskOfflineState } | null = null
 
 /** A window that is open sends it by itself, beside all that waits. */
 export function isUnderWay({ sending, sender }: TaskOfflineOp): boolean {
@@ -59,13 +81,6 @@ export interface TaskScope {
   /** Whose unsent changes they are (`getOfflineScope`). */
   owner: string
 }
-
-const prefix = 'sorna-task-offline:v2:'
-const formerPrefix = 'sorna-task-offline:v1:'
-/** Where earlier versions kept what waits, in one record for all windows. */
-const formerQueuePrefix = 'sorna-task-queue:v2:'
-/** The copy shares local storage with drafts and queues of notes, and gives way to them. */
-const roomForCopy = 1_000_000
 
 export function getTaskOfflineUserId(): string {
   try {
@@ -110,21 +125,6 @@ export function waitingScopes(scope: TaskScope): TaskScope[] {
     .map((workspace) => ({ ...scope, workspace }))
     .filter((found) => loadTaskOfflineState(found).queue.length > 0)
 }
-
-const emptyState: TaskOfflineState = {
-  version: 2,
-  tasks: [],
-  taskStats: null,
-  habits: [],
-  habitStats: null,
-  checkins: [],
-  queue: [],
-  idMap: {},
-  updatedAt: 0,
-}
-
-/** Each change reads the state several times, and with thousands of tasks that takes long. Nobody changes it in place. */
-let lastRead: { key: string; copyText: string | null; records: WindowRecord[]; state: TaskOfflineState } | null = null
 
 export function loadTaskOfflineState(scope: TaskScope): TaskOfflineState {
   try {
@@ -214,7 +214,6 @@ export function saveTaskOfflineState(scope: TaskScope, changed: TaskOfflineState
 }
 
 type Copy = Omit<TaskOfflineState, 'queue' | 'idMap'>
-const copyMembers = ['tasks', 'taskStats', 'habits', 'habitStats', 'checkins'] as const
 
 const withoutDone = <T extends Copy>(copy: T): T => ({ ...copy, tasks: copy.tasks.filter((task) => !isDone(task)) })
 /** Ever less of what is done, until there is room. */

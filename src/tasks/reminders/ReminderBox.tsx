@@ -20,6 +20,12 @@ interface ReminderBoxProps {
   onCountChange(taskId: string, count: number): void
 }
 
+const parts = [
+  { name: 'days', most: 366, unit: 'tasks.reminder.daysUnit' },
+  { name: 'hours', most: 23, unit: 'tasks.reminder.hoursUnit' },
+  { name: 'minutes', most: 59, unit: 'tasks.reminder.minutesUnit' },
+] as const
+
 export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
   const { t } = useTranslation()
   const [reminders, setReminders] = useState<TaskReminder[] | null>(null)
@@ -141,12 +147,6 @@ interface NewReminderProps {
   onAdd(minutes: number): void
   onCancel(): void
 }
-
-const parts = [
-  { name: 'days', most: 366, unit: 'tasks.reminder.daysUnit' },
-  { name: 'hours', most: 23, unit: 'tasks.reminder.hoursUnit' },
-  { name: 'minutes', most: 59, unit: 'tasks.reminder.minutesUnit' },
-] as const
 
 function NewReminder({ taken, onAdd, onCancel }: NewReminderProps) {
   const { t } = useTranslation()

@@ -22,6 +22,13 @@ interface TaskFiguresProps extends TaskStatsPageProps {
 const views = ['overview', 'details', 'records', 'trends', 'heatmap'] as const
 const maxDetails = 200
 
+const statusKeys = {
+  todo: 'tasks.statusTodo',
+  doing: 'tasks.statusDoing',
+  blocked: 'tasks.statusBlocked',
+  done: 'tasks.statusDone',
+} as const
+
 export function TaskFigures(props: TaskFiguresProps) {
   const { t } = useTranslation()
   const [view, setView] = useState<(typeof views)[number]>('overview')
@@ -72,13 +79,6 @@ function Overview({ tasks, projects, taskStats, overdue, rate }: TaskFiguresProp
     </>
   )
 }
-
-const statusKeys = {
-  todo: 'tasks.statusTodo',
-  doing: 'tasks.statusDoing',
-  blocked: 'tasks.statusBlocked',
-  done: 'tasks.statusDone',
-} as const
 
 function Details({ tasks }: TaskFiguresProps) {
   const { t } = useTranslation()

@@ -11,6 +11,16 @@ interface StatsTabsProps<T extends string> {
   onChange(value: NoInfer<T>): void
 }
 
+const tones = { blue: 'text-accent', amber: 'text-warning', emerald: 'text-success', rose: 'text-danger' }
+
+interface StatCardProps {
+  icon: LucideIcon
+  label: string
+  value: ReactNode
+  hint?: string
+  tone?: keyof typeof tones
+}
+
 export function StatsTabs<T extends string>({ value, values, label, onChange }: StatsTabsProps<T>) {
   return (
     <div
@@ -35,16 +45,6 @@ export function StatsTabs<T extends string>({ value, values, label, onChange }: 
       ))}
     </div>
   )
-}
-
-const tones = { blue: 'text-accent', amber: 'text-warning', emerald: 'text-success', rose: 'text-danger' }
-
-interface StatCardProps {
-  icon: LucideIcon
-  label: string
-  value: ReactNode
-  hint?: string
-  tone?: keyof typeof tones
 }
 
 export function StatCard({ icon: Icon, label, value, hint, tone = 'blue' }: StatCardProps) {

@@ -93,15 +93,6 @@ export const TASK_BACKUP_MAX_FILE_BYTES = 10 * 2 ** 20
 const maxTitleLength = 20_000
 const maxDescriptionLength = 1_000_000
 
-export function cleanText(value: unknown, longest: number): string {
-  if (value === null || value === undefined) return ''
-  return String(value).replaceAll('\u0000', '').slice(0, longest)
-}
-
-export const cleanOptionalText = (value: unknown, longest = 128) => cleanText(value, longest).trim() || null
-
-export const normalizeMatchKey = (text: string) => text.trim().replace(/\s+/g, ' ').toLocaleLowerCase()
-
 const statuses: Record<string, TaskStatus> = {
   done: 'done',
   completed: 'done',
@@ -120,6 +111,15 @@ const statuses: Record<string, TaskStatus> = {
 const priorities: Record<string, TaskPriority> = { 3: 3, high: 3, 高: 3, 1: 1, low: 1, 低: 1 }
 const repeatKinds: readonly string[] = ['daily', 'weekly', 'monthly', 'yearly', 'custom']
 const yes = ['1', 'true', 'yes', 'y', 'done', 'completed', '是', '已完成']
+
+export function cleanText(value: unknown, longest: number): string {
+  if (value === null || value === undefined) return ''
+  return String(value).replaceAll('\u0000', '').slice(0, longest)
+}
+
+export const cleanOptionalText = (value: unknown, longest = 128) => cleanText(value, longest).trim() || null
+
+export const normalizeMatchKey = (text: string) => text.trim().replace(/\s+/g, ' ').toLocaleLowerCase()
 
 export const normalizeTaskStatus = (value: unknown) => statuses[wordOf(value)] ?? 'todo'
 

@@ -21,6 +21,7 @@ export interface TaskArchiveImage {
 type FoundPicture = Pick<TaskArchiveImage, 'sourceAttachmentId' | 'taskSourceId' | 'originalUrl' | 'filename'>
 
 export const TASK_IMAGE_MAX_BYTES = 50 * 2 ** 20
+let missing = 0
 
 /** A name that every system takes as a file's. */
 export function safeArchiveName(text: string, otherwise: string): string {
@@ -67,8 +68,6 @@ export function fetchTaskImage({ sourceAttachmentId: id, filename }: FoundPictur
     return picture
   })
 }
-
-let missing = 0
 
 /** Pictures that are lost together are told of together. */
 function reportMissingTaskImage(): void {

@@ -37,13 +37,13 @@ import { type NavigatorNodes, pickRecentNotes, readNavigatorNodes } from './node
 import { useLevel, useListPlace } from './useLevel'
 import './texts'
 
+/** Room for a second line. */
+const detailsHeight = 14
+
 /** The content tree one level at a time, with the documents used last. */
 export function NavigatorKnowledgeTree({ variant = 'mobile' }: { variant?: TreeVariant }) {
   return <TreeHost variant={variant} rowHeight={variant === 'mobile' ? 44 : undefined} View={NavigatorView} />
 }
-
-/** Room for a second line. */
-const detailsHeight = 14
 
 function NavigatorView(props: TreeViewProps) {
   const { variant, className, isActive, tree, visible, unlocked, filter, newNode, actions, rowHeight } = props

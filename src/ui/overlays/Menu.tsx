@@ -19,6 +19,8 @@ export interface MenuProps {
   className?: string
 }
 
+const panel = 'ui-panel ui-menu z-popover animate-menu-in'
+
 /** A menu that hangs on a button. For one at the pointer's place see `ContextMenu`. */
 export function Menu({
   trigger,
@@ -124,8 +126,6 @@ export function MenuLabel({ children }: { children: ReactNode }) {
 export function MenuSeparator() {
   return <Radix.Separator className="ui-separator" />
 }
-
-const panel = 'ui-panel ui-menu z-popover animate-menu-in'
 
 /** The tick of a chosen entry; the others keep its room free. */
 function Mark() {

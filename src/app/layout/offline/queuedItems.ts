@@ -20,14 +20,14 @@ interface QueueLists {
   stoppedCount: number
 }
 
+const maxPreviewLength = 120
+
 export function sortQueue(items: readonly OfflineQueueItem[]): QueueLists {
   const listed = items.filter((item) => !isVersionConflictItem(item) && !isSwitchedOff(item))
   return { listed, stoppedCount: listed.filter(({ blocked }) => blocked).length }
 }
 
 export const isRetryable = (item: OfflineQueueItem) => item.retryable !== false
-
-const maxPreviewLength = 120
 
 /** `knownTitle`: for an item that brings none. */
 export function describeItem(

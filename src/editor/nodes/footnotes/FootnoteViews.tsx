@@ -9,6 +9,8 @@ import { useEditInPlace } from '../useEditInPlace'
 import { useFootnoteNumber } from './footnoteNumbers'
 import '@/editor/texts'
 
+const flashDelay = 1200
+
 export function FootnoteReferenceView(view: NodeViewProps) {
   const identifier = String(view.node.attrs.identifier ?? '')
   const number = useFootnoteNumber(view.editor, identifier)
@@ -163,8 +165,6 @@ function startsEditing(event: MouseEvent, start: () => void): boolean {
   start()
   return true
 }
-
-const flashDelay = 1200
 
 function showPartner({ editor }: NodeViewProps, attribute: string, identifier: string): void {
   if (!identifier) return

@@ -75,6 +75,8 @@ const blockIcons: Record<string, LucideIcon> = {
   codeBlock: Code,
 }
 
+const maxHeight = 420
+
 /** Finds the note, and the block, that a `[[` is to link. It listens to the keys while the writer types on. */
 export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose }: NoteLinkPickerProps) {
   const { t } = useTranslation()
@@ -264,8 +266,6 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
     document.body,
   )
 }
-
-const maxHeight = 420
 
 /** Below the line, or above it where there is more room: what is being typed stays in sight. */
 function placePicker({ top, left, lineTop }: NoteLinkPickerProps['position']): CSSProperties {

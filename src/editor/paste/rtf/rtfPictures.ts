@@ -9,6 +9,8 @@ const signatures: [type: RtfPicture['type'], start: number[]][] = [
   ['image/jpeg', [0xff, 0xd8, 0xff]],
 ]
 
+const [open, close, backslash] = [...'{}\\'].map((sign) => sign.charCodeAt(0))
+
 /** How many pictures the text announces. Some may be of kinds that no browser shows. */
 export const countRtfPictures = (rtf: string) => rtf.match(/\\(?:png|jpeg)blip/g)?.length ?? 0
 
@@ -23,8 +25,6 @@ export function extractRtfImages(rtf: string): RtfPicture[] {
   }
   return pictures
 }
-
-const [open, close, backslash] = [...'{}\\'].map((sign) => sign.charCodeAt(0))
 
 /** The group's own digits. Those of groups inside it say other things, such as the picture's id. */
 function readPicture(rtf: string, start: number): Uint8Array<ArrayBuffer> {

@@ -25,6 +25,9 @@ import { colorSharedCode, encodeSource, isExternalHttpLink, pixels } from './ren
 import { playerAddress } from './videos'
 import '@/editor/texts'
 
+/** About two screens of text. */
+const pieceLength = { heading: 6000, block: 8000 }
+
 const words = (text: string) => text.trim().split(/\s+/)
 
 /** All that a guest may meet. Nothing of the renderer's own schema is merged in. */
@@ -58,9 +61,6 @@ const SHARED_MARKDOWN_SCHEMA: Schema = {
   // Footnotes find each other by their ids.
   clobber: [],
 }
-
-/** About two screens of text. */
-const pieceLength = { heading: 6000, block: 8000 }
 
 interface Piece {
   id: string

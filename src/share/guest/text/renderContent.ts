@@ -23,7 +23,8 @@ import '../texts'
 /** Detection tries every grammar, which takes too long for more than this. */
 const maxDetected = 20_000
 const maxHighlighted = 200_000
-
+/** About three screens of text. */
+const beginningLength = 12_000
 let footnotes: FootnoteOrder = new Map()
 let highlighter: CodeHighlighter | null = null
 let footnoteText: (content: string) => string = escapeSharedNoteHtml
@@ -53,9 +54,6 @@ async function prepareFootnotes(): Promise<void> {
 }
 
 export const renderSharedContentHtml = (content: string | null | undefined) => renderSharedBlocks(content).join('')
-
-/** About three screens of text. */
-const beginningLength = 12_000
 
 /** The same in two pieces, the second empty for most: nobody waits for the end of a long note. */
 export function renderSharedPieces(content: string): [beginning: string, rest: string] {

@@ -15,6 +15,16 @@ interface Day {
   date: Date
 }
 
+export const weekdayNames =
+  'sun(?:day)?|mon(?:day)?|tue(?:s(?:day)?)?|wed(?:nesday)?|thu(?:r(?:s(?:day)?)?)?|fri(?:day)?|sat(?:urday)?'
+
+/** The nearest words: each key asks for each date, however long the text is. */
+const nearby = 12
+const chineseDays = ['今', '明', '后', '大后']
+/** "Report by Friday" is due on Friday. */
+const by = '(?:\\b(?:on|by|due)\\s+)?'
+const year = '(?:,?\\s*(\\d{4})(?!\\d))?'
+
 export const startOfDay = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate())
 
 export function addDays(date: Date, days: number): Date {
@@ -74,9 +84,6 @@ export const chineseWeekday = (sign: string) => ('日天'.includes(sign) ? 0 : '
 export const monthNames = `jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?
   |oct(?:ober)?|nov(?:ember)?|dec(?:ember)?`.replace(/\s+/g, '')
 
-export const weekdayNames =
-  'sun(?:day)?|mon(?:day)?|tue(?:s(?:day)?)?|wed(?:nesday)?|thu(?:r(?:s(?:day)?)?)?|fri(?:day)?|sat(?:urday)?'
-
 function monthOf(name = ''): number {
   return (
     ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec'].indexOf(
@@ -106,15 +113,8 @@ function writtenYear(text: string | undefined, { now }: Context): string | undef
 
 const inDays = (days: number, { now }: Context) => ({ date: addDays(startOfDay(now), days) })
 
-/** The nearest words: each key asks for each date, however long the text is. */
-const nearby = 12
 const before = ({ text }: Context, { start }: TextRange) => text.slice(Math.max(0, start - nearby), start)
 const behind = ({ text }: Context, { end }: TextRange) => text.slice(end, end + nearby)
-
-const chineseDays = ['今', '明', '后', '大后']
-/** "Report by Friday" is due on Friday. */
-const by = '(?:\\b(?:on|by|due)\\s+)?'
-const year = '(?:,?\\s*(\\d{4})(?!\\d))?'
 
 /** "周五 交" and "周五前交", but not "周五的会". */
 function ending(day: string, read: (match: RegExpExecArray, context: Context) => Day): Matcher<Day>[] {

@@ -27,6 +27,79 @@ export interface Matcher<T> {
 
 type Ranked<T> = Found<T> & { priority: number; order: number }
 
+/** "今晚" and "明早" are a day and half a word of a time. */
+const periods = '凌晨|早上|上午|中午|下午|傍晚|晚上|(?<=[今明每])(?:晚上?|早上?)'
+
+/** What people do on a day, without the words that only begin so: "交通" is no "交". */
+const deeds =
+  `提交|上交|交(?![通易流情叉响警友])|倒(?=垃圾|水)|打(?=电话|扫|印|针|疫苗|卡|包|球|给)|开(?=会(?![的议])|例会|组会|周会|车)
+  |去(?![年世向留])|买(?![卖单家])|给(?![力予])|陪|帮|带(?![来薪])|接(?![下近班])|送|寄|取(?![决得消])|拿(?!铁)|写(?![字真])|做(?![人法])
+  |洗(?!手)|吃(?![货惊力亏瓜])|喝|看(?![来起好法守板似点])|浇|喂|遛|擦|拖地|修(?![养改])|剪|缴|付(?!出)|订(?![单阅])|约(?![会定等束])
+  |领(?![导域带先])|退(?=[货款票房])|发(?=邮件|快递|货|通知|消息|给)|找|问(?![题卷候])|办(?![公法])|充(?=值|电|话费)|续(?=[费签约租])
+  |签(?=合同|约|字)|赶(?=飞机|火车|高铁)|还(?=[书钱款]|信用卡|房贷|车贷|花呗)|回(?=老?家|公司|学校|复|电话|信|访)|见(?=面|客户|老师|医生|律师)|[和跟](?![今明后昨周星意踪])
+  |整理|清理|检查|准备|参加|完成|联系|预约|报销|报名|复查|复习|拜访|汇报|通知|提醒|备份|跑步|游泳|健身|锻炼|搬家|大扫除
+  |(?:体检|面试|考试|聚餐|出差|加班|值班|上课|上班)(?=$|[\\s,，。])|下班[之以]?前`.replace(/\s+/g, '')
+
+const openings = [
+  '(?:大后|[今明后])天',
+  '[今明每](?=[晚早])',
+  '(?:下{1,2}个?|这个?|本|每个?)?(?:周|星期)[一二三四五六日天]',
+  '每(?:周|星期)[一二三四五六日天、,，和及周星期]+',
+  '每天',
+].join('|')
+
+/** "今天做的事" and "明天做什么" tell of a day, and set none. */
+const isNoTask =
+  '[了的过到完得不]|内容|计划|安排|总结|记录|报告|清单|情况|资料|名单|日志|.{0,12}(?:什么|怎么|吗|很|好处|方法|技巧|心得)'
+
+/** Nobody types a blank in "明天交作业": a day that begins the line is one when a deed follows. */
+const thenDeed = `(?<=^\\s*(?:${openings})(?:${periods})?)(?=(?:记得|别忘了?|我?要|先)?(?:${deeds})(?!${isNoTask}))`
+/** Keep words apart that only begin like a date or a time. */
+export const boundary = /(?=$|[\s,，。.;；!！?？、])/y
+const boundaryOrDigit = new RegExp(`(?=$|[\\s,，。.;；!！?？、\\d])|${thenDeed}`, 'y')
+export const boundaryOrTime = new RegExp(`(?=$|[\\s,，。.;；!！?？、\\d]|${periods})|${thenDeed}`, 'y')
+/** "每周3次" is no time. */
+export const boundaryOrClock = new RegExp(`(?=$|[\\s,，。.;；!！?？、]|\\d{1,2}[:：点]|${periods})|${thenDeed}`, 'y')
+
+/** "今晚" and "每早" before a time, a pause or a deed. */
+export const halfDayEnding = new RegExp(
+  `[晚早]上?(?:(?=$|[\\s,，。.;；!！?？、\\d]|[一二两三四五六七八九十]+点)|${thenDeed})`,
+  'y',
+)
+
+export const englishEnding = /(?=$|[\s,，。.;；:：])/y
+
+const defaultTimes: Record<string, TimeOfDay> = {
+  凌晨: { hour: 0, minute: 0 },
+  早: { hour: 7, minute: 0 },
+  早上: { hour: 7, minute: 0 },
+  上午: { hour: 9, minute: 0 },
+  中午: { hour: 12, minute: 0 },
+  下午: { hour: 13, minute: 0 },
+  傍晚: { hour: 17, minute: 0 },
+  晚: { hour: 20, minute: 0 },
+  晚上: { hour: 20, minute: 0 },
+  morning: { hour: 9, minute: 0 },
+  afternoon: { hour: 13, minute: 0 },
+  evening: { hour: 18, minute: 0 },
+  tonight: { hour: 20, minute: 0 },
+  noon: { hour: 12, minute: 0 },
+}
+
+const chineseNumber = '[一二两三四五六七八九]|十[一二]?'
+const minutes = '\\s*[:：]\\s*([0-5]\\d)(?:\\s*[:：]\\s*[0-5]\\d)?'
+/** "8点前交" is due at eight, "8点前台见" is not. */
+export const until = '(?:[之以]前|前(?![台面门厅排锋后]))'
+const around = `(?:左右|[之以]后|后(?![台面门勤排天院])|${until})?`
+
+/** "3点建议" are three of them. */
+const counted =
+  '的|建议|意见|要求|注意|原因|理由|问题|总结|说明|看法|想法|区别|好处|改进|心得|体会|结论|内容|反馈|经验|启示|变化|不同|补充|需求|优势|[优缺]点|提示|事项|疑问|声明|钱|档|场(?!地)'
+
+/** From then on until later, at several times, or moved to one: the text says more than a task can hold, and keeps it. */
+const goesOn =
+  /\s*(?:(?:[-–—~～到至]|to\b|until\b)\s*(?:\d|上午|中午|下午|晚上|[一二两三四五六七八九十]+点)|[、,，和]\s*\d{1,2}\s*[点:：])/iy
+
 /** All candidates of a family, each pattern read from left to right. No pattern may backtrack: it runs on every key. */
 export function collect<T extends object>(matchers: readonly Matcher<T>[], context: Context): Ranked<T>[] {
   const { text, protectedRanges } = context
@@ -63,65 +136,6 @@ export function choose<T extends Ranked<object>>(candidates: readonly T[], ...cr
   })[0]
 }
 
-/** "今晚" and "明早" are a day and half a word of a time. */
-const periods = '凌晨|早上|上午|中午|下午|傍晚|晚上|(?<=[今明每])(?:晚上?|早上?)'
-
-/** What people do on a day, without the words that only begin so: "交通" is no "交". */
-const deeds =
-  `提交|上交|交(?![通易流情叉响警友])|倒(?=垃圾|水)|打(?=电话|扫|印|针|疫苗|卡|包|球|给)|开(?=会(?![的议])|例会|组会|周会|车)
-  |去(?![年世向留])|买(?![卖单家])|给(?![力予])|陪|帮|带(?![来薪])|接(?![下近班])|送|寄|取(?![决得消])|拿(?!铁)|写(?![字真])|做(?![人法])
-  |洗(?!手)|吃(?![货惊力亏瓜])|喝|看(?![来起好法守板似点])|浇|喂|遛|擦|拖地|修(?![养改])|剪|缴|付(?!出)|订(?![单阅])|约(?![会定等束])
-  |领(?![导域带先])|退(?=[货款票房])|发(?=邮件|快递|货|通知|消息|给)|找|问(?![题卷候])|办(?![公法])|充(?=值|电|话费)|续(?=[费签约租])
-  |签(?=合同|约|字)|赶(?=飞机|火车|高铁)|还(?=[书钱款]|信用卡|房贷|车贷|花呗)|回(?=老?家|公司|学校|复|电话|信|访)|见(?=面|客户|老师|医生|律师)|[和跟](?![今明后昨周星意踪])
-  |整理|清理|检查|准备|参加|完成|联系|预约|报销|报名|复查|复习|拜访|汇报|通知|提醒|备份|跑步|游泳|健身|锻炼|搬家|大扫除
-  |(?:体检|面试|考试|聚餐|出差|加班|值班|上课|上班)(?=$|[\\s,，。])|下班[之以]?前`.replace(/\s+/g, '')
-
-const openings = [
-  '(?:大后|[今明后])天',
-  '[今明每](?=[晚早])',
-  '(?:下{1,2}个?|这个?|本|每个?)?(?:周|星期)[一二三四五六日天]',
-  '每(?:周|星期)[一二三四五六日天、,，和及周星期]+',
-  '每天',
-].join('|')
-
-/** "今天做的事" and "明天做什么" tell of a day, and set none. */
-const isNoTask =
-  '[了的过到完得不]|内容|计划|安排|总结|记录|报告|清单|情况|资料|名单|日志|.{0,12}(?:什么|怎么|吗|很|好处|方法|技巧|心得)'
-
-/** Nobody types a blank in "明天交作业": a day that begins the line is one when a deed follows. */
-const thenDeed = `(?<=^\\s*(?:${openings})(?:${periods})?)(?=(?:记得|别忘了?|我?要|先)?(?:${deeds})(?!${isNoTask}))`
-
-/** Keep words apart that only begin like a date or a time. */
-export const boundary = /(?=$|[\s,，。.;；!！?？、])/y
-const boundaryOrDigit = new RegExp(`(?=$|[\\s,，。.;；!！?？、\\d])|${thenDeed}`, 'y')
-export const boundaryOrTime = new RegExp(`(?=$|[\\s,，。.;；!！?？、\\d]|${periods})|${thenDeed}`, 'y')
-/** "每周3次" is no time. */
-export const boundaryOrClock = new RegExp(`(?=$|[\\s,，。.;；!！?？、]|\\d{1,2}[:：点]|${periods})|${thenDeed}`, 'y')
-/** "今晚" and "每早" before a time, a pause or a deed. */
-export const halfDayEnding = new RegExp(
-  `[晚早]上?(?:(?=$|[\\s,，。.;；!！?？、\\d]|[一二两三四五六七八九十]+点)|${thenDeed})`,
-  'y',
-)
-
-export const englishEnding = /(?=$|[\s,，。.;；:：])/y
-
-const defaultTimes: Record<string, TimeOfDay> = {
-  凌晨: { hour: 0, minute: 0 },
-  早: { hour: 7, minute: 0 },
-  早上: { hour: 7, minute: 0 },
-  上午: { hour: 9, minute: 0 },
-  中午: { hour: 12, minute: 0 },
-  下午: { hour: 13, minute: 0 },
-  傍晚: { hour: 17, minute: 0 },
-  晚: { hour: 20, minute: 0 },
-  晚上: { hour: 20, minute: 0 },
-  morning: { hour: 9, minute: 0 },
-  afternoon: { hour: 13, minute: 0 },
-  evening: { hour: 18, minute: 0 },
-  tonight: { hour: 20, minute: 0 },
-  noon: { hour: 12, minute: 0 },
-}
-
 const isEvening = (period: string | undefined) => /^(?:晚|傍晚|evening|tonight|night)/i.test(period ?? '')
 
 /** "下午3点" is 15:00, "中午11点" stays 11:00, and "晚上12点" ends the day. */
@@ -134,7 +148,6 @@ export function atPeriod(period: string | undefined, hour: number, minute: numbe
   return { hour: moves ? hour + 12 : hour, minute }
 }
 
-const chineseNumber = '[一二两三四五六七八九]|十[一二]?'
 function hourOf(text = ''): number {
   return /\d/.test(text)
     ? Number(text)
@@ -142,18 +155,6 @@ function hourOf(text = ''): number {
       ? 10 + '一二'.indexOf(text[1] ?? '') + 1
       : '两一二三四五六七八九十'.indexOf(text) || 2
 }
-
-const minutes = '\\s*[:：]\\s*([0-5]\\d)(?:\\s*[:：]\\s*[0-5]\\d)?'
-/** "8点前交" is due at eight, "8点前台见" is not. */
-export const until = '(?:[之以]前|前(?![台面门厅排锋后]))'
-const around = `(?:左右|[之以]后|后(?![台面门勤排天院])|${until})?`
-/** "3点建议" are three of them. */
-const counted =
-  '的|建议|意见|要求|注意|原因|理由|问题|总结|说明|看法|想法|区别|好处|改进|心得|体会|结论|内容|反馈|经验|启示|变化|不同|补充|需求|优势|[优缺]点|提示|事项|疑问|声明|钱|档|场(?!地)'
-
-/** From then on until later, at several times, or moved to one: the text says more than a task can hold, and keeps it. */
-const goesOn =
-  /\s*(?:(?:[-–—~～到至]|to\b|until\b)\s*(?:\d|上午|中午|下午|晚上|[一二两三四五六七八九十]+点)|[、,，和]\s*\d{1,2}\s*[点:：])/iy
 
 function withEnd<T extends object>(
   time: T | undefined,

@@ -23,6 +23,9 @@ interface Repeat {
 type RepeatMatcher = Parameters<typeof collect<Repeat>>[0][number]
 type FixedRule = 'daily' | 'weekly' | 'monthly' | 'yearly'
 
+/** A day of the month or year that repeats can be nothing else, unless it goes on: "每月1号和15号". */
+const unlessMore = /(?!\s*(?:[的到至或和及~～—–-]|[、,，]\s*\d))/y
+
 function onWeekdays(weekdays: readonly number[], context: Context): Repeat {
   const today = startOfDay(context.now)
   const fortnight = Array.from({ length: 14 }, (_, days) => addDays(today, days))
@@ -69,9 +72,6 @@ function everyN(rule: FixedRule, count: string | undefined, context: Context): R
 function every(repeatRule: FixedRule, repeatInterval: number, anchor: Date | undefined): Repeat | undefined {
   return anchor && { patch: { repeatRule, repeatInterval, repeatRuleJson: null }, anchor }
 }
-
-/** A day of the month or year that repeats can be nothing else, unless it goes on: "每月1号和15号". */
-const unlessMore = /(?!\s*(?:[的到至或和及~～—–-]|[、,，]\s*\d))/y
 
 const intervals = (
   [
