@@ -82,6 +82,8 @@ it('gathers a team, and lets one of them go without losing a word', async () => 
   // Nor is anybody, while notes are off.
   await offer({ notes: false })
   await pin(true).waitFor()
+  expect(await guest.getByRole('button', { name: 'Share Note' }).isDisabled()).toBe(true)
+  expect(await guest.getByRole('combobox', { name: 'Add tag' }).isDisabled()).toBe(true)
   await guest.getByRole('button', { name: 'Trash', exact: true, disabled: true }).waitFor()
   await offer({ notes: true })
   await pin(false).waitFor()

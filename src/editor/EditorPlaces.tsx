@@ -2,6 +2,7 @@ import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { AiAssistOnFirstUse } from '@/ai/AiAssistOnFirstUse'
 import { readNoteForAssistant } from '@/ai/text/passage'
+import { isWritableNote } from '@/api/records'
 import { useValue } from '@/lib/value'
 import { noteZoom, PictureViewer } from '@/ui/PictureViewer'
 import { closeAiAssistant, insertAiResult } from './commands/aiAssistant'
@@ -45,7 +46,12 @@ export function BelowTitle() {
   if (isGuest || isCompact) return null
   return (
     <div className="pb-5">
-      <NoteTagBar noteId={note.id} noteTags={note.tags ?? []} onTagsChange={onTagsChange} />
+      <NoteTagBar
+        noteId={note.id}
+        noteTags={note.tags ?? []}
+        editable={isWritableNote(note)}
+        onTagsChange={onTagsChange}
+      />
     </div>
   )
 }

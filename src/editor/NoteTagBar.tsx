@@ -9,12 +9,15 @@ import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { useFieldLayer } from '@/ui/layers'
+import { useAreNotesOff } from '@/workspace/NotesOff'
 import { NoteTagColorPicker } from './NoteTagColorPicker'
 import './texts'
 
 interface NoteTagBarProps {
   noteId: string
   noteTags: readonly NoteTag[]
+  /** Whoever only reads the note sees its tags alone. */
+  editable?: boolean
   /** The note's new list, after each change that the server took. */
   onTagsChange?(tags: readonly NoteTag[]): void
 }
@@ -22,8 +25,9 @@ interface NoteTagBarProps {
 const TAG_NAME_MAX_LENGTH = 30
 const hideDelay = 200
 
-export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) {
+export function NoteTagBar({ noteId, noteTags, editable = true, onTagsChange }: NoteTagBarProps) {
   const { t } = useTranslation()
+  const areNotesOff = useAreNotesOff()
   const { text, setText, shown, addTag, removeTag, recolorTag } = useNoteTags(noteId, noteTags, onTagsChange)
   const { allTags, canCreate } = shown
   const [isOpen, setOpen] = useState(false)
@@ -70,11 +74,14 @@ export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) 
     }
   }
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: a larger target for the field inside
     // biome-ignore lint/a11y/useKeyWithClickEvents: the field takes the keyboard by itself
-    <div
+    <fieldset
+      disabled={!editable || areNotesOff}
       onClick={() => input.current?.focus({ preventScroll: true })}
-      className="tag-input-area group/bar flex min-h-6 cursor-text flex-wrap items-center gap-1.5"
+      className={clsx(
+        'tag-input-area group/bar flex min-h-6 min-w-0 flex-wrap items-center gap-1.5',
+        editable && 'cursor-text disabled:cursor-not-allowed disabled:opacity-50',
+      )}
     >
       {noteTags.map((tag) => (
         <span
@@ -86,90 +93,94 @@ export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) 
           <span title={tag.name} className="max-w-[100px] truncate">
             {tag.name}
           </span>
-          <button
-            type="button"
-            aria-label={t('tags.remove', { name: tag.name })}
-            onClick={(event) => {
-              event.stopPropagation()
-              void removeTag(tag)
-            }}
-            className="-mr-1.5 grid size-4 place-items-center rounded-full text-tertiary max-md:relative max-md:after:absolute max-md:after:-inset-2.5 hover:bg-hover hover:text-primary md:absolute md:right-2 md:bg-elevated-solid md:opacity-0 md:focus-visible:opacity-100 md:group-hover/tag:opacity-100"
-          >
-            <X className="size-3" />
-          </button>
+          {editable && (
+            <button
+              type="button"
+              aria-label={t('tags.remove', { name: tag.name })}
+              onClick={(event) => {
+                event.stopPropagation()
+                void removeTag(tag)
+              }}
+              className="-mr-1.5 grid size-4 place-items-center rounded-full text-tertiary max-md:relative max-md:after:absolute max-md:after:-inset-2.5 hover:bg-hover hover:text-primary md:absolute md:right-2 md:bg-elevated-solid md:opacity-0 md:focus-visible:opacity-100 md:group-hover/tag:opacity-100"
+            >
+              <X className="size-3" />
+            </button>
+          )}
         </span>
       ))}
-      <span className="relative flex items-center gap-1 text-tertiary">
-        <Plus
-          className={clsx('size-3.5 transition-opacity', noteTags.length > 0 && !isOpen && !text && 'opacity-60')}
-        />
-        <input
-          ref={input}
-          value={text}
-          placeholder={noteTags.length === 0 ? t('tags.addTagPlaceholder') : undefined}
-          aria-label={t('tags.add')}
-          role="combobox"
-          aria-expanded={isOpen && name !== ''}
-          aria-controls={listId}
-          aria-activedescendant={highlight >= 0 ? `${listId}-${highlight}` : undefined}
-          maxLength={TAG_NAME_MAX_LENGTH}
-          autoComplete="off"
-          onChange={(event) => change(event.target.value)}
-          onKeyDown={handleKey}
-          onFocus={() => {
-            typing.onFocus()
-            clearTimeout(hiding.current)
-            setOpen(true)
-          }}
-          onBlur={() => {
-            typing.onBlur()
-            hiding.current = setTimeout(() => setOpen(false), hideDelay)
-          }}
-          className="h-[22px] w-24 bg-transparent text-primary text-sm outline-none placeholder:text-tertiary max-md:text-[16px]"
-        />
-        {isOpen && name && (
-          <div
-            id={listId}
-            role="listbox"
+      {editable && (
+        <span className="relative flex items-center gap-1 text-tertiary">
+          <Plus
+            className={clsx('size-3.5 transition-opacity', noteTags.length > 0 && !isOpen && !text && 'opacity-60')}
+          />
+          <input
+            ref={input}
+            value={text}
+            placeholder={noteTags.length === 0 ? t('tags.addTagPlaceholder') : undefined}
             aria-label={t('tags.add')}
-            className="ui-panel ui-menu absolute top-full left-0 z-20 mt-1 max-h-64 w-56 animate-menu-in"
-          >
-            {allTags.map((tag, index) => (
-              <button
-                key={tag.id}
-                id={`${listId}-${index}`}
-                type="button"
-                role="option"
-                tabIndex={-1}
-                aria-selected={highlight === index}
-                data-highlighted={highlight === index || undefined}
-                onClick={() => add(tag.name)}
-                className="ui-menu-item"
-              >
-                <i style={{ backgroundColor: tag.color }} className="size-2 flex-none rounded-full" />
-                <span className="min-w-0 flex-1 truncate">{tag.name}</span>
-                {tag.noteCount !== undefined && <span className="ui-key">{tag.noteCount}</span>}
-              </button>
-            ))}
-            {canCreate && (
-              <button
-                id={`${listId}-${allTags.length}`}
-                type="button"
-                role="option"
-                tabIndex={-1}
-                aria-selected={isCreateHighlighted}
-                data-highlighted={isCreateHighlighted || undefined}
-                onClick={() => add(text)}
-                className="ui-menu-item"
-              >
-                <Plus />
-                <span className="min-w-0 flex-1 truncate">{t('tags.createTag', { name })}</span>
-              </button>
-            )}
-          </div>
-        )}
-      </span>
-    </div>
+            role="combobox"
+            aria-expanded={isOpen && name !== ''}
+            aria-controls={listId}
+            aria-activedescendant={highlight >= 0 ? `${listId}-${highlight}` : undefined}
+            maxLength={TAG_NAME_MAX_LENGTH}
+            autoComplete="off"
+            onChange={(event) => change(event.target.value)}
+            onKeyDown={handleKey}
+            onFocus={() => {
+              typing.onFocus()
+              clearTimeout(hiding.current)
+              setOpen(true)
+            }}
+            onBlur={() => {
+              typing.onBlur()
+              hiding.current = setTimeout(() => setOpen(false), hideDelay)
+            }}
+            className="h-[22px] w-24 bg-transparent text-primary text-sm outline-none placeholder:text-tertiary max-md:text-[16px]"
+          />
+          {isOpen && name && (
+            <div
+              id={listId}
+              role="listbox"
+              aria-label={t('tags.add')}
+              className="ui-panel ui-menu absolute top-full left-0 z-20 mt-1 max-h-64 w-56 animate-menu-in"
+            >
+              {allTags.map((tag, index) => (
+                <button
+                  key={tag.id}
+                  id={`${listId}-${index}`}
+                  type="button"
+                  role="option"
+                  tabIndex={-1}
+                  aria-selected={highlight === index}
+                  data-highlighted={highlight === index || undefined}
+                  onClick={() => add(tag.name)}
+                  className="ui-menu-item"
+                >
+                  <i style={{ backgroundColor: tag.color }} className="size-2 flex-none rounded-full" />
+                  <span className="min-w-0 flex-1 truncate">{tag.name}</span>
+                  {tag.noteCount !== undefined && <span className="ui-key">{tag.noteCount}</span>}
+                </button>
+              ))}
+              {canCreate && (
+                <button
+                  id={`${listId}-${allTags.length}`}
+                  type="button"
+                  role="option"
+                  tabIndex={-1}
+                  aria-selected={isCreateHighlighted}
+                  data-highlighted={isCreateHighlighted || undefined}
+                  onClick={() => add(text)}
+                  className="ui-menu-item"
+                >
+                  <Plus />
+                  <span className="min-w-0 flex-1 truncate">{t('tags.createTag', { name })}</span>
+                </button>
+              )}
+            </div>
+          )}
+        </span>
+      )}
+    </fieldset>
   )
 }
 

@@ -86,7 +86,11 @@ export function PaneMenu({ note, view, onMove }: PaneMenuProps) {
           {t(controller.isHtmlView ? 'editor.htmlPreview.switchToEdit' : 'editor.htmlPreview.switchToPreview')}
         </MenuItem>
       )}
-      <CommandGroup note={note} commands={[splitByHeadings, versionHistory, noteComments, noteAttachments]}>
+      <CommandGroup
+        note={note}
+        commands={[splitByHeadings, versionHistory, noteComments, noteAttachments]}
+        isReadOnly={areNotesOff}
+      >
         {(entry, run) => (
           <MenuItem key={entry.id} icon={entry.icon} disabled={entry.disabled} onSelect={() => afterMenu(run)}>
             {entry.label}
@@ -100,9 +104,9 @@ export function PaneMenu({ note, view, onMove }: PaneMenuProps) {
           </MenuItem>
         )}
       </CommandGroup>
-      <CommandGroup note={note} commands={takingAway}>
+      <CommandGroup note={note} commands={takingAway} isReadOnly={areNotesOff}>
         {(entry, run) => (
-          <MenuItem key={entry.id} icon={entry.icon} onSelect={() => afterMenu(run)}>
+          <MenuItem key={entry.id} icon={entry.icon} disabled={entry.disabled} onSelect={() => afterMenu(run)}>
             {entry.label}
           </MenuItem>
         )}
@@ -240,6 +244,7 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
       <CommandGroup
         note={note}
         commands={[shareNote, versionHistory, noteComments, backlinks, noteAttachments, splitByHeadings]}
+        isReadOnly={areNotesOff}
       >
         {(entry, run) => (
           <Item key={entry.id} icon={entry.icon} disabled={entry.disabled} onClick={closing(() => afterMenu(run))}>
@@ -255,9 +260,9 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
           </Item>
         )}
       </CommandGroup>
-      <CommandGroup note={note} commands={takingAway}>
+      <CommandGroup note={note} commands={takingAway} isReadOnly={areNotesOff}>
         {(entry, run) => (
-          <Item key={entry.id} icon={entry.icon} onClick={closing(() => afterMenu(run))}>
+          <Item key={entry.id} icon={entry.icon} disabled={entry.disabled} onClick={closing(() => afterMenu(run))}>
             {entry.label}
           </Item>
         )}

@@ -105,8 +105,8 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
         <Star className={clsx(!!note.isFavorite && 'fill-current text-star')} />
       </IconButton>
       <AiButtons note={note} isReadOnly={isReadOnly || areNotesOff} />
-      <ShareButton note={note} />
-      <BacklinksButton note={note} />
+      <ShareButton note={note} disabled={areNotesOff} />
+      <BacklinksButton note={note} disabled={areNotesOff} />
       <IconButton label={t(isFullscreen ? 'pane.exitFullscreen' : 'pane.fullscreen')} onClick={toggleEditorFullscreen}>
         {isFullscreen ? <Minimize /> : <Maximize />}
       </IconButton>
@@ -131,25 +131,29 @@ function AiButtons({ note, isReadOnly }: { note: Note; isReadOnly: boolean }) {
   ))
 }
 
-function ShareButton({ note }: { note: Note }) {
+function ShareButton({ note, disabled }: { note: Note; disabled: boolean }) {
   const context = useNoteContext()
   if (!shareNote.isOffered([note])) return null
   return (
-    <IconButton label={shareNote.label([note])} onClick={() => void shareNote.run(context, [note])}>
+    <IconButton label={shareNote.label([note])} disabled={disabled} onClick={() => void shareNote.run(context, [note])}>
       {shareNote.icon([note])}
     </IconButton>
   )
 }
 
 /** How many notes link here, and which. */
-function BacklinksButton({ note }: { note: Note }) {
+function BacklinksButton({ note, disabled }: { note: Note; disabled: boolean }) {
   const { t } = useTranslation()
   const context = useNoteContext()
   const badge = backlinkBadge(useBacklinkCount(note.id))
   const label = t('pane.backlinks')
   return (
     <span className="relative">
-      <IconButton label={badge ? `${label} ${badge}` : label} onClick={() => void backlinks.run(context, [note])}>
+      <IconButton
+        label={badge ? `${label} ${badge}` : label}
+        disabled={disabled}
+        onClick={() => void backlinks.run(context, [note])}
+      >
         {backlinks.icon([note])}
       </IconButton>
       {badge && (

@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next'
+import { isWritableNote } from '@/api/records'
 import { NoteTagBar } from '@/editor/NoteTagBar'
 import { TitleField, type TitleHandle } from '@/ui/TitleField'
 import type { MarkdownEditorInputs } from '../editorInputs'
@@ -29,7 +30,12 @@ export function NoteHead({ inputs, title, current, isCompact }: NoteHeadProps) {
       />
       {!isGuest && !isCompact && (
         <div className="mt-2">
-          <NoteTagBar noteId={note.id} noteTags={note.tags ?? []} onTagsChange={onTagsChange} />
+          <NoteTagBar
+            noteId={note.id}
+            noteTags={note.tags ?? []}
+            editable={isWritableNote(note)}
+            onTagsChange={onTagsChange}
+          />
         </div>
       )}
     </>

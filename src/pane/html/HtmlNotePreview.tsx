@@ -1,6 +1,7 @@
 import { type Ref, useEffect, useImperativeHandle, useLayoutEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { resolveAttachmentUrl } from '@/api'
+import { isWritableNote } from '@/api/records'
 import editorStyles from '@/editor/editor.css?inline'
 import { NoteTagBar } from '@/editor/NoteTagBar'
 import type { EditorHandle, NoteEditorInputs } from '@/editor/saveContract'
@@ -102,7 +103,12 @@ function Clip({ note, onTagsChange, onHeadingsChange, onEditorReady }: HtmlPrevi
         </h1>
         {onTagsChange && (
           <div className="mt-2 mb-4">
-            <NoteTagBar noteId={note.id} noteTags={note.tags ?? []} onTagsChange={onTagsChange} />
+            <NoteTagBar
+              noteId={note.id}
+              noteTags={note.tags ?? []}
+              editable={isWritableNote(note)}
+              onTagsChange={onTagsChange}
+            />
           </div>
         )}
         {/* Twice: a clip can restyle its host, but not what stands around it. */}
