@@ -324,7 +324,8 @@ describe('another device', () => {
     server.before = ({ path, method, body: { id = '' } }) => {
       const isCopy = method === 'POST' && path === '/notes'
       const updatedAt = new Date().toISOString()
-      if (isCopy) server.add({ id, content: rich('Head', 'b1'), contentFormat: 'tiptap-json', updatedAt })
+      const theirs = { id, userId: 'u2', content: rich('Head', 'b1'), contentFormat: 'tiptap-json', updatedAt } as const
+      if (isCopy) server.add(theirs)
       if (isCopy) server.before = () => undefined
       return undefined
     }
@@ -362,7 +363,7 @@ describe('another device', () => {
       rich,
       0,
       makeTheirs,
-      ['Head|b1|a1|a2|a3'],
+      ['Head|b1|u1:|a1|a2|a3'],
     ],
     ['a rich text whose copy gets another name', 'tiptap-json', rich, 1, rename, ['Head|a1|a2|a3']],
     ['a rich text whose copy somebody takes elsewhere', 'tiptap-json', rich, 1, move, ['Head|a1', 'Head|a2|a3']],

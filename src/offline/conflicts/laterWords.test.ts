@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import type { RichTextNode } from '@/content/formats'
-import { withLaterWords } from './laterWords'
+import { signIn } from '../testBench'
+import { countBlocks, withLaterWords } from './laterWords'
 
 const text = (words: string, ...marks: string[]): RichTextNode => ({
   type: 'text',
@@ -139,11 +140,31 @@ it.each<[string, { base?: string; sent?: string[]; note: string; own: string; ad
     { note: doc(p('a', 'one two')), own: doc(p('a', 'one three'), p('b', 'four')), added: ['three', 'four'] },
   ],
 ])('keeps %s', (_, { base, sent = [], note, own, added }) => {
-  const copy = { id: 'copy', content: doc(p('c', 'earlier, they say')), contentFormat: 'tiptap-json' } as const
+  const content = doc(p('c', 'earlier, they say'))
+  const copy = { id: 'copy', userId: 'ann', content, contentFormat: 'tiptap-json' } as const
   const unfit = { noteId: 'n1', page: 'page', own, note, grownFrom: { base, sent } }
   const grown = withLaterWords(copy, 1, unfit)
-  const { content } = JSON.parse(grown?.content ?? '') as { content: RichTextNode[] }
-  expect(content.map(draw)).toEqual(['earlier, they say', ...added])
+  const { content: blocks } = JSON.parse(grown?.content ?? '') as { content: RichTextNode[] }
+  expect(blocks.map(draw)).toEqual(['earlier, they say', ...added])
   // Sent again, it is the same text.
   expect(withLaterWords(copy, 1, unfit)).toEqual(grown)
+})
+
+it('says whose words follow, wherever the writer changes', () => {
+  const add = (copy: string, words: string) => {
+    const stored = { id: 'copy', userId: 'ann', content: copy, contentFormat: 'markdown' } as const
+    const unfit = { noteId: 'n1', page: 'page', own: words, note: '', grownFrom: { base: '', sent: [] } }
+    return withLaterWords(stored, countBlocks(stored), unfit)?.content ?? ''
+  }
+  let copy = 'first'
+  for (const [writer, words] of [
+    ['ann', 'on'],
+    ['bert', 'b1'],
+    ['bert', 'b2'],
+    ['ann', 'end'],
+  ] as const) {
+    signIn(writer)
+    copy = add(copy, words)
+  }
+  expect(copy.split('\n\n')).toEqual(['first', 'on', '**bert:**', 'b1', 'b2', '**ann:**', 'end'])
 })

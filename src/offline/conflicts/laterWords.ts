@@ -1,4 +1,5 @@
 import type { Note } from '@/api/records'
+import { decodeTokenPayload, getAuthToken } from '@/api/session'
 import { appendNodes } from '@/content/appendNodes'
 import { findCodeRanges } from '@/content/codeRanges'
 import { deriveBlockId, withDerivedIds } from '@/content/derivedIds'
@@ -18,6 +19,8 @@ type Text = Pick<Note, 'content' | 'contentFormat'>
 const parts = new Set(['listItem', 'taskItem', 'tableRow', 'tableCell', 'tableHeader'])
 /** Chinese has no spaces between its words, and who writes on behind a number of somebody else's begins a new one. */
 const words = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|\p{L}*\p{N}+|\p{L}+|\S/gu
+/** Above the words of each further writer. */
+const nameLine = /^(\*\*)?[\w.-]+:\1$/
 
 export function countBlocks({ content, contentFormat }: Text): number {
   return contentFormat === 'markdown' ? piecesOf(content).length : (readBlocks(content)?.length ?? 0)
@@ -35,21 +38,33 @@ interface Unfit {
 
 type GrownCopy = Pick<Note, 'content' | 'contentText'>
 
+type Copy = Text & Pick<Note, 'id' | 'userId'>
+
 /**
  * The first `kept` blocks of a copy, and behind them what its writer has written, and the note lacks. null: one of the texts
  * can't be read as what it is.
  */
-export function withLaterWords(copy: Text & Pick<Note, 'id'>, kept: number, unfit: Unfit): GrownCopy | null {
-  return copy.contentFormat === 'markdown' ? growMarkdown(copy.content, kept, unfit) : growRichText(copy, kept, unfit)
+export function withLaterWords(copy: Copy, kept: number, unfit: Unfit): GrownCopy | null {
+  return copy.contentFormat === 'markdown' ? growMarkdown(copy, kept, unfit) : growRichText(copy, kept, unfit)
 }
 
-function growMarkdown(copy: string, kept: number, { own, note, grownFrom }: Unfit): GrownCopy {
-  const stored = piecesOf(copy)
-  const earlier = kept < stored.length ? copy.slice(0, stored[kept - 1]?.end ?? 0) : copy
+/** Whoever finds the copy one day knows by it whose words follow. '': those before them are by the same writer. */
+function findName({ userId }: Copy, lines: readonly string[]): string {
+  const writer = decodeTokenPayload(getAuthToken() ?? '')
+  if (!writer?.username) return ''
+  const name = `${writer.username}:`
+  const last = lines.findLast((line) => nameLine.test(line))?.replaceAll('*', '')
+  return (last ? last === name : userId === writer.userId) ? '' : name
+}
+
+function growMarkdown(copy: Copy, kept: number, { own, note, grownFrom }: Unfit): GrownCopy {
+  const stored = piecesOf(copy.content)
+  const earlier = kept < stored.length ? copy.content.slice(0, stored[kept - 1]?.end ?? 0) : copy.content
   const trimmed = ({ text }: Piece) => text.trimEnd()
   const known = new Set([...stored.slice(0, kept), ...piecesOf(note), ...piecesOf(grownFrom.base ?? '')].map(trimmed))
   const later = piecesOf(own).filter((piece) => !known.has(trimmed(piece)))
-  const texts = [earlier.replace(/\n+$/, ''), ...later.map(({ text }) => text)].filter(Boolean)
+  const name = findName(copy, stored.slice(0, kept).map(trimmed))
+  const texts = [earlier.replace(/\n+$/, ''), name && `**${name}**`, ...later.map(({ text }) => text)].filter(Boolean)
   const content = later.length > 0 ? texts.join('\n\n') : earlier
   return { content, contentText: markdownToPlainText(content, t('links.defaultLabel')) }
 }
@@ -72,7 +87,7 @@ function piecesOf(text: string): Piece[] {
   return pieces.filter(({ text }) => text.trim())
 }
 
-function growRichText(copy: Pick<Note, 'id' | 'content'>, kept: number, unfit: Unfit): GrownCopy | null {
+function growRichText(copy: Copy, kept: number, unfit: Unfit): GrownCopy | null {
   const { noteId, page, grownFrom } = unfit
   const stored = readBlocks(copy.content)
   const [own, note] = [unfit.own, unfit.note].map((text) => readBlocks(text, noteId))
@@ -82,6 +97,11 @@ function growRichText(copy: Pick<Note, 'id' | 'content'>, kept: number, unfit: U
   )
   const earlier = stored.slice(0, kept)
   const later = findNew(own, { copy: earlier, note, base, sent })
+  const name = findName(copy, earlier.map(readLine))
+  if (name && later.length > 0) {
+    const text: RichTextNode = { type: 'text', marks: [{ type: 'bold' }], text: name }
+    later.unshift({ type: 'paragraph', attrs: { blockId: 'name' }, content: [text] })
+  }
   const content = appendNodes(
     JSON.stringify({ type: 'doc', content: earlier }),
     // Sent again, they have the same ids: an answer may have got lost.
