@@ -42,7 +42,8 @@ function markChanged({ doc, mapping }: Transaction, marks: DecorationSet): Decor
   from = first.depth ? first.before(1) : from
   to = last.depth ? last.after(1) : to
   const stale = moved.find(from, to).filter((mark) => mark.from >= from && mark.to <= to)
-  const fresh = markCallouts(doc, from, to)
+  // Mostly letters in a paragraph, which is no quote.
+  const fresh = first.depth === 1 && first.sameParent(last) ? [] : markCallouts(doc, from, to)
   return stale.length + fresh.length === 0 ? moved : moved.remove(stale).add(doc, fresh)
 }
 

@@ -8,6 +8,7 @@ import type { CodeHighlighter } from '@/content/runtime/codeHighlighter'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { on } from '@/lib/events'
 import { whenIdle } from '@/lib/whenIdle'
+import { nodesNear } from '../../nodesNear'
 
 interface HighlightSegment {
   from: number
@@ -48,6 +49,8 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
   let highlighter: CodeHighlighter | null = null
   let view: EditorView | null = null
   let visible: { from: number; to: number } | null = null
+  /** The last text that had no code. */
+  let plain: Node | undefined
 
   const isWindowed = () => getEditorRuntimeDecision().mode === 'viewport-optimized'
 
@@ -106,6 +109,7 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
   function follow(transaction: Transaction, state: HighlightState): HighlightState {
     const decorations = state.decorations.map(transaction.mapping, transaction.doc)
     const changed = changedCodeBlocks(transaction)
+    if (changed.length === 0 && transaction.before === plain) plain = transaction.doc
     if (changed.length === 0 || !highlighter || !isEditorCapabilityEnabled('syntax-highlight')) {
       return { ...state, decorations }
     }
@@ -143,8 +147,6 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
       let frame = 0
       let idle: (() => void) | undefined
       let isLoading = false
-      /** The last text that had no code. */
-      let plain: Node | undefined
 
       function send(message: Message): void {
         if (!signal.aborted) {
@@ -154,9 +156,9 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
 
       /** The grammars are fetched when the note has code to colour, not before. */
       function load(): void {
-        if (highlighter || isLoading) return
         const { doc } = editorView.state
-        if (!hasCodeBlock(doc, plain)) {
+        if (highlighter || isLoading || doc === plain) return
+        if (collectCodeBlocks(doc, null).length === 0) {
           plain = doc
           return
         }
@@ -241,7 +243,7 @@ function collectCodeBlocks(document: Node, range: { from: number; to: number } |
   const blocks: CodeBlock[] = []
   const end = document.content.size
   const from = Math.min(range?.from ?? 0, end)
-  document.nodesBetween(from, Math.min(range?.to ?? end, end), (node, pos) => {
+  nodesNear(document, from, Math.min(range?.to ?? end, end), (node, pos) => {
     if (node.type.name === typeName) blocks.push({ node, pos })
     return !node.isTextblock
   })
@@ -266,15 +268,6 @@ function changedCodeBlocks({ steps, mapping, doc }: Transaction): CodeBlock[] {
     })
   })
   return [...blocks.values()]
-}
-
-/** `before` had none: only what has changed since is looked through. */
-function hasCodeBlock(document: Node, before: Node | undefined): boolean {
-  if (!before) return collectCodeBlocks(document, null).length > 0
-  const from = document.content.findDiffStart(before.content)
-  if (from === null) return false
-  const to = document.content.findDiffEnd(before.content)?.a ?? from
-  return collectCodeBlocks(document, { from, to: Math.max(from, to) }).length > 0
 }
 
 function isInDocument(document: Node, { code, language }: PendingBlock): boolean {

@@ -3,6 +3,7 @@ import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import { AttrStep } from '@tiptap/pm/transform'
 import { useSyncExternalStore } from 'react'
+import { nodesNear } from '../../nodesNear'
 
 type Numbers = ReadonlyMap<string, number>
 
@@ -57,7 +58,7 @@ function touchesReference(transaction: Transaction): boolean {
 
 function holdsReference(document: Node, from: number, to: number): boolean {
   let isFound = false
-  document.nodesBetween(from, to, (node) => {
+  nodesNear(document, from, to, (node) => {
     isFound ||= isReference(node)
     return !isFound
   })

@@ -1,0 +1,19 @@
+import type { Node } from '@tiptap/pm/model'
+
+type Visit = Parameters<Node['nodesBetween']>[2]
+
+/**
+ * `nodesBetween` for a place that a key has just changed: where it lies within one outermost block is asked once, however
+ * many ask, and the thousands of blocks before it aren't counted through each time.
+ */
+export function nodesNear(document: Node, from: number, to: number, visit: Visit): void {
+  const place = document.resolve(from)
+  if (place.depth === 0 || to > place.end(1)) {
+    document.nodesBetween(from, to, visit)
+    return
+  }
+  const block = place.node(1)
+  const start = place.start(1)
+  if (visit(block, start - 1, document, place.index(0)) === false) return
+  block.nodesBetween(from - start, to - start, visit, start)
+}
