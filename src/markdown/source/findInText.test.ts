@@ -1,5 +1,5 @@
 import { findNext, openSearchPanel, replaceAll, SearchQuery, setSearchQuery } from '@codemirror/search'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { startI18n } from '@/i18n'
 import { createMarkdownView, localTextSource } from './createView'
 
@@ -56,6 +56,21 @@ it('replaces the found place, or all of them, and nothing while no words are sou
   expect(view.state.doc.toString()).toBe('one line, two words')
   enter(true)
   expect(view.state.doc.toString()).toBe('one line, two lines')
+  view.destroy()
+})
+
+it('tells which of the places is shown, and that there are none', async () => {
+  const { view, find } = openPanel()
+  const counter = view.dom.querySelector('output')
+  for (const [words, place] of [
+    ['word', '1/2'],
+    ['words', '1/1'],
+    ['wordy', '0/0'],
+  ] as const) {
+    find.value = words
+    find.dispatchEvent(new Event('input'))
+    await vi.waitFor(() => expect(counter?.textContent).toBe(place))
+  }
   view.destroy()
 })
 

@@ -18,6 +18,9 @@ import { toast } from '@/shell/feedback'
 import { isShown } from './blockMarkerSet'
 import '@/editor/texts'
 
+const countDelay = 100
+const maxCounted = 1000
+
 const isFindable: SearchQuery['test'] = (_match, state, from, to) => isShown(state, from, to)
 
 /** The component makes queries of its own, from selected text. */
@@ -73,14 +76,27 @@ function createPanel(view: EditorView): Panel {
 
   function replaceEach(): boolean {
     return replaceBy(() => {
-      const count = countMatches(view)
+      const { count } = countPlaces(view.state)
       if (replaceAll(view)) toast.success(t('searchReplace.replacedCount', { count }))
       return true
     })
   }
 
+  const counter = document.createElement('output')
+  counter.className = 'min-w-12 px-1 text-center text-sm text-tertiary tabular-nums'
+  let counting: ReturnType<typeof setTimeout> | undefined
+  /** It looks through the whole text, and waits for a pause. */
+  function countSoon(): void {
+    clearTimeout(counting)
+    counting = setTimeout(() => {
+      const { at, count } = countPlaces(view.state, maxCounted)
+      counter.textContent = `${at}/${count}${count === maxCounted ? '+' : ''}`
+    }, countDelay)
+  }
+
   const finding = row(
     find,
+    counter,
     iconButton('↑', t('searchReplace.prev'), () => findPrevious(view)),
     iconButton('↓', t('searchReplace.next'), () => findNext(view)),
     iconButton('×', t('searchReplace.close'), () => closeSearchPanel(view)),
@@ -113,8 +129,13 @@ function createPanel(view: EditorView): Panel {
   return {
     dom,
     top: true,
-    mount: () => find.select(),
-    update({ state }) {
+    mount() {
+      find.select()
+      countSoon()
+    },
+    destroy: () => clearTimeout(counting),
+    update({ state, startState, docChanged, selectionSet }) {
+      if (docChanged || selectionSet || getSearchQuery(state) !== getSearchQuery(startState)) countSoon()
       const { search: wanted } = getSearchQuery(state)
       if (wanted !== find.value) find.value = wanted
       replacing.hidden = state.readOnly
@@ -122,11 +143,18 @@ function createPanel(view: EditorView): Panel {
   }
 }
 
-function countMatches({ state }: EditorView): number {
-  const matches = getSearchQuery(state).getCursor(state)
-  let count = 0
-  while (!matches.next().done) count += 1
-  return count
+/** `at`: which of them is selected, beginning with 1. */
+function countPlaces(state: EditorState, max = Number.POSITIVE_INFINITY): { at: number; count: number } {
+  const query = getSearchQuery(state)
+  const { from, to } = state.selection.main
+  const places = { at: 0, count: 0 }
+  if (!query.valid) return places
+  const matches = query.getCursor(state)
+  for (let match = matches.next(); !match.done && places.count < max; match = matches.next()) {
+    places.count += 1
+    if (match.value.from === from && match.value.to === to) places.at = places.count
+  }
+  return places
 }
 
 /** While a word is being typed its first place stays the same, as long as it fits. */
