@@ -58,9 +58,15 @@ it('shows typed words from the caret on, and gives the text back where the searc
   fireEvent.keyDown(document.body, { key: 'f', ctrlKey: true })
   fireEvent.change(field() as HTMLElement, { target: { value: 'word' } })
   screen.getByText('2/3')
-  enter()
+  fireEvent.keyDown(field() as HTMLElement, { key: 'F3' })
   screen.getByText('3/3')
-  fireEvent.click(screen.getByRole('button', { name: 'Close (Esc)' }))
+  // Whoever has gone on in the text closes the search from there.
+  act(() => {
+    editor.view.dom.focus()
+    editor.commands.setTextSelection(2)
+  })
+  fireEvent.keyDown(editor.view.dom, { key: 'Escape' })
+  expect([field(), editor.state.selection.from]).toEqual([null, 2])
 
   // The words of last time: nothing of them has been shown yet.
   act(() => void editor.commands.setTextSelection(1))

@@ -7,7 +7,7 @@ import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
-import { useFieldLayer } from '@/ui/layers'
+import { useFieldLayer, useLayer } from '@/ui/layers'
 import { useRichTextEditor } from '../editorContext'
 import { useCaret } from '../ui/caret'
 import { activateFrom, replaceAllMatches, replaceMatch, tellSearch } from './replaceMatches'
@@ -40,6 +40,7 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
   const [isReplacing, setReplacing] = useState(false)
   const count = useCaret(({ state }) => readSearch(state).matches.length)
   const activeIndex = useCaret(({ state }) => readSearch(state).activeIndex)
+  const isWriting = useCaret(({ isFocused }) => isFocused)
   const field = useRef<HTMLInputElement>(null)
   const scrolling = useRef(0)
   /** The reader has been led to the active match. */
@@ -55,12 +56,13 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
   }
 
   const close = () => {
-    putCaret()
+    if (!isWriting) putCaret()
     onClose()
     editor.view.focus()
   }
 
   const escaping = useFieldLayer(open, close)
+  useLayer(open && isWriting, close)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: `asked` stands for the request itself
   useLayoutEffect(() => {
@@ -152,6 +154,13 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
     answer(event)
   }
 
+  const onKey = (event: KeyboardEvent) => {
+    const isNext = event.key === 'F3' || ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'g')
+    if (!isNext) return
+    event.preventDefault()
+    go(event.shiftKey ? -1 : 1)
+  }
+
   const isInvalid = options.useRegex && query !== '' && !buildSearchExpression({ query, ...options, wholeWord: false })
   const counter = isInvalid ? '!' : count ? `${activeIndex + 1}/${count}` : '0/0'
   return (
@@ -159,6 +168,7 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
       {...escaping}
       aria-label={t('searchReplace.findPlaceholder')}
       onMouseDown={(event) => event.stopPropagation()}
+      onKeyDown={onKey}
       className="ui-panel absolute top-2 right-3 flex w-[340px] max-w-[calc(100vw-1.5rem)] animate-drop-in flex-col gap-1.5 p-1.5 max-md:static max-md:mx-3 max-md:my-1.5 max-md:w-auto"
     >
       <div className="flex items-center gap-0.5">
