@@ -131,22 +131,6 @@ function roomBeside(path: string): number {
   return blocks === 0 ? Number.POSITIVE_INFINITY : (bavail * bsize) / 2
 }
 
-function noRoom(): Refusal {
-  return new Refusal(507, 'ARCHIVE_TOO_LARGE', {
-    en: 'Unpacked, this archive would take more room than the server’s disk can spare.',
-    zh: '该压缩包解压后过大，服务器磁盘空间不足',
-  })
-}
-
-class Entries extends Map<string, ArchiveEntry> {
-  override get(name: string) {
-    return super.get(name.normalize('NFC'))
-  }
-  override has(name: string) {
-    return super.has(name.normalize('NFC'))
-  }
-}
-
 async function readEntries(source: ZipSource, room: number): Promise<Entries> {
   const entries = new Entries()
   const unmarked: { name: Buffer; entry: ZippedFile }[] = []
@@ -173,6 +157,15 @@ async function readEntries(source: ZipSource, room: number): Promise<Entries> {
   const readName = nameReader(unmarked.map(({ name }) => name))
   for (const { name, entry } of unmarked) add(readName(name), entry)
   return entries
+}
+
+class Entries extends Map<string, ArchiveEntry> {
+  override get(name: string) {
+    return super.get(name.normalize('NFC'))
+  }
+  override has(name: string) {
+    return super.has(name.normalize('NFC'))
+  }
 }
 
 type Place = Pick<
@@ -235,6 +228,13 @@ class ZippedFile implements ArchiveEntry {
     checked.on('close', () => stream.destroy())
     return stream.pipe(checked)
   }
+}
+
+function noRoom(): Refusal {
+  return new Refusal(507, 'ARCHIVE_TOO_LARGE', {
+    en: 'Unpacked, this archive would take more room than the server’s disk can spare.',
+    zh: '该压缩包解压后过大，服务器磁盘空间不足',
+  })
 }
 
 function checksummed(expected: number, name: string): Transform {

@@ -22,6 +22,21 @@ export function endTrial(db: Database, things: readonly string[]): void {
   db.prepare('DELETE FROM arriving_things WHERE thing IN (SELECT value FROM json_each(?))').run(JSON.stringify(things))
 }
 
+/** After a failure, while the server goes on for everybody else. */
+export async function takeAllBack(
+  services: Services,
+  user: Pick<Asker, 'id'>,
+  things: readonly string[],
+): Promise<void> {
+  const { db, transaction, turns } = services
+  try {
+    await turns.inPortions(user.id, [...things].reverse(), (portion) => transaction(() => takeBack(db, portion)))
+    await removeGoneFiles(services)
+  } catch (error) {
+    console.error('Half of something long stays until the next start:', error)
+  }
+}
+
 /** Inside a transaction, the last things first: what lies in a folder goes before it. */
 function takeBack(db: Database, things: readonly string[]): void {
   const findUsed = db.prepare(
@@ -43,21 +58,6 @@ function takeBack(db: Database, things: readonly string[]): void {
     else if (!findUsed.get(node)) deleteNote(db, node.id)
   }
   endTrial(db, things)
-}
-
-/** After a failure, while the server goes on for everybody else. */
-export async function takeAllBack(
-  services: Services,
-  user: Pick<Asker, 'id'>,
-  things: readonly string[],
-): Promise<void> {
-  const { db, transaction, turns } = services
-  try {
-    await turns.inPortions(user.id, [...things].reverse(), (portion) => transaction(() => takeBack(db, portion)))
-    await removeGoneFiles(services)
-  } catch (error) {
-    console.error('Half of something long stays until the next start:', error)
-  }
 }
 
 /** Before the first request: what a stopped server left. */

@@ -171,10 +171,6 @@ function listDefinitions(content: string): Definition[] {
 
 const labelKey = (label: string) => label.trim().toLowerCase().replace(/\s+/g, ' ')
 
-function labelsIn(text: string): string[] {
-  return Array.from(text.matchAll(/\[((?:[^[\]\\]|\\.)+)\]/g), ([, label = '']) => labelKey(label))
-}
-
 /** Also what a footnote names that is used itself. */
 function usedLabels(text: string, definitions: readonly Definition[]): Set<string> {
   const used = new Set<string>()
@@ -186,6 +182,10 @@ function usedLabels(text: string, definitions: readonly Definition[]): Set<strin
     waiting.push(...labelsIn(definition.text))
   }
   return used
+}
+
+function labelsIn(text: string): string[] {
+  return Array.from(text.matchAll(/\[((?:[^[\]\\]|\\.)+)\]/g), ([, label = '']) => labelKey(label))
 }
 
 function without(text: string, definition: Definition): string {

@@ -35,18 +35,6 @@ export function parseAddress(value: string | URL, base = location.href): URL | n
   }
 }
 
-const isHttp = (url: URL) => url.protocol === 'http:' || url.protocol === 'https:'
-
-/** Wider than the server address's own test: old content names the server in many ways. */
-function isLocalHost(url: URL): boolean {
-  const host = url.hostname.toLowerCase()
-  return ['localhost', '0.0.0.0', '::1', '[::1]'].includes(host) || host.startsWith('127.')
-}
-
-const isPublicHttp = (url: URL | null) => url !== null && isHttp(url) && !isLocalHost(url)
-
-const moveToOrigin = (url: URL, origin: string) => (origin ? origin + url.pathname + url.search + url.hash : url.href)
-
 export function attachmentIdFromUrl(value: string): string | null {
   if (!value.includes('/api/attachments/')) return null
   const id = /\/api\/attachments\/([^/]+)$/.exec(parseAddress(value)?.pathname ?? '')?.[1]
@@ -67,6 +55,16 @@ export function learnAttachmentOrigin(address: string | URL): string {
   return attachmentOrigin
 }
 
+const isPublicHttp = (url: URL | null) => url !== null && isHttp(url) && !isLocalHost(url)
+
+const isHttp = (url: URL) => url.protocol === 'http:' || url.protocol === 'https:'
+
+/** Wider than the server address's own test: old content names the server in many ways. */
+function isLocalHost(url: URL): boolean {
+  const host = url.hostname.toLowerCase()
+  return ['localhost', '0.0.0.0', '::1', '[::1]'].includes(host) || host.startsWith('127.')
+}
+
 type AccessUrls = Record<string, unknown> | null | undefined
 
 export function registerSignedAttachmentUrls(urls: AccessUrls, requestAddress?: string | URL): number {
@@ -83,6 +81,8 @@ export function registerSignedAttachmentUrls(urls: AccessUrls, requestAddress?: 
   if (stored > 0) scheduleAttachmentRewrite()
   return stored
 }
+
+const moveToOrigin = (url: URL, origin: string) => (origin ? origin + url.pathname + url.search + url.hash : url.href)
 
 /** Takes the signed addresses that came with an answer. */
 export function registerAccessUrls(answer: { accessUrls?: AccessUrls } | null | undefined): void {
@@ -135,6 +135,15 @@ export function resolveAttachmentUrl(value: string | null | undefined): string {
 
 // ---- local copies ----
 
+/** Offers the attachments that a note has in the local store. Gives their number. */
+export async function exposeOfflineAttachments(noteId: string): Promise<number> {
+  const { getOfflineAttachmentsByNote, markOfflineAttachmentsAccessed } = apiServices()
+  const attachments = (await getOfflineAttachmentsByNote?.(noteId)) ?? []
+  const offered = await Promise.all(attachments.map(({ id, blob }) => offerLocalCopy(id, blob)))
+  if (attachments.length > 0) await markOfflineAttachmentsAccessed?.(attachments.map(({ id }) => id))
+  return offered.filter((address) => address !== null).length
+}
+
 async function offerLocalCopy(id: string, blob: Blob): Promise<string | null> {
   if (!idPattern.test(id) || typeof URL.createObjectURL !== 'function') return null
   // People open files by themselves, and a page or an SVG picture would then run as this page. Behind a data address, none does.
@@ -153,15 +162,6 @@ function forgetLocalCopy(id: string): void {
   if (!address) return
   localCopies.delete(id)
   URL.revokeObjectURL(address)
-}
-
-/** Offers the attachments that a note has in the local store. Gives their number. */
-export async function exposeOfflineAttachments(noteId: string): Promise<number> {
-  const { getOfflineAttachmentsByNote, markOfflineAttachmentsAccessed } = apiServices()
-  const attachments = (await getOfflineAttachmentsByNote?.(noteId)) ?? []
-  const offered = await Promise.all(attachments.map(({ id, blob }) => offerLocalCopy(id, blob)))
-  if (attachments.length > 0) await markOfflineAttachmentsAccessed?.(attachments.map(({ id }) => id))
-  return offered.filter((address) => address !== null).length
 }
 
 /** Copies that leave the local store must not stay on the page: their elements go back to the server's address. */
@@ -189,13 +189,6 @@ function rewriteSubtree(root: ParentNode): void {
   for (const element of root.querySelectorAll(rewritable)) rewriteElement(element)
 }
 
-/** A blob address of ours, or one that came in stored HTML with its marker. A preview of somebody else's stays. */
-function blobOwner(element: Element, value: string): string | null {
-  if (!value.startsWith('blob:')) return copyOwners.get(value) ?? null
-  const marker = markedHere.has(element) ? null : element.getAttribute(markerAttribute)
-  return copyOwners.get(value) ?? (marker && idPattern.test(marker) ? marker : null)
-}
-
 function rewriteElement(element: Element): void {
   const attributes = addressAttributes.filter((name) => element.getAttribute(name))
   const srcset = element.getAttribute('srcset')
@@ -218,6 +211,13 @@ function rewriteElement(element: Element): void {
       .join(', ')
     if (rewritten !== srcset) element.setAttribute('srcset', rewritten)
   }
+}
+
+/** A blob address of ours, or one that came in stored HTML with its marker. A preview of somebody else's stays. */
+function blobOwner(element: Element, value: string): string | null {
+  if (!value.startsWith('blob:')) return copyOwners.get(value) ?? null
+  const marker = markedHere.has(element) ? null : element.getAttribute(markerAttribute)
+  return copyOwners.get(value) ?? (marker && idPattern.test(marker) ? marker : null)
 }
 
 /** The only observer of the whole page. Its own writes come back once and change nothing the second time. */

@@ -25,8 +25,6 @@ const probes = [
   ['api_auth', '/auth/register/config'],
 ] as const
 
-class HeadTimeoutError extends Error {}
-
 /** Asks a server whether it is one of ours, before anybody signs in to it. Never fails. */
 export async function testServerConnection(serverAddress: string): Promise<ConnectionTest> {
   const url = `${serverAddress.replace(/\/+$/, '')}/api/health`
@@ -42,6 +40,8 @@ export async function testServerConnection(serverAddress: string): Promise<Conne
     return { ok: false, error: message + t('login.requestHint', { url }) }
   }
 }
+
+class HeadTimeoutError extends Error {}
 
 /** A GET whose answer must begin within the limit. */
 async function fetchWithin(timeout: number, url: string): Promise<Response> {

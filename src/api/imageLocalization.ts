@@ -45,15 +45,6 @@ const base = '/attachments/remote-image-localization'
 /** What the last scan has found, for the job that follows it. */
 let snapshot: NoteSelection | undefined
 
-function ask<T>(path: string, method: 'GET' | 'POST' = 'GET', body?: object): Promise<T> {
-  return directJson<T>(base + path, {
-    method,
-    body,
-    headers: folderUnlockHeaders(),
-    failure: (status) => `HTTP ${status}`,
-  })
-}
-
 export const remoteImageLocalizationClient = {
   scan: async (scope: ImageLocalizationScope): Promise<ImageLocalizationScan> => {
     const scan = await ask<ImageLocalizationScan>('/scan', 'POST', scope)
@@ -70,4 +61,13 @@ export const remoteImageLocalizationClient = {
   cancelJob: (id: string): Promise<ImageLocalizationJob> => ask(route`/jobs/${id}/cancel`, 'POST', {}),
   /** A job of its own, for what has failed. */
   retryJob: (id: string): Promise<ImageLocalizationJob> => ask(route`/jobs/${id}/retry`, 'POST', {}),
+}
+
+function ask<T>(path: string, method: 'GET' | 'POST' = 'GET', body?: object): Promise<T> {
+  return directJson<T>(base + path, {
+    method,
+    body,
+    headers: folderUnlockHeaders(),
+    failure: (status) => `HTTP ${status}`,
+  })
 }

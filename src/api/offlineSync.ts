@@ -60,6 +60,17 @@ type WorkspaceId = string | null
 const snapshotPage = 80
 const changePage = 500
 
+export const offlineSyncRequests = {
+  plan: (workspaceId: WorkspaceId, after: number, signal: AbortSignal) =>
+    read<OfflineSyncPlan>('plan', workspaceId, { after }, signal),
+  snapshot: (workspaceId: WorkspaceId, cursor: string, snapshotSequence: number, signal: AbortSignal) =>
+    read<OfflineSyncSnapshotPage>('snapshot', workspaceId, { limit: snapshotPage, cursor, snapshotSequence }, signal),
+  changes: (workspaceId: WorkspaceId, after: number, signal: AbortSignal) =>
+    read<OfflineSyncChangePage>('changes', workspaceId, { after, limit: changePage }, signal),
+  acknowledge: (ack: OfflineSyncAck, signal: AbortSignal) =>
+    apiRequest<unknown>('/offline-sync/ack', { method: 'POST', body: JSON.stringify(ack), signal }),
+}
+
 function read<T>(
   step: string,
   workspaceId: WorkspaceId,
@@ -72,15 +83,4 @@ function read<T>(
     Object.fromEntries(sent.map(([name, value]) => [name, always(value)])),
   )
   return apiRequest<T>(path, { cache: 'no-store', signal })
-}
-
-export const offlineSyncRequests = {
-  plan: (workspaceId: WorkspaceId, after: number, signal: AbortSignal) =>
-    read<OfflineSyncPlan>('plan', workspaceId, { after }, signal),
-  snapshot: (workspaceId: WorkspaceId, cursor: string, snapshotSequence: number, signal: AbortSignal) =>
-    read<OfflineSyncSnapshotPage>('snapshot', workspaceId, { limit: snapshotPage, cursor, snapshotSequence }, signal),
-  changes: (workspaceId: WorkspaceId, after: number, signal: AbortSignal) =>
-    read<OfflineSyncChangePage>('changes', workspaceId, { after, limit: changePage }, signal),
-  acknowledge: (ack: OfflineSyncAck, signal: AbortSignal) =>
-    apiRequest<unknown>('/offline-sync/ack', { method: 'POST', body: JSON.stringify(ack), signal }),
 }

@@ -36,6 +36,26 @@ export function requestListing(
 
 // ---- what a page knows ----
 
+/** What is known now. Parts and things that have not changed stay the same objects. */
+export function applyListing(known: SpaceListing | undefined, answer: ListingAnswer): SpaceListing {
+  const { mark, rights, isWhole } = answer
+  const parts = answer.parts.map((part): ListedPart => {
+    const { userId, workspaceId, looseFolder } = part
+    const before = isWhole ? undefined : known?.parts.find((one) => isSameSpace(one, part))
+    if (before && before.looseFolder === looseFolder && isNothingNew(part)) return before
+    const folders = new Map(before?.folders)
+    const notes = new Map(before?.notes)
+    for (const key of part.gone ?? []) {
+      folders.delete(key.replace('notebook:', ''))
+      notes.delete(key.replace('note:', ''))
+    }
+    for (const row of part.folders) folders.set(row[0], readFolderRow(row, part))
+    for (const row of part.notes) notes.set(row[0], readNoteRow(row, part))
+    return { userId, workspaceId, looseFolder, folders, notes }
+  })
+  return { mark, rights, parts }
+}
+
 function readNoteRow(row: NoteRow, { people, rights }: Pick<ListingPart, 'people' | 'rights'>): ListedNote {
   const [id, title, text, textLength, parent, folder, contentFormat, version, createdAt, updatedAt, ...rest] = row
   const [flags, trashedAt, sortOrder, person, held] = rest
@@ -81,37 +101,18 @@ function readFolderRow(row: FolderRow, { people, rights }: ListingPart): ListedF
   }
 }
 
-/** What is known now. Parts and things that have not changed stay the same objects. */
-export function applyListing(known: SpaceListing | undefined, answer: ListingAnswer): SpaceListing {
-  const { mark, rights, isWhole } = answer
-  const parts = answer.parts.map((part): ListedPart => {
-    const { userId, workspaceId, looseFolder } = part
-    const before = isWhole ? undefined : known?.parts.find((one) => isSameSpace(one, part))
-    if (before && before.looseFolder === looseFolder && isNothingNew(part)) return before
-    const folders = new Map(before?.folders)
-    const notes = new Map(before?.notes)
-    for (const key of part.gone ?? []) {
-      folders.delete(key.replace('notebook:', ''))
-      notes.delete(key.replace('note:', ''))
-    }
-    for (const row of part.folders) folders.set(row[0], readFolderRow(row, part))
-    for (const row of part.notes) notes.set(row[0], readNoteRow(row, part))
-    return { userId, workspaceId, looseFolder, folders, notes }
-  })
-  return { mark, rights, parts }
-}
-
 function isSameSpace(one: ListedPart, other: ListingPart): boolean {
   return one.workspaceId === other.workspaceId && (one.workspaceId !== null || one.userId === other.userId)
 }
 
 const isNothingNew = ({ folders, notes, gone = [] }: ListingPart) => folders.length + notes.length + gone.length === 0
 
+export const isTrashed = (note: ListedNote) => !!has(note, 'isTrashed')
+
 function has({ flags }: ListedNote, flag: (typeof noteFlags)[number]): Flag {
   return flags & (1 << noteFlags.indexOf(flag)) ? 1 : 0
 }
 
-export const isTrashed = (note: ListedNote) => !!has(note, 'isTrashed')
 export const isNoteExpanded = (note: ListedNote) => has(note, 'isExpanded')
 
 /** As the list of notes names it. */
@@ -146,8 +147,6 @@ export function noteItem(part: ListedPart, note: ListedNote): NoteListItem {
   return item
 }
 
-const compare = (a: string | number, b: string | number) => (a < b ? -1 : a > b ? 1 : 0)
-
 /** The folders of the space, each with the number of its living notes. */
 export function listedNotebooks([own]: readonly ListedPart[]): Notebook[] {
   if (!own) return []
@@ -174,3 +173,5 @@ export function listedNotebooks([own]: readonly ListedPart[]): Notebook[] {
       ...(rights.told.permission && { permission: rights.told.permission }),
     }))
 }
+
+const compare = (a: string | number, b: string | number) => (a < b ? -1 : a > b ? 1 : 0)

@@ -57,6 +57,19 @@ interface Options {
 /** A poll that hangs would end the following. */
 const answerTimeout = 15_000
 
+export const systemUpdate = {
+  status: () => systemUpdateRequest<SystemUpdateStatus>('/status'),
+  preflight: (targetVersion: string, sudoToken: string) =>
+    systemUpdateRequest<SystemUpdatePreflight>('/preflight', { body: { targetVersion }, sudoToken }),
+  apply: (
+    body: { preflightId: string; currentVersion: string; targetVersion: string; confirmVersion: string },
+    sudoToken: string,
+  ) => systemUpdateRequest<SystemUpdateJob>('/apply', { body, sudoToken }),
+  job: (id: string) => systemUpdateRequest<SystemUpdateJob>(`/jobs/${encodeURIComponent(id)}`),
+  cancel: (id: string, sudoToken: string) =>
+    systemUpdateRequest<SystemUpdateJob>(`/jobs/${encodeURIComponent(id)}/cancel`, { body: {}, sudoToken }),
+}
+
 async function systemUpdateRequest<T>(path: string, { body, sudoToken }: Options = {}): Promise<T> {
   const call = {
     method: body ? 'POST' : 'GET',
@@ -83,17 +96,4 @@ function readAnswer(text: string): unknown {
   } catch {
     return /^\s*</.test(text) ? null : { error: text }
   }
-}
-
-export const systemUpdate = {
-  status: () => systemUpdateRequest<SystemUpdateStatus>('/status'),
-  preflight: (targetVersion: string, sudoToken: string) =>
-    systemUpdateRequest<SystemUpdatePreflight>('/preflight', { body: { targetVersion }, sudoToken }),
-  apply: (
-    body: { preflightId: string; currentVersion: string; targetVersion: string; confirmVersion: string },
-    sudoToken: string,
-  ) => systemUpdateRequest<SystemUpdateJob>('/apply', { body, sudoToken }),
-  job: (id: string) => systemUpdateRequest<SystemUpdateJob>(`/jobs/${encodeURIComponent(id)}`),
-  cancel: (id: string, sudoToken: string) =>
-    systemUpdateRequest<SystemUpdateJob>(`/jobs/${encodeURIComponent(id)}/cancel`, { body: {}, sudoToken }),
 }

@@ -167,12 +167,12 @@ function withKnownAddresses(record: LanServerRecord, known?: LanServerRecord): L
   return { ...record, addresses: known.addresses, ipv4: known.ipv4, host: record.host || known.host }
 }
 
-const isIpv4 = (address: string) => /^\d+\.\d+\.\d+\.\d+$/.test(address)
-
 function orderLanAddresses(addresses: readonly string[] = []): string[] {
   const rank = (address: string) => (isIpv4(address) ? 0 : address.includes(':') ? 1 : 2)
   return [...addresses].sort((a, b) => rank(a) - rank(b))
 }
+
+const isIpv4 = (address: string) => /^\d+\.\d+\.\d+\.\d+$/.test(address)
 
 const firstIpv4Address = (addresses: readonly string[]) => addresses.find(isIpv4) ?? ''
 

@@ -56,6 +56,8 @@ export async function checkBiometry(): Promise<BiometryStatus> {
   }
 }
 
+const lentStorage = () => lent('secure-storage', openSecureStorage)
+
 async function lent<T>(name: string, open: () => Promise<T>): Promise<T | null> {
   if (!isQuickLoginPlatformSupported()) return null
   try {
@@ -65,8 +67,6 @@ async function lent<T>(name: string, open: () => Promise<T>): Promise<T | null> 
     return null
   }
 }
-
-const lentStorage = () => lent('secure-storage', openSecureStorage)
 
 const lentBiometry = () => lent('biometric-auth', openBiometry)
 
@@ -79,6 +79,9 @@ const failureOf = (error: unknown) => (error ?? {}) as { code?: unknown; message
 
 // ---- what it keeps ----
 
+/** Earlier versions wrote the flag in other ways. */
+export const isQuickLoginEnabled = async () => [true, 'true', 1, '1'].includes((await readItem('enabled')) as never)
+
 /** null also where it can't be read. */
 async function readItem(name: keyof typeof items): Promise<unknown> {
   try {
@@ -88,12 +91,9 @@ async function readItem(name: keyof typeof items): Promise<unknown> {
   }
 }
 
-const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null)
-
-/** Earlier versions wrote the flag in other ways. */
-export const isQuickLoginEnabled = async () => [true, 'true', 1, '1'].includes((await readItem('enabled')) as never)
-
 export const getQuickLoginUsername = async () => textOrNull(await readItem('username'))
+
+const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null)
 
 type EnableResult = { ok: true } | { ok: false; error: string }
 

@@ -136,8 +136,6 @@ const observeSignIns: FetchLayer = (next) => async (input, init) => {
   return response
 }
 
-const addressOf = (input: RequestInfo | URL) => (input instanceof Request ? input.url : String(input ?? ''))
-
 function classifyAuthRequest(input: RequestInfo | URL): 'login' | 'verify' | null {
   const address = addressOf(input)
   if (!address || !URL.canParse(address, location.href)) return null
@@ -145,6 +143,8 @@ function classifyAuthRequest(input: RequestInfo | URL): 'login' | 'verify' | nul
   if (path.endsWith('/api/auth/login')) return 'login'
   return path.endsWith('/api/auth/2fa/verify') ? 'verify' : null
 }
+
+const addressOf = (input: RequestInfo | URL) => (input instanceof Request ? input.url : String(input ?? ''))
 
 interface AuthAnswer {
   ticket?: unknown

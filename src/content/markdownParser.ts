@@ -300,18 +300,18 @@ function skipSlowText(cx: InlineContext, next: number, position: number): number
   return !end || comesLater(cx, end, position) ? -1 : position + 1
 }
 
+function isBeyondLimit(cx: InlineContext): boolean {
+  const own = progressOf(cx)
+  own.marks += 1
+  return own.marks > maxMarks
+}
+
 function progressOf(cx: InlineContext): { marks: number; lastPlaces: Map<string, number> } {
   const known = progress.get(cx)
   if (known) return known
   const started = { marks: 0, lastPlaces: new Map<string, number>() }
   progress.set(cx, started)
   return started
-}
-
-function isBeyondLimit(cx: InlineContext): boolean {
-  const own = progressOf(cx)
-  own.marks += 1
-  return own.marks > maxMarks
 }
 
 function comesLater(cx: InlineContext, text: string, position: number): boolean {

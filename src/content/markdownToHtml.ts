@@ -66,8 +66,6 @@ interface Rendered {
   markerFirst?: boolean
 }
 
-const bare = (html: string): Rendered => ({ html, blockId: null })
-
 class MarkdownRenderer {
   /** Note links and videos wait behind numbered placeholders: nothing in them is Markdown. */
   private readonly kept: { html: string; source: string }[] = []
@@ -544,6 +542,8 @@ class MarkdownRenderer {
     return address && addressOf(this.textOf(address))
   }
 }
+
+const bare = (html: string): Rendered => ({ html, blockId: null })
 
 function videoHtml({ src, originalUrl, name }: VideoLine): string {
   return videoElementHtml({ src, originalUrl, filename: name, kind: 'file', platform: 'file' })

@@ -55,6 +55,13 @@ const fallbackCodes = new Set([
   'UNSAFE_MARKDOWN_BOUNDARY',
 ])
 
+export const createBlockPatchOperationId = () => `block-patch-${randomUuid()}`
+
+/** No answer came, or too late: the same request may be sent once more. */
+export const isRetryableBlockPatchError = (error: unknown) => isBlockPatchTimeout(error) || error instanceof TypeError
+
+export const isBlockPatchTimeout = (error: unknown) => error instanceof BlockPatchError && error.code === timeoutCode
+
 class BlockPatchError extends Error {
   constructor(
     message: string,
@@ -65,13 +72,6 @@ class BlockPatchError extends Error {
     this.name = 'BlockPatchError'
   }
 }
-
-export const createBlockPatchOperationId = () => `block-patch-${randomUuid()}`
-
-/** No answer came, or too late: the same request may be sent once more. */
-export const isRetryableBlockPatchError = (error: unknown) => isBlockPatchTimeout(error) || error instanceof TypeError
-
-export const isBlockPatchTimeout = (error: unknown) => error instanceof BlockPatchError && error.code === timeoutCode
 
 /** Nobody answered, or only a proxy before the server did. */
 export function isServerUnreachable(error: unknown): boolean {

@@ -136,15 +136,6 @@ function pairNameless(before: readonly Node[], after: readonly Node[], [from, at
 
 // ---- inside a block ----
 
-/** Pictures, formulas and breaks count as one sign each, as they do in the document. */
-function readText(block: Node): string {
-  let text = ''
-  block.forEach((child) => {
-    text += child.isText ? child.text : '\uFFFC'.repeat(child.nodeSize)
-  })
-  return text
-}
-
 function changeText(transaction: Transaction, before: Node, after: Node, start: number): void {
   const changes = wordChanges(readText(before), readText(after))
   let end = before.content.size
@@ -157,6 +148,15 @@ function changeText(transaction: Transaction, before: Node, after: Node, start: 
     end = from
   }
   changeMarks(transaction, before, after, { from: 0, to: end, start, shift })
+}
+
+/** Pictures, formulas and breaks count as one sign each, as they do in the document. */
+function readText(block: Node): string {
+  let text = ''
+  block.forEach((child) => {
+    text += child.isText ? child.text : '\uFFFC'.repeat(child.nodeSize)
+  })
+  return text
 }
 
 interface Stretch {

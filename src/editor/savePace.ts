@@ -20,12 +20,6 @@ const idleTimeout = 250
 /** An input method that ends without a word. */
 const wordTimeout = 500
 
-/** Between two keys: writing down a long text takes a moment. */
-function whenIdle(work: () => void): void {
-  if (typeof requestIdleCallback === 'function') requestIdleCallback(work, { timeout: idleTimeout })
-  else work()
-}
-
 /** When a text that is being written leaves its editor: at each pause, and without one all the same. */
 export class SavePace<T> {
   /** Since when something waits to be saved. */
@@ -102,4 +96,10 @@ export class SavePace<T> {
     this.cancel()
     this.host.dom.removeEventListener('compositionend', this.wordEnded)
   }
+}
+
+/** Between two keys: writing down a long text takes a moment. */
+function whenIdle(work: () => void): void {
+  if (typeof requestIdleCallback === 'function') requestIdleCallback(work, { timeout: idleTimeout })
+  else work()
 }

@@ -116,8 +116,6 @@ export class TypedTitle {
   }
 }
 
-const splitWords = (title: string) => title.split(/\s+/)
-
 export interface HalfWord {
   word: string
   /** The title without it. */
@@ -130,6 +128,8 @@ export function findHalfWord(typed: string, others: string, base: string): HalfW
   const isShared = splitWords(others).includes(word) && !splitWords(base).includes(word)
   return isShared ? { word, base } : null
 }
+
+const splitWords = (title: string) => title.split(/\s+/)
 
 /** What a title has grown from: gone on with, half a word is another one than that of others. */
 export function baseUnder(title: string, base: string, half: HalfWord | null): string {

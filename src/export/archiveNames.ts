@@ -15,47 +15,6 @@ export function sanitizeFileName(name: string | null | undefined, whenEmpty: str
   return clean || whenEmpty
 }
 
-const bytesOf = (text: string) => new TextEncoder().encode(text).length
-
-/** Never longer than 200 bytes, never a name that means something to the system. */
-function unpackableName(name: string): string {
-  if (/^\.+$/.test(name)) return name.replaceAll('.', '_')
-  const [stem, ending] = partName(name)
-  let short = ''
-  let room = maxBytes - ending.length
-  for (const character of stem) {
-    room -= bytesOf(character)
-    if (room < 0) break
-    short += character
-  }
-  return (short + ending).replace(/[. ]+$/, (end) => '_'.repeat(end.length)).replace(deviceName, '_$&')
-}
-
-function partName(name: string): [stem: string, ending: string] {
-  const ending = /(?<=.)\.[a-z\d]{1,10}$/i.exec(name)?.[0] ?? ''
-  return [name.slice(0, name.length - ending.length), ending]
-}
-
-/**
- * The names of one folder. Some systems don't tell capitals apart, nor two ways to write the same letter. `take` gives the
- * name, or the first free one with a number, which begins with `number`.
- */
-function createFolderNames() {
-  const taken = new Set<string>()
-  return {
-    take(wanted: string, number = 2): string {
-      const name = unpackableName(wanted)
-      const [stem, ending] = partName(name)
-      let free = name
-      for (let next = number; taken.has(keyOf(free)); next += 1) free = `${stem}_${next}${ending}`
-      taken.add(keyOf(free))
-      return free
-    },
-  }
-}
-
-const keyOf = (name: string) => name.normalize('NFC').toLowerCase()
-
 export type ArchiveFolder = ReturnType<typeof createArchiveFolder>
 
 /** One folder of an archive: its notes, and their files in `assets/`. */
@@ -82,6 +41,47 @@ export function createArchiveFolder(name: string) {
       return path
     },
   }
+}
+
+/**
+ * The names of one folder. Some systems don't tell capitals apart, nor two ways to write the same letter. `take` gives the
+ * name, or the first free one with a number, which begins with `number`.
+ */
+function createFolderNames() {
+  const taken = new Set<string>()
+  return {
+    take(wanted: string, number = 2): string {
+      const name = unpackableName(wanted)
+      const [stem, ending] = partName(name)
+      let free = name
+      for (let next = number; taken.has(keyOf(free)); next += 1) free = `${stem}_${next}${ending}`
+      taken.add(keyOf(free))
+      return free
+    },
+  }
+}
+
+/** Never longer than 200 bytes, never a name that means something to the system. */
+function unpackableName(name: string): string {
+  if (/^\.+$/.test(name)) return name.replaceAll('.', '_')
+  const [stem, ending] = partName(name)
+  let short = ''
+  let room = maxBytes - ending.length
+  for (const character of stem) {
+    room -= bytesOf(character)
+    if (room < 0) break
+    short += character
+  }
+  return (short + ending).replace(/[. ]+$/, (end) => '_'.repeat(end.length)).replace(deviceName, '_$&')
+}
+
+const keyOf = (name: string) => name.normalize('NFC').toLowerCase()
+
+const bytesOf = (text: string) => new TextEncoder().encode(text).length
+
+function partName(name: string): [stem: string, ending: string] {
+  const ending = /(?<=.)\.[a-z\d]{1,10}$/i.exec(name)?.[0] ?? ''
+  return [name.slice(0, name.length - ending.length), ending]
 }
 
 /** Folders of one name share one folder. */

@@ -50,6 +50,8 @@ const saveDelay = 600
 const minKeepDelay = 150
 const retries = [2000, 5000, 15_000, 30_000]
 
+export const mindMapSaving = createMindMapSaving()
+
 function createMindMapSaving() {
   /** The screen, while there is one. */
   let listener: Partial<SavingListener> = {}
@@ -248,8 +250,6 @@ function createMindMapSaving() {
     },
   }
 }
-
-export const mindMapSaving = createMindMapSaving()
 
 /** Without the view, which is nobody's work. */
 const contentMark = ({ viewport: _, ...content }: MindMapDocument): string => markOf(JSON.stringify(content))

@@ -11,12 +11,12 @@ export function focusNoteList(): boolean {
   return true
 }
 
-const cardsOf = (list: Element) => [...list.querySelectorAll<HTMLElement>('[data-note-id]')]
-
 function currentCard(list: Element): HTMLElement | undefined {
   const cards = cardsOf(list)
   return cards.find((card) => card.getAttribute('aria-current')) ?? cards[0]
 }
+
+const cardsOf = (list: Element) => [...list.querySelectorAll<HTMLElement>('[data-note-id]')]
 
 /** One stop for the Tab key; arrow keys walk from card to card, Enter opens. Spread the result over the list. */
 export const noteListKeys = {

@@ -32,14 +32,6 @@ export function markOf(text: { title?: unknown; content?: unknown }): TextMark {
 
 export const baseOf = (note: Pick<Note, 'title' | 'content'>): BaseMark => ({ ...markOf(note), titleText: note.title })
 
-const sameMark = (a: TextMark, b: TextMark) => a.title === b.title && a.content === b.content
-
-function addMark(passed: BaseMark[], mark: BaseMark): BaseMark[] {
-  if (!mark.title && !mark.content) return passed
-  const marks = [...passed.filter((known) => !sameMark(known, mark)), mark]
-  return marks.length <= 2 * keptAtEachEnd ? marks : [...marks.slice(0, keptAtEachEnd), ...marks.slice(-keptAtEachEnd)]
-}
-
 export function withPassed(
   ancestry: Ancestry | undefined,
   ...texts: { title?: unknown; content?: unknown }[]
@@ -51,6 +43,14 @@ export function withPassed(
   }
   return { ...ancestry, passed: texts.map(withTitle).reduce(addMark, ancestry?.passed ?? []) }
 }
+
+function addMark(passed: BaseMark[], mark: BaseMark): BaseMark[] {
+  if (!mark.title && !mark.content) return passed
+  const marks = [...passed.filter((known) => !sameMark(known, mark)), mark]
+  return marks.length <= 2 * keptAtEachEnd ? marks : [...marks.slice(0, keptAtEachEnd), ...marks.slice(-keptAtEachEnd)]
+}
+
+const sameMark = (a: TextMark, b: TextMark) => a.title === b.title && a.content === b.content
 
 /** `newer` was written on top of `older`. */
 export function joinAncestry(older: Ancestry | undefined, newer: Ancestry | undefined, isPast: boolean): Ancestry {
@@ -110,10 +110,10 @@ export function titleOver(
 
 // ---- what this page knows, by note and server version ----
 
-function versionsOf(noteId: string): Map<number, Ancestry> {
-  const versions = known.get(noteId) ?? new Map<number, Ancestry>()
-  known.set(noteId, versions)
-  return versions
+/** The server's own text of a note. */
+export function learnServerText(note: Pick<Note, 'id' | 'version' | 'title' | 'content'>): void {
+  holdServerText(note)
+  setAncestry(note.id, note.version, { passed: [], ...versionsOf(note.id).get(note.version), base: baseOf(note) })
 }
 
 function setAncestry(noteId: string, version: number, ancestry: Ancestry): void {
@@ -123,10 +123,10 @@ function setAncestry(noteId: string, version: number, ancestry: Ancestry): void 
   for (const old of [...versions.keys()].slice(0, -maxVersions)) versions.delete(old)
 }
 
-/** The server's own text of a note. */
-export function learnServerText(note: Pick<Note, 'id' | 'version' | 'title' | 'content'>): void {
-  holdServerText(note)
-  setAncestry(note.id, note.version, { passed: [], ...versionsOf(note.id).get(note.version), base: baseOf(note) })
+function versionsOf(noteId: string): Map<number, Ancestry> {
+  const versions = known.get(noteId) ?? new Map<number, Ancestry>()
+  known.set(noteId, versions)
+  return versions
 }
 
 /** Text on this version that later edits of this page grow from. */

@@ -78,6 +78,18 @@ const pauses = new Map<string, ReturnType<typeof setTimeout>>()
 const acknowledged = new Set<string>()
 const clearTimers = new Map<string, ReturnType<typeof setTimeout>>()
 
+function ownDraft(noteId: string): Stored | null {
+  return storedDrafts(noteId, getWriterScope(noteId)).find(({ draft }) => draft.page === pageId) ?? null
+}
+
+function storedDrafts(noteId: string, scope = getOfflineScope()): Stored[] {
+  const slots = new Set([noteId, ...readDraftIndex().filter(belongsTo(noteId))])
+  return [...slots].flatMap((slot) => {
+    const draft = readSlot(slot)
+    return draft && (draft.scope ?? scope) === scope ? [{ slot, draft }] : []
+  })
+}
+
 function readSlot(slot: string): NoteDraft | null {
   try {
     const raw = localStorage.getItem(draftPrefix + slot)
@@ -94,18 +106,6 @@ function readSlot(slot: string): NoteDraft | null {
 }
 
 const belongsTo = (noteId: string) => (slot: string) => slot === noteId || slot.startsWith(`${noteId}~`)
-
-function storedDrafts(noteId: string, scope = getOfflineScope()): Stored[] {
-  const slots = new Set([noteId, ...readDraftIndex().filter(belongsTo(noteId))])
-  return [...slots].flatMap((slot) => {
-    const draft = readSlot(slot)
-    return draft && (draft.scope ?? scope) === scope ? [{ slot, draft }] : []
-  })
-}
-
-function ownDraft(noteId: string): Stored | null {
-  return storedDrafts(noteId, getWriterScope(noteId)).find(({ draft }) => draft.page === pageId) ?? null
-}
 
 /** Two windows may write their first draft of a note in the same moment: beside others, a page takes a slot of its own. */
 function freeSlot(noteId: string): string {
@@ -195,26 +195,6 @@ function removeSlot(slot: string): void {
 
 // ---- saving ----
 
-function sameText(a: DraftText, b: DraftText): boolean {
-  return a.content === b.content && a.title === b.title && a.contentText === b.contentText
-}
-
-/** The same text, saved again against a newer server copy than it was written for, is a text in conflict. */
-function mergeDraftWithPrevious(draft: NoteDraft, previous: NoteDraft | undefined): NoteDraft {
-  if (!previous || !sameText(draft, previous)) return draft
-  const hasMovedOn = draft.baseVersion > previous.baseVersion
-  const isConflicted = previous.conflicted || draft.conflicted || hasMovedOn
-  const versions = [previous.serverVersion, draft.serverVersion, hasMovedOn ? draft.baseVersion : undefined]
-  const serverVersion = Math.max(0, ...versions.filter((version) => version !== undefined))
-  return {
-    ...draft,
-    baseVersion: Math.min(draft.baseVersion, previous.baseVersion),
-    ancestry: hasMovedOn ? previous.ancestry : draft.ancestry,
-    conflicted: isConflicted ? true : undefined,
-    serverVersion: serverVersion || undefined,
-  }
-}
-
 /** false: the device did not store the text. */
 export function saveDraft(text: NoteDraft): boolean {
   const { noteId } = text
@@ -242,6 +222,26 @@ export function saveDraft(text: NoteDraft): boolean {
     if (states.every((name) => own.draft[name] === merged[name])) return true
   }
   return writeSlot(own?.slot ?? freeSlot(noteId), merged)
+}
+
+/** The same text, saved again against a newer server copy than it was written for, is a text in conflict. */
+function mergeDraftWithPrevious(draft: NoteDraft, previous: NoteDraft | undefined): NoteDraft {
+  if (!previous || !sameText(draft, previous)) return draft
+  const hasMovedOn = draft.baseVersion > previous.baseVersion
+  const isConflicted = previous.conflicted || draft.conflicted || hasMovedOn
+  const versions = [previous.serverVersion, draft.serverVersion, hasMovedOn ? draft.baseVersion : undefined]
+  const serverVersion = Math.max(0, ...versions.filter((version) => version !== undefined))
+  return {
+    ...draft,
+    baseVersion: Math.min(draft.baseVersion, previous.baseVersion),
+    ancestry: hasMovedOn ? previous.ancestry : draft.ancestry,
+    conflicted: isConflicted ? true : undefined,
+    serverVersion: serverVersion || undefined,
+  }
+}
+
+function sameText(a: DraftText, b: DraftText): boolean {
+  return a.content === b.content && a.title === b.title && a.contentText === b.contentText
 }
 
 /** Keeps a title that is still being typed. Taken back, it leaves no trace: nobody would send it otherwise. */
@@ -340,11 +340,6 @@ export function listLeftDrafts(scope = getOfflineScope()): NoteDraft[] {
   })
 }
 
-/** Server times carry no zone: they are UTC. */
-function parseServerTime(text: string): number {
-  return Date.parse(/^[\d-]+ [\d:.]+$/.test(text) ? `${text.replace(' ', 'T')}Z` : text)
-}
-
 export function shouldOfferRestore(
   draft: NoteDraft | null,
   serverVersion: number,
@@ -360,6 +355,11 @@ export function shouldOfferRestore(
   }
   const updatedAt = parseServerTime(serverUpdatedAt)
   return Number.isNaN(updatedAt) || updatedAt < draft.savedAt
+}
+
+/** Server times carry no zone: they are UTC. */
+function parseServerTime(text: string): number {
+  return Date.parse(/^[\d-]+ [\d:.]+$/.test(text) ? `${text.replace(' ', 'T')}Z` : text)
 }
 
 /** This page goes on with a draft that another one left behind. */
@@ -382,17 +382,6 @@ function cancelDraftClear(noteId: string): void {
 
 type ServerText = Pick<Note, 'version' | 'title' | 'content'>
 
-function confirmSlot({ slot, draft }: Stored, server?: ServerText): void {
-  const isAll = server?.content === draft.content && server.title === draft.title
-  const mark: ConfirmedMark = { ...markOf(draft), ...(isAll && { version: server.version }) }
-  try {
-    writeKey(confirmedPrefix + slot, JSON.stringify(mark))
-  } catch {
-    // Full storage: the draft is gone sooner than its confirmation.
-    removeSlot(slot)
-  }
-}
-
 /** The server holds this text: no page's draft of it is needed any more, nor of a text that it grew from. */
 export function confirmDrafts(noteId: string, text: NotePayload, ancestry?: Ancestry, server?: ServerText): void {
   for (const stored of storedDrafts(noteId)) {
@@ -405,6 +394,17 @@ export function confirmDrafts(noteId: string, text: NotePayload, ancestry?: Ance
     // The same text under a title that came later, and was still being typed when the browser died.
     const hasNewerTitle = content === text.content && !descendsFrom(ancestry, 'title', title)
     if (isEqual || (isOlder && !hasNewerTitle)) confirmSlot(stored, server)
+  }
+}
+
+function confirmSlot({ slot, draft }: Stored, server?: ServerText): void {
+  const isAll = server?.content === draft.content && server.title === draft.title
+  const mark: ConfirmedMark = { ...markOf(draft), ...(isAll && { version: server.version }) }
+  try {
+    writeKey(confirmedPrefix + slot, JSON.stringify(mark))
+  } catch {
+    // Full storage: the draft is gone sooner than its confirmation.
+    removeSlot(slot)
   }
 }
 

@@ -62,13 +62,6 @@ export function holdServerText({ id, version, content }: Pick<Note, 'id' | 'vers
   moveToEnd(serverTexts, id, versions, maxNotes)
 }
 
-/** From the oldest on, what it held before it came to this text. */
-function listEarlier(noteId: string, fingerprint: string | undefined): string[] {
-  const versions = [...(serverTexts.get(noteId) ?? [])].sort(([one], [other]) => one - other)
-  const at = versions.findLastIndex(([, text]) => text === fingerprint)
-  return versions.slice(0, Math.max(at, 0)).flatMap(([, text]) => held.get(noteId)?.get(text) ?? [])
-}
-
 /**
  * Before the server's newer text takes its place on this device: words may wait that grew from it, of a page that was gone
  * before it had kept it for them.
@@ -162,8 +155,6 @@ function keepText(
     .catch((error) => console.warn('[offline] text not kept:', error))
 }
 
-const sharedKey = (noteId: string) => `${noteId}:shared`
-
 /**
  * The server's text of a note that is written together, under words that wait in its document. Should the note get another
  * format before they arrive, this tells them from the rest, also after the page has gone.
@@ -177,6 +168,8 @@ export async function keepSharedBase(noteId: string, content: string): Promise<v
     console.warn('[offline] text not kept:', error)
   }
 }
+
+const sharedKey = (noteId: string) => `${noteId}:shared`
 
 export async function recallSharedBase(noteId: string): Promise<string | undefined> {
   try {
@@ -257,6 +250,13 @@ export async function recallTexts(noteId: string, { base, passed }: Ancestry): P
     sent: passed.flatMap(({ content }) => find(content) ?? []),
     earlier: listEarlier(noteId, base?.content),
   }
+}
+
+/** From the oldest on, what it held before it came to this text. */
+function listEarlier(noteId: string, fingerprint: string | undefined): string[] {
+  const versions = [...(serverTexts.get(noteId) ?? [])].sort(([one], [other]) => one - other)
+  const at = versions.findLastIndex(([, text]) => text === fingerprint)
+  return versions.slice(0, Math.max(at, 0)).flatMap(([, text]) => held.get(noteId)?.get(text) ?? [])
 }
 
 async function readKept(noteId: string): Promise<Kept[]> {

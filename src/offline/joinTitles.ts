@@ -57,8 +57,6 @@ function isBegun(words: Words, later: Words, isLonger: (word: string) => boolean
   })
 }
 
-const withoutSigns = (word: string) => word.replace(/[!?.,:;…！？。，：；]+$/u, '')
-
 /** Where a word stands with other signs behind it, or with none, in another title, they are no part of it. */
 function readerOf(titles: readonly string[]): (title: string) => Words {
   const known = [...new Set(titles.flatMap(wordsOf))].map(withoutSigns)
@@ -69,6 +67,8 @@ function readerOf(titles: readonly string[]): (title: string) => Words {
       return isSame ? [word] : [bare, ...word.slice(bare.length)]
     })
 }
+
+const withoutSigns = (word: string) => word.replace(/[!?.,:;…！？。，：；]+$/u, '')
 
 /** Chinese words stand apart only where they did before, and so do signs. */
 function write(words: Words, titles: readonly string[]): string {

@@ -38,19 +38,6 @@ function readStorage(key: string): string {
   }
 }
 
-function getUserOfToken(): string | null {
-  try {
-    const token = getAuthToken()
-    const payload = token ? (decodeTokenPayload(token) as { userId?: unknown; sub?: unknown } | null) : null
-    const id = payload?.userId || payload?.sub
-    return id ? String(id) : null
-  } catch {
-    return null
-  }
-}
-
-const segment = (value: string) => encodeURIComponent(addressKey(value) || 'unknown')
-
 export interface Account {
   /** As `getServerScope` gives it. */
   server: string
@@ -58,6 +45,8 @@ export interface Account {
 }
 
 export const scopeOf = ({ server, userId }: Account) => `${segment(server)}:${segment(userId)}`
+
+const segment = (value: string) => encodeURIComponent(addressKey(value) || 'unknown')
 
 /** The storage segment of the current server and user: `<server>:<user>`. */
 export function getOfflineScope(): string {
@@ -68,6 +57,17 @@ export function getOfflineScope(): string {
   }
   // A forced sign-out takes the token before the last words are stored: they still belong to whoever typed them.
   return lastSignedIn ?? getAnonymousScope()
+}
+
+function getUserOfToken(): string | null {
+  try {
+    const token = getAuthToken()
+    const payload = token ? (decodeTokenPayload(token) as { userId?: unknown; sub?: unknown } | null) : null
+    const id = payload?.userId || payload?.sub
+    return id ? String(id) : null
+  } catch {
+    return null
+  }
 }
 
 export const getAnonymousScope = () => `${segment(getServerScope())}:anonymous`

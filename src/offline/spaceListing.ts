@@ -185,17 +185,17 @@ export async function forgetOnDevice(noteIds: readonly string[]): Promise<void> 
   }
 }
 
+function goneSince(before: readonly ListedPart[], now: readonly ListedPart[]): string[] {
+  return before.flatMap((part, index) =>
+    part === now[index] ? [] : [...part.notes.keys()].filter((id) => !isListed(now, id)),
+  )
+}
+
 function isListed(parts: readonly ListedPart[], id: string): boolean {
   return parts.some(({ notes }) => {
     const note = notes.get(id)
     return note !== undefined && !isTrashed(note)
   })
-}
-
-function goneSince(before: readonly ListedPart[], now: readonly ListedPart[]): string[] {
-  return before.flatMap((part, index) =>
-    part === now[index] ? [] : [...part.notes.keys()].filter((id) => !isListed(now, id)),
-  )
 }
 
 type Store<T extends 'notes' | 'notebooks'> = IDBPObjectStore<
@@ -204,15 +204,6 @@ type Store<T extends 'notes' | 'notebooks'> = IDBPObjectStore<
   T,
   'readwrite'
 >
-
-function isOf(
-  { parts: [own] }: SpaceListing,
-  { userId, workspaceId }: { userId?: string; workspaceId?: string | null },
-): boolean {
-  return (
-    (workspaceId ?? null) === own?.workspaceId || (!workspaceId && userId !== own?.userId && own?.workspaceId === null)
-  )
-}
 
 /** Once: the device has notes of the space, and nobody knows what they were brought with. */
 async function lookThrough(
@@ -230,6 +221,15 @@ async function lookThrough(
     last = records.length < piece ? undefined : records.at(-1)?.id
   }
   return { ids, unlisted }
+}
+
+function isOf(
+  { parts: [own] }: SpaceListing,
+  { userId, workspaceId }: { userId?: string; workspaceId?: string | null },
+): boolean {
+  return (
+    (workspaceId ?? null) === own?.workspaceId || (!workspaceId && userId !== own?.userId && own?.workspaceId === null)
+  )
 }
 
 async function followFolders(

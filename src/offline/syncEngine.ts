@@ -83,23 +83,14 @@ let leftTimer: ReturnType<typeof setTimeout> | undefined
 
 export const getSyncSummary = (): SyncSummary => ({ state, lastError, ...countWork(), lastSyncAt })
 
-function setSyncState(next: SyncEngineState, error: string | null = null): void {
-  state = next
-  lastError = error
-  lacksWritesAlone = false
-  notifySummary()
-}
-
-const notifySummary = () => summaryListeners.tell(getSyncSummary())
-
-const countVersionConflicts = (items: readonly QueueFailure[]) => items.filter(isVersionConflictItem).length
-
 function countWork(): { pending: number; versionConflicts: number } {
   return {
     pending: countQueuedWrites(),
     versionConflicts: countVersionConflicts(listFailedQueueItems()),
   }
 }
+
+const countVersionConflicts = (items: readonly QueueFailure[]) => items.filter(isVersionConflictItem).length
 
 /** Calls the listener at once, and after every change. */
 export function subscribeSyncSummary(listener: (summary: SyncSummary) => void): () => void {
@@ -116,9 +107,16 @@ export function subscribeSyncSummary(listener: (summary: SyncSummary) => void): 
   return leave
 }
 
-// ---- complete notes ----
+function setSyncState(next: SyncEngineState, error: string | null = null): void {
+  state = next
+  lastError = error
+  lacksWritesAlone = false
+  notifySummary()
+}
 
-const isCompleteNoteDetail = (value: unknown): value is Note => isCompleteNoteResponse(value)
+const notifySummary = () => summaryListeners.tell(getSyncSummary())
+
+// ---- complete notes ----
 
 /** Keeps a complete note on the device, never an older version over a newer one. */
 export async function cacheNoteContent(note: Note): Promise<void> {
@@ -137,7 +135,72 @@ export async function cacheNoteContent(note: Note): Promise<void> {
   }
 }
 
+const isCompleteNoteDetail = (value: unknown): value is Note => isCompleteNoteResponse(value)
+
 // ---- one run ----
+
+interface Listed {
+  id: string
+  workspaceId?: string | null
+}
+
+/** The workspaces that the user belongs to, and those at the last look. What the device holds of others goes. */
+export function setMemberships(workspaceIds: readonly string[], before: readonly string[] = []): void {
+  const hasLeft = (memberships ?? before).some((id) => !workspaceIds.includes(id))
+  memberships = workspaceIds
+  if (!hasLeft) return
+  hasLeftSome = true
+  syncNow().catch((error) => console.error('[syncEngine] sync after leaving a workspace failed:', error))
+}
+
+function isLeft({ workspaceId }: Listed): boolean {
+  return (
+    !!workspaceId && workspaceId !== personalWorkspace && memberships !== null && !memberships.includes(workspaceId!)
+  )
+}
+
+/** What others shared is in no list of one's own: it stays here for as long as it is shared. */
+async function findUnshared(notes: readonly LocalNote[]): Promise<string[]> {
+  if (notes.length === 0) return []
+  const path = withQuery('/knowledge-tree/shared-with-me', { workspaceId: personalWorkspace })
+  // Without an answer, all of it may still be shared.
+  const answer = await apiRequest<{ nodes: { resourceId: string }[] }>(path).catch(() => null)
+  if (!Array.isArray(answer?.nodes)) return []
+  const named = new Set(answer.nodes.map(({ resourceId }) => resourceId))
+  return notes.filter(({ id }) => !named.has(id)).map(({ id }) => id)
+}
+
+/** Whole spaces follow when their time has come. Nobody waits for them. */
+export function requestOfflineWorkspaceSync(force = false): void {
+  startOfflineWorkspaceSync({ force }).catch((error) => console.error('[syncEngine] offline download failed:', error))
+}
+
+/** The first run for a user who just signed in. */
+export async function bootstrap(user: { id: string }): Promise<void> {
+  setOfflineSyncUser(user.id)
+  setCurrentUser(user.id)
+  if (navigator.onLine === false) {
+    setSyncState('ready')
+    return
+  }
+  setSyncState('bootstrapping')
+  try {
+    await deliverSharedNotes()
+    if (countQueuedWrites() > 0) {
+      await replayOfflineQueue(replayTransport).catch((error) =>
+        console.error('[syncEngine] flush offline queue before pull failed:', error),
+      )
+    }
+    await resolveConflicts()
+    await pullInTurn()
+    if (getCurrentUserId() !== user.id) return
+    requestOfflineWorkspaceSync()
+    concludeRun()
+  } catch (error) {
+    console.error('[syncEngine] bootstrap failed:', error)
+    if (getCurrentUserId() === user.id) setSyncState('error', messageOf(error))
+  }
+}
 
 const replayTransport: QueueTransport = async (path, method, body) => {
   const answer = await bearerRequest(path, method, body)
@@ -164,87 +227,6 @@ async function resolveConflicts(): Promise<void> {
   console.warn('[syncEngine] automatic server-version conflict resolution incomplete', outcome)
 }
 
-interface Listed {
-  id: string
-  workspaceId?: string | null
-}
-
-/** What others shared is in no list of one's own: it stays here for as long as it is shared. */
-async function findUnshared(notes: readonly LocalNote[]): Promise<string[]> {
-  if (notes.length === 0) return []
-  const path = withQuery('/knowledge-tree/shared-with-me', { workspaceId: personalWorkspace })
-  // Without an answer, all of it may still be shared.
-  const answer = await apiRequest<{ nodes: { resourceId: string }[] }>(path).catch(() => null)
-  if (!Array.isArray(answer?.nodes)) return []
-  const named = new Set(answer.nodes.map(({ resourceId }) => resourceId))
-  return notes.filter(({ id }) => !named.has(id)).map(({ id }) => id)
-}
-
-/** The workspaces that the user belongs to, and those at the last look. What the device holds of others goes. */
-export function setMemberships(workspaceIds: readonly string[], before: readonly string[] = []): void {
-  const hasLeft = (memberships ?? before).some((id) => !workspaceIds.includes(id))
-  memberships = workspaceIds
-  if (!hasLeft) return
-  hasLeftSome = true
-  syncNow().catch((error) => console.error('[syncEngine] sync after leaving a workspace failed:', error))
-}
-
-function isLeft({ workspaceId }: Listed): boolean {
-  return (
-    !!workspaceId && workspaceId !== personalWorkspace && memberships !== null && !memberships.includes(workspaceId!)
-  )
-}
-
-function missing(local: readonly Listed[], listed: readonly Listed[], isHere: (record: Listed) => boolean): string[] {
-  const ids = new Set(listed.map(({ id }) => id))
-  return local.filter((record) => isLeft(record) || (isHere(record) && !ids.has(record.id))).map(({ id }) => id)
-}
-
-async function pullOneByOne(
-  list: <T>(path: string) => Promise<T[]>,
-  isHere: (record: Listed) => boolean,
-): Promise<[PromiseSettledResult<Notebook[]>, PromiseSettledResult<NoteListItem[]>]> {
-  const userId = getCurrentUserId()
-  const isShared = (note: LocalNote) => !note.workspaceId && !!note.userId && note.userId !== userId
-  // Notes made after this moment may be missing from the server's answer.
-  const [localNotes, waitingBefore] = [(await getAllNotes()).filter(isHere), notesWithUnsentChanges()]
-  const [notebooks, notes] = await Promise.allSettled([list<Notebook>('/notebooks'), list<NoteListItem>('/notes')])
-  if (getCurrentUserId() !== userId) throw new Error('offline')
-  if (notebooks.status === 'fulfilled') {
-    await deleteAllOf('notebooks', missing(await getAllNotebooks(), notebooks.value, isHere))
-    await putNotebooks(notebooks.value)
-  }
-  if (notes.status === 'fulfilled') {
-    const waiting = notesWithUnsentChanges()
-    const own = localNotes.filter((note) => !isShared(note) && !isLeft(note))
-    const unlisted = [...missing(own, notes.value, isHere), ...(await findUnshared(localNotes.filter(isShared)))]
-    const gone = unlisted.filter((id) => !waiting.has(id) && !waitingBefore.has(id))
-    await deleteNotes(gone)
-    if (gone.length > 0) void forgetOnDevice(gone)
-    await putNoteListItems(notes.value)
-  }
-  return [notebooks, notes]
-}
-
-/** Of a workspace that was left, only what is still shared by itself stays, and what waits for the server until it has. */
-async function dropLeftWorkspaces(): Promise<void> {
-  const known = await listKnownSpaces()
-  if (!hasLeftSome && !known.some((workspaceId) => isLeft({ id: '', workspaceId }))) return
-  const waiting = notesWithUnsentChanges()
-  const left = (await getAllNotes()).filter(isLeft)
-  const gone = (await findUnshared(left)).filter((id) => !waiting.has(id))
-  await deleteNotes(gone)
-  await deleteAllOf(
-    'notebooks',
-    (await getAllNotebooks()).filter(isLeft).map(({ id }) => id),
-  )
-  await forgetOnDevice(gone)
-  const userId = getCurrentUserId()
-  if (userId) dropMirrors(userId, (workspaceId) => isLeft({ id: '', workspaceId }))
-  hasLeftSome = left.some(({ id }) => waiting.has(id))
-  if (!hasLeftSome) await forgetListings((workspaceId) => isLeft({ id: '', workspaceId }))
-}
-
 /**
  * On a slow line several runs at once would each bring the same lists, and none in time. Whoever asks before the server
  * has been asked shares the run.
@@ -258,6 +240,23 @@ function pullInTurn(): Promise<void> {
   }
   nextPull ??= take()
   return nextPull
+}
+
+/** Ends a run by what is left. Gives the message when writes other than conflicts still wait. */
+function concludeRun(): string | null {
+  const { pending, versionConflicts } = countWork()
+  const error = pending > versionConflicts ? describePendingWrites(pending) : null
+  const hasFailed = pending > versionConflicts + loadOfflineQueue().filter(isSwitchedOff).length
+  setSyncState(hasFailed ? 'error' : 'ready', hasFailed ? error : null)
+  lacksWritesAlone = hasFailed
+  return error
+}
+
+function describePendingWrites(pending: number): string {
+  const flagged = listFailedQueueItems()
+  const paused = flagged.filter((item) => item.blocked && !item.conflict).length
+  const left = Math.max(0, pending - countVersionConflicts(flagged))
+  return paused > 0 ? t('offline.sync.paused', { count: left, paused }) : t('offline.sync.pending', { count: left })
 }
 
 /**
@@ -306,53 +305,54 @@ async function pullServerLists(): Promise<void> {
   announce(SYNC_SNAPSHOT_APPLIED_EVENT, { lastSyncAt, notesPulled: true, notebooksPulled: true, tagsPulled: true })
 }
 
-function describePendingWrites(pending: number): string {
-  const flagged = listFailedQueueItems()
-  const paused = flagged.filter((item) => item.blocked && !item.conflict).length
-  const left = Math.max(0, pending - countVersionConflicts(flagged))
-  return paused > 0 ? t('offline.sync.paused', { count: left, paused }) : t('offline.sync.pending', { count: left })
-}
-
-/** Ends a run by what is left. Gives the message when writes other than conflicts still wait. */
-function concludeRun(): string | null {
-  const { pending, versionConflicts } = countWork()
-  const error = pending > versionConflicts ? describePendingWrites(pending) : null
-  const hasFailed = pending > versionConflicts + loadOfflineQueue().filter(isSwitchedOff).length
-  setSyncState(hasFailed ? 'error' : 'ready', hasFailed ? error : null)
-  lacksWritesAlone = hasFailed
-  return error
-}
-
-/** Whole spaces follow when their time has come. Nobody waits for them. */
-export function requestOfflineWorkspaceSync(force = false): void {
-  startOfflineWorkspaceSync({ force }).catch((error) => console.error('[syncEngine] offline download failed:', error))
-}
-
-/** The first run for a user who just signed in. */
-export async function bootstrap(user: { id: string }): Promise<void> {
-  setOfflineSyncUser(user.id)
-  setCurrentUser(user.id)
-  if (navigator.onLine === false) {
-    setSyncState('ready')
-    return
+async function pullOneByOne(
+  list: <T>(path: string) => Promise<T[]>,
+  isHere: (record: Listed) => boolean,
+): Promise<[PromiseSettledResult<Notebook[]>, PromiseSettledResult<NoteListItem[]>]> {
+  const userId = getCurrentUserId()
+  const isShared = (note: LocalNote) => !note.workspaceId && !!note.userId && note.userId !== userId
+  // Notes made after this moment may be missing from the server's answer.
+  const [localNotes, waitingBefore] = [(await getAllNotes()).filter(isHere), notesWithUnsentChanges()]
+  const [notebooks, notes] = await Promise.allSettled([list<Notebook>('/notebooks'), list<NoteListItem>('/notes')])
+  if (getCurrentUserId() !== userId) throw new Error('offline')
+  if (notebooks.status === 'fulfilled') {
+    await deleteAllOf('notebooks', missing(await getAllNotebooks(), notebooks.value, isHere))
+    await putNotebooks(notebooks.value)
   }
-  setSyncState('bootstrapping')
-  try {
-    await deliverSharedNotes()
-    if (countQueuedWrites() > 0) {
-      await replayOfflineQueue(replayTransport).catch((error) =>
-        console.error('[syncEngine] flush offline queue before pull failed:', error),
-      )
-    }
-    await resolveConflicts()
-    await pullInTurn()
-    if (getCurrentUserId() !== user.id) return
-    requestOfflineWorkspaceSync()
-    concludeRun()
-  } catch (error) {
-    console.error('[syncEngine] bootstrap failed:', error)
-    if (getCurrentUserId() === user.id) setSyncState('error', messageOf(error))
+  if (notes.status === 'fulfilled') {
+    const waiting = notesWithUnsentChanges()
+    const own = localNotes.filter((note) => !isShared(note) && !isLeft(note))
+    const unlisted = [...missing(own, notes.value, isHere), ...(await findUnshared(localNotes.filter(isShared)))]
+    const gone = unlisted.filter((id) => !waiting.has(id) && !waitingBefore.has(id))
+    await deleteNotes(gone)
+    if (gone.length > 0) void forgetOnDevice(gone)
+    await putNoteListItems(notes.value)
   }
+  return [notebooks, notes]
+}
+
+function missing(local: readonly Listed[], listed: readonly Listed[], isHere: (record: Listed) => boolean): string[] {
+  const ids = new Set(listed.map(({ id }) => id))
+  return local.filter((record) => isLeft(record) || (isHere(record) && !ids.has(record.id))).map(({ id }) => id)
+}
+
+/** Of a workspace that was left, only what is still shared by itself stays, and what waits for the server until it has. */
+async function dropLeftWorkspaces(): Promise<void> {
+  const known = await listKnownSpaces()
+  if (!hasLeftSome && !known.some((workspaceId) => isLeft({ id: '', workspaceId }))) return
+  const waiting = notesWithUnsentChanges()
+  const left = (await getAllNotes()).filter(isLeft)
+  const gone = (await findUnshared(left)).filter((id) => !waiting.has(id))
+  await deleteNotes(gone)
+  await deleteAllOf(
+    'notebooks',
+    (await getAllNotebooks()).filter(isLeft).map(({ id }) => id),
+  )
+  await forgetOnDevice(gone)
+  const userId = getCurrentUserId()
+  if (userId) dropMirrors(userId, (workspaceId) => isLeft({ id: '', workspaceId }))
+  hasLeftSome = left.some(({ id }) => waiting.has(id))
+  if (!hasLeftSome) await forgetListings((workspaceId) => isLeft({ id: '', workspaceId }))
 }
 
 /** `isWished`: somebody asked for it, and waits until the notes of all kept spaces are here, too. */

@@ -10,6 +10,15 @@ import { contentFingerprint } from './snapshots'
 const wordsKey = 'sorna-title-words'
 const maxWords = 300
 
+/** `title` has been typed on `base`. */
+export function keepTypedWords(noteId: string, base: string, title: string): void {
+  const known = wordsOf(base)
+  const typed = wordsOf(title).filter((word) => !known.includes(word))
+  if (typed.length === 0) return
+  const marks = new Set([...readMarks(), ...typed.map((word) => markOf(noteId, word))])
+  writeChoice(wordsKey, JSON.stringify([...marks].slice(-maxWords)))
+}
+
 const markOf = (noteId: string, word: string) => contentFingerprint(`${noteId} ${word}`)
 
 function readMarks(): string[] {
@@ -18,15 +27,6 @@ function readMarks(): string[] {
   } catch {
     return []
   }
-}
-
-/** `title` has been typed on `base`. */
-export function keepTypedWords(noteId: string, base: string, title: string): void {
-  const known = wordsOf(base)
-  const typed = wordsOf(title).filter((word) => !known.includes(word))
-  if (typed.length === 0) return
-  const marks = new Set([...readMarks(), ...typed.map((word) => markOf(noteId, word))])
-  writeChoice(wordsKey, JSON.stringify([...marks].slice(-maxWords)))
 }
 
 export const isTypedHere = (noteId: string, word: string) => readMarks().includes(markOf(noteId, word))

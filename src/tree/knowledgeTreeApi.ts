@@ -22,39 +22,9 @@ class TreeRequestError extends Error {
   }
 }
 
-const node = (id: string, rest = '') => `/nodes/${encodeURIComponent(id)}${rest}`
 const inSpace = (workspaceId = getCurrentWorkspace()) => new URLSearchParams({ workspaceId })
 
 const sorted = (nodes: KnowledgeTreeNode[]) => ({ nodes: applyTreeSortOrder(nodes, getTreeSortMode()) })
-
-function listForWorkspace(workspaceId: string, includeDeleted = false): Promise<{ nodes: KnowledgeTreeNode[] }> {
-  const query = inSpace(workspaceId)
-  if (includeDeleted) query.set('includeDeleted', '1')
-  return listNodes(`/?${query}`)
-}
-
-async function listNodes(path: string): Promise<{ nodes: KnowledgeTreeNode[] }> {
-  const { nodes } = await knowledgeTreeRequest<{ nodes?: KnowledgeTreeNode[] }>(path)
-  // A web page with status 200 must not pass for an empty tree.
-  if (!Array.isArray(nodes)) throw new Error(t('tree.load.failed'))
-  return sorted(nodes)
-}
-
-/** Tree requests are never queued and never repeated: they work now or fail now. */
-function knowledgeTreeRequest<T>(path: string, method = 'GET', body?: object): Promise<T> {
-  const call = {
-    method,
-    headers: body && { 'Content-Type': 'application/json' },
-    cache: 'no-store' as const,
-    body: body && JSON.stringify(body),
-  }
-  return callServer(`${getBaseUrl()}/knowledge-tree${path}`, call, async (response) => {
-    // A body that is no JSON, from a proxy for example, says nothing.
-    const answer: unknown = await response.json().catch(() => ({}))
-    if (!response.ok) throw new TreeRequestError(response.status, (answer ?? {}) as Record<string, unknown>)
-    return answer as T
-  })
-}
 
 interface NewTreeNode {
   /** null for a root. */
@@ -74,10 +44,6 @@ export interface NodeMember {
   email: string | null
   avatarUrl: string | null
   rolePreset: NodeRole
-}
-
-function createForWorkspace(workspaceId: string, body: NewTreeNode): Promise<KnowledgeTreeNode> {
-  return knowledgeTreeRequest<KnowledgeTreeNode>(`/nodes?${inSpace(workspaceId)}`, 'POST', body)
 }
 
 export const knowledgeTreeApi = {
@@ -122,4 +88,39 @@ export const knowledgeTreeApi = {
     knowledgeTreeRequest<unknown>(node(id, '/password'), 'PUT', body),
   removeFolderPassword: (id: string, currentPassword: string) =>
     knowledgeTreeRequest<unknown>(node(id, '/password'), 'DELETE', { currentPassword }),
+}
+
+const node = (id: string, rest = '') => `/nodes/${encodeURIComponent(id)}${rest}`
+
+function listForWorkspace(workspaceId: string, includeDeleted = false): Promise<{ nodes: KnowledgeTreeNode[] }> {
+  const query = inSpace(workspaceId)
+  if (includeDeleted) query.set('includeDeleted', '1')
+  return listNodes(`/?${query}`)
+}
+
+async function listNodes(path: string): Promise<{ nodes: KnowledgeTreeNode[] }> {
+  const { nodes } = await knowledgeTreeRequest<{ nodes?: KnowledgeTreeNode[] }>(path)
+  // A web page with status 200 must not pass for an empty tree.
+  if (!Array.isArray(nodes)) throw new Error(t('tree.load.failed'))
+  return sorted(nodes)
+}
+
+function createForWorkspace(workspaceId: string, body: NewTreeNode): Promise<KnowledgeTreeNode> {
+  return knowledgeTreeRequest<KnowledgeTreeNode>(`/nodes?${inSpace(workspaceId)}`, 'POST', body)
+}
+
+/** Tree requests are never queued and never repeated: they work now or fail now. */
+function knowledgeTreeRequest<T>(path: string, method = 'GET', body?: object): Promise<T> {
+  const call = {
+    method,
+    headers: body && { 'Content-Type': 'application/json' },
+    cache: 'no-store' as const,
+    body: body && JSON.stringify(body),
+  }
+  return callServer(`${getBaseUrl()}/knowledge-tree${path}`, call, async (response) => {
+    // A body that is no JSON, from a proxy for example, says nothing.
+    const answer: unknown = await response.json().catch(() => ({}))
+    if (!response.ok) throw new TreeRequestError(response.status, (answer ?? {}) as Record<string, unknown>)
+    return answer as T
+  })
 }

@@ -99,8 +99,6 @@ interface Outcome {
   hasFailed?: boolean
 }
 
-const failed = (error: unknown): Outcome => ({ text: aiFailureText(error), hasFailed: true })
-
 function KnowledgeImport({ onImported }: { onImported(): void }) {
   const { t } = useTranslation()
   const [isBusy, setBusy] = useState(false)
@@ -135,6 +133,8 @@ function KnowledgeImport({ onImported }: { onImported(): void }) {
     </FileCard>
   )
 }
+
+const failed = (error: unknown): Outcome => ({ text: aiFailureText(error), hasFailed: true })
 
 function outcome(
   key: 'aiChat.importSuccess' | 'aiChat.formatSuccess',

@@ -144,19 +144,6 @@ export interface TokenUsageReport {
   byToken: { tokenId: string; name: string; count: number }[]
 }
 
-/** The session goes on under a new token. */
-async function keepingNewToken<T extends { token?: string }>(request: Promise<T>): Promise<T> {
-  const answer = await request
-  if (answer?.token) {
-    try {
-      localStorage.setItem(tokenKey, answer.token)
-    } catch {
-      // The change stands; the next request asks for a new sign-in.
-    }
-  }
-  return answer
-}
-
 export const accountRoutes = {
   getWorkspaces: () => getJson<Workspace[]>('/workspaces'),
   listAllWorkspaces: () => getJson<Workspace[]>('/workspaces/all'),
@@ -234,4 +221,17 @@ export const accountRoutes = {
     revoke: (id: string) => sendJson<Done>('DELETE', route`/tokens/${id}`),
     usage: (days = 7) => getJson<TokenUsageReport>(withQuery('/tokens/usage', { days: always(days) })),
   },
+}
+
+/** The session goes on under a new token. */
+async function keepingNewToken<T extends { token?: string }>(request: Promise<T>): Promise<T> {
+  const answer = await request
+  if (answer?.token) {
+    try {
+      localStorage.setItem(tokenKey, answer.token)
+    } catch {
+      // The change stands; the next request asks for a new sign-in.
+    }
+  }
+  return answer
 }

@@ -200,26 +200,6 @@ export interface AttachmentHealthReport {
   orphans: { reclaimableBytes: number }
 }
 
-const importFailed = (status: number) => t('api.failed.import', { status })
-
-const databaseName = () => `sorna-note-${new Date().toISOString().replace(/[:.]/g, '-').slice(0, 19)}.data`
-
-/** With the password's token, which a plain link could not carry. */
-async function downloadPrivately(
-  path: string,
-  fallback: string,
-  sudoToken: string,
-): Promise<{ filename: string; size: number }> {
-  const headers = { 'X-Sudo-Token': sudoToken }
-  const { file, filename } = await callServer(getBaseUrl() + path, { headers }, async (response) => {
-    if (!response.ok) throw await failedAnswer(response, (status) => t('api.failed.export', { status }))
-    const filename = packageFilename(response.headers.get('content-disposition'), fallback)
-    return { file: await response.blob(), filename }
-  })
-  await saveHeldFile(file, filename)
-  return { filename, size: file.size }
-}
-
 /** A `sudoToken` comes from `withSudo`. */
 export const adminRoutes = {
   dataFile: {
@@ -370,4 +350,24 @@ export const adminRoutes = {
         sudoToken,
       ),
   },
+}
+
+const importFailed = (status: number) => t('api.failed.import', { status })
+
+const databaseName = () => `sorna-note-${new Date().toISOString().replace(/[:.]/g, '-').slice(0, 19)}.data`
+
+/** With the password's token, which a plain link could not carry. */
+async function downloadPrivately(
+  path: string,
+  fallback: string,
+  sudoToken: string,
+): Promise<{ filename: string; size: number }> {
+  const headers = { 'X-Sudo-Token': sudoToken }
+  const { file, filename } = await callServer(getBaseUrl() + path, { headers }, async (response) => {
+    if (!response.ok) throw await failedAnswer(response, (status) => t('api.failed.export', { status }))
+    const filename = packageFilename(response.headers.get('content-disposition'), fallback)
+    return { file: await response.blob(), filename }
+  })
+  await saveHeldFile(file, filename)
+  return { filename, size: file.size }
 }

@@ -83,17 +83,6 @@ export interface BatchCounts {
   reason?: string
 }
 
-/** These members speak for themselves, whatever the server's error says. */
-async function withOwnMessage<T>(key: TextKey, path: string, options?: Omit<DirectJsonOptions, 'failure'>): Promise<T> {
-  try {
-    return await directJson<T>(path, { ...options, failure: () => t(key) })
-  } catch (error) {
-    throw error instanceof ApiError ? new ApiError(t(key), error) : error
-  }
-}
-
-const requestFailed = (status: number) => t('api.failed.request', { status })
-
 export const aiRoutes = {
   aiChat,
   aiAsk,
@@ -195,3 +184,14 @@ export const aiRoutes = {
       ),
     ),
 }
+
+/** These members speak for themselves, whatever the server's error says. */
+async function withOwnMessage<T>(key: TextKey, path: string, options?: Omit<DirectJsonOptions, 'failure'>): Promise<T> {
+  try {
+    return await directJson<T>(path, { ...options, failure: () => t(key) })
+  } catch (error) {
+    throw error instanceof ApiError ? new ApiError(t(key), error) : error
+  }
+}
+
+const requestFailed = (status: number) => t('api.failed.request', { status })

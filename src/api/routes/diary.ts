@@ -57,22 +57,6 @@ export interface DiaryStats {
   todayCount: number
 }
 
-function diaryQuery({ mediaType, mood, q, from, to }: DiaryFilters) {
-  return {
-    mediaType: mediaType === 'all' ? undefined : mediaType,
-    mood,
-    q,
-    from,
-    to,
-  }
-}
-
-/** Learns the addresses that came along. */
-function withMedia<T extends WithAddresses>(answer: T): T {
-  registerSignedAttachmentUrls(answer.accessUrls)
-  return answer
-}
-
 export const diaryRoutes = {
   postDiary: async (moment: DiaryPostBody, workspaceId = getCurrentWorkspace()) =>
     withMedia(await sendJson<DiaryPost>('POST', withQuery('/diary', workspaceQuery(workspaceId)), moment)),
@@ -111,4 +95,20 @@ export const diaryRoutes = {
     remove: (id: string) => sendJson<Done>('DELETE', route`/diary/attachments/${id}`),
     urlFor: (id: string) => getBaseUrl() + route`/diary/attachments/${id}`,
   },
+}
+
+function diaryQuery({ mediaType, mood, q, from, to }: DiaryFilters) {
+  return {
+    mediaType: mediaType === 'all' ? undefined : mediaType,
+    mood,
+    q,
+    from,
+    to,
+  }
+}
+
+/** Learns the addresses that came along. */
+function withMedia<T extends WithAddresses>(answer: T): T {
+  registerSignedAttachmentUrls(answer.accessUrls)
+  return answer
 }

@@ -92,21 +92,6 @@ export interface FileListPage {
   accessUrls?: AccessUrls
 }
 
-/** Pictures and links of the answer load at once. */
-async function registered<T extends { accessUrls?: AccessUrls }>(request: Promise<T>): Promise<T> {
-  const answer = await request
-  registerAccessUrls(answer)
-  return answer
-}
-
-async function readKeptFile(id: string): Promise<FileDetails> {
-  const kept = await apiServices().getOfflineAttachment?.(id)
-  if (!kept) throw new Error(t('offline.store.fileMissing'))
-  const { noteId, filename, mimeType, size } = kept
-  const category = mimeType.startsWith('image/') ? 'image' : 'file'
-  return { id, noteId, filename, mimeType, size, category, url: `/api/attachments/${id}`, createdAt: '' }
-}
-
 export const fileRoutes = {
   attachments: {
     upload: (noteId: string, file: File) =>
@@ -182,4 +167,19 @@ export const fileRoutes = {
     rename: (id: string, name: string) => sendJson<Done>('PATCH', route`/attachment-folders/${id}`, { name }),
     remove: (id: string) => sendJson<Done>('DELETE', route`/attachment-folders/${id}`),
   },
+}
+
+/** Pictures and links of the answer load at once. */
+async function registered<T extends { accessUrls?: AccessUrls }>(request: Promise<T>): Promise<T> {
+  const answer = await request
+  registerAccessUrls(answer)
+  return answer
+}
+
+async function readKeptFile(id: string): Promise<FileDetails> {
+  const kept = await apiServices().getOfflineAttachment?.(id)
+  if (!kept) throw new Error(t('offline.store.fileMissing'))
+  const { noteId, filename, mimeType, size } = kept
+  const category = mimeType.startsWith('image/') ? 'image' : 'file'
+  return { id, noteId, filename, mimeType, size, category, url: `/api/attachments/${id}`, createdAt: '' }
 }

@@ -101,14 +101,6 @@ export interface NewCalendarExportTarget
   forcePathStyle: boolean
 }
 
-function habitsQuery(includeArchived: boolean, checkinDate?: string) {
-  return {
-    ...workspaceQuery(),
-    includeArchived: includeArchived ? '1' : undefined,
-    checkinDate,
-  }
-}
-
 export const habitRoutes = {
   getHabits: (includeArchived = false, checkinDate?: string) =>
     getJson<Habit[]>(withQuery('/habits', habitsQuery(includeArchived, checkinDate))),
@@ -157,4 +149,12 @@ export const habitRoutes = {
     exportNow: (id: string) =>
       sendJson<Done & { error?: string }>('POST', route`/task-calendar/export-targets/${id}/export-now`),
   },
+}
+
+function habitsQuery(includeArchived: boolean, checkinDate?: string) {
+  return {
+    ...workspaceQuery(),
+    includeArchived: includeArchived ? '1' : undefined,
+    checkinDate,
+  }
 }

@@ -46,12 +46,6 @@ export interface JournalArchiveMonth {
   journals: JournalListItem[]
 }
 
-/** The knowledge tree shows journals too and reloads on this. */
-function announceJournal(reason: string, workspaceId?: string): void {
-  if (typeof window === 'undefined') return
-  announce('sorna:knowledge-tree-changed', { reason, ...(workspaceId && { workspaceId }) })
-}
-
 export const journalRoutes = {
   journals: {
     getOrCreateToday: async (localDate: string) => {
@@ -84,4 +78,10 @@ export const journalRoutes = {
       ),
     getArchive: () => getJson<{ archive: JournalArchiveMonth[] }>('/journals/archive'),
   },
+}
+
+/** The knowledge tree shows journals too and reloads on this. */
+function announceJournal(reason: string, workspaceId?: string): void {
+  if (typeof window === 'undefined') return
+  announce('sorna:knowledge-tree-changed', { reason, ...(workspaceId && { workspaceId }) })
 }

@@ -31,6 +31,15 @@ export interface NoteTransferResult {
   movedSourceNoteCount: number
 }
 
+export const noteTransferRoutes = {
+  noteTransfers: {
+    /** What a transfer would bring along, and what stands in its way. */
+    preview: (request: NoteTransferRequest) => send<NoteTransferPreview>('/note-transfers/preview', request),
+    /** As long as its files take. */
+    execute: (request: NoteTransferRequest) => send<NoteTransferResult>('/note-transfers', request),
+  },
+}
+
 function send<T>(path: string, body: NoteTransferRequest): Promise<T> {
   return directJson<T>(path, {
     method: 'POST',
@@ -39,13 +48,4 @@ function send<T>(path: string, body: NoteTransferRequest): Promise<T> {
     credentials: 'include',
     failure: (status) => `HTTP ${status}`,
   })
-}
-
-export const noteTransferRoutes = {
-  noteTransfers: {
-    /** What a transfer would bring along, and what stands in its way. */
-    preview: (request: NoteTransferRequest) => send<NoteTransferPreview>('/note-transfers/preview', request),
-    /** As long as its files take. */
-    execute: (request: NoteTransferRequest) => send<NoteTransferResult>('/note-transfers', request),
-  },
 }

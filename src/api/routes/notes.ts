@@ -76,20 +76,6 @@ export interface SubdocumentCommit extends Pick<Note, 'version' | 'content' | 'c
   structureVersion: number
 }
 
-/** The local answer knows the newest-first order only; date ranges and other orders wait for the server. */
-function pickLocalNotes(notes: readonly LocalNote[], query: NoteQuery, workspaceId: string): NoteListItem[] {
-  return notes
-    .filter(
-      (note) =>
-        (note.workspaceId || personalWorkspace) === workspaceId &&
-        (!query.notebookId || note.notebookId === query.notebookId) &&
-        (query.isFavorite !== '1' || !!note.isFavorite) &&
-        !!note.isTrashed === (query.isTrashed === '1'),
-    )
-    .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0))
-    .map(({ content, __detailCached, __earlier, ...note }) => note)
-}
-
 export const noteRoutes = {
   getNotes: (query: NoteQuery = {}) => {
     const workspaceId = query.workspaceId || getCurrentWorkspace()
@@ -148,4 +134,18 @@ export const noteRoutes = {
       updateBase64,
       generation,
     }),
+}
+
+/** The local answer knows the newest-first order only; date ranges and other orders wait for the server. */
+function pickLocalNotes(notes: readonly LocalNote[], query: NoteQuery, workspaceId: string): NoteListItem[] {
+  return notes
+    .filter(
+      (note) =>
+        (note.workspaceId || personalWorkspace) === workspaceId &&
+        (!query.notebookId || note.notebookId === query.notebookId) &&
+        (query.isFavorite !== '1' || !!note.isFavorite) &&
+        !!note.isTrashed === (query.isTrashed === '1'),
+    )
+    .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0))
+    .map(({ content, __detailCached, __earlier, ...note }) => note)
 }

@@ -125,16 +125,6 @@ export interface PackageReport {
   conflicts?: PackageConflictEntry[]
 }
 
-const httpFailure = (status: number) => `HTTP ${status}`
-
-function importModeFor({
-  strategy,
-  targetNotebookId,
-}: Pick<PackageImportOptions, 'strategy' | 'targetNotebookId'>): PackageImportMode {
-  if (strategy === 'sync' || strategy === 'merge') return strategy
-  return targetNotebookId ? 'into-target' : 'new-root'
-}
-
 export const packageImportRoutes = {
   packageImports: {
     /** Sends the package, for a plan or for good. Takes as long as it takes. */
@@ -184,6 +174,16 @@ export const packageImportRoutes = {
         })
       }),
   },
+}
+
+const httpFailure = (status: number) => `HTTP ${status}`
+
+function importModeFor({
+  strategy,
+  targetNotebookId,
+}: Pick<PackageImportOptions, 'strategy' | 'targetNotebookId'>): PackageImportMode {
+  if (strategy === 'sync' || strategy === 'merge') return strategy
+  return targetNotebookId ? 'into-target' : 'new-root'
 }
 
 const wordsOf = ({ errors, error }: PackageImportPreview) => (errors?.length ? errors.join('；') : error)

@@ -124,14 +124,23 @@ export interface PublicNote extends PublicTreeNote {
   accessUrls?: Record<string, string>
 }
 
-interface Sent extends Pick<ServerCall, 'method' | 'token' | 'credentials'> {
-  body?: object
-  failure(status: number): string
+export const notebookPermissionApi = {
+  getSummary: (notebookId: string) =>
+    notebookPermissionRequest<NotebookPermissionSummary>(route`/notebooks/${notebookId}/permission-summary`),
+  transferOwnership: (notebookId: string, targetUserId: string) =>
+    notebookPermissionRequest<OwnershipTransferResult>(route`/notebooks/${notebookId}/transfer-owner`, 'POST', {
+      targetUserId,
+    }),
 }
 
 /** The signed-in user asks, and cookies go along. */
 function notebookPermissionRequest<T>(path: string, method = 'GET', body?: object): Promise<T> {
   return request<T>(path, { method, body, credentials: 'include', failure: (status) => `HTTP ${status}` })
+}
+
+interface Sent extends Pick<ServerCall, 'method' | 'token' | 'credentials'> {
+  body?: object
+  failure(status: number): string
 }
 
 async function request<T>(path: string, { body, failure, ...call }: Sent): Promise<T> {
@@ -145,29 +154,6 @@ async function request<T>(path: string, { body, failure, ...call }: Sent): Promi
 }
 
 const failure = (status: number) => t('app.requestFailed', { status })
-
-const asUser = <T>(path: string, method = 'GET', body?: object) => request<T>(path, { method, body, failure })
-
-/** Nobody's rights but those that the page got for the notebook's secret. */
-function asGuest<T>(path: string, accessToken?: string, method = 'GET', body?: object): Promise<T> {
-  return request<T>(path, { method, body, token: accessToken || null, failure })
-}
-
-export const notebookPermissionApi = {
-  getSummary: (notebookId: string) =>
-    notebookPermissionRequest<NotebookPermissionSummary>(route`/notebooks/${notebookId}/permission-summary`),
-  transferOwnership: (notebookId: string, targetUserId: string) =>
-    notebookPermissionRequest<OwnershipTransferResult>(route`/notebooks/${notebookId}/transfer-owner`, 'POST', {
-      targetUserId,
-    }),
-}
-
-function toPublicContentFormat<T extends PublicTreeNote>(note: T): T {
-  return note.contentFormat === 'markdown' ? { ...note, contentFormat: 'md' } : note
-}
-
-const publicPath = (token: string) => route`/shared/notebook-public/${token}`
-const commentsPath = (token: string, noteId: string) => publicPath(token) + route`/notes/${noteId}/comments`
 
 export const publicationApi = {
   getPublication: (notebookId: string) =>
@@ -217,3 +203,18 @@ export const publicationApi = {
   joinPublication: (token: string, accessToken?: string) =>
     asUser<Done>(`${publicPath(token)}/join`, 'POST', { accessToken: accessToken ?? '' }),
 }
+
+const asUser = <T>(path: string, method = 'GET', body?: object) => request<T>(path, { method, body, failure })
+
+/** Nobody's rights but those that the page got for the notebook's secret. */
+function asGuest<T>(path: string, accessToken?: string, method = 'GET', body?: object): Promise<T> {
+  return request<T>(path, { method, body, token: accessToken || null, failure })
+}
+
+function toPublicContentFormat<T extends PublicTreeNote>(note: T): T {
+  return note.contentFormat === 'markdown' ? { ...note, contentFormat: 'md' } : note
+}
+
+const commentsPath = (token: string, noteId: string) => publicPath(token) + route`/notes/${noteId}/comments`
+
+const publicPath = (token: string) => route`/shared/notebook-public/${token}`

@@ -190,8 +190,6 @@ export interface SharedNoteSaveResult {
   contentFormat?: ContentFormat
 }
 
-const failure = (status: number) => t('api.failed.request', { status })
-
 export const sharingRoutes = {
   getSharedNotebooks: () => getJson<Notebook[]>('/notebooks/shared-with-me'),
   getNotebookMembers: (id: string) => getJson<NotebookMember[]>(route`/notebooks/${id}/members`),
@@ -292,3 +290,5 @@ export const sharingRoutes = {
     return normalizeSharedCommentName(added)
   },
 }
+
+const failure = (status: number) => t('api.failed.request', { status })

@@ -174,65 +174,6 @@ export function packageFilename(disposition: string | null, otherwise = 'sorna-p
   }
 }
 
-interface DownloadedPackage {
-  blob: Blob
-  filename: string
-  /** Files that the server has lost: how many, and the first by name. */
-  missing?: { failed: number; failures: { src: string; noteTitle?: string }[] }
-}
-
-/** As long as it takes: packing a large space is no reason to give up. */
-function fetchPackage(path: string, name?: string): Promise<DownloadedPackage> {
-  const call = { headers: folderUnlockHeaders(), credentials: 'include' as const }
-  return callServer(getBaseUrl() + path, call, async (response) => {
-    if (!response.ok) {
-      const error = await failedAnswer(response, httpFailure)
-      // The tab's unlocks are worth nothing then: people are asked for the folder passwords again.
-      if (codeOf(error) === 'FOLDER_UNLOCK_REQUIRED') lockAllFolders()
-      throw error
-    }
-    const filename = packageFilename(response.headers.get('content-disposition'), name)
-    const missing = response.headers.get('x-missing-files')
-    return {
-      blob: await response.blob(),
-      filename,
-      ...(missing && { missing: JSON.parse(decodeURIComponent(missing)) }),
-    }
-  })
-}
-
-/** A long list arrives one record a line, so that reading it never holds the page up for long. */
-async function readRows(response: Response): Promise<ExportedNote[]> {
-  const rows: ExportedNote[] = []
-  let isWhole = false
-  function take(line: string): void {
-    const record = line.replace(/,\s*$/, '').trim()
-    if (record) isWhole = record.endsWith(']')
-    if (record.startsWith('{')) rows.push(JSON.parse(record))
-    else if (record.length > 2) rows.push(...JSON.parse(record))
-  }
-  if (!response.body) return response.json()
-  let line: string[] = []
-  const reader = response.body.pipeThrough(new TextDecoderStream()).getReader()
-  for (let piece = await reader.read(); !piece.done; piece = await reader.read()) {
-    const [end = '', ...lines] = piece.value.split('\n')
-    line.push(end)
-    for (const next of lines) {
-      take(line.join(''))
-      line = [next]
-    }
-  }
-  take(line.join(''))
-  // A proxy may end a broken answer as if it were complete.
-  if (!isWhole) throw new TypeError(t('api.noNetwork'))
-  return rows
-}
-
-async function importMemos(path: string, notes: readonly object[], notebookId?: string): Promise<ServiceImportAnswer> {
-  const target = withQuery(path, workspaceQuery())
-  return finishLongWork(await sendJson<ServiceImportAnswer | { job: LongJob }>('POST', target, { notes, notebookId }))
-}
-
 export const transferRoutes = {
   /** All notes of a space, or of one folder and those below it; as long as it takes. */
   getExportNotes: (workspaceId?: string, notebookId?: string): Promise<ExportedNotes> => {
@@ -421,4 +362,63 @@ export const transferRoutes = {
         sourcePathHashes,
       }),
   },
+}
+
+interface DownloadedPackage {
+  blob: Blob
+  filename: string
+  /** Files that the server has lost: how many, and the first by name. */
+  missing?: { failed: number; failures: { src: string; noteTitle?: string }[] }
+}
+
+/** As long as it takes: packing a large space is no reason to give up. */
+function fetchPackage(path: string, name?: string): Promise<DownloadedPackage> {
+  const call = { headers: folderUnlockHeaders(), credentials: 'include' as const }
+  return callServer(getBaseUrl() + path, call, async (response) => {
+    if (!response.ok) {
+      const error = await failedAnswer(response, httpFailure)
+      // The tab's unlocks are worth nothing then: people are asked for the folder passwords again.
+      if (codeOf(error) === 'FOLDER_UNLOCK_REQUIRED') lockAllFolders()
+      throw error
+    }
+    const filename = packageFilename(response.headers.get('content-disposition'), name)
+    const missing = response.headers.get('x-missing-files')
+    return {
+      blob: await response.blob(),
+      filename,
+      ...(missing && { missing: JSON.parse(decodeURIComponent(missing)) }),
+    }
+  })
+}
+
+/** A long list arrives one record a line, so that reading it never holds the page up for long. */
+async function readRows(response: Response): Promise<ExportedNote[]> {
+  const rows: ExportedNote[] = []
+  let isWhole = false
+  function take(line: string): void {
+    const record = line.replace(/,\s*$/, '').trim()
+    if (record) isWhole = record.endsWith(']')
+    if (record.startsWith('{')) rows.push(JSON.parse(record))
+    else if (record.length > 2) rows.push(...JSON.parse(record))
+  }
+  if (!response.body) return response.json()
+  let line: string[] = []
+  const reader = response.body.pipeThrough(new TextDecoderStream()).getReader()
+  for (let piece = await reader.read(); !piece.done; piece = await reader.read()) {
+    const [end = '', ...lines] = piece.value.split('\n')
+    line.push(end)
+    for (const next of lines) {
+      take(line.join(''))
+      line = [next]
+    }
+  }
+  take(line.join(''))
+  // A proxy may end a broken answer as if it were complete.
+  if (!isWhole) throw new TypeError(t('api.noNetwork'))
+  return rows
+}
+
+async function importMemos(path: string, notes: readonly object[], notebookId?: string): Promise<ServiceImportAnswer> {
+  const target = withQuery(path, workspaceQuery())
+  return finishLongWork(await sendJson<ServiceImportAnswer | { job: LongJob }>('POST', target, { notes, notebookId }))
 }

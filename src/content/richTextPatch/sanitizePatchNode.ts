@@ -54,6 +54,11 @@ const formula =
   (value) =>
     typeof value === 'string' && value.length <= most && !value.includes('\0')
 
+const line =
+  (most: number): Rule =>
+  (value) =>
+    typeof value === 'string' && value.length <= most && !hasControls(value)
+
 function hasControls(text: string, isLineBreakAllowed = false): boolean {
   for (let at = 0; at < text.length; at += 1) {
     const code = text.charCodeAt(at)
@@ -61,11 +66,6 @@ function hasControls(text: string, isLineBreakAllowed = false): boolean {
   }
   return false
 }
-
-const line =
-  (most: number): Rule =>
-  (value) =>
-    typeof value === 'string' && value.length <= most && !hasControls(value)
 
 const lineHeight: Rule = (value) => matching(/^\d(?:\.\d{1,2})?$/)(value) && Number(value) >= 1 && Number(value) <= 3
 const alignment = maybe(oneOf('left', 'center', 'right'))
@@ -187,8 +187,6 @@ function isSafeKey(key: string): boolean {
   return key.length >= 1 && key.length <= 64 && !['__proto__', 'prototype', 'constructor'].includes(key)
 }
 
-const hasOnly = (record: Attributes, ...keys: string[]) => Object.keys(record).every((key) => keys.includes(key))
-
 function passes(attrs: unknown, rules: Rules): attrs is Attributes {
   return (
     isRecord(attrs) &&
@@ -196,6 +194,8 @@ function passes(attrs: unknown, rules: Rules): attrs is Attributes {
     Object.entries(rules).every(([name, rule]) => rule(attrs[name]))
   )
 }
+
+const hasOnly = (record: Attributes, ...keys: string[]) => Object.keys(record).every((key) => keys.includes(key))
 
 function rulesOf(table: Readonly<Record<string, Rules>>, type: unknown): Readonly<Record<string, Rule>> | undefined {
   return typeof type === 'string' && Object.hasOwn(table, type) ? table[type] : undefined

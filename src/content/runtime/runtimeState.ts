@@ -98,8 +98,6 @@ function markPage(): void {
 // Long tasks: two within five seconds raise a normal note, three more raise it again. Only those count that come with
 // somebody's typing: the page's start, or a busy computer, says nothing about the note.
 
-const isFromEditing = ({ startTime }: { startTime: number }) => startTime - lastEdit <= editMemory
-
 export function noteLongTasks(durations: readonly number[], now: number): void {
   if (isFarBelowLimits(state.get().decision.profile)) return
   const long = durations.filter((duration) => duration >= longTask)
@@ -133,3 +131,5 @@ export function startEditorRuntime(): void {
     // The browser doesn't report long tasks; notes then keep the mode that their size gave them.
   }
 }
+
+const isFromEditing = ({ startTime }: { startTime: number }) => startTime - lastEdit <= editMemory

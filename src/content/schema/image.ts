@@ -36,18 +36,6 @@ export function parseImageFlipX(element: Element): boolean {
   return /scaleX\(\s*-1\s*\)/i.test(inlineTransform(element))
 }
 
-function sizeAttribute(name: 'width' | 'height') {
-  return {
-    default: null,
-    parseHTML(element: HTMLElement) {
-      const size = Number.parseInt(element.getAttribute(name) ?? '', 10)
-      return size > 0 ? size : null
-    },
-    renderHTML: (attributes: Record<string, unknown>) =>
-      attributes[name] == null ? {} : { [name]: String(attributes[name]) },
-  }
-}
-
 /** Without settings a block; the visible editor configures it as inline. */
 export const image = Image.extend({
   addAttributes() {
@@ -75,3 +63,15 @@ export const image = Image.extend({
     }
   },
 }).configure({ allowBase64: true })
+
+function sizeAttribute(name: 'width' | 'height') {
+  return {
+    default: null,
+    parseHTML(element: HTMLElement) {
+      const size = Number.parseInt(element.getAttribute(name) ?? '', 10)
+      return size > 0 ? size : null
+    },
+    renderHTML: (attributes: Record<string, unknown>) =>
+      attributes[name] == null ? {} : { [name]: String(attributes[name]) },
+  }
+}

@@ -61,15 +61,6 @@ export function sanitizeColgroupValue(value: unknown, depth = 0): ColgroupValue 
   return entries.length > 0 ? Object.fromEntries(entries) : null
 }
 
-function readCellAlign(element: Element): TableAlign | null {
-  const style = /(?:^|;)\s*text-align\s*:([^;]*)/i.exec(element.getAttribute('style') ?? '')?.[1]
-  return (
-    normalizeTableAlign(element.getAttribute(CELL_ALIGN_ATTRIBUTE)) ??
-    normalizeTableAlign(element.getAttribute('align')) ??
-    normalizeTableAlign(style)
-  )
-}
-
 function parseJson(text: string | null): unknown {
   if (!text?.trim()) return null
   try {
@@ -116,6 +107,15 @@ export const tableFidelity = Extension.create({
     ]
   },
 })
+
+function readCellAlign(element: Element): TableAlign | null {
+  const style = /(?:^|;)\s*text-align\s*:([^;]*)/i.exec(element.getAttribute('style') ?? '')?.[1]
+  return (
+    normalizeTableAlign(element.getAttribute(CELL_ALIGN_ATTRIBUTE)) ??
+    normalizeTableAlign(element.getAttribute('align')) ??
+    normalizeTableAlign(style)
+  )
+}
 
 function jsonAttribute(name: string, value: unknown): Record<string, string> {
   return value === null ? {} : { [name]: JSON.stringify(value) }

@@ -114,20 +114,6 @@ function startTag(tag: string, attrs: Record<string, string>): string {
   return `<${[tag, ...written].join(' ')}>`
 }
 
-function readFileAttributes(element: HTMLElement): Partial<VideoAttributes> {
-  return {
-    attachmentId: element.getAttribute('data-attachment-id') ?? '',
-    filename: element.getAttribute('data-filename') ?? '',
-    mimeType: element.getAttribute('data-mime-type') ?? '',
-    size: Number(element.getAttribute('data-size')) || 0,
-  }
-}
-
-function readFile(element: HTMLElement): Partial<VideoAttributes> | false {
-  const src = element.getAttribute('src')
-  return src ? { src, originalUrl: src, platform: 'file', kind: 'file' } : false
-}
-
 /** Its attributes are read and written by the rules below, so none of them appears on the element by itself. */
 const attribute = (value: string | number) => ({ default: value, parseHTML: () => null, rendered: false })
 
@@ -203,3 +189,17 @@ export const video = Node.create({
     return ['div', mergeAttributes(HTMLAttributes, wrapper), text ? [tag, playerAttrs, text] : [tag, playerAttrs]]
   },
 })
+
+function readFileAttributes(element: HTMLElement): Partial<VideoAttributes> {
+  return {
+    attachmentId: element.getAttribute('data-attachment-id') ?? '',
+    filename: element.getAttribute('data-filename') ?? '',
+    mimeType: element.getAttribute('data-mime-type') ?? '',
+    size: Number(element.getAttribute('data-size')) || 0,
+  }
+}
+
+function readFile(element: HTMLElement): Partial<VideoAttributes> | false {
+  const src = element.getAttribute('src')
+  return src ? { src, originalUrl: src, platform: 'file', kind: 'file' } : false
+}

@@ -14,6 +14,13 @@ import '../texts'
 
 const changes = new Map<string, MomentChange>()
 
+export function changeOf(post: DiaryPost, workspaceId: string): MomentChange {
+  const key = changeKey(post.id)
+  const known = changes.get(key) ?? new MomentChange(post, workspaceId)
+  changes.set(key, known)
+  return known
+}
+
 /** The change of an old moment comes back with its card. */
 class MomentChange extends UnsentMoment {
   private readonly before: string
@@ -69,13 +76,6 @@ class MomentChange extends UnsentMoment {
     this.shelf.drop(this.id)
     for (const { previewUrl } of this.get().items) releasePreview(previewUrl)
   }
-}
-
-export function changeOf(post: DiaryPost, workspaceId: string): MomentChange {
-  const key = changeKey(post.id)
-  const known = changes.get(key) ?? new MomentChange(post, workspaceId)
-  changes.set(key, known)
-  return known
 }
 
 const changeKey = (id: string) => `${getOfflineScope()}:${id}`

@@ -22,12 +22,6 @@ export function clampIndent(value: unknown): number {
   return Number.isFinite(level) ? clamp(level, 0, maxIndent) : 0
 }
 
-const isIndentable = (node: Node | null | undefined) => !!(node && indentable.includes(node.type.name))
-
-const isList = (node: Node | null | undefined) => /^(?:bullet|ordered|task)List$/.test(node?.type.name ?? '')
-
-const isListItem = (node: Node | null | undefined) => /^(?:list|task)Item$/.test(node?.type.name ?? '')
-
 export const indent = Extension.create({
   name: 'indent',
 
@@ -81,6 +75,8 @@ function changeIndentOf(state: EditorState, tr: Transaction, delta: number): boo
   return hasChanged
 }
 
+const isIndentable = (node: Node | null | undefined) => !!(node && indentable.includes(node.type.name))
+
 function findTargets({ selection, doc }: EditorState): number[] {
   const codeBlock = findCodeBlock(selection)
   if (codeBlock !== null) return [codeBlock]
@@ -133,6 +129,10 @@ function moveIntoListAbove(tr: Transaction, position: number, block: Node): bool
   restoreSelection(tr, selection, position, position - 2, block)
   return true
 }
+
+const isList = (node: Node | null | undefined) => /^(?:bullet|ordered|task)List$/.test(node?.type.name ?? '')
+
+const isListItem = (node: Node | null | undefined) => /^(?:list|task)Item$/.test(node?.type.name ?? '')
 
 function liftOutOfList(tr: Transaction, position: number, block: Node): boolean {
   const inside = tr.doc.resolve(position + 1)

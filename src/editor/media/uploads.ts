@@ -28,9 +28,6 @@ export type FollowFile = (file: File, state: 'waiting' | 'uploading' | 'done' | 
 
 const pictureType = /\.(png|jpe?g|gif|webp|bmp|hei[cf]|avif|svg)$/i
 
-/** Its message is for the writer. */
-class PictureUploadError extends Error {}
-
 type MediaUploadLifecycleEvent = SornaEvents['sorna:media-upload-lifecycle']
 
 /** The picture's address. Rejects with what the writer is told. */
@@ -46,6 +43,9 @@ export async function uploadEditorImage(file: File, filename: string, noteId: st
   publishMediaUploadLifecycle({ ...upload, phase: 'success', result })
   return result.url
 }
+
+/** Its message is for the writer. */
+class PictureUploadError extends Error {}
 
 function publishMediaUploadLifecycle(event: MediaUploadLifecycleEvent): void {
   announce('sorna:media-upload-lifecycle', event)

@@ -42,9 +42,6 @@ const nothingSearched: SearchReplaceState = {
 
 export const readSearch = (state: EditorState) => searchReplaceKey.getState(state) ?? nothingSearched
 
-/** Long notes mark the active match alone. */
-const marksAll = () => getEditorRuntimeDecision().capabilities.realtimeDecorations
-
 export function createSearchReplaceExtension() {
   return Extension.create({
     name: 'searchReplace',
@@ -89,8 +86,6 @@ function follow(transaction: Transaction, state: SearchReplaceState, before: Edi
 }
 
 const clampIndex = (index: number, count: number) => clamp(index, -1, count - 1)
-/** As after a search: with matches, one is active. */
-const activeAfterSearch = (index: number, count: number) => Math.min(Math.max(0, index), count - 1)
 
 /** Searches the whole document. */
 function computeSearchState(document: Node, state: SearchReplaceState): SearchReplaceState {
@@ -98,6 +93,9 @@ function computeSearchState(document: Node, state: SearchReplaceState): SearchRe
   const matches = expression ? findSearchMatches(document, expression) : []
   return redecorate(document, { ...state, matches, activeIndex: activeAfterSearch(state.activeIndex, matches.length) })
 }
+
+/** As after a search: with matches, one is active. */
+const activeAfterSearch = (index: number, count: number) => Math.min(Math.max(0, index), count - 1)
 
 /** Searches again in the blocks that changed; the other matches stay, or move along. */
 function searchChanges({ doc, mapping }: Transaction, state: SearchReplaceState, before: Node): SearchReplaceState {
@@ -121,14 +119,14 @@ function searchChanges({ doc, mapping }: Transaction, state: SearchReplaceState,
   return { ...state, matches, activeIndex, decorations: remark(doc, decorations, moved, matches[activeIndex]) }
 }
 
+/** Long notes mark the active match alone. */
+const marksAll = () => getEditorRuntimeDecision().capabilities.realtimeDecorations
+
 const shifted = ({ from, to }: SearchMatch, by: number): SearchMatch => ({ from: from + by, to: to + by })
 
 // ---- marks ----
 
 const mark = ({ from, to }: SearchMatch) => Decoration.inline(from, to, { class: 'search-match' })
-function markActive({ from, to }: SearchMatch): Decoration {
-  return Decoration.inline(from, to, { class: 'search-match search-match-active' })
-}
 
 function redecorate(document: Node, state: SearchReplaceState): SearchReplaceState {
   return {
@@ -147,6 +145,10 @@ function buildSearchDecorations(
     document,
     matches.map((match) => (match === active ? markActive(match) : mark(match))),
   )
+}
+
+function markActive({ from, to }: SearchMatch): Decoration {
+  return Decoration.inline(from, to, { class: 'search-match search-match-active' })
 }
 
 function moveActive(document: Node, state: SearchReplaceState, activeIndex: number): DecorationSet {

@@ -96,14 +96,14 @@ export const imageActions: readonly ImageAction[] = [
   },
 ]
 
+export const imageSizes: readonly ImageSize[] = [
+  ...([25, 50, 75, 100] as const).map(share),
+  { label: 'tiptap.imageSizeOriginal', run: (session) => resizeSelectedImage(session) },
+]
+
 function share(percent: 25 | 50 | 75 | 100): ImageSize {
   return {
     label: `tiptap.imageSize${percent}`,
     run: (session) => resizeSelectedImage(session, percent / 100),
   }
 }
-
-export const imageSizes: readonly ImageSize[] = [
-  ...([25, 50, 75, 100] as const).map(share),
-  { label: 'tiptap.imageSizeOriginal', run: (session) => resizeSelectedImage(session) },
-]

@@ -51,8 +51,6 @@ export function cutNote({ id, content }: Pick<Note, 'id' | 'content'>): Section[
   return sections.map((section) => ({ id: section.id, content: section.content }))
 }
 
-const textOf = (content: string) => analyzeTiptapDoc(JSON.parse(content)).plainText
-
 function readDocument(noteId: string, content: string): RichTextDocument | null {
   try {
     const document = JSON.parse(content)
@@ -62,8 +60,6 @@ function readDocument(noteId: string, content: string): RichTextDocument | null 
     return null
   }
 }
-
-const blocksOf = ({ content }: Section) => (JSON.parse(content) as RichTextDocument).content ?? []
 
 /**
  * One long note in sections, each with an editor of its own, from its opening until it is left, or until it has to be
@@ -291,3 +287,7 @@ export class WindowedNote {
     return this.sections.find(({ id }) => this.textOf(id).toLocaleLowerCase().includes(wanted))?.id ?? null
   }
 }
+
+const textOf = (content: string) => analyzeTiptapDoc(JSON.parse(content)).plainText
+
+const blocksOf = ({ content }: Section) => (JSON.parse(content) as RichTextDocument).content ?? []

@@ -14,14 +14,6 @@ const helpers = import.meta.glob<string>(
 
 const helperUrls = new Map(Object.entries(helpers).map(([path, url]) => [path.split('/').pop(), url]))
 
-class PackedHelpers {
-  async fetch({ filename }: { filename: string }): Promise<Uint8Array> {
-    const response = await fetch(helperUrls.get(filename) ?? `missing:${filename}`)
-    if (!response.ok) throw new Error(`HTTP ${response.status}: ${filename}`)
-    return new Uint8Array(await response.arrayBuffer())
-  }
-}
-
 /** Into the browser's own store, where the first document finds it. */
 export const loadPdfWorker = async () => (await fetch(workerUrl)).blob()
 
@@ -34,4 +26,12 @@ export function openPdf(data: ArrayBuffer): PDFDocumentLoadingTask {
     useWorkerFetch: false,
     BinaryDataFactory: PackedHelpers,
   })
+}
+
+class PackedHelpers {
+  async fetch({ filename }: { filename: string }): Promise<Uint8Array> {
+    const response = await fetch(helperUrls.get(filename) ?? `missing:${filename}`)
+    if (!response.ok) throw new Error(`HTTP ${response.status}: ${filename}`)
+    return new Uint8Array(await response.arrayBuffer())
+  }
 }

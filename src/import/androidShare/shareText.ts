@@ -15,19 +15,6 @@ const maxTitle = 120
 
 export const cleanShareText = (value: string | undefined) => (value ?? '').replaceAll('\0', '').trim()
 
-/** Subject, text and address, each once. */
-function shareTextParts({ subject, text, url }: SharedWords): string[] {
-  const address = cleanShareText(url)
-  const title = cleanShareText(subject)
-  const body = address
-    ? cleanShareText(text)
-        .replace(address, () => '')
-        .replace(/(?:\r?\n){3,}/g, '\n\n')
-        .trim()
-    : cleanShareText(text)
-  return [title, body === title ? '' : body, address].filter((part) => part !== '')
-}
-
 export function hasShareText({ subject, text, url }: SharedWords): boolean {
   return [subject, text, url].some((part) => cleanShareText(part) !== '')
 }
@@ -61,11 +48,6 @@ function hostOf(address: string): string {
 /** Text that only begins with an address would make one long, broken link. */
 const isAddress = (text: string) => /^https?:\/\/\S+$/i.test(text)
 
-function appendWithSeparator(body: string, addition: string, separator: string): string {
-  const kept = body.trimEnd()
-  return kept && addition ? kept + separator + addition : kept || addition
-}
-
 type NoteText = Pick<Note, 'content' | 'contentText'> & { contentFormat: ContentFormat }
 
 /** The note's text with what was shared at its end. Throws rather than write over a text that it can't read. */
@@ -91,6 +73,24 @@ export function buildShareAppend(
   return { content, contentText: appendWithSeparator(note.contentText ?? '', plain, '\n\n'), contentFormat }
 }
 
+/** Subject, text and address, each once. */
+function shareTextParts({ subject, text, url }: SharedWords): string[] {
+  const address = cleanShareText(url)
+  const title = cleanShareText(subject)
+  const body = address
+    ? cleanShareText(text)
+        .replace(address, () => '')
+        .replace(/(?:\r?\n){3,}/g, '\n\n')
+        .trim()
+    : cleanShareText(text)
+  return [title, body === title ? '' : body, address].filter((part) => part !== '')
+}
+
+function appendWithSeparator(body: string, addition: string, separator: string): string {
+  const kept = body.trimEnd()
+  return kept && addition ? kept + separator + addition : kept || addition
+}
+
 function formatOf({ contentFormat, content }: Pick<Note, 'content' | 'contentFormat'>): ContentFormat {
   if (contentFormat === 'html' || contentFormat === 'tiptap-json' || contentFormat === 'markdown') return contentFormat
   const found = detectFormat(content)
@@ -103,16 +103,16 @@ function plainLine({ category, filename }: SharedFile): string {
 
 // ---- Markdown ----
 
+function partMarkdown(part: string): string {
+  return isAddress(part) ? part.replaceAll('<', '%3C').replaceAll('>', '%3E') : escapeMarkdownText(part)
+}
+
 /** Ampersands stay where nothing would read them as a sign, so that addresses in the text keep working. */
 function escapeMarkdownText(text: string): string {
   return text
     .replace(/&(?=#?\w+;)/g, '&amp;')
     .replaceAll('<', '&lt;')
     .replaceAll('>', '&gt;')
-}
-
-function partMarkdown(part: string): string {
-  return isAddress(part) ? part.replaceAll('<', '%3C').replaceAll('>', '%3E') : escapeMarkdownText(part)
 }
 
 function fileMarkdown({ category, filename, url }: SharedFile): string {
@@ -142,6 +142,11 @@ function appendBlocks(content: string, nodes: readonly RichTextNode[]): string {
   throw new Error(t('androidShare.noteSTextCan'))
 }
 
+function partNodes(part: string): RichTextNode[] {
+  if (isAddress(part)) return [paragraph(linked(part, part))]
+  return part.split(/\r?\n/).map((text) => (text ? paragraph({ type: 'text', text }) : paragraph()))
+}
+
 function paragraph(...content: RichTextNode[]): RichTextNode {
   return {
     type: 'paragraph',
@@ -155,11 +160,6 @@ function linked(text: string, href: string): RichTextNode {
     text,
     marks: [{ type: 'link', attrs: { href, target: '_blank', rel: 'noopener noreferrer' } }],
   }
-}
-
-function partNodes(part: string): RichTextNode[] {
-  if (isAddress(part)) return [paragraph(linked(part, part))]
-  return part.split(/\r?\n/).map((text) => (text ? paragraph({ type: 'text', text }) : paragraph()))
 }
 
 function fileNode({ category, filename, url }: SharedFile): RichTextNode {

@@ -21,6 +21,12 @@ export function focusLater(view: EditorView): void {
   })
 }
 
+export const toggleBold = toggleWrap('**')
+export const toggleItalic = toggleWrap('*')
+export const toggleStrikethrough = toggleWrap('~~')
+export const toggleUnderline = toggleWrap('<u>', '</u>')
+export const toggleInlineCode = toggleWrap('`')
+
 /** Puts marks around each selected range, or takes them away. */
 function toggleWrap(before: string, after = before): MarkdownCommand {
   return (view) => {
@@ -67,18 +73,12 @@ function endsWithMark(text: string, mark: string): boolean {
   return !/^\*+$/.test(mark) || hasMark(/\**$/.exec(text)?.[0].length ?? 0, mark)
 }
 
+const hasMark = (stars: number, mark: string) => (mark.length === 1 ? stars % 2 === 1 : stars >= 2)
+
 function startsWithMark(text: string, mark: string): boolean {
   if (!text.startsWith(mark)) return false
   return !/^\*+$/.test(mark) || hasMark(/^\**/.exec(text)?.[0].length ?? 0, mark)
 }
-
-const hasMark = (stars: number, mark: string) => (mark.length === 1 ? stars % 2 === 1 : stars >= 2)
-
-export const toggleBold = toggleWrap('**')
-export const toggleItalic = toggleWrap('*')
-export const toggleStrikethrough = toggleWrap('~~')
-export const toggleUnderline = toggleWrap('<u>', '</u>')
-export const toggleInlineCode = toggleWrap('`')
 
 /** Levels run from 1 to 6; whatever a caller sends is brought into them. */
 export function setHeadingPrefix(level: number): MarkdownCommand {

@@ -23,17 +23,46 @@ type Props<T extends keyof React.JSX.IntrinsicElements> = Omit<ComponentProps<T>
   node?: Element
 }
 
-function anchored(Tag: 'p' | 'ul' | 'ol' | 'hr' | 'details') {
-  return function AnchoredElement({ node, ...rest }: Pick<Props<'div'>, 'node' | 'children' | 'className'>) {
-    return <Tag {...rest} data-md-pos={usePosition(node)} />
-  }
-}
-
 /** The element's place in the source. */
 function usePosition(node: Element | undefined): number | undefined {
   const start = use(SegmentStart)
   const offset = node?.position?.start.offset
   return offset === undefined ? undefined : start + offset
+}
+
+const Frame = ({ src = '', title }: Props<'iframe'>) => <EmbeddedFrame src={src} title={title} />
+
+export const previewElements: Components = {
+  h1: heading('h1'),
+  h2: heading('h2'),
+  h3: heading('h3'),
+  h4: heading('h4'),
+  h5: heading('h5'),
+  h6: heading('h6'),
+  p: anchored('p'),
+  ul: anchored('ul'),
+  ol: anchored('ol'),
+  hr: anchored('hr'),
+  details: anchored('details'),
+  li: Item,
+  a: Link,
+  img: Picture,
+  span: Span,
+  div: Div,
+  code: Code,
+  pre: Preformatted,
+  blockquote: Quote,
+  table: Table,
+  input: Input,
+  iframe: Frame,
+  video: Video,
+  audio: Audio,
+}
+
+function anchored(Tag: 'p' | 'ul' | 'ol' | 'hr' | 'details') {
+  return function AnchoredElement({ node, ...rest }: Pick<Props<'div'>, 'node' | 'children' | 'className'>) {
+    return <Tag {...rest} data-md-pos={usePosition(node)} />
+  }
 }
 
 function heading(Tag: 'h1' | 'h2' | 'h3' | 'h4' | 'h5' | 'h6') {
@@ -86,38 +115,6 @@ function Link({ node, href = '', children, ...rest }: Props<'a'>) {
   )
 }
 
-function decoded(text: unknown): string | null {
-  try {
-    return typeof text === 'string' ? decodeURIComponent(text) : null
-  } catch {
-    return null
-  }
-}
-
-function Picture({ node: _, src, alt = '', title, width, ...rest }: Props<'img'>) {
-  if (typeof src !== 'string' || !src) return null
-  if (alt.startsWith(videoAlt)) return <VideoFigure src={src} name={alt.slice(videoAlt.length)} />
-  return <PreviewImage src={src} alt={alt} title={title} attributes={rest} width={Number(width) || undefined} />
-}
-
-function Span({ node, ...rest }: Props<'span'>) {
-  const latex = decoded(node?.properties.dataSornaMathSource)
-  return latex === null ? <span {...rest} /> : <MathView source={latex} />
-}
-
-function Div({ node, ...rest }: Props<'div'>) {
-  const embed = node?.properties.dataSornaBlockEmbed
-  if (typeof embed === 'string' && embed.startsWith('note:')) {
-    return (
-      <div className="my-3">
-        <BlockEmbedCard href={embed} />
-      </div>
-    )
-  }
-  const latex = decoded(node?.properties.dataSornaMathSource)
-  return latex === null ? <div {...rest} /> : <MathView source={latex} display />
-}
-
 function Code({ node, className = '', children, ...rest }: Props<'code'>) {
   const text = textOf(children)
   const language = /language-([^\s]+)/.exec(className)?.[1]?.toLowerCase()
@@ -128,14 +125,6 @@ function Code({ node, className = '', children, ...rest }: Props<'code'>) {
   ) : (
     <CodeView code={code} language={language ?? 'text'} />
   )
-}
-
-function textOf(node: ReactNode): string {
-  return Array.isArray(node)
-    ? node.map(textOf).join('')
-    : typeof node === 'string' || typeof node === 'number'
-      ? String(node)
-      : ''
 }
 
 function Preformatted({ node, children }: Props<'pre'>) {
@@ -194,7 +183,6 @@ function Input({ node, type, checked, ...rest }: Props<'input'>) {
   )
 }
 
-const Frame = ({ src = '', title }: Props<'iframe'>) => <EmbeddedFrame src={src} title={title} />
 function Video({ node, src, ...rest }: Props<'video'>) {
   return (
     <video {...rest} src={src && resolveMedia(src)} controls preload="metadata">
@@ -213,29 +201,42 @@ function Audio({ node, src, ...rest }: Props<'audio'>) {
   )
 }
 
-export const previewElements: Components = {
-  h1: heading('h1'),
-  h2: heading('h2'),
-  h3: heading('h3'),
-  h4: heading('h4'),
-  h5: heading('h5'),
-  h6: heading('h6'),
-  p: anchored('p'),
-  ul: anchored('ul'),
-  ol: anchored('ol'),
-  hr: anchored('hr'),
-  details: anchored('details'),
-  li: Item,
-  a: Link,
-  img: Picture,
-  span: Span,
-  div: Div,
-  code: Code,
-  pre: Preformatted,
-  blockquote: Quote,
-  table: Table,
-  input: Input,
-  iframe: Frame,
-  video: Video,
-  audio: Audio,
+function textOf(node: ReactNode): string {
+  return Array.isArray(node)
+    ? node.map(textOf).join('')
+    : typeof node === 'string' || typeof node === 'number'
+      ? String(node)
+      : ''
+}
+
+function decoded(text: unknown): string | null {
+  try {
+    return typeof text === 'string' ? decodeURIComponent(text) : null
+  } catch {
+    return null
+  }
+}
+
+function Picture({ node: _, src, alt = '', title, width, ...rest }: Props<'img'>) {
+  if (typeof src !== 'string' || !src) return null
+  if (alt.startsWith(videoAlt)) return <VideoFigure src={src} name={alt.slice(videoAlt.length)} />
+  return <PreviewImage src={src} alt={alt} title={title} attributes={rest} width={Number(width) || undefined} />
+}
+
+function Span({ node, ...rest }: Props<'span'>) {
+  const latex = decoded(node?.properties.dataSornaMathSource)
+  return latex === null ? <span {...rest} /> : <MathView source={latex} />
+}
+
+function Div({ node, ...rest }: Props<'div'>) {
+  const embed = node?.properties.dataSornaBlockEmbed
+  if (typeof embed === 'string' && embed.startsWith('note:')) {
+    return (
+      <div className="my-3">
+        <BlockEmbedCard href={embed} />
+      </div>
+    )
+  }
+  const latex = decoded(node?.properties.dataSornaMathSource)
+  return latex === null ? <div {...rest} /> : <MathView source={latex} display />
 }

@@ -2,15 +2,6 @@ import { syntaxTree } from '@codemirror/language'
 import type { EditorState } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 
-/** The mark between the brackets of the task box at a position, if one is there. */
-function findTaskMark(state: EditorState, position: number): number | null {
-  for (const side of [1, -1] as const) {
-    const node = syntaxTree(state).resolveInner(position, side)
-    if (node.name === 'TaskMarker') return node.from + 1
-  }
-  return null
-}
-
 /** A click on a task's box ticks it, in the source too. */
 export const taskClicks = EditorView.domEventHandlers({
   mousedown(event, view) {
@@ -29,3 +20,12 @@ export const taskClicks = EditorView.domEventHandlers({
     return true
   },
 })
+
+/** The mark between the brackets of the task box at a position, if one is there. */
+function findTaskMark(state: EditorState, position: number): number | null {
+  for (const side of [1, -1] as const) {
+    const node = syntaxTree(state).resolveInner(position, side)
+    if (node.name === 'TaskMarker') return node.from + 1
+  }
+  return null
+}

@@ -173,26 +173,6 @@ function isOwnWriting(transaction: Transaction): boolean {
   )
 }
 
-/** Moves the caret over a marker as if it were the line break behind it. */
-function stepOver({ state, dispatch }: EditorView, extend: boolean): boolean {
-  const { head, anchor, empty } = state.selection.main
-  const tail = state.selection.ranges.length === 1 && (empty || extend) ? tailAt(state, head) : null
-  if (!tail || tail.from !== head || tail.to >= state.doc.length) return false
-  const next = tail.to + 1
-  dispatch(state.update({ selection: { anchor: extend ? anchor : next, head: next }, scrollIntoView: true }))
-  return true
-}
-
-function deleteBreakBehind({ state, dispatch }: EditorView): boolean {
-  const { head, empty } = state.selection.main
-  const tail = empty && !state.readOnly && state.selection.ranges.length === 1 ? tailAt(state, head) : null
-  if (tail?.from !== head) return false
-  if (tail.to < state.doc.length) {
-    dispatch(state.update({ changes: { from: tail.to, to: tail.to + 1 }, userEvent: 'delete.forward' }))
-  }
-  return true
-}
-
 const guardMarkers = EditorState.transactionFilter.of((transaction) => {
   if (transaction.startState.field(markersField).tails.size === 0 || isOwnWriting(transaction)) return transaction
   if (!transaction.docChanged) {
@@ -220,3 +200,23 @@ export const blockMarkerSet: Extension = [
   EditorView.clipboardOutputFilter.of((text) => stripBlockMarkerTokens(stripBlockMarkers(text))),
   EditorView.clipboardInputFilter.of((text) => stripBlockMarkerTokens(text)),
 ]
+
+/** Moves the caret over a marker as if it were the line break behind it. */
+function stepOver({ state, dispatch }: EditorView, extend: boolean): boolean {
+  const { head, anchor, empty } = state.selection.main
+  const tail = state.selection.ranges.length === 1 && (empty || extend) ? tailAt(state, head) : null
+  if (!tail || tail.from !== head || tail.to >= state.doc.length) return false
+  const next = tail.to + 1
+  dispatch(state.update({ selection: { anchor: extend ? anchor : next, head: next }, scrollIntoView: true }))
+  return true
+}
+
+function deleteBreakBehind({ state, dispatch }: EditorView): boolean {
+  const { head, empty } = state.selection.main
+  const tail = empty && !state.readOnly && state.selection.ranges.length === 1 ? tailAt(state, head) : null
+  if (tail?.from !== head) return false
+  if (tail.to < state.doc.length) {
+    dispatch(state.update({ changes: { from: tail.to, to: tail.to + 1 }, userEvent: 'delete.forward' }))
+  }
+  return true
+}

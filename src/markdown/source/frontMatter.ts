@@ -4,8 +4,6 @@ import type { MarkdownExtension } from '@lezer/markdown'
 const setting = /^[\w-]+[ \t]*:/
 const settingLine = /^(?:[\w-]+[ \t]*:|[ \t]|-[ \t]|#|$)/
 
-const isFence = (line: string) => /^---[ \t]*$/.test(line)
-
 /** What other programs write above a text, between two lines of dashes. Markdown alone takes it for a heading. */
 export const frontMatter: MarkdownExtension = {
   defineNodes: [{ name: 'FrontMatter', block: true, style: tags.processingInstruction }],
@@ -23,3 +21,5 @@ export const frontMatter: MarkdownExtension = {
     },
   ],
 }
+
+const isFence = (line: string) => /^---[ \t]*$/.test(line)

@@ -22,10 +22,6 @@ const fromNote = Annotation.define<boolean>()
 const ordinaryPace: SessionPace = { saveDelay, openReader: openTextReader }
 let joinSharedText: JoinSharedText | null = null
 
-async function loadSharedText(): Promise<void> {
-  joinSharedText = (await import('./sharedText')).joinSharedText
-}
-
 export function noteText(note: Note): string {
   const text = note.content ?? ''
   return text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text
@@ -251,4 +247,8 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
       return false
     }
   }
+}
+
+async function loadSharedText(): Promise<void> {
+  joinSharedText = (await import('./sharedText')).joinSharedText
 }

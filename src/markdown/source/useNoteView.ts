@@ -55,11 +55,6 @@ interface Around {
   onShared?(isShared: boolean): void
 }
 
-function atOnce(work: () => void): () => void {
-  work()
-  return () => {}
-}
-
 /** One editor for one note, from mounting to unmounting. */
 export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteView | null {
   const { ref, note, editable } = inputs
@@ -155,6 +150,11 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
     [],
   )
   return current
+}
+
+function atOnce(work: () => void): () => void {
+  work()
+  return () => {}
 }
 
 /** "Saved" is said once the text is safe, not when it leaves. */

@@ -34,10 +34,6 @@ export function addChildNode(id: string, text: string): Operation {
 
 const withRoot = (state: EditorState, root: MindMapNode) => ({ document: { ...state.document, root } })
 
-function changeNode(state: EditorState, id: string, change: (node: MindMapNode) => MindMapNode) {
-  return withRoot(state, updateNodeById(state.document.root, id, change))
-}
-
 /** The top of what is on the canvas has none. */
 export function addSiblingNode(id: string, text: string): Operation {
   return (state) => {
@@ -53,6 +49,10 @@ export function addSiblingNode(id: string, text: string): Operation {
       editingId: node.id,
     }
   }
+}
+
+function changeNode(state: EditorState, id: string, change: (node: MindMapNode) => MindMapNode) {
+  return withRoot(state, updateNodeById(state.document.root, id, change))
 }
 
 export const startEditing =
@@ -81,6 +81,12 @@ export function toggleNodeCollapse(id: string): Operation {
 
 // ---- how a node looks ----
 
+export function toggleNodeMarker(id: string, key: string): Operation {
+  return setField(id, 'markers', ({ markers = [] }) =>
+    markers.includes(key) ? markers.filter((marker) => marker !== key) : [...markers, key],
+  )
+}
+
 /** A field without a value leaves the node. */
 function setField<T extends 'markers' | 'link' | 'note' | 'style'>(
   id: string,
@@ -94,12 +100,6 @@ function setField<T extends 'markers' | 'link' | 'note' | 'style'>(
       const isEmpty = !value || (Array.isArray(value) && value.length === 0)
       return (isEmpty ? rest : { ...node, [name]: value }) as MindMapNode
     })
-}
-
-export function toggleNodeMarker(id: string, key: string): Operation {
-  return setField(id, 'markers', ({ markers = [] }) =>
-    markers.includes(key) ? markers.filter((marker) => marker !== key) : [...markers, key],
-  )
 }
 
 export function setNodeLink(id: string, link: string): Operation {

@@ -9,8 +9,6 @@ import { findPlace } from '@/shell/store'
 import type { NoteCommand } from './command'
 import { noteChanged } from './noteChanged'
 
-const isMarkdown = (note: { contentFormat?: ContentFormat } | undefined) => note?.contentFormat === 'markdown'
-
 export const convertFormat: NoteCommand = {
   id: 'convert_format',
   label: ([note]) => t(isMarkdown(note) ? 'tree.menu.toRichText' : 'tree.menu.toMarkdown'),
@@ -52,3 +50,5 @@ export const convertFormat: NoteCommand = {
     }
   },
 }
+
+const isMarkdown = (note: { contentFormat?: ContentFormat } | undefined) => note?.contentFormat === 'markdown'

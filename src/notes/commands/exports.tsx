@@ -24,11 +24,6 @@ const formats = [
 
 export const loadExports = () => loadCode(() => import('../exportNote'))
 
-/** Whoever may only read takes nothing away. */
-function mayExport([note]: readonly CommandNote[]): boolean {
-  return note !== undefined && note.mayDownload !== false && !note.isTrashed
-}
-
 /** For the menus of the open note. */
 export const printNote: NoteCommand = {
   id: 'print_note',
@@ -39,6 +34,11 @@ export const printNote: NoteCommand = {
   async run(_, [note]) {
     if (note) await (await loadExports())?.printNote(note)
   },
+}
+
+/** Whoever may only read takes nothing away. */
+function mayExport([note]: readonly CommandNote[]): boolean {
+  return note !== undefined && note.mayDownload !== false && !note.isTrashed
 }
 
 const inList = (entry: (typeof formats)[number]) => exportCommand(`export_${entry.format}`, entry, false)

@@ -7,6 +7,16 @@ import { changeNotes } from './changeNotes'
 import type { CommandNote, NoteCommand } from './command'
 import type { NoteFlag } from './noteChanged'
 
+export const pin = flagCommand('toggle_pin', 'isPinned', ['noteList.pin', Pin], ['noteList.unpin', PinOff])
+export const favorite = flagCommand(
+  'toggle_favorite',
+  'isFavorite',
+  ['noteList.favorite', Star],
+  ['noteList.unfavorite', StarOff],
+)
+
+export const lock = flagCommand('toggle_lock', 'isLocked', ['noteList.lock', Lock], ['noteList.unlock', LockOpen])
+
 type State = readonly [labelKey: TextKey, icon: LucideIcon]
 
 /** Turns a flag round; of several notes, the first one's decides. */
@@ -37,13 +47,3 @@ function flagCommand(id: string, flag: NoteFlag, off: State, on: State): NoteCom
     },
   }
 }
-
-export const pin = flagCommand('toggle_pin', 'isPinned', ['noteList.pin', Pin], ['noteList.unpin', PinOff])
-export const favorite = flagCommand(
-  'toggle_favorite',
-  'isFavorite',
-  ['noteList.favorite', Star],
-  ['noteList.unfavorite', StarOff],
-)
-
-export const lock = flagCommand('toggle_lock', 'isLocked', ['noteList.lock', Lock], ['noteList.unlock', LockOpen])

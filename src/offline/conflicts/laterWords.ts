@@ -122,9 +122,6 @@ function readBlocks(text: string, noteId?: string): RichTextNode[] | null {
   }
 }
 
-const idOf = ({ attrs }: RichTextNode) => (typeof attrs?.blockId === 'string' ? attrs.blockId : undefined)
-const holdOf = ({ type }: RichTextNode) => nodeKindOf(type)?.holds ?? 'nothing'
-
 function withIds(block: RichTextNode, idFor: (id: string) => string): RichTextNode {
   const id = idOf(block)
   return {
@@ -134,10 +131,8 @@ function withIds(block: RichTextNode, idFor: (id: string) => string): RichTextNo
   }
 }
 
-/** The same block may stand elsewhere under another id. */
-function withoutIds(block: RichTextNode): string {
-  return JSON.stringify(inEditorForm(block), (name, value) => (name === 'blockId' ? null : value))
-}
+const idOf = ({ attrs }: RichTextNode) => (typeof attrs?.blockId === 'string' ? attrs.blockId : undefined)
+const holdOf = ({ type }: RichTextNode) => nodeKindOf(type)?.holds ?? 'nothing'
 
 type Blocks = readonly RichTextNode[]
 
@@ -185,12 +180,14 @@ function findNew(own: Blocks, { copy, note, base, sent }: Others): RichTextNode[
   return own.flatMap(restOf)
 }
 
+/** The same block may stand elsewhere under another id. */
+function withoutIds(block: RichTextNode): string {
+  return JSON.stringify(inEditorForm(block), (name, value) => (name === 'blockId' ? null : value))
+}
+
 function withInner(block: RichTextNode): RichTextNode[] {
   return holdOf(block) === 'blocks' ? [block, ...(block.content ?? []).flatMap(withInner)] : [block]
 }
-
-/** Pictures, formulas and breaks count as one sign each. */
-const readLine = ({ content = [] }: RichTextNode) => content.map(({ text }) => text ?? '\uFFFC').join('')
 
 /** `now`: the line as it stands in the note. */
 function restOfLine(line: RichTextNode, twins: readonly RichTextNode[], now: RichTextNode | undefined): RichTextNode[] {
@@ -223,6 +220,9 @@ function restOfLine(line: RichTextNode, twins: readonly RichTextNode[], now: Ric
   if (!first || !last || from >= to) return []
   return [{ ...line, content: cutLine(line, first.index + inWord, last.index + last[0].length) }]
 }
+
+/** Pictures, formulas and breaks count as one sign each. */
+const readLine = ({ content = [] }: RichTextNode) => content.map(({ text }) => text ?? '\uFFFC').join('')
 
 function cutLine({ content = [] }: RichTextNode, from: number, to: number): RichTextNode[] {
   let at = 0

@@ -46,11 +46,6 @@ export function findConflictRecord(noteId: string, page: string | undefined = pa
   return readRecords().find(isOf(noteId, page, getOfflineScope()))
 }
 
-function cutText(text: unknown): string | undefined {
-  if (typeof text !== 'string') return undefined
-  return text.length <= maxText ? text : `${text.slice(0, maxText)}\n\n[Snapshot truncated locally]`
-}
-
 function buildConflictRecord(
   noteId: string,
   payload: NotePayload,
@@ -74,18 +69,14 @@ function buildConflictRecord(
   }
 }
 
+function cutText(text: unknown): string | undefined {
+  if (typeof text !== 'string') return undefined
+  return text.length <= maxText ? text : `${text.slice(0, maxText)}\n\n[Snapshot truncated locally]`
+}
+
 function readRecords(): NoteConflictRecord[] {
   const records = readJson<unknown>(conflictsKey)
   return Array.isArray(records) ? (records as NoteConflictRecord[]) : []
-}
-
-function writeRecords(records: readonly NoteConflictRecord[]): void {
-  try {
-    if (records.length === 0) removeKey(conflictsKey)
-    else storeText(conflictsKey, JSON.stringify(records))
-  } catch {
-    // The queue holds the text; a record only tells about it.
-  }
 }
 
 const isOf = (noteId: string, page: string | undefined, scope: string) => (record: NoteConflictRecord) =>
@@ -97,6 +88,15 @@ function storeConflictRecord(record: NoteConflictRecord): void {
   writeRecords([stored, ...readRecords().filter((other) => !isSame(other))].slice(0, maxRecords))
 }
 
+function writeRecords(records: readonly NoteConflictRecord[]): void {
+  try {
+    if (records.length === 0) removeKey(conflictsKey)
+    else storeText(conflictsKey, JSON.stringify(records))
+  } catch {
+    // The queue holds the text; a record only tells about it.
+  }
+}
+
 export function removeConflictRecord(noteId: string, page: string | undefined = pageId): void {
   const isRemoved = isOf(noteId, page, getOfflineScope())
   const records = readRecords()
@@ -104,12 +104,6 @@ export function removeConflictRecord(noteId: string, page: string | undefined = 
 }
 
 // ---- open conflicts of this page ----
-
-function queuedConflict(noteId: string): OfflineQueueItem | undefined {
-  return loadOfflineQueue().find(
-    (item) => item.noteId === noteId && item.page === pageId && isVersionConflictItem(item),
-  )
-}
 
 /**
  * Is a text of this page in conflict, waiting for the next sync to become a copy? A save on the server's newer version
@@ -120,17 +114,9 @@ export function hasOpenConflict(noteId: string, version?: number): boolean {
   return !!conflict && !isPastConflict(version, conflict)
 }
 
-/** false: storage refused it. */
-function recordConflictQueueItem(
-  noteId: string,
-  payload: NotePayload,
-  serverVersion?: number,
-  copy?: ConflictCopy,
-): boolean {
-  const conflict = { noteId, serverVersion, message: t('offline.conflict.kept'), ...(copy && { copy }) }
-  return changeQueue(
-    (queue) => fileConflict(queue, findPredecessor(queue, noteId, payload), conflict, payload),
-    getWriterScope(noteId),
+function queuedConflict(noteId: string): OfflineQueueItem | undefined {
+  return loadOfflineQueue().find(
+    (item) => item.noteId === noteId && item.page === pageId && isVersionConflictItem(item),
   )
 }
 
@@ -150,6 +136,20 @@ export function recordNoteConflict(
   recordConflictQueueItem(noteId, { ...payload, version: baseVersion }, serverVersion, copy)
   storeConflictRecord(record)
   return record
+}
+
+/** false: storage refused it. */
+function recordConflictQueueItem(
+  noteId: string,
+  payload: NotePayload,
+  serverVersion?: number,
+  copy?: ConflictCopy,
+): boolean {
+  const conflict = { noteId, serverVersion, message: t('offline.conflict.kept'), ...(copy && { copy }) }
+  return changeQueue(
+    (queue) => fileConflict(queue, findPredecessor(queue, noteId, payload), conflict, payload),
+    getWriterScope(noteId),
+  )
 }
 
 /** `copy`: of an earlier state of this text, which then takes this one in. */

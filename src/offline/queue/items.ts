@@ -107,6 +107,13 @@ export function stripQueueFailureFields(item: OfflineQueueItem): OfflineQueueIte
   return fresh
 }
 
+export function loadOfflineQueue(scope = getOfflineScope()): OfflineQueueItem[] {
+  const stored = readQueue(queueKey(scope))
+  const items = stored.length > 0 ? stored : adoptUnscopedQueue(scope)
+  for (const { noteId } of items) seen.add(noteId)
+  return items
+}
+
 function readQueue(key: string): OfflineQueueItem[] {
   const items = readJson<unknown>(key)
   if (!Array.isArray(items)) return []
@@ -115,13 +122,6 @@ function readQueue(key: string): OfflineQueueItem[] {
     ...item,
     writtenAt: item.writtenAt ?? item.enqueuedAt,
   }))
-}
-
-export function loadOfflineQueue(scope = getOfflineScope()): OfflineQueueItem[] {
-  const stored = readQueue(queueKey(scope))
-  const items = stored.length > 0 ? stored : adoptUnscopedQueue(scope)
-  for (const { noteId } of items) seen.add(noteId)
-  return items
 }
 
 /** Something of the note has waited since this was last asked, and waits no more: whoever read the note before lacks it. */
@@ -222,13 +222,19 @@ export function clearOfflineQueue(): void {
 
 // ---- which requests are queued ----
 
-const isNoteRoute = (path: string) => /^\/notes\/[^/]+$/.test(path)
-
 export function classifyNoteWrite(path: string, method: string): NoteWriteKind | null {
   const verb = method.toUpperCase()
   if (verb === 'POST') return path === '/notes' ? 'createNote' : null
   if (!isNoteRoute(path)) return null
   return verb === 'PUT' ? 'updateNote' : verb === 'DELETE' ? 'deleteNote' : null
+}
+
+const isNoteRoute = (path: string) => /^\/notes\/[^/]+$/.test(path)
+
+export function shouldQueueOffline(path: string, method: string, error: unknown): boolean {
+  if (!['POST', 'PUT', 'DELETE'].includes(method.toUpperCase())) return false
+  if (path !== '/notes' && !isNoteRoute(path)) return false
+  return isNetworkLikeError(error) || (statusOf(error) ?? 0) >= 500
 }
 
 function isNetworkLikeError(error: unknown): boolean {
@@ -237,10 +243,4 @@ function isNetworkLikeError(error: unknown): boolean {
   if (error instanceof TypeError || name === 'TypeError') return true
   if (name === 'AbortError' || status) return false
   return /fetch|network|err_/i.test(message ?? '')
-}
-
-export function shouldQueueOffline(path: string, method: string, error: unknown): boolean {
-  if (!['POST', 'PUT', 'DELETE'].includes(method.toUpperCase())) return false
-  if (path !== '/notes' && !isNoteRoute(path)) return false
-  return isNetworkLikeError(error) || (statusOf(error) ?? 0) >= 500
 }

@@ -75,32 +75,6 @@ const NOTE_LOCKED = 'NOTE_LOCKED'
 const blank = { content: '', contentText: '' }
 let running: Promise<QueueReplayResult> | null = null
 
-/** Earlier clients stopped text that had waited a week. */
-function isStopped(item: OfflineQueueItem): boolean | undefined {
-  return item.blocked && !(item.errorCode === 'QUEUE_ITEM_EXPIRED' && hasContentFields(item.body))
-}
-
-const fieldsOf = ({ data }: TransportAnswer) => (data && typeof data === 'object' ? data : {}) as AnswerFields
-
-/** The session or the moment is refused, not the write: it waits for a better one. */
-function isNotAboutTheItem(answer: TransportAnswer): boolean {
-  const { status } = answer
-  if (status === 401 || status === 403) return isSessionOver({ status, code: fieldsOf(answer).code })
-  return [408, 425, 429].includes(status)
-}
-
-/** Only the note itself confirms that its text has arrived. */
-function isFromServer({ data, status }: TransportAnswer, method: string): boolean {
-  if (method === 'DELETE') return data !== undefined || status === 204
-  return typeof (data as Partial<Note> | null | undefined)?.version === 'number'
-}
-
-function describeHttpFailure(answer: TransportAnswer): string {
-  const { error, message, code } = fieldsOf(answer)
-  const reason = error || message || code
-  return `HTTP ${answer.status}${reason ? `: ${reason}` : ''}`
-}
-
 /** One window at a time: others wait, then find the queue shorter. Pages on plain http have no such lock. */
 export function withQueueLock<T>(work: () => Promise<T>): Promise<T> {
   const locks = typeof navigator === 'undefined' ? undefined : navigator.locks
@@ -371,6 +345,32 @@ class Delivery {
     }, this.scope)
   }
 }
+
+/** Earlier clients stopped text that had waited a week. */
+function isStopped(item: OfflineQueueItem): boolean | undefined {
+  return item.blocked && !(item.errorCode === 'QUEUE_ITEM_EXPIRED' && hasContentFields(item.body))
+}
+
+/** The session or the moment is refused, not the write: it waits for a better one. */
+function isNotAboutTheItem(answer: TransportAnswer): boolean {
+  const { status } = answer
+  if (status === 401 || status === 403) return isSessionOver({ status, code: fieldsOf(answer).code })
+  return [408, 425, 429].includes(status)
+}
+
+/** Only the note itself confirms that its text has arrived. */
+function isFromServer({ data, status }: TransportAnswer, method: string): boolean {
+  if (method === 'DELETE') return data !== undefined || status === 204
+  return typeof (data as Partial<Note> | null | undefined)?.version === 'number'
+}
+
+function describeHttpFailure(answer: TransportAnswer): string {
+  const { error, message, code } = fieldsOf(answer)
+  const reason = error || message || code
+  return `HTTP ${answer.status}${reason ? `: ${reason}` : ''}`
+}
+
+const fieldsOf = ({ data }: TransportAnswer) => (data && typeof data === 'object' ? data : {}) as AnswerFields
 
 /** The note stays where it was. */
 function tellOfLostFolder({ title }: Note): void {

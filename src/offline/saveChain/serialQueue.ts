@@ -5,6 +5,34 @@ import { hasOpenConflict } from '../conflicts/records'
 import { type CodedError, makeCodedError } from './codedError'
 import type { UpdateNote } from './updateNote'
 
+/** A save that changes nothing may leave the version as it is. */
+export function isConfirmedSave(note: Note, payload: NoteChange, version: number): boolean {
+  if (isVersionAdvanced(version, note.version)) return true
+  const fields = ['title', 'content'] as const
+  return note.version === version && fields.every((name) => payload[name] === undefined || payload[name] === note[name])
+}
+
+function isVersionAdvanced(base: number, version: unknown): boolean {
+  return typeof version === 'number' && Number.isFinite(version) && version > base
+}
+
+export function serialQueue(next: UpdateNote): UpdateNote {
+  const queue = new NoteUpdateSerialQueue<NoteChange, Note>(
+    (noteId, payload, version) => next(noteId, { ...payload, version }),
+    mergeSerialPayload,
+    isConfirmedSave,
+    (note, payload, version) => (holdsOthers(note, payload) ? version : Math.max(version, note.version)),
+  )
+  return async (noteId, payload) => {
+    const { version, ...changes } = payload
+    const isSerial = hasContentFields(payload) && Number.isFinite(version) && !hasOpenConflict(noteId, version)
+    if (!isSerial) return next(noteId, payload)
+    // It may leave after the page has kept its last words for the next one, and those have grown from it.
+    if (navigator.onLine !== false) learnOwnText(noteId, version!, payload)
+    return (await queue.enqueue({ key: noteId, baseVersion: version!, payload: changes })).result
+  }
+}
+
 interface SaveOutcome<Payload, Answer> {
   noteId: string
   /** The version sent. */
@@ -111,34 +139,6 @@ class NoteUpdateSerialQueue<Payload, Answer extends { version: number }> {
     const batch = state.pending
     state.pending = null
     return batch
-  }
-}
-
-function isVersionAdvanced(base: number, version: unknown): boolean {
-  return typeof version === 'number' && Number.isFinite(version) && version > base
-}
-
-/** A save that changes nothing may leave the version as it is. */
-export function isConfirmedSave(note: Note, payload: NoteChange, version: number): boolean {
-  if (isVersionAdvanced(version, note.version)) return true
-  const fields = ['title', 'content'] as const
-  return note.version === version && fields.every((name) => payload[name] === undefined || payload[name] === note[name])
-}
-
-export function serialQueue(next: UpdateNote): UpdateNote {
-  const queue = new NoteUpdateSerialQueue<NoteChange, Note>(
-    (noteId, payload, version) => next(noteId, { ...payload, version }),
-    mergeSerialPayload,
-    isConfirmedSave,
-    (note, payload, version) => (holdsOthers(note, payload) ? version : Math.max(version, note.version)),
-  )
-  return async (noteId, payload) => {
-    const { version, ...changes } = payload
-    const isSerial = hasContentFields(payload) && Number.isFinite(version) && !hasOpenConflict(noteId, version)
-    if (!isSerial) return next(noteId, payload)
-    // It may leave after the page has kept its last words for the next one, and those have grown from it.
-    if (navigator.onLine !== false) learnOwnText(noteId, version!, payload)
-    return (await queue.enqueue({ key: noteId, baseVersion: version!, payload: changes })).result
   }
 }
 

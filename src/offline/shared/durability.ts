@@ -6,8 +6,6 @@ export interface DurabilitySnapshot {
   errorCode: string | null
 }
 
-const atLeastOne = (count: number | undefined) => Math.max(1, Math.floor(count || 0))
-
 /** Counts the changes of one shared note that the server has not stored yet. */
 export function createDurabilityTracker() {
   /** How many changes each operation carries. */
@@ -79,3 +77,5 @@ export function createDurabilityTracker() {
     },
   }
 }
+
+const atLeastOne = (count: number | undefined) => Math.max(1, Math.floor(count || 0))

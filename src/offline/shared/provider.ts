@@ -44,8 +44,6 @@ const copyTimeout = 3000
 const resyncDelay = 1000
 const maxExchanges = 3
 
-const isPassing = (code: YjsRefusal) => code === 'server_error' || code === 'restoring'
-
 /**
  * Binds the document of one note to the server and to its copy in this browser, and knows which changes the server has
  * stored. After any interruption one difference brings over what was typed meanwhile.
@@ -550,6 +548,8 @@ export class YjsNoteProvider {
     for (const operationId of [...this.ackTimers.keys()]) this.clearAckTimer(operationId)
   }
 }
+
+const isPassing = (code: YjsRefusal) => code === 'server_error' || code === 'restoring'
 
 function callSafely<T>(listener: (detail: T) => void, detail: T): void {
   try {

@@ -24,10 +24,6 @@ export function onSharedNotesChange(listener: () => void): void {
   tellChange = listener
 }
 
-const prefix = () => `${sharedMarkPrefix}${getOfflineScope()}:`
-
-const keyOf = ({ noteId, page }: Pick<SharedNoteMark, 'noteId' | 'page'>) => `${prefix()}${noteId}:${page}`
-
 let tellChange = () => {}
 
 export function markSharedNote(noteId: string, isWaiting: boolean): void {
@@ -40,6 +36,10 @@ export function markSharedNote(noteId: string, isWaiting: boolean): void {
   }
   tellChange()
 }
+
+const keyOf = ({ noteId, page }: Pick<SharedNoteMark, 'noteId' | 'page'>) => `${prefix()}${noteId}:${page}`
+
+const prefix = () => `${sharedMarkPrefix}${getOfflineScope()}:`
 
 /** Only this page's memory has them: it must stay open. */
 export const listUnkeptNotes = (): readonly string[] => [...unkept]
@@ -60,6 +60,10 @@ export function unmarkSharedNote(noteId: string, pages: readonly string[] = [pag
   tellChange()
 }
 
+export function listWaitingSharedNotes(): Set<string> {
+  return new Set([...unkept, ...readMarks().flatMap(({ noteId, isWaiting }) => (isWaiting ? noteId : []))])
+}
+
 function readMarks(): SharedNoteMark[] {
   try {
     const own = prefix()
@@ -69,10 +73,6 @@ function readMarks(): SharedNoteMark[] {
   } catch {
     return []
   }
-}
-
-export function listWaitingSharedNotes(): Set<string> {
-  return new Set([...unkept, ...readMarks().flatMap(({ noteId, isWaiting }) => (isWaiting ? noteId : []))])
 }
 
 export const countWaitingSharedNotes = () => listWaitingSharedNotes().size

@@ -14,8 +14,35 @@ import '../texts'
  * answer comes, and changes nothing but what it is named after.
  */
 
-const mayChange = (note: CommandNote) => isWritableNote(note) && !note.isLocked && !note.isTrashed
-const hasText = ({ contentText }: CommandNote) => !!contentText?.trim()
+export const aiTitle = aiCommand(
+  'ai_title',
+  'editor.aiGenerateTitle',
+  <WandSparkles />,
+  (context, [note]) => note && apply('title', context, note.id),
+  'title',
+)
+
+export const aiTags = aiCommand(
+  'ai_tags',
+  'editor.aiSuggestTags',
+  <Tags />,
+  (context, [note]) => note && apply('tags', context, note.id),
+  'tags',
+)
+
+export const aiSummary = aiCommand(
+  'ai_summary',
+  'editor.aiSummary',
+  <AlignLeft />,
+  (_, [note]) => note && openNotePanel(note.id, 'summary'),
+)
+
+export const aiMindMap = aiCommand(
+  'ai_mind_map',
+  'editor.aiGenMindMap',
+  <Network />,
+  (_, [note]) => note && openNotePanel(note.id, 'mindMap'),
+)
 
 function aiCommand(
   id: string,
@@ -46,32 +73,5 @@ function apply(action: AiAction, context: NoteContext, noteId: string): Promise<
   })
 }
 
-export const aiTitle = aiCommand(
-  'ai_title',
-  'editor.aiGenerateTitle',
-  <WandSparkles />,
-  (context, [note]) => note && apply('title', context, note.id),
-  'title',
-)
-
-export const aiTags = aiCommand(
-  'ai_tags',
-  'editor.aiSuggestTags',
-  <Tags />,
-  (context, [note]) => note && apply('tags', context, note.id),
-  'tags',
-)
-
-export const aiSummary = aiCommand(
-  'ai_summary',
-  'editor.aiSummary',
-  <AlignLeft />,
-  (_, [note]) => note && openNotePanel(note.id, 'summary'),
-)
-
-export const aiMindMap = aiCommand(
-  'ai_mind_map',
-  'editor.aiGenMindMap',
-  <Network />,
-  (_, [note]) => note && openNotePanel(note.id, 'mindMap'),
-)
+const mayChange = (note: CommandNote) => isWritableNote(note) && !note.isLocked && !note.isTrashed
+const hasText = ({ contentText }: CommandNote) => !!contentText?.trim()

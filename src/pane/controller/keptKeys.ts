@@ -14,15 +14,15 @@ const awaited = new Set<string>()
 
 const loadBringing = onceLoaded(() => import('./bringKeys'))
 
-/** What nobody looks after any more. */
-const listLeft = () =>
-  shelf.list().filter(({ id, page }) => (page === pageId ? !awaited.has(id) : !isOtherPageOpen(page)))
+export const startKeptKeys = () => whenWordsMayLeave(bring)
 
 function bring(): void {
   if (listLeft().length > 0) loadBringing().then(({ bringKeys }) => bringKeys(shelf, listLeft), console.error)
 }
 
-export const startKeptKeys = () => whenWordsMayLeave(bring)
+/** What nobody looks after any more. */
+const listLeft = () =>
+  shelf.list().filter(({ id, page }) => (page === pageId ? !awaited.has(id) : !isOtherPageOpen(page)))
 
 export function keepKeys(noteId: string, caret: Caret | TitleCaret) {
   const id = createClientUuid()

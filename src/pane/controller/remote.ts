@@ -159,23 +159,6 @@ async function takeNewerVersion(session: NoteSession): Promise<void> {
   }
 }
 
-/** The words that were typed here go into the new text, and a title is saved over it: the older one would be refused. */
-function applyOtherFormat(session: NoteSession, remote: Note): void {
-  session.titles = []
-  flushEditor(session)
-  const { titles, unsaved, note } = session
-  session.titles = null
-  if (takeAlong(session, remote)) return
-  const isTextWaiting = unsaved?.isTitleAlone === false || !isTextOfNote(session, takeSnapshot(session)?.content)
-  if (!isTextWaiting && !session.isSaving) {
-    session.unsaved = null
-    showServerNote(session, remote)
-    const title = unsaved && titleBeside(remote, unsaved.title, ancestryOf(note.id, note.version))
-    if (title) void saveUpdate(session, { title, _noteId: note.id })
-  }
-  for (const title of titles) void saveUpdate(session, title)
-}
-
 /** After a save has ended. */
 export function resumeNotice(session: NoteSession): void {
   if (session.hasHeldNotice) void takeNewerVersion(session)
@@ -208,6 +191,23 @@ function applyUnlessTyped(session: NoteSession, remote: Note): void {
     endStatus(session, 'saved')
   }
   showServerNote(session, remote)
+}
+
+/** The words that were typed here go into the new text, and a title is saved over it: the older one would be refused. */
+function applyOtherFormat(session: NoteSession, remote: Note): void {
+  session.titles = []
+  flushEditor(session)
+  const { titles, unsaved, note } = session
+  session.titles = null
+  if (takeAlong(session, remote)) return
+  const isTextWaiting = unsaved?.isTitleAlone === false || !isTextOfNote(session, takeSnapshot(session)?.content)
+  if (!isTextWaiting && !session.isSaving) {
+    session.unsaved = null
+    showServerNote(session, remote)
+    const title = unsaved && titleBeside(remote, unsaved.title, ancestryOf(note.id, note.version))
+    if (title) void saveUpdate(session, { title, _noteId: note.id })
+  }
+  for (const title of titles) void saveUpdate(session, title)
 }
 
 /** Nothing of the title that is being typed has left this page: what others have of it is their own. */

@@ -73,11 +73,6 @@ export function shareText(session: NoteSession): () => void {
   }
 }
 
-const withLineFeeds = (text: string) => text.replace(/\r\n?/g, '\n')
-
-/** Refused for what was sent, not for who sent it: with a fresh copy the note can be shared again. */
-const beginsAnew = (reason: Reason) => !['forbidden', 'not_found', 'other_format'].includes(reason)
-
 class Participation implements SharedNote {
   private isOver = false
   private isJoined = false
@@ -451,3 +446,8 @@ class Participation implements SharedNote {
     void closeSharedNote(this.provider)
   }
 }
+
+const withLineFeeds = (text: string) => text.replace(/\r\n?/g, '\n')
+
+/** Refused for what was sent, not for who sent it: with a fresh copy the note can be shared again. */
+const beginsAnew = (reason: Reason) => !['forbidden', 'not_found', 'other_format'].includes(reason)

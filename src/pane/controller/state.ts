@@ -243,8 +243,6 @@ export function draftOf(note: Note, { title, content, contentText }: NoteText): 
   return { noteId: note.id, editorMode, title, content, contentText, baseVersion, savedAt: Date.now() }
 }
 
-const withLineFeeds = (text: string) => text.replace(/\r\n?/g, '\n')
-
 export function takeSnapshot(session: NoteSession): EditorSnapshot | null {
   try {
     const snapshot = session.editor?.getSnapshot()
@@ -272,6 +270,8 @@ export function typedBeyondNote(session: NoteSession): (NoteText & { isTitleAlon
 export function isTextOfNote({ note, editor }: NoteSession, content: string | undefined): boolean {
   return getEditorKind(note) === 'markdown' ? content === withLineFeeds(note.content) : !editor?.holdsText?.()
 }
+
+const withLineFeeds = (text: string) => text.replace(/\r\n?/g, '\n')
 
 /** Neither on the server nor on this device. */
 export function isUnkept(noteId: string, text: (NoteText & Partial<UnsavedText>) | null): boolean {

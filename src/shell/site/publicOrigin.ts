@@ -71,17 +71,19 @@ function setConfiguredPublicOrigin(origin: string | null | undefined, source?: C
 
 // ---- risks ----
 
+function classifyPublicOriginRisk(origin: string, needsCheck: boolean): PublicOriginRisk {
+  if (isProtectedGatewayHost(origin)) return 'protected-gateway'
+  if (isLoopbackHost(origin)) return 'localhost'
+  if (isPrivateNetworkHost(origin)) return 'private-network'
+  return needsCheck ? 'verify' : 'none'
+}
+
 function isProtectedGatewayHost(value: string): boolean {
   const host = publicOriginHost(value)
   const domain: string = import.meta.env.SORNA_GATEWAY_DOMAIN ?? ''
   const name: string = import.meta.env.SORNA_GATEWAY_NAME ?? ''
   const isInDomain = domain !== '' && (host === domain || host.endsWith(`.${domain}`))
   return isInDomain || (name !== '' && host.includes(name))
-}
-
-function isLoopbackHost(value: string): boolean {
-  const host = publicOriginHost(value)
-  return host === 'localhost' || host.endsWith('.localhost') || host === '::1' || dotted(host)?.[0] === 127
 }
 
 function isPrivateNetworkHost(value: string): boolean {
@@ -103,14 +105,24 @@ function dotted(host: string): number[] | undefined {
   return numbers.length === 4 && numbers.every((number) => number <= 255) ? numbers : undefined
 }
 
-function classifyPublicOriginRisk(origin: string, needsCheck: boolean): PublicOriginRisk {
-  if (isProtectedGatewayHost(origin)) return 'protected-gateway'
-  if (isLoopbackHost(origin)) return 'localhost'
-  if (isPrivateNetworkHost(origin)) return 'private-network'
-  return needsCheck ? 'verify' : 'none'
+function isLoopbackHost(value: string): boolean {
+  const host = publicOriginHost(value)
+  return host === 'localhost' || host.endsWith('.localhost') || host === '::1' || dotted(host)?.[0] === 127
 }
 
 // ---- the decision ----
+
+export function resolvePublicOrigin(options: PublicOriginOptions = {}): PublicOriginInfo {
+  const chosen = normalizePublicOrigin(options.runtimeOrigin ?? configured.origin)
+  const source = options.runtimeSource === undefined ? configured.source : options.runtimeSource
+  if (chosen) return buildPublicOriginInfo(chosen, configuredOriginSource(source), false, false)
+  const built = normalizePublicOrigin(options.buildOrigin ?? import.meta.env.SORNA_PUBLIC_ORIGIN)
+  if (built) return buildPublicOriginInfo(built, 'build', false, false)
+  const page = typeof window === 'undefined' ? '' : location.origin
+  const current = normalizePublicOrigin(options.currentOrigin ?? page)
+  if (current) return buildPublicOriginInfo(current, 'current', true, true)
+  return buildPublicOriginInfo('', 'relative', false, true)
+}
 
 function configuredOriginSource(source: string | null | undefined): 'environment' | 'settings' {
   return source === 'environment' ? 'environment' : 'settings'
@@ -133,23 +145,11 @@ function buildPublicOriginInfo(
   }
 }
 
-export function resolvePublicOrigin(options: PublicOriginOptions = {}): PublicOriginInfo {
-  const chosen = normalizePublicOrigin(options.runtimeOrigin ?? configured.origin)
-  const source = options.runtimeSource === undefined ? configured.source : options.runtimeSource
-  if (chosen) return buildPublicOriginInfo(chosen, configuredOriginSource(source), false, false)
-  const built = normalizePublicOrigin(options.buildOrigin ?? import.meta.env.SORNA_PUBLIC_ORIGIN)
-  if (built) return buildPublicOriginInfo(built, 'build', false, false)
-  const page = typeof window === 'undefined' ? '' : location.origin
-  const current = normalizePublicOrigin(options.currentOrigin ?? page)
-  if (current) return buildPublicOriginInfo(current, 'current', true, true)
-  return buildPublicOriginInfo('', 'relative', false, true)
-}
-
-const getPublicOrigin = (options?: PublicOriginOptions) => resolvePublicOrigin(options).origin
-
 export function buildPublicLink(path: string, options?: PublicOriginOptions): string {
   return getPublicOrigin(options) + (path.startsWith('/') ? path : `/${path}`)
 }
+
+const getPublicOrigin = (options?: PublicOriginOptions) => resolvePublicOrigin(options).origin
 
 // ---- texts ----
 

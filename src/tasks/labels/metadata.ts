@@ -35,8 +35,6 @@ export function emptyTaskMetadata(): TaskMetadata {
   }
 }
 
-const here = () => ({ workspaceId: getCurrentWorkspace() })
-
 export const taskMetadata = {
   read: () => getJson<TaskMetadata>(withQuery(at, here())),
   createLabel: (label: Pick<TaskLabel, 'name' | 'color'>) => sendJson('POST', `${at}/labels`, { ...label, ...here() }),
@@ -51,3 +49,5 @@ export const taskMetadata = {
   updateView: (id: string, filters: TaskSmartFilter) => sendJson('PUT', at + route`/views/${id}`, { filters }),
   deleteView: (id: string) => sendJson('DELETE', at + route`/views/${id}`),
 }
+
+const here = () => ({ workspaceId: getCurrentWorkspace() })

@@ -67,72 +67,19 @@ export function thisWeekday(weekday: number, context: Context): Date {
   return addDays(today, days === 0 && !isAhead(today, context) ? 7 : days)
 }
 
-function nextWeekday(weekday: number, context: Context): Date {
-  const day = thisWeekday(weekday, context)
-  const today = startOfDay(context.now)
-  return day.getTime() === today.getTime() ? addDays(today, 7) : day
-}
-
-/** "下周一" is the Monday of the next week, on a Sunday as on a Monday. */
-function weekdayInWeeks(weekday: number, weeks: number, { now }: Context): Date {
-  const fromMonday = (day: number) => (day + 6) % 7
-  return addDays(startOfDay(now), weeks * 7 + fromMonday(weekday) - fromMonday(now.getDay()))
-}
-
 export const chineseWeekday = (sign: string) => ('日天'.includes(sign) ? 0 : '一二三四五六'.indexOf(sign) + 1)
 
 export const monthNames = `jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?
   |oct(?:ober)?|nov(?:ember)?|dec(?:ember)?`.replace(/\s+/g, '')
 
-function monthOf(name = ''): number {
-  return (
-    ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec'].indexOf(
-      name.slice(0, 3).toLowerCase(),
-    ) + 1
-  )
-}
-
 export function weekdayOf(name = ''): number {
   return ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'].indexOf(name.slice(0, 3).toLowerCase())
-}
-
-const asDay = (date: Date | undefined): Day | undefined => date && { date }
-
-function namedDay(month: number, day: string | undefined, year: string | undefined, context: Context): Day | undefined {
-  if (!year) return asDay(nextMonthAndDay(month, Number(day), context))
-  const date = new Date(Number(year), month - 1, Number(day))
-  return Number(year) >= 1000 && date.getMonth() === month - 1 ? { date } : undefined
-}
-
-/** "2026年", "明年", "2026-": a year that is written counts. */
-function writtenYear(text: string | undefined, { now }: Context): string | undefined {
-  if (!text) return undefined
-  const away = ['今年', '明年', '后年'].indexOf(text)
-  return away < 0 ? text.slice(0, 4) : String(now.getFullYear() + away)
 }
 
 const inDays = (days: number, { now }: Context) => ({ date: addDays(startOfDay(now), days) })
 
 const before = ({ text }: Context, { start }: TextRange) => text.slice(Math.max(0, start - nearby), start)
 const behind = ({ text }: Context, { end }: TextRange) => text.slice(end, end + nearby)
-
-/** "周五 交" and "周五前交", but not "周五的会". */
-function ending(day: string, read: (match: RegExpExecArray, context: Context) => Day): Matcher<Day>[] {
-  const unlessRange: Matcher<Day>['read'] = (match, context, range) =>
-    isRange(context, range) ? undefined : read(match, context)
-  return [
-    { pattern: new RegExp(`${day}${until}`, 'g'), read: unlessRange },
-    { pattern: new RegExp(day, 'g'), after: boundaryOrTime, read: unlessRange },
-  ]
-}
-
-/** Of a holiday or a choice, a task can hold one day at most: the line stays as it is. */
-function isRange(context: Context, range: TextRange): boolean {
-  return (
-    /^\s*(?:[-–—~～到至或]|(?:to|until|through|or)\b)\s*\S/i.test(behind(context, range)) ||
-    /(?:[-–—~～到至或]|\b(?:to|until|through|or))\s*$/i.test(before(context, range))
-  )
-}
 
 export const dates: readonly Matcher<Day>[] = [
   {
@@ -214,3 +161,56 @@ export const dates: readonly Matcher<Day>[] = [
     read: ([, month], context) => asDay(nextMonthAndDay(monthOf(month), 1, context)),
   },
 ]
+
+function nextWeekday(weekday: number, context: Context): Date {
+  const day = thisWeekday(weekday, context)
+  const today = startOfDay(context.now)
+  return day.getTime() === today.getTime() ? addDays(today, 7) : day
+}
+
+/** "下周一" is the Monday of the next week, on a Sunday as on a Monday. */
+function weekdayInWeeks(weekday: number, weeks: number, { now }: Context): Date {
+  const fromMonday = (day: number) => (day + 6) % 7
+  return addDays(startOfDay(now), weeks * 7 + fromMonday(weekday) - fromMonday(now.getDay()))
+}
+
+function monthOf(name = ''): number {
+  return (
+    ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec'].indexOf(
+      name.slice(0, 3).toLowerCase(),
+    ) + 1
+  )
+}
+
+function namedDay(month: number, day: string | undefined, year: string | undefined, context: Context): Day | undefined {
+  if (!year) return asDay(nextMonthAndDay(month, Number(day), context))
+  const date = new Date(Number(year), month - 1, Number(day))
+  return Number(year) >= 1000 && date.getMonth() === month - 1 ? { date } : undefined
+}
+
+const asDay = (date: Date | undefined): Day | undefined => date && { date }
+
+/** "2026年", "明年", "2026-": a year that is written counts. */
+function writtenYear(text: string | undefined, { now }: Context): string | undefined {
+  if (!text) return undefined
+  const away = ['今年', '明年', '后年'].indexOf(text)
+  return away < 0 ? text.slice(0, 4) : String(now.getFullYear() + away)
+}
+
+/** "周五 交" and "周五前交", but not "周五的会". */
+function ending(day: string, read: (match: RegExpExecArray, context: Context) => Day): Matcher<Day>[] {
+  const unlessRange: Matcher<Day>['read'] = (match, context, range) =>
+    isRange(context, range) ? undefined : read(match, context)
+  return [
+    { pattern: new RegExp(`${day}${until}`, 'g'), read: unlessRange },
+    { pattern: new RegExp(day, 'g'), after: boundaryOrTime, read: unlessRange },
+  ]
+}
+
+/** Of a holiday or a choice, a task can hold one day at most: the line stays as it is. */
+function isRange(context: Context, range: TextRange): boolean {
+  return (
+    /^\s*(?:[-–—~～到至或]|(?:to|until|through|or)\b)\s*\S/i.test(behind(context, range)) ||
+    /(?:[-–—~～到至或]|\b(?:to|until|through|or))\s*$/i.test(before(context, range))
+  )
+}

@@ -136,8 +136,6 @@ export function choose<T extends Ranked<object>>(candidates: readonly T[], ...cr
   })[0]
 }
 
-const isEvening = (period: string | undefined) => /^(?:晚|傍晚|evening|tonight|night)/i.test(period ?? '')
-
 /** "下午3点" is 15:00, "中午11点" stays 11:00, and "晚上12点" ends the day. */
 export function atPeriod(period: string | undefined, hour: number, minute: number): TimeOfDay | undefined {
   if (hour > 23) return undefined
@@ -148,22 +146,7 @@ export function atPeriod(period: string | undefined, hour: number, minute: numbe
   return { hour: moves ? hour + 12 : hour, minute }
 }
 
-function hourOf(text = ''): number {
-  return /\d/.test(text)
-    ? Number(text)
-    : text.length === 2
-      ? 10 + '一二'.indexOf(text[1] ?? '') + 1
-      : '两一二三四五六七八九十'.indexOf(text) || 2
-}
-
-function withEnd<T extends object>(
-  time: T | undefined,
-  text: string,
-  { start, end }: TextRange,
-): (T & { staysInTitle: boolean }) | undefined {
-  goesOn.lastIndex = end
-  return time && { ...time, staysInTitle: goesOn.test(text) || /[到至]/.test(text[start - 1] ?? '') }
-}
+const isEvening = (period: string | undefined) => /^(?:晚|傍晚|evening|tonight|night)/i.test(period ?? '')
 
 /** Who doesn't say so means no hour at which everybody sleeps: "3点开会" is in the afternoon. */
 export function inWakingHours({ hour, minute }: TimeOfDay): TimeOfDay {
@@ -260,6 +243,23 @@ export const times: readonly Matcher<Time>[] = [
     read: ([, word = '']) => defaultTimes[word.toLowerCase().replace('night', 'tonight')],
   },
 ]
+
+function hourOf(text = ''): number {
+  return /\d/.test(text)
+    ? Number(text)
+    : text.length === 2
+      ? 10 + '一二'.indexOf(text[1] ?? '') + 1
+      : '两一二三四五六七八九十'.indexOf(text) || 2
+}
+
+function withEnd<T extends object>(
+  time: T | undefined,
+  text: string,
+  { start, end }: TextRange,
+): (T & { staysInTitle: boolean }) | undefined {
+  goesOn.lastIndex = end
+  return time && { ...time, staysInTitle: goesOn.test(text) || /[到至]/.test(text[start - 1] ?? '') }
+}
 
 function minuteOf(part: string | undefined): number {
   if (!part) return 0

@@ -26,40 +26,6 @@ type FixedRule = 'daily' | 'weekly' | 'monthly' | 'yearly'
 /** A day of the month or year that repeats can be nothing else, unless it goes on: "每月1号和15号". */
 const unlessMore = /(?!\s*(?:[的到至或和及~～—–-]|[、,，]\s*\d))/y
 
-function onWeekdays(weekdays: readonly number[], context: Context): Repeat {
-  const today = startOfDay(context.now)
-  const fortnight = Array.from({ length: 14 }, (_, days) => addDays(today, days))
-  const first = fortnight.find((day) => weekdays.includes(day.getDay()) && isAhead(day, context)) ?? today
-  return custom({ frequency: 'week', interval: 1, weekdays }, first)
-}
-
-function custom(rule: object, anchor: Date): Repeat {
-  return {
-    patch: { repeatRule: 'custom', repeatInterval: 1, repeatRuleJson: JSON.stringify(rule) },
-    anchor,
-  }
-}
-
-/** Today counts whatever the time. */
-function onMonthDay(day: number, { now }: Context): Date | undefined {
-  if (day < 1 || day > 31) return undefined
-  return months(now)
-    .filter((month) => day <= lengthOfMonth(month))
-    .map((month) => new Date(month.getFullYear(), month.getMonth(), day))
-    .find((date) => date >= startOfDay(now))
-}
-
-/** Two years, month by month. */
-function months(now: Date): Date[] {
-  return Array.from({ length: 24 }, (_, index) => new Date(now.getFullYear(), now.getMonth() + index, 1))
-}
-
-function onMonthEnd(context: Context): Repeat {
-  const ends = months(context.now).map((month) => addDays(addMonths(month, 1), -1))
-  const first = ends.find((day) => isAhead(day, context)) ?? startOfDay(context.now)
-  return custom({ frequency: 'month', interval: 1, monthDay: 31 }, first)
-}
-
 /** "每3天": from today, or one interval later when today's time has passed. */
 function everyN(rule: FixedRule, count: string | undefined, context: Context): Repeat | undefined {
   const interval = clamp(Number(count ?? 1), 1, 999)
@@ -170,3 +136,37 @@ export const repeatRules: readonly RepeatMatcher[] = [
     read: (_, context) => every('weekly', 1, thisWeekday(1, context)),
   },
 ]
+
+function onWeekdays(weekdays: readonly number[], context: Context): Repeat {
+  const today = startOfDay(context.now)
+  const fortnight = Array.from({ length: 14 }, (_, days) => addDays(today, days))
+  const first = fortnight.find((day) => weekdays.includes(day.getDay()) && isAhead(day, context)) ?? today
+  return custom({ frequency: 'week', interval: 1, weekdays }, first)
+}
+
+function custom(rule: object, anchor: Date): Repeat {
+  return {
+    patch: { repeatRule: 'custom', repeatInterval: 1, repeatRuleJson: JSON.stringify(rule) },
+    anchor,
+  }
+}
+
+/** Today counts whatever the time. */
+function onMonthDay(day: number, { now }: Context): Date | undefined {
+  if (day < 1 || day > 31) return undefined
+  return months(now)
+    .filter((month) => day <= lengthOfMonth(month))
+    .map((month) => new Date(month.getFullYear(), month.getMonth(), day))
+    .find((date) => date >= startOfDay(now))
+}
+
+/** Two years, month by month. */
+function months(now: Date): Date[] {
+  return Array.from({ length: 24 }, (_, index) => new Date(now.getFullYear(), now.getMonth() + index, 1))
+}
+
+function onMonthEnd(context: Context): Repeat {
+  const ends = months(context.now).map((month) => addDays(addMonths(month, 1), -1))
+  const first = ends.find((day) => isAhead(day, context)) ?? startOfDay(context.now)
+  return custom({ frequency: 'month', interval: 1, monthDay: 31 }, first)
+}
