@@ -37,7 +37,7 @@ type ListedNote = RealtimeMessages['note:list-updated']['note']
 
 export type Realtime = ReturnType<typeof createRealtime>
 
-const heartbeat = 30_000
+const beatEvery = 30_000
 const maxRooms = 200
 const maxRoomLength = 200
 /** Of one account. */
@@ -319,7 +319,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     app.get<WithToken>('/ws', { websocket: true, preValidation }, (socket, request) => {
       accept(socket, request.query.token ?? '', linkLabel(request))
     })
-    const timer = setInterval(() => guarded(checkConnections), heartbeat)
+    const timer = setInterval(() => guarded(checkConnections), beatEvery)
     app.addHook('preClose', async () => {
       clearInterval(timer)
       lately.clear()

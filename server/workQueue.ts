@@ -9,7 +9,7 @@ interface Waiting<T> {
 }
 
 const workTimeout = 60_000
-const idle = 60_000
+const idleDelay = 60_000
 
 /**
  * Work on a thread of its own, one job after the other: large ones would hold up everybody else. Whoever has many
@@ -28,7 +28,7 @@ export function createWorkQueue<T>(module: URL): (job: T) => Promise<unknown> {
     const taken = waiting.take()
     clearTimeout(rest)
     if (!taken) {
-      rest = setTimeout(stop, idle)
+      rest = setTimeout(stop, idleDelay)
       rest.unref()
       return
     }

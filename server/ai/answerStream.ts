@@ -8,7 +8,7 @@ interface NamedEvent {
 }
 
 /** Proxies close lines on which nothing comes. */
-const heartbeat = 15_000
+const beatEvery = 15_000
 
 /**
  * Sends an answer as it arrives. Until its first words, a failure is an answer like any other; later, it becomes an
@@ -25,7 +25,7 @@ export async function streamAnswer(
   const pieces = (await answer(gone.signal))[Symbol.asyncIterator]()
   const first = pieces.next()
   try {
-    await Promise.race([first, new Promise((resolve) => setTimeout(resolve, heartbeat).unref())])
+    await Promise.race([first, new Promise((resolve) => setTimeout(resolve, beatEvery).unref())])
   } catch (error) {
     // Nobody is there to be told, and nothing went wrong.
     throw gone.signal.aborted ? invalid('The request was cut off.', '请求已中断') : error
@@ -39,7 +39,7 @@ export async function streamAnswer(
   }
 
   async function pass(): Promise<undefined> {
-    const beat = setInterval(() => body.write(': \n\n'), heartbeat)
+    const beat = setInterval(() => body.write(': \n\n'), beatEvery)
     try {
       let isBegun = false
       for (let next = await first; !next.done; next = await pieces.next()) {

@@ -12,7 +12,7 @@ import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
 import { sayTo } from '../refusal'
 import type { InSpace, OneThing, RouteFamily } from '../services'
 
-const heartbeat = 15_000
+const beatEvery = 15_000
 const lookEvery = 400
 const forLargeText = { bodyLimit: 128 * 2 ** 20 }
 
@@ -93,7 +93,7 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
     }
     const timers = [
       setInterval(look, lookEvery),
-      setInterval(() => body.write('event: heartbeat\ndata: {}\n\n'), heartbeat),
+      setInterval(() => body.write('event: heartbeat\ndata: {}\n\n'), beatEvery),
     ]
     function end(): void {
       for (const timer of timers) clearInterval(timer)

@@ -64,7 +64,7 @@ interface AiAssistPanelProps {
   position?: { top: number; left: number }
 }
 
-const ASSIST_ACTIONS: readonly { id: AssistAction; labelKey: TextKey; icon: LucideIcon }[] = [
+const assistActions: readonly { id: AssistAction; labelKey: TextKey; icon: LucideIcon }[] = [
   { id: 'continue', labelKey: 'ai.actionContinue', icon: TextCursorInput },
   { id: 'rewrite', labelKey: 'ai.actionRewrite', icon: RefreshCw },
   { id: 'polish', labelKey: 'ai.actionPolish', icon: WandSparkles },
@@ -120,7 +120,7 @@ export function AiAssistPanel({
     onClose()
   }
 
-  const label = ASSIST_ACTIONS.find(({ id }) => id === ran?.action)?.labelKey
+  const label = assistActions.find(({ id }) => id === ran?.action)?.labelKey
   const frame = useRef<FrameHandle>(null)
   return (
     <Frame
@@ -145,7 +145,7 @@ export function AiAssistPanel({
       {isStart && !isCustom && (
         <>
           <div className="grid grid-cols-2 gap-x-1 border-line border-t p-1.5">
-            {ASSIST_ACTIONS.map(({ id, labelKey, icon: Icon }) => (
+            {assistActions.map(({ id, labelKey, icon: Icon }) => (
               <button key={id} type="button" onClick={() => run(id)} className="ui-menu-item pointer-coarse:min-h-11">
                 <Icon aria-hidden className="text-tertiary" />
                 {t(labelKey)}

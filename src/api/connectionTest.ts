@@ -16,8 +16,8 @@ interface ConnectionCheckStep {
   detail: string
 }
 
-const maxTest = 5000
-const maxProbe = 8000
+const testTimeout = 5000
+const probeTimeout = 8000
 
 const probes = [
   ['api_health', '/health'],
@@ -29,7 +29,7 @@ const probes = [
 export async function testServerConnection(serverAddress: string): Promise<ConnectionTest> {
   const url = `${serverAddress.replace(/\/+$/, '')}/api/health`
   try {
-    const response = await fetchWithin(maxTest, url)
+    const response = await fetchWithin(testTimeout, url)
     if (!response.ok) return { ok: false, error: `HTTP ${response.status}` }
     const body: { status?: unknown } | null = await response.json()
     return body?.status === 'ok' ? { ok: true } : { ok: false, error: 'Invalid response' }
@@ -63,7 +63,7 @@ export async function diagnoseConnection(text: string): Promise<ConnectionCheckS
 
 async function probe(url: string): Promise<Omit<ConnectionCheckStep, 'step'>> {
   try {
-    const response = await fetchWithin(maxProbe, url)
+    const response = await fetchWithin(probeTimeout, url)
     const status = `HTTP ${response.status}`
     // A page in place of an answer, whatever its status, comes from the proxy.
     if (response.headers.get('content-type')?.includes('text/html')) {
@@ -81,7 +81,7 @@ async function probe(url: string): Promise<Omit<ConnectionCheckStep, 'step'>> {
 }
 
 function describeProbeFailure(error: unknown): string {
-  if (error instanceof HeadTimeoutError) return t('api.check.timeout', { seconds: maxProbe / 1000 })
+  if (error instanceof HeadTimeoutError) return t('api.check.timeout', { seconds: probeTimeout / 1000 })
   const message = messageOf(error, '')
   if (error instanceof TypeError) return t('api.check.network', { message })
   return message || t('api.check.unknown')

@@ -12,7 +12,7 @@ import { App } from './App'
 
 /** Components beside the application, in this order. They live as long as the page, also before anybody signs in. */
 const besides: readonly ComponentType[] = [PageLanguage, FormatShortcutInterceptor, TwoFactorChallengeOverlay]
-const splashFade = 220
+const fadingDelay = 220
 
 export function renderRoot(): void {
   createRoot(document.getElementById('root') as HTMLElement).render(
@@ -58,7 +58,7 @@ function BootSplashRemover() {
     clearTimeout(window.__SORNA_BOOT_TIMER__)
     const splash = document.getElementById('app-boot-splash')
     splash?.classList.add('app-boot-splash--leaving')
-    setTimeout(() => splash?.remove(), splashFade)
+    setTimeout(() => splash?.remove(), fadingDelay)
   }, [])
   return null
 }

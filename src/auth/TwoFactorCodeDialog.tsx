@@ -26,7 +26,7 @@ interface CodeDialogProps {
 }
 
 /** Long enough to read why the password is asked for again. */
-const farewell = 300
+const readingDelay = 300
 const noAnswer: VerifyAnswer = { ok: false }
 
 /** Never settles: the form stays busy until the page starts over. */
@@ -53,7 +53,7 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
     const answer = await sendCode(challenge, code).catch(() => noAnswer)
     if (isTicketOver(answer.code)) {
       setError(t('twoFactorCode.expired'))
-      setTimeout(startOver, farewell)
+      setTimeout(startOver, readingDelay)
       return pageGone
     }
     if (answer.ok && answer.token && answer.user) {

@@ -5,7 +5,7 @@ import { isRecord } from '@/lib/isRecord'
 
 /* The settings that follow an account, as pure rules: what is allowed, what a device stores, what an older version left. */
 
-const CODE_BLOCK_THEMES = [
+const codeBlockThemes = [
   'github-dark',
   'github-light',
   'dracula',
@@ -40,7 +40,7 @@ const choices: {
   readingDensity: ['cozy', 'compact'],
   markdownDefaultViewMode: ['source', 'preview', 'split'],
   defaultEditorMode: ['tiptap', 'md'],
-  codeBlockTheme: CODE_BLOCK_THEMES,
+  codeBlockTheme: codeBlockThemes,
 }
 
 const migratedKey = 'sorna.user-prefs.v1.migrated-user'

@@ -13,7 +13,7 @@ export interface NoteSection extends SectionPlace {
   content: string
 }
 
-const SUBDOCUMENT_SECTION_MAX_BLOCKS = 250
+const maxBlocks = 250
 const opening = '{"type":"doc","content":['
 const end = ']}'
 
@@ -31,7 +31,7 @@ export function buildSubdocumentSections(noteId: string, content: string): NoteS
   if (!blocks) return null
   const starts = [0]
   blocks.forEach((block, index) => {
-    const isFull = index - (starts.at(-1) as number) >= SUBDOCUMENT_SECTION_MAX_BLOCKS
+    const isFull = index - (starts.at(-1) as number) >= maxBlocks
     if (index > 0 && (isFull || opensSection(block))) starts.push(index)
   })
   const known = new Set<string>()

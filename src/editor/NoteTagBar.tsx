@@ -22,7 +22,7 @@ interface NoteTagBarProps {
   onTagsChange?(tags: readonly NoteTag[]): void
 }
 
-const TAG_NAME_MAX_LENGTH = 30
+const maxNameLength = 30
 const hideDelay = 200
 
 export function NoteTagBar({ noteId, noteTags, editable = true, onTagsChange }: NoteTagBarProps) {
@@ -122,7 +122,7 @@ export function NoteTagBar({ noteId, noteTags, editable = true, onTagsChange }: 
             aria-expanded={isOpen && name !== ''}
             aria-controls={listId}
             aria-activedescendant={highlight >= 0 ? `${listId}-${highlight}` : undefined}
-            maxLength={TAG_NAME_MAX_LENGTH}
+            maxLength={maxNameLength}
             autoComplete="off"
             onChange={(event) => change(event.target.value)}
             onKeyDown={handleKey}
@@ -227,8 +227,8 @@ function useNoteTags(noteId: string, noteTags: readonly NoteTag[], onTagsChange:
   const addTag = (typed: string) => {
     const name = typed.trim()
     if (!name) return
-    if (name.length > TAG_NAME_MAX_LENGTH) {
-      toast.error(t('tags.nameTooLong', { count: TAG_NAME_MAX_LENGTH }))
+    if (name.length > maxNameLength) {
+      toast.error(t('tags.nameTooLong', { count: maxNameLength }))
       return
     }
     setText('')

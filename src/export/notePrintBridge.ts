@@ -8,7 +8,7 @@ export interface PrintResult {
 }
 
 /** Browsers don't all say when their dialog has closed. */
-const maxDialog = 10 * 60_000
+const dialogTimeout = 10 * 60_000
 
 /** Hands a page to the system's print dialog. */
 export async function requestNotePrint(html: string, title: string): Promise<PrintResult> {
@@ -20,7 +20,7 @@ export async function requestNotePrint(html: string, title: string): Promise<Pri
     await waitForPictures(contentDocument)
     await contentDocument.fonts.ready
     contentWindow.addEventListener('afterprint', () => setTimeout(remove, 1000), { once: true })
-    void wait(maxDialog).then(remove)
+    void wait(dialogTimeout).then(remove)
     // Browsers name a saved file after the page around the frame.
     const ownTitle = document.title
     document.title = title

@@ -25,8 +25,8 @@ interface AttachmentLibraryPickerProps {
   onSelect(file: LibraryFile): void
 }
 
-const PICKER_PAGE_SIZE = 50
-const PICKER_SEARCH_DEBOUNCE_MS = 180
+const filesPerPage = 50
+const searchDelay = 180
 
 /** Chooses a file that is on the server already. */
 export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentLibraryPickerProps) {
@@ -54,7 +54,7 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
       setError('')
       const q = query.trim()
       try {
-        const page = { page: 1, pageSize: PICKER_PAGE_SIZE, sort: 'created_desc' } as const
+        const page = { page: 1, pageSize: filesPerPage, sort: 'created_desc' } as const
         const { items } = await api.files.list({ ...(q && { q }), ...page })
         if (!isLatest()) return
         setFiles(items)
@@ -67,7 +67,7 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
       }
       setLoading(false)
     }
-    const timer = setTimeout(search, query ? PICKER_SEARCH_DEBOUNCE_MS : 0)
+    const timer = setTimeout(search, query ? searchDelay : 0)
     return () => {
       clearTimeout(timer)
       ask()

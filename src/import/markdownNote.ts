@@ -6,7 +6,7 @@ import { convertRecord, readFrontMatter } from './convert'
 import { withoutEnding } from './records'
 import './texts'
 
-const MAX_MARKDOWN_NOTE_FILE_SIZE = 10 * 2 ** 20
+const maxFileSize = 10 * 2 ** 20
 const previewLength = 200
 
 /** One Markdown or text file as one note. Nothing half-made stays when it fails. */
@@ -17,7 +17,7 @@ export async function importMarkdownAsNote({
   notebookId: string
   file: File
 }): Promise<{ note: Note; previewText: string }> {
-  if (file.size > MAX_MARKDOWN_NOTE_FILE_SIZE) {
+  if (file.size > maxFileSize) {
     const size = (file.size / 2 ** 20).toFixed(1)
     throw new Error(t('importedNotes.fileTooLarge', { size }))
   }

@@ -4,7 +4,7 @@ import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 
 /** A list may arrive in several steps. */
-const settled = 400
+const settlingDelay = 400
 
 /** The notes that have a living share link, as far as the user may know. A failure leaves what was known. */
 export function useSharedNoteIds(rows: readonly { id: string }[]): ReadonlySet<string> {
@@ -26,7 +26,7 @@ export function useSharedNoteIds(rows: readonly { id: string }[]): ReadonlySet<s
       if (!next || !isLatest()) return
       setIds((before) => (next.length === before.size && next.every((id) => before.has(id)) ? before : new Set(next)))
     }
-    const timer = setTimeout(load, settled)
+    const timer = setTimeout(load, settlingDelay)
     const stop = on('sorna:note-shares-changed', load)
     return () => {
       clearTimeout(timer)

@@ -68,7 +68,7 @@ interface Stored {
 type WrittenDown = NoteDraft & { record?: string }
 
 const maxAgeMs = 30 * 86_400_000
-const ACKNOWLEDGED_DRAFT_CLEAR_GRACE_MS = 10_000
+const clearingDelay = 10_000
 const longEnough = 50_000
 const delay = 4000
 /** Long notes: parsing the same text again on every save is felt while typing. */
@@ -477,7 +477,7 @@ export function clearDraft(noteId: string): boolean {
       clearTimers.delete(noteId)
       const left = ownDraft(noteId)
       if (left && isConfirmedSlot(left.slot, left.draft)) removeSlot(left.slot)
-    }, ACKNOWLEDGED_DRAFT_CLEAR_GRACE_MS)
+    }, clearingDelay)
     clearTimers.set(noteId, timer)
   }
   return true

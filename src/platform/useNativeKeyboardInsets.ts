@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import { keepCaretInView } from './keepCaretInView'
 import { isHarmonyOS, isNativeApp, onSoftKeyboard } from './nativeApp'
 
-const settled = 1000
+const settlingDelay = 1000
 
 /** In the phone app: the page ends where the keyboard begins (`--page-height`), and the focused field stays in view. */
 export function useNativeKeyboardInsets(): void {
@@ -63,7 +63,7 @@ export function createKeyboardCover(page: { innerWidth: number; innerHeight: num
       else {
         timer = setTimeout(() => {
           if (!keyboard) wholeHeight = page.innerHeight
-        }, settled)
+        }, settlingDelay)
       }
     },
   }

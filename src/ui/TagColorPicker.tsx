@@ -19,7 +19,7 @@ interface TagColorPickerProps {
   onClose(): void
 }
 
-const TAG_COLOR_PRESETS = [
+const presets = [
   '#f85149',
   '#f0883e',
   '#d29922',
@@ -90,7 +90,7 @@ export function TagColorPicker({ x, y, currentColor, title, trigger, onPick, onC
     >
       <p className="ui-caption mb-2 truncate">{title || t('tags.tagColor')}</p>
       <div className="grid grid-cols-8 gap-1">
-        {TAG_COLOR_PRESETS.map((color) => {
+        {presets.map((color) => {
           const isCurrent = color === currentColor.toLowerCase()
           const isLight = light.includes(color)
           return (

@@ -41,7 +41,7 @@ interface ContextBarProps {
 const collapsedKey = 'sorna-ai-reliable-context-collapsed'
 
 /** In the order of the buttons. */
-const RELIABLE_CONTEXT_MODES: readonly { id: ReliableContextMode; icon: ReactNode }[] = [
+const reliableModes: readonly { id: ReliableContextMode; icon: ReactNode }[] = [
   { id: 'knowledge', icon: <Library /> },
   { id: 'current-note', icon: <FileText /> },
   { id: 'selection', icon: <TextSelect /> },
@@ -161,7 +161,7 @@ function Modes({ mode, onModeChange, noteTitle }: ContextBarProps) {
       small
       label={t('aiContext.title')}
       value={mode}
-      options={RELIABLE_CONTEXT_MODES.map(({ id, icon }) => ({
+      options={reliableModes.map(({ id, icon }) => ({
         value: id,
         label: t(`aiContext.${id}`),
         icon,

@@ -69,10 +69,10 @@ export interface EditorPerformanceRun {
   peakMountedSections: number
 }
 
-const PERFORMANCE_PLATFORMS = ['web', 'electron', 'android'] as const
-export type PerformancePlatform = (typeof PERFORMANCE_PLATFORMS)[number]
+const platforms = ['web', 'electron', 'android'] as const
+export type PerformancePlatform = (typeof platforms)[number]
 
-const PERFORMANCE_SCENARIOS = [
+const scenarios = [
   'markdown-2.4mb',
   'tiptap-20000',
   'tiptap-50000',
@@ -84,7 +84,7 @@ const PERFORMANCE_SCENARIOS = [
   'switch-20-and-close',
 ] as const
 
-export type PerformanceScenario = (typeof PERFORMANCE_SCENARIOS)[number]
+export type PerformanceScenario = (typeof scenarios)[number]
 
 const defaultInputSamples = 20
 
@@ -103,8 +103,8 @@ const alwaysNeeded = [
 /** Gives the number of inputs. The options come from outside, so nothing about them is certain. */
 export function validatePerformanceScenario(options: EditorPerformanceScenarioOptions): number {
   const { platform, scenario, driver, inputSampleCount = defaultInputSamples } = options ?? {}
-  if (!PERFORMANCE_PLATFORMS.includes(platform)) throw new Error('platform is missing or invalid')
-  if (!PERFORMANCE_SCENARIOS.includes(scenario)) throw new Error('scenario is missing or invalid')
+  if (!platforms.includes(platform)) throw new Error('platform is missing or invalid')
+  if (!scenarios.includes(scenario)) throw new Error('scenario is missing or invalid')
   if (!Number.isInteger(inputSampleCount) || inputSampleCount <= 0) {
     throw new Error('inputSampleCount must be a positive integer')
   }

@@ -10,14 +10,14 @@ interface ReadyWatchdogOptions<T extends unknown[]> {
   timeoutMs?: number
 }
 
-const EDITOR_READY_TIMEOUT_MS = 1500
+const readyTimeout = 1500
 
 /** Eases the load on a note whose editor isn't ready in time. Gives the callback for the editor's `onEditorReady`. */
 export function useEditorReadyWatchdog<T extends unknown[]>({
   noteId,
   engine,
   onEditorReady,
-  timeoutMs = EDITOR_READY_TIMEOUT_MS,
+  timeoutMs = readyTimeout,
 }: ReadyWatchdogOptions<T>): (...ready: T) => void {
   const record = useRef({ noteId, ready: false })
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)

@@ -6,12 +6,12 @@ import { TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
 type TableAlign = 'left' | 'center' | 'right'
 type ColgroupValue = boolean | number | string | ColgroupValue[] | { [key: string]: ColgroupValue }
 
-const TABLE_ALIGNS_ATTRIBUTE = 'data-sorna-table-aligns'
-const TABLE_COLGROUP_ATTRIBUTE = 'data-sorna-table-colgroup'
-const CELL_ALIGN_ATTRIBUTE = 'data-sorna-cell-align'
-const FIDELITY_MAX_DEPTH = 4
-const FIDELITY_MAX_ITEMS = 128
-const FIDELITY_MAX_TEXT = 256
+const alignsAttribute = 'data-sorna-table-aligns'
+const colgroupAttribute = 'data-sorna-table-colgroup'
+const cellAlignAttribute = 'data-sorna-cell-align'
+const maxDepth = 4
+const maxItems = 128
+const maxTextLength = 256
 const maxKeyLength = 64
 
 const alignWords: Record<string, TableAlign> = {
@@ -30,7 +30,7 @@ const alignWords: Record<string, TableAlign> = {
 export function normalizeTableAligns(value: unknown): (TableAlign | null)[] | null {
   const list = typeof value === 'string' ? (parseJson(value) ?? value.split(/[\s,|]+/).filter(Boolean)) : value
   if (!Array.isArray(list)) return null
-  const aligns = list.slice(0, FIDELITY_MAX_ITEMS).map(normalizeTableAlign)
+  const aligns = list.slice(0, maxItems).map(normalizeTableAlign)
   return aligns.some(Boolean) ? aligns : null
 }
 
@@ -43,18 +43,18 @@ function normalizeTableAlign(value: unknown): TableAlign | null {
 
 /** A bounded copy of whatever an import noted about a table's columns. */
 export function sanitizeColgroupValue(value: unknown, depth = 0): ColgroupValue | null {
-  if (depth > FIDELITY_MAX_DEPTH || value === null || value === undefined) return null
+  if (depth > maxDepth || value === null || value === undefined) return null
   if (typeof value === 'boolean') return value
   if (typeof value === 'number') return Number.isFinite(value) ? value : null
-  if (typeof value === 'string') return value.trim().slice(0, FIDELITY_MAX_TEXT) || null
+  if (typeof value === 'string') return value.trim().slice(0, maxTextLength) || null
   if (typeof value !== 'object') return null
   if (Array.isArray(value)) {
-    const items = value.slice(0, FIDELITY_MAX_ITEMS).map((item) => sanitizeColgroupValue(item, depth + 1))
+    const items = value.slice(0, maxItems).map((item) => sanitizeColgroupValue(item, depth + 1))
     const kept = items.filter((item) => item !== null)
     return kept.length > 0 ? kept : null
   }
   const entries = Object.entries(value)
-    .slice(0, FIDELITY_MAX_ITEMS)
+    .slice(0, maxItems)
     .filter(([key]) => key && !['__proto__', 'prototype', 'constructor'].includes(key))
     .map(([key, item]) => [key.slice(0, maxKeyLength), sanitizeColgroupValue(item, depth + 1)] as const)
     .filter((entry): entry is [string, ColgroupValue] => entry[1] !== null)
@@ -81,13 +81,13 @@ export const tableFidelity = Extension.create({
         attributes: {
           tableAligns: {
             default: null,
-            parseHTML: (element) => normalizeTableAligns(parseJson(element.getAttribute(TABLE_ALIGNS_ATTRIBUTE))),
-            renderHTML: ({ tableAligns }) => jsonAttribute(TABLE_ALIGNS_ATTRIBUTE, normalizeTableAligns(tableAligns)),
+            parseHTML: (element) => normalizeTableAligns(parseJson(element.getAttribute(alignsAttribute))),
+            renderHTML: ({ tableAligns }) => jsonAttribute(alignsAttribute, normalizeTableAligns(tableAligns)),
           },
           colgroup: {
             default: null,
-            parseHTML: (element) => sanitizeColgroupValue(parseJson(element.getAttribute(TABLE_COLGROUP_ATTRIBUTE))),
-            renderHTML: ({ colgroup }) => jsonAttribute(TABLE_COLGROUP_ATTRIBUTE, sanitizeColgroupValue(colgroup)),
+            parseHTML: (element) => sanitizeColgroupValue(parseJson(element.getAttribute(colgroupAttribute))),
+            renderHTML: ({ colgroup }) => jsonAttribute(colgroupAttribute, sanitizeColgroupValue(colgroup)),
           },
         },
       },
@@ -99,7 +99,7 @@ export const tableFidelity = Extension.create({
             parseHTML: readCellAlign,
             renderHTML(attributes) {
               const align = normalizeTableAlign(attributes.align)
-              return align ? { [CELL_ALIGN_ATTRIBUTE]: align, style: `text-align: ${align}` } : {}
+              return align ? { [cellAlignAttribute]: align, style: `text-align: ${align}` } : {}
             },
           },
         },
@@ -111,7 +111,7 @@ export const tableFidelity = Extension.create({
 function readCellAlign(element: Element): TableAlign | null {
   const style = /(?:^|;)\s*text-align\s*:([^;]*)/i.exec(element.getAttribute('style') ?? '')?.[1]
   return (
-    normalizeTableAlign(element.getAttribute(CELL_ALIGN_ATTRIBUTE)) ??
+    normalizeTableAlign(element.getAttribute(cellAlignAttribute)) ??
     normalizeTableAlign(element.getAttribute('align')) ??
     normalizeTableAlign(style)
   )

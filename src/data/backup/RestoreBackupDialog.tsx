@@ -13,7 +13,7 @@ import { Figures, Notice } from '../parts'
 import type { SudoWrite } from '../useSudoWrites'
 import '../texts'
 
-type Phase = 'loading' | 'preview' | 'restoring' | 'done' | 'error'
+type Phase = 'loading' | 'preview' | 'restoring' | 'done' | 'failed'
 
 interface RestoreBackupDialogProps {
   target: BackupEntry
@@ -23,7 +23,7 @@ interface RestoreBackupDialogProps {
 }
 
 /** How long "restored" stays before the dialog goes by itself. */
-const farewell = 2500
+const closingDelay = 2500
 
 /** What a backup would replace, then its name typed in full, then the password. */
 export function RestoreBackupDialog({ target, write, onClose, onSuccess }: RestoreBackupDialogProps) {
@@ -35,7 +35,7 @@ export function RestoreBackupDialog({ target, write, onClose, onSuccess }: Resto
 
   const fail = (reason: string) => {
     setError(reason)
-    setPhase('error')
+    setPhase('failed')
   }
 
   const failPreview = useEffectEvent((reason = '') => fail(reason || t('dataFailure.preview')))
@@ -68,7 +68,7 @@ export function RestoreBackupDialog({ target, write, onClose, onSuccess }: Resto
       else if (!done.success) fail(done.error || t('dataFailure.restoring'))
       else {
         setPhase('done')
-        setTimeout(onSuccess, farewell)
+        setTimeout(onSuccess, closingDelay)
       }
     } catch (error) {
       fail(messageOf(error, t('dataFailure.restoring')))
@@ -90,7 +90,7 @@ export function RestoreBackupDialog({ target, write, onClose, onSuccess }: Resto
         phase !== 'done' && (
           <>
             <Button variant="ghost" disabled={isBusy} onClick={onClose}>
-              {t(phase === 'error' ? 'dataManager.backup.close' : 'dataManager.backup.cancel')}
+              {t(phase === 'failed' ? 'dataManager.backup.close' : 'dataManager.backup.cancel')}
             </Button>
             {(phase === 'preview' || phase === 'restoring') && (
               <Button
@@ -178,7 +178,7 @@ export function RestoreBackupDialog({ target, write, onClose, onSuccess }: Resto
             }}
           />
         )}
-        {phase === 'error' && (
+        {phase === 'failed' && (
           <Notice message={{ kind: 'error', text: `${t('dataManager.backup.restoreFailed')}\n${error}` }} />
         )}
       </div>

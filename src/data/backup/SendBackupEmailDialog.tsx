@@ -23,7 +23,7 @@ interface SendBackupEmailDialogProps {
   onSent(): void
 }
 
-const BACKUP_EMAIL_ATTACHMENT_LIMIT = 25 * 2 ** 20
+const maxAttachmentSize = 25 * 2 ** 20
 const maxNoteLength = 500
 
 export function SendBackupEmailDialog({ target, defaultTo, write, onClose, onSent }: SendBackupEmailDialogProps) {
@@ -37,7 +37,7 @@ export function SendBackupEmailDialog({ target, defaultTo, write, onClose, onSen
 
   const recipient = to.trim()
   const isValid = EMAIL_ADDRESS_PATTERN.test(recipient)
-  const isTooLarge = format === 'current' && target.size > BACKUP_EMAIL_ATTACHMENT_LIMIT
+  const isTooLarge = format === 'current' && target.size > maxAttachmentSize
   const size = formatDataSize(target.size)
   const formats = [
     ['current', t('dataManager.backup.sendEmailFormatCurrent', { type: target.type, size }), 'Current'],

@@ -15,7 +15,7 @@ import { useSudoWrites } from '../useSudoWrites'
 import '../texts'
 
 /** The largest that a browser sends reliably; the backup tab takes any size. */
-const FULL_BACKUP_MAX_BYTES = 500 * 2 ** 20
+const maxFileSize = 500 * 2 ** 20
 
 /** A whole server in one file: out with a fresh full backup, in with a plan, a backup of today, and then the restore. */
 export function FullDataTransferPanel() {
@@ -70,7 +70,7 @@ export function FullDataTransferPanel() {
     if (!picked) return
     setNotice(null)
     setNoticeOf('import')
-    const isTooLarge = picked.size <= 0 || picked.size > FULL_BACKUP_MAX_BYTES
+    const isTooLarge = picked.size <= 0 || picked.size > maxFileSize
     if (isTooLarge || !(await isZipArchiveFile(picked))) {
       setFile(null)
       say('error', t(isTooLarge ? 'fullData.tooLarge' : 'fullData.noZip'))

@@ -33,7 +33,7 @@ export const importMethods: Record<ImportMethodId, { icon: ReactNode; Panel?: Co
 
 const methodKey = 'sorna-data-manager-import-method'
 
-const IMPORT_FORMAT_PREF_KEYS = {
+const formatKeys = {
   siyuan: 'sorna-import-format:siyuan',
   generic: 'sorna-import-format:generic-markdown',
 } as const
@@ -49,12 +49,12 @@ function isImportMethodId(value: unknown): value is ImportMethodId {
 
 export const saveImportMethod = (method: ImportMethodId) => writeChoice(methodKey, method)
 
-export function loadImportFormatPref(method: keyof typeof IMPORT_FORMAT_PREF_KEYS): ImportFormat {
-  const stored = readChoice(IMPORT_FORMAT_PREF_KEYS[method])
+export function loadImportFormatPref(method: keyof typeof formatKeys): ImportFormat {
+  const stored = readChoice(formatKeys[method])
   if (stored === 'markdown' || stored === 'tiptap-json') return stored
   return method === 'siyuan' ? 'tiptap-json' : 'markdown'
 }
 
-export function saveImportFormatPref(method: keyof typeof IMPORT_FORMAT_PREF_KEYS, format: ImportFormat): boolean {
-  return writeChoice(IMPORT_FORMAT_PREF_KEYS[method], format)
+export function saveImportFormatPref(method: keyof typeof formatKeys, format: ImportFormat): boolean {
+  return writeChoice(formatKeys[method], format)
 }

@@ -8,8 +8,8 @@ export type MediaKind = MomentMedia['type']
 
 export const MAX_MOMENT_IMAGES = 9
 export const MAX_MOMENT_VIDEOS = 1
-const MAX_MOMENT_IMAGE_BYTES = 10 * 2 ** 20
-const MAX_MOMENT_VIDEO_BYTES = 100 * 2 ** 20
+const maxImageSize = 10 * 2 ** 20
+const maxVideoSize = 100 * 2 ** 20
 
 export const imageTypes = 'image/png,image/jpeg,image/gif,image/webp,image/bmp'
 export const videoTypes = 'video/mp4,video/webm,video/quicktime'
@@ -63,8 +63,8 @@ export function sortOutFiles(
     const holds: Record<Reason, boolean> = {
       type: type === null,
       mix: kinds.some((kind) => kind !== type),
-      imageSize: isImage && file.size > MAX_MOMENT_IMAGE_BYTES,
-      videoSize: !isImage && file.size > MAX_MOMENT_VIDEO_BYTES,
+      imageSize: isImage && file.size > maxImageSize,
+      videoSize: !isImage && file.size > maxVideoSize,
       images: isImage && count('image') >= MAX_MOMENT_IMAGES,
       videos: !isImage && count('video') >= MAX_MOMENT_VIDEOS,
     }

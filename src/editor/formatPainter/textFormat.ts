@@ -21,10 +21,10 @@ type Refusal = 'readonly' | 'unsupported-selection' | 'empty-selection' | 'no-te
 /** `degraded`: the blocks' own format couldn't come along, or not whole. */
 type FormatPainterResult<T = unknown> = { ok: false; reason: Refusal } | ({ ok: true; degraded: boolean } & T)
 
-const PAINTER_TOGGLE_MARKS = ['bold', 'italic', 'underline', 'strike'] as const
+const toggledMarks = ['bold', 'italic', 'underline', 'strike'] as const
 
 export interface CapturedTextFormat {
-  marks: Record<(typeof PAINTER_TOGGLE_MARKS)[number], boolean> & {
+  marks: Record<(typeof toggledMarks)[number], boolean> & {
     fontSize: string | null
     color: string | null
     highlight: string | null
@@ -43,10 +43,10 @@ export function captureTextFormat(editor: Editor): FormatPainterResult<{ format:
   const { fontSize, color } = markOf('textStyle')?.attrs ?? {}
   const blocks = collectTextBlocks(doc, selection)
   const [only] = blocks.length === 1 ? blocks : []
-  const [bold, italic, underline, strike] = PAINTER_TOGGLE_MARKS.map((name) => markOf(name) !== undefined)
+  const [bold, italic, underline, strike] = toggledMarks.map((name) => markOf(name) !== undefined)
   const format = {
     marks: {
-      ...({ bold, italic, underline, strike } as Record<(typeof PAINTER_TOGGLE_MARKS)[number], boolean>),
+      ...({ bold, italic, underline, strike } as Record<(typeof toggledMarks)[number], boolean>),
       fontSize: isValidFontSize(fontSize) ? fontSize : null,
       color: normalizeCssColor(color),
       highlight: normalizeCssColor(markOf('highlight')?.attrs.color),
@@ -125,7 +125,7 @@ function paintText(tr: Transaction, { from, to, node, block }: TextPiece, marks:
     tr.removeMark(from, to, type)
     if (attributes && block.type.allowsMarkType(type)) tr.addMark(from, to, type.create(attributes))
   }
-  for (const name of PAINTER_TOGGLE_MARKS) replace(name, marks[name] ? {} : null)
+  for (const name of toggledMarks) replace(name, marks[name] ? {} : null)
   replace('highlight', marks.highlight ? { color: marks.highlight } : null)
 
   // Whatever else the target's style holds isn't the painter's.

@@ -24,7 +24,7 @@ export interface MediaSheetRequest {
   insert(files: readonly File[], follow: FollowFile): Promise<void>
 }
 
-const longEnoughToSee = 1400
+const closingDelay = 1400
 const statuses = { waiting: 'ready', uploading: 'uploading', done: 'success', failed: 'error' } as const
 const maxNames = 5
 
@@ -66,7 +66,7 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
     })
     if (isOpen.current) {
       setSending(false)
-      if (failures.size === 0) closing.current = setTimeout(close, longEnoughToSee)
+      if (failures.size === 0) closing.current = setTimeout(close, closingDelay)
     } else if (failures.size > 0 && (await askToRetry(failures))) await send([...failures.keys()])
   }
 

@@ -10,8 +10,8 @@ interface Drag {
   heightBefore: number | null
 }
 
-const ROW_RESIZE_HANDLE_HEIGHT = 12
-const MIN_TABLE_ROW_HEIGHT = 24
+const handleHeight = 12
+const minRowHeight = 24
 
 /** Drags the lower edge of a table row. */
 export function createTableRowResizePlugin(): Plugin {
@@ -55,7 +55,7 @@ class RowResizer {
     const row = document.elementFromPoint(x, y)?.closest('tr') ?? null
     const edge = row?.getBoundingClientRect()
     const distance = edge ? edge.bottom - y : Number.NaN
-    const isNear = row && this.view.dom.contains(row) && distance >= -4 && distance <= ROW_RESIZE_HANDLE_HEIGHT + 6
+    const isNear = row && this.view.dom.contains(row) && distance >= -4 && distance <= handleHeight + 6
     this.row = isNear ? row : null
     this.handle.hidden = !this.row
     if (!this.row || !edge) return
@@ -63,7 +63,7 @@ class RowResizer {
     if (this.handle.parentElement !== parent) parent.append(this.handle)
     const origin = parent.getBoundingClientRect()
     place(this.handle, {
-      top: edge.bottom - ROW_RESIZE_HANDLE_HEIGHT / 2 - origin.top + parent.scrollTop,
+      top: edge.bottom - handleHeight / 2 - origin.top + parent.scrollTop,
       left: edge.left - origin.left + parent.scrollLeft,
       width: edge.width,
     })
@@ -92,7 +92,7 @@ class RowResizer {
   }
 
   private resize(drag: Drag) {
-    this.guide.style.top = `${Math.max(this.pointer.y, drag.top + MIN_TABLE_ROW_HEIGHT) - 1}px`
+    this.guide.style.top = `${Math.max(this.pointer.y, drag.top + minRowHeight) - 1}px`
     this.write(drag, this.heightOf(drag), false)
   }
 
@@ -109,7 +109,7 @@ class RowResizer {
   }
 
   private heightOf({ startHeight, startY }: Drag): number {
-    return Math.round(Math.max(MIN_TABLE_ROW_HEIGHT, startHeight + this.pointer.y - startY))
+    return Math.round(Math.max(minRowHeight, startHeight + this.pointer.y - startY))
   }
 
   private write({ rowPosition }: Drag, height: number | null, isUndoable: boolean) {

@@ -25,9 +25,9 @@ export const IMAGE_EDIT_COLORS = [
   '#111827',
 ] as const
 
-const IMAGE_EDIT_LINE_WIDTHS = [3, 6, 10] as const
-const IMAGE_EDIT_MOSAIC_WIDTHS = [24, 36, 52] as const
-const IMAGE_EDIT_FONT_SIZES = [24, 36, 52] as const
+const lineWidths = [3, 6, 10] as const
+const mosaicWidths = [24, 36, 52] as const
+const fontSizes = [24, 36, 52] as const
 
 /** What the chosen tool draws with. */
 export function ToolOptions({ tool, pens, onChange, hasCrop, onApplyCrop, onDropCrop }: ToolOptionsProps) {
@@ -51,7 +51,7 @@ export function ToolOptions({ tool, pens, onChange, hasCrop, onApplyCrop, onDrop
   }
 
   if (tool === 'mosaic') {
-    return IMAGE_EDIT_MOSAIC_WIDTHS.map((mosaicWidth, index) => (
+    return mosaicWidths.map((mosaicWidth, index) => (
       <Button
         key={mosaicWidth}
         size="sm"
@@ -66,14 +66,14 @@ export function ToolOptions({ tool, pens, onChange, hasCrop, onApplyCrop, onDrop
 
   const sizes =
     tool === 'text'
-      ? IMAGE_EDIT_FONT_SIZES.map((fontSize) => ({
+      ? fontSizes.map((fontSize) => ({
           size: fontSize,
           label: t('tiptap.imageEditFontSize'),
           isChosen: pens.fontSize === fontSize,
           choose: () => onChange({ ...pens, fontSize }),
           sample: <b style={{ fontSize: clamp(fontSize / 2.5, 12, 18) }}>A</b>,
         }))
-      : IMAGE_EDIT_LINE_WIDTHS.map((thickness) => ({
+      : lineWidths.map((thickness) => ({
           size: thickness,
           label: t('tiptap.imageEditThickness'),
           isChosen: pens.thickness === thickness,

@@ -19,8 +19,6 @@ export interface NoteImageExportRequest {
   options: NoteImageExportOptions
 }
 
-const NOTE_IMAGE_EXPORT_REQUEST_EVENT = 'sorna:note-image-export-request'
-
 const pending = new Map<string, (isDone: boolean) => void>()
 let count = 0
 
@@ -30,7 +28,7 @@ export function requestNoteImageExport(note: ReadingNote, options: NoteImageExpo
   const requestId = `note-image-export-${Date.now()}-${count}`
   return new Promise((resolve) => {
     pending.set(requestId, resolve)
-    announce(NOTE_IMAGE_EXPORT_REQUEST_EVENT, { requestId, note: normalizeNoteImageExportSource(note), options })
+    announce('sorna:note-image-export-request', { requestId, note: normalizeNoteImageExportSource(note), options })
   })
 }
 

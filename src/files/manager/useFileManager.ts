@@ -53,7 +53,7 @@ interface Shown {
 export type FileManagerState = ReturnType<typeof useFileManager>
 
 const searchDelay = 300
-const copiedMark = 1200
+const copiedFor = 1200
 /** Several uploads in a row ask for the list once. */
 const changeDelay = 250
 const nothing: Shown = { key: '', items: [], total: 0 }
@@ -316,7 +316,7 @@ export function useFileManager() {
       copy: async (file: LibraryFile, format: ImageLinkFormat = 'url') => {
         if (!(await copyDirectLink(file, format))) return
         setCopiedId(file.id)
-        setTimeout(() => setCopiedId((before) => (before === file.id ? null : before)), copiedMark)
+        setTimeout(() => setCopiedId((before) => (before === file.id ? null : before)), copiedFor)
       },
       download: async (file: LibraryFile) => {
         if (now.current.downloadingId === file.id) return

@@ -3,7 +3,7 @@ import { readTable } from '@/lib/readTable'
 /** Files above this are read only in part. */
 export const TEXT_PREVIEW_RANGE_THRESHOLD = 2 * 2 ** 20
 export const TEXT_PREVIEW_RANGE_BYTES = 200 * 1024
-const CSV_PREVIEW_MAX_LINES = 1000
+const maxRows = 1000
 /** Texts are passed over, so that digits in them count for nothing. */
 const tokens = /"(?:[^"\\]|\\.)*"|-?\d[\d.eE+-]*/g
 
@@ -11,7 +11,7 @@ const tokens = /"(?:[^"\\]|\\.)*"|-?\d[\d.eE+-]*/g
 export function splitDelimitedRows(text: string, separator: string, isPart = false): string[][] {
   const quoted = readTable(text, separator) ?? (isPart ? readTable(`${text}"`, separator) : undefined)
   const rows = quoted ?? splitLines(text).map((line) => line.split(separator))
-  return rows.length > CSV_PREVIEW_MAX_LINES ? [] : rows
+  return rows.length > maxRows ? [] : rows
 }
 
 const splitLines = (text: string) => text.split(/\r?\n/).filter(Boolean)

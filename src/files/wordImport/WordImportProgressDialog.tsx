@@ -31,7 +31,7 @@ export function WordImportProgressDialog() {
   const job = useSyncExternalStore(subscribeWordImportJob, getWordImportJob)
   const isRunning = job?.status === 'running'
 
-  /** Half a note would stay. */
+  // Half a note would stay.
   useEffect(() => {
     if (!isRunning) return
     const ask = (event: BeforeUnloadEvent) => event.preventDefault()

@@ -16,7 +16,7 @@ import './texts'
 
 export type ImageLocalization = ReturnType<typeof useImageLocalization>
 
-const IMAGE_JOB_POLL_INTERVAL_MS = 1200
+const askEvery = 1200
 
 /** The scan and the job that follows it. The job goes on without anybody looking; whoever comes back finds it. */
 export function useImageLocalization() {
@@ -62,7 +62,7 @@ export function useImageLocalization() {
       } catch (error) {
         if (isCurrent) setError(messageOf(error))
       } finally {
-        if (isCurrent) timer = setTimeout(look, IMAGE_JOB_POLL_INTERVAL_MS)
+        if (isCurrent) timer = setTimeout(look, askEvery)
       }
     }
     void look()

@@ -11,7 +11,7 @@ import '../texts'
 
 type OnJob = (job: MiCloudImportJob) => void
 
-const MI_CLOUD_MAX_RECONNECTS = 5
+const maxReconnects = 5
 const base = '/micloud/import-jobs'
 
 export function isMiCloudJobFinished({ status }: MiCloudImportJob): boolean {
@@ -63,7 +63,7 @@ export async function followMiCloudImportJob(
   }
   take(first)
   let problem: unknown
-  for (let attempt = 0; attempt <= MI_CLOUD_MAX_RECONNECTS; attempt += 1) {
+  for (let attempt = 0; attempt <= maxReconnects; attempt += 1) {
     if (isMiCloudJobFinished(job)) return job
     if (attempt > 0) await wait(Math.min(1000 * attempt, 5000))
     signal.throwIfAborted()

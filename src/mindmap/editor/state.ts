@@ -37,7 +37,7 @@ export type Change = Partial<Omit<EditorState, 'past' | 'future'>> & {
 /** null: there is nothing to do. */
 export type Operation = (state: EditorState) => Change | null
 
-const MIND_MAP_UNDO_LIMIT = 50
+const maxUndone = 50
 
 export function openState(document: MindMapDocument): EditorState {
   return {
@@ -57,7 +57,7 @@ export function applyChange(state: EditorState, { kind = 'step', notice: _, ...c
   const next = { ...state, ...change }
   const isChanged = next.document !== state.document
   if (isChanged && kind === 'step') {
-    next.past = [...state.past, state.document].slice(1 - MIND_MAP_UNDO_LIMIT)
+    next.past = [...state.past, state.document].slice(1 - maxUndone)
     next.future = []
   }
   return isChanged || next.focusId !== state.focusId ? withoutLostNodes(next, state) : next

@@ -17,9 +17,9 @@ import '../texts'
 
 type OnProgress = (done: number) => void
 
-const BULK_AI_MAX_NOTES = 20
-const BULK_AI_CONCURRENCY = 3
-const AI_CLASSIFY_MIN_CONFIDENCE = 0.6
+const maxNotes = 20
+const atOnce = 3
+const minConfidence = 0.6
 const maxTaggedLength = 2000
 
 export async function generateTags(
@@ -51,7 +51,7 @@ export async function generateTags(
 /** false, and said so, when there is nothing to do or too much. */
 function isFitting(notes: readonly NoteListItem[]): boolean {
   if (notes.length === 0) toast.warning(t('noteList.bulkAiNoEligible'))
-  else if (notes.length > BULK_AI_MAX_NOTES) toast.warning(t('noteList.bulkAiTooMany', { limit: BULK_AI_MAX_NOTES }))
+  else if (notes.length > maxNotes) toast.warning(t('noteList.bulkAiTooMany', { limit: maxNotes }))
   else return true
   return false
 }
@@ -77,7 +77,7 @@ async function forEachNote<T>(
       }
       onProgress(counts.done + counts.passed + counts.failed)
     },
-    BULK_AI_CONCURRENCY,
+    atOnce,
   )
   // When nothing went well, the reason says more than a number.
   if (counts.failed === items.length) toast.error(aiFailureText(firstFailure))
@@ -105,7 +105,7 @@ export async function planClassification(
     async ({ id, title, notebookId }) => {
       const { suggestions } = await api.aiClassify({ noteId: id })
       const better = suggestions.find((suggestion) => suggestion.notebookId !== notebookId)
-      if (!better || better.confidence < AI_CLASSIFY_MIN_CONFIDENCE) return false
+      if (!better || better.confidence < minConfidence) return false
       plan.push({
         noteId: id,
         noteTitle: title || t('noteList.untitled'),

@@ -20,7 +20,7 @@ interface Message {
 const lookDelay = 300
 /** A page that goes earlier leaves the message to the next one. */
 const readingDelay = 2000
-const longEnoughToChoose = 12_000
+const choosingDelay = 12_000
 const untilAnswered = 0
 
 /** The messages on this page, by the copies that they tell of. */
@@ -107,6 +107,6 @@ function giveTime(copyId: string, notice: CopyNotice): void {
     toast.dismiss(message.id)
     // Nobody has closed it: what is written from now on is news again.
     known.delete(copyId)
-  }, longEnoughToChoose)
+  }, choosingDelay)
   setTimeout(() => copyNotices.drop(copyId), readingDelay)
 }

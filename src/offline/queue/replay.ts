@@ -71,7 +71,7 @@ interface AnswerFields {
 }
 
 const maxRounds = 6
-const NOTE_LOCKED = 'NOTE_LOCKED'
+const lockedCode = 'NOTE_LOCKED'
 const blank = { content: '', contentText: '' }
 let running: Promise<QueueReplayResult> | null = null
 
@@ -198,7 +198,7 @@ class Delivery {
       return item.merged || !this.unchanged(item) ? this.compare(item) : this.settle(item, undefined)
     }
     if (item.type === 'deleteNote' && answer.status === 404) return this.settle(item, undefined)
-    if (code === NOTE_LOCKED) return this.refuse(item, answer)
+    if (code === lockedCode) return this.refuse(item, answer)
     const isConflict = answer.status === 409 || code === 'VERSION_CONFLICT'
     if (isConflict && item.type === 'updateNote' && hasContentFields(item.body)) return this.compare(item)
     if (item.type === 'updateNote' && answer.status === 404 && item.body?.notebookId !== undefined) {
@@ -235,8 +235,8 @@ class Delivery {
     const { status } = answer
     const isText = item.type === 'updateNote' && typeof item.body?.content === 'string'
     const { code: reason } = fieldsOf(answer)
-    if (isText && (reason === NOTE_LOCKED || isOutOfReach({ status, code: reason }))) {
-      const message = reason === NOTE_LOCKED ? 'offline.conflict.locked' : 'offline.conflict.outOfReach'
+    if (isText && (reason === lockedCode || isOutOfReach({ status, code: reason }))) {
+      const message = reason === lockedCode ? 'offline.conflict.locked' : 'offline.conflict.outOfReach'
       this.file(item, { message: t(message) })
       return 'failed'
     }
@@ -332,7 +332,7 @@ class Delivery {
     const answer = await this.request(item, item.method, item.url, body)
     if (typeof answer === 'string') return answer
     if (answer.ok) return this.settle(item, answer.data as Note)
-    const isStale = answer.status === 409 && fieldsOf(answer).code !== NOTE_LOCKED
+    const isStale = answer.status === 409 && fieldsOf(answer).code !== lockedCode
     return isStale ? 'again' : this.refuse(item, answer)
   }
 

@@ -38,7 +38,7 @@ interface ProviderEvents {
 }
 
 export const YJS_MAX_UPDATE_BYTES = 2 ** 20
-const YJS_ACK_TIMEOUT_MS = 12_000
+const answerTimeout = 12_000
 const syncWarningTimeout = 5000
 const copyTimeout = 3000
 const resyncDelay = 1000
@@ -320,7 +320,7 @@ export class YjsNoteProvider {
     this.syncTimer = setTimeout(() => {
       console.warn(`[yjs-provider] ${this.noteId} waiting for y:sync for ${Date.now() - startedAt}ms`)
       // A line that has gone dead says nothing of it, as after a phone's sleep.
-      const patience = this.isSilent ? 0 : YJS_ACK_TIMEOUT_MS
+      const patience = this.isSilent ? 0 : answerTimeout
       this.syncTimer = setTimeout(() => realtimeClient.giveUpSocket(), patience)
     }, syncWarningTimeout)
   }
@@ -414,7 +414,7 @@ export class YjsNoteProvider {
       this.isSilent = true
       this.showDurability(this.durability.fail(operationId, 'ack_timeout'))
       this.requestResync()
-    }, YJS_ACK_TIMEOUT_MS)
+    }, answerTimeout)
     this.ackTimers.set(operationId, timer)
   }
 

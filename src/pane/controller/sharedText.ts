@@ -41,7 +41,7 @@ const maxRetryDelay = 2000
 const beginAnewDelay = 1000
 const safeTimeout = 3000
 /** How long typing rests before the note on screen takes over the text, and how long it waits for that. */
-const takeOverAfter = 600
+const takeOverDelay = 600
 const takeOverAtLast = 5000
 const quietDelay = 400
 /** Words that the server could have by another way don't wait any longer for a line that never opens. */
@@ -193,7 +193,7 @@ class Participation implements SharedNote {
     this.changedSince ??= Date.now()
     clearTimeout(this.textTimer)
     const isOverdue = Date.now() - this.changedSince > takeOverAtLast
-    this.textTimer = setTimeout(() => this.takeText(), isOverdue ? 0 : takeOverAfter)
+    this.textTimer = setTimeout(() => this.takeText(), isOverdue ? 0 : takeOverDelay)
   }
 
   takeText(): void {

@@ -12,7 +12,7 @@ import { Switch } from '@/ui/Switch'
 import { SecuritySection } from './SecuritySection'
 import './texts'
 
-const FOLDER_AUTO_LOCK_CHOICES = [0, 5, 15, 30, 60] as const
+const choices = [0, 5, 15, 30, 60] as const
 
 export function FolderAutoLockSection() {
   const { t } = useTranslation()
@@ -38,7 +38,7 @@ export function FolderAutoLockSection() {
           <Select
             id={`${id}-idle`}
             value={`${prefs.folderAutoLockMinutes}`}
-            options={FOLDER_AUTO_LOCK_CHOICES.map((minutes) => ({
+            options={choices.map((minutes) => ({
               value: `${minutes}` as const,
               label: t(`security.idle${minutes}`),
             }))}

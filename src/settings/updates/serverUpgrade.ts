@@ -18,10 +18,10 @@ interface UpgradeState {
   isConnectionLost: boolean
 }
 
-const firstPoll = 800
-const nextPoll = 2000
+const firstDelay = 800
+const nextDelay = 2000
 /** For the last lines of the log to be read. */
-const farewell = 4000
+const closingDelay = 4000
 
 export const isInProgress = (job: SystemUpdateJob) => job.status === 'queued' || job.status === 'running'
 
@@ -56,7 +56,7 @@ export function createServerUpgrade(reload = () => location.reload()) {
     if (isSame) return
     round += 1
     clearTimeout(timer)
-    if (isInProgress(job)) plan(firstPoll)
+    if (isInProgress(job)) plan(firstDelay)
   }
 
   function plan(delay: number): void {
@@ -85,7 +85,7 @@ export function createServerUpgrade(reload = () => location.reload()) {
       }
       state.change({ isConnectionLost: true })
     }
-    if (own === round) plan(nextPoll)
+    if (own === round) plan(nextDelay)
   }
 
   async function finish(job: SystemUpdateJob): Promise<void> {
@@ -93,7 +93,7 @@ export function createServerUpgrade(reload = () => location.reload()) {
     if (job.status !== 'completed') return
     setTimeout(async () => {
       if (await saveBeforeLeaving()) reload()
-    }, farewell)
+    }, closingDelay)
   }
 
   return {

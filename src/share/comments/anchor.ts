@@ -23,7 +23,7 @@ interface Passage {
   end: number
 }
 
-const ANCHOR_QUOTE_MAX_LENGTH = 1200
+const maxQuoteLength = 1200
 export const ANCHOR_CONTEXT_LENGTH = 32
 
 export function buildCommentAnchor({ editor, documentText, start, end }: Passage): CommentAnchor | null {
@@ -37,7 +37,7 @@ export function buildCommentAnchor({ editor, documentText, start, end }: Passage
     version: 1,
     kind: 'text',
     editor,
-    quote: trimmed.slice(0, ANCHOR_QUOTE_MAX_LENGTH),
+    quote: trimmed.slice(0, maxQuoteLength),
     prefix: documentText.slice(Math.max(0, first - ANCHOR_CONTEXT_LENGTH), first),
     suffix: documentText.slice(last, last + ANCHOR_CONTEXT_LENGTH),
     start: first,
@@ -57,7 +57,7 @@ export function parseCommentAnchor(stored: string | object | null | undefined): 
     version,
     kind,
     editor,
-    quote: quote.slice(0, ANCHOR_QUOTE_MAX_LENGTH),
+    quote: quote.slice(0, maxQuoteLength),
     prefix: typeof prefix === 'string' ? prefix.slice(-ANCHOR_CONTEXT_LENGTH) : '',
     suffix: typeof suffix === 'string' ? suffix.slice(0, ANCHOR_CONTEXT_LENGTH) : '',
     start: Math.max(0, Math.trunc(start)),

@@ -9,7 +9,7 @@ import { t } from '@/i18n'
 
 export type SharedNote = ReturnType<typeof useSharedNote>
 
-const SHARED_POLL_INTERVAL_MS = 5000
+const askEvery = 5000
 
 /** The way to a shared note: what the link tells, its password, its text and comments, and news of changes. */
 export function useSharedNote(shareToken: string) {
@@ -88,7 +88,7 @@ export function useSharedNote(shareToken: string) {
         // The link is over, or has another password: the page learns which.
         if (!isAwayForGuest(error)) void open()
       }
-    }, SHARED_POLL_INTERVAL_MS)
+    }, askEvery)
     return () => clearInterval(timer)
   }, [isOpen, shareToken, accessToken, open])
 

@@ -13,7 +13,7 @@ export interface NoteTab {
   pinned?: boolean
 }
 
-const MAX_NOTE_TABS = 12
+const maxTabs = 12
 
 /** Tabs keep their order inside two groups: pinned first, then the rest. */
 export function sortTabsPinnedFirst(tabs: readonly NoteTab[]): NoteTab[] {
@@ -23,10 +23,10 @@ export function sortTabsPinnedFirst(tabs: readonly NoteTab[]): NoteTab[] {
 /** Too many tabs: the first unpinned one goes, or else the first pinned one, but never that of the open note. */
 export function trimNoteTabs(tabs: NoteTab[], activeNoteId: string | null | undefined): NoteTab[] {
   let kept = tabs
-  while (kept.length > MAX_NOTE_TABS) {
+  while (kept.length > maxTabs) {
     const others = kept.filter(({ id }) => id !== activeNoteId)
     const surplus = others.find(({ pinned }) => !pinned) ?? others[0]
-    if (!surplus) return kept.slice(-MAX_NOTE_TABS)
+    if (!surplus) return kept.slice(-maxTabs)
     kept = kept.filter((tab) => tab !== surplus)
   }
   return kept

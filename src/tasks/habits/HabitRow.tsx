@@ -31,7 +31,7 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
   const [running, setRunning] = useState<CheckinStatus | 'archive' | 'delete' | null>(null)
   const known = useRef({ id: habit.id, stored })
 
-  /** What was typed meanwhile stays. */
+  // What was typed meanwhile stays.
   useEffect(() => {
     const before = known.current
     if (before.id === habit.id && before.stored === stored) return

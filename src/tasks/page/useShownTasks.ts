@@ -45,7 +45,7 @@ export function useShownTasks(
     }))
   }, [isTree, tree, listed, expandedIds, compareRoots])
 
-  /** Whatever is hidden by another list or a search is no longer chosen. */
+  // Whatever is hidden by another list or a search is no longer chosen.
   useEffect(() => {
     setChosenIds((before) => {
       if (!before) return before

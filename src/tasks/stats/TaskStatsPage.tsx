@@ -17,7 +17,7 @@ import { TaskFigures, type TaskStatsPageProps } from './TaskFigures'
 import { useDatePatterns } from './useDatePatterns'
 import '../texts'
 
-const STATS_ACTIVITY_EVENT_LIMIT = 10_000
+const maxEvents = 10_000
 const maxRecent = 80
 
 /** How tasks get done and habits are kept. */
@@ -35,7 +35,7 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
   const loadEvents = useCallback(async () => {
     setLoadingEvents(true)
     try {
-      const range = { from: `${year}-01-01`, to: `${year}-12-31`, limit: STATS_ACTIVITY_EVENT_LIMIT }
+      const range = { from: `${year}-01-01`, to: `${year}-12-31`, limit: maxEvents }
       const answer = await run(() => api.getTaskActivityEvents(range))
       if (!answer) return
       setEvents(answer.value)

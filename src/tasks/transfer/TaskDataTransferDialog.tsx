@@ -35,7 +35,7 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
   const [error, setError] = useState('')
   const [isOver, setOver] = useState(false)
 
-  /** Half an import would stay. */
+  // Half an import would stay.
   useEffect(() => {
     if (busy !== 'import') return
     const ask = (event: BeforeUnloadEvent) => event.preventDefault()

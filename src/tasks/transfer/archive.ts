@@ -52,9 +52,9 @@ export interface TaskImportPreview extends TaskBackupSummary {
   archive?: OpenedTaskArchive
 }
 
-const TASK_ARCHIVE_MAX_IMAGES = 5000
-const TASK_ARCHIVE_MAX_IMAGE_TOTAL = 200 * 2 ** 20
-const TASK_ARCHIVE_MAX_BYTES = 250 * 2 ** 20
+const maxPictures = 5000
+const maxPicturesSize = 200 * 2 ** 20
+const maxArchiveSize = 250 * 2 ** 20
 /** Of `tasks.json`: 5000 tasks with long descriptions. */
 const maxManifestLength = 64 * 2 ** 20
 const chunk = 2 ** 20
@@ -68,8 +68,8 @@ export function fileNameWithTime(start: string, extension: string, now = new Dat
 export async function buildTaskArchive(onProgress?: OnProgress) {
   const backup = await collectTaskBackupV2(onProgress)
   const pictures = findTaskImages(backup.data.tasks)
-  if (pictures.length > TASK_ARCHIVE_MAX_IMAGES) {
-    throw new Error(t('taskTransferFiles.tooManyPictures', { most: TASK_ARCHIVE_MAX_IMAGES }))
+  if (pictures.length > maxPictures) {
+    throw new Error(t('taskTransferFiles.tooManyPictures', { most: maxPictures }))
   }
   const writer = createZipWriter()
   const attachments: TaskArchiveImage[] = []
@@ -80,7 +80,7 @@ export async function buildTaskArchive(onProgress?: OnProgress) {
     onProgress?.({ phase: 'collect', current: index, total: pictures.length, message })
     const content = await fetchTaskImage(picture)
     attachmentBytes += content.size
-    if (attachmentBytes > TASK_ARCHIVE_MAX_IMAGE_TOTAL) throw tooManyBytes()
+    if (attachmentBytes > maxPicturesSize) throw tooManyBytes()
     const number = String(index + 1).padStart(4, '0')
     const path = `images/${safeArchiveName(picture.taskSourceId, 'task')}/${number}-${picture.filename}`
     await writer.add(path, new Uint8Array(await content.arrayBuffer()))
@@ -112,7 +112,7 @@ export async function buildTaskArchive(onProgress?: OnProgress) {
 }
 
 function tooManyBytes(): Error {
-  return new Error(t('taskTransferFiles.picturesTooLarge', { most: formatBytes(TASK_ARCHIVE_MAX_IMAGE_TOTAL) }))
+  return new Error(t('taskTransferFiles.picturesTooLarge', { most: formatBytes(maxPicturesSize) }))
 }
 
 function createZipWriter() {
@@ -144,8 +144,8 @@ function createZipWriter() {
 }
 
 export async function readTaskArchive(file: File): Promise<TaskImportPreview> {
-  if (file.size > TASK_ARCHIVE_MAX_BYTES) {
-    const limit = formatBytes(TASK_ARCHIVE_MAX_BYTES)
+  if (file.size > maxArchiveSize) {
+    const limit = formatBytes(maxArchiveSize)
     throw new Error(t('taskTransferFiles.backupLargerThan', { limit }))
   }
   const bytes = new Uint8Array(await file.arrayBuffer())
@@ -158,15 +158,15 @@ export async function readTaskArchive(file: File): Promise<TaskImportPreview> {
   const manifest = readManifest(entries)
   const backup = validateTaskBackupV2(manifest.backup)
   const listed = Array.isArray(manifest.attachments) ? manifest.attachments : []
-  if (listed.length > TASK_ARCHIVE_MAX_IMAGES) {
-    throw new Error(t('taskTransferFiles.tooManyPicturesInBackup', { most: TASK_ARCHIVE_MAX_IMAGES }))
+  if (listed.length > maxPictures) {
+    throw new Error(t('taskTransferFiles.tooManyPicturesInBackup', { most: maxPictures }))
   }
   const attachments = listed.map(checkTaskArchiveImage)
   let attachmentBytes = 0
   for (const { size, path } of attachments) {
     attachmentBytes += size
-    if (attachmentBytes > TASK_ARCHIVE_MAX_IMAGE_TOTAL) {
-      const limit = formatBytes(TASK_ARCHIVE_MAX_IMAGE_TOTAL)
+    if (attachmentBytes > maxPicturesSize) {
+      const limit = formatBytes(maxPicturesSize)
       throw new Error(t('taskTransferFiles.picturesInBackupTooLarge', { limit }))
     }
     if (!entries.has(path)) throw new Error(t('taskTransferFiles.pictureMissing', { path }))

@@ -19,14 +19,14 @@ import {
 import { parentPaths } from './import'
 import './texts'
 
-const TASK_CSV_COLUMNS = [
+const columnNames = [
   ...(['id', 'parentId', 'title', 'description', 'status', 'priority', 'startDate', 'dueDate', 'dueAt'] as const),
   ...(['completedAt', 'project', 'parentPath', 'repeatRule', 'repeatInterval', 'repeatEndDate'] as const),
   ...(['repeatEndCount', 'isCompleted', 'sortOrder', 'repeatRuleJson'] as const),
   ...plainFieldNames,
 ] as const
 
-type Column = (typeof TASK_CSV_COLUMNS)[number]
+type Column = (typeof columnNames)[number]
 
 /** Other heads of columns, without blanks and signs, in lower case. */
 const aliases: Record<string, Column> = {
@@ -73,9 +73,9 @@ export function taskBackupToCsv(value: TaskBackup): string {
       project: names.get(task.projectSourceId ?? ''),
       parentPath: pathOf(task),
     }
-    return TASK_CSV_COLUMNS.map((name) => quoted(row[name])).join(',')
+    return columnNames.map((name) => quoted(row[name])).join(',')
   })
-  return `\ufeff${TASK_CSV_COLUMNS.join(',')}\r\n${records.join('\r\n')}`
+  return `\ufeff${columnNames.join(',')}\r\n${records.join('\r\n')}`
 }
 
 function quoted(value: unknown): string {
@@ -173,5 +173,5 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
 
 function canonicalCsvHeader(cell: string): string {
   const head = cell.replace(/[\s_-]+/g, '').toLocaleLowerCase()
-  return aliases[head] ?? TASK_CSV_COLUMNS.find((name) => name.toLowerCase() === head) ?? cell.trim()
+  return aliases[head] ?? columnNames.find((name) => name.toLowerCase() === head) ?? cell.trim()
 }

@@ -84,9 +84,9 @@ export interface TaskBackupSummary {
 
 type Fields = Record<string, unknown>
 
-const TASK_BACKUP_MAX_PROJECTS = 500
-const TASK_BACKUP_MAX_TASKS = 5000
-const TASK_BACKUP_MAX_RELATIONS = 20_000
+const maxProjects = 500
+const maxTasks = 5000
+const maxRelations = 20_000
 export const TASK_BACKUP_MAX_FILE_BYTES = 10 * 2 ** 20
 
 /** As long as the server takes them: what is cut is lost. */
@@ -202,14 +202,14 @@ function checkLimits({
   dependencies,
   reminders,
 }: Record<keyof TaskBackup['data'], readonly Fields[]>): void {
-  if (projects.length > TASK_BACKUP_MAX_PROJECTS) {
-    throw new Error(t('taskTransferFiles.moreThanProjects', { most: TASK_BACKUP_MAX_PROJECTS }))
+  if (projects.length > maxProjects) {
+    throw new Error(t('taskTransferFiles.moreThanProjects', { most: maxProjects }))
   }
-  if (tasks.length > TASK_BACKUP_MAX_TASKS) {
-    throw new Error(t('taskTransferFiles.moreThanTasks', { most: TASK_BACKUP_MAX_TASKS }))
+  if (tasks.length > maxTasks) {
+    throw new Error(t('taskTransferFiles.moreThanTasks', { most: maxTasks }))
   }
-  if (Math.max(dependencies.length, reminders.length) > TASK_BACKUP_MAX_RELATIONS) {
-    throw new Error(t('taskTransferFiles.tooManyLinks', { most: TASK_BACKUP_MAX_RELATIONS }))
+  if (Math.max(dependencies.length, reminders.length) > maxRelations) {
+    throw new Error(t('taskTransferFiles.tooManyLinks', { most: maxRelations }))
   }
 }
 

@@ -22,9 +22,9 @@ interface TreeImportContext {
   fallbackNotebookId?: string
 }
 
-const MAX_TREE_IMPORT_FILES = 100
-const MAX_TREE_IMPORT_FILE_SIZE = 20 * 2 ** 20
-const MAX_TREE_IMPORT_TOTAL_SIZE = 100 * 2 ** 20
+const maxFiles = 100
+const maxFileSize = 20 * 2 ** 20
+const maxTotalSize = 100 * 2 ** 20
 
 let isRunning = false
 
@@ -125,8 +125,8 @@ async function importFiles(
 
 function refuse(files: readonly File[]): string | null {
   if (isRunning) return t('treeImport.isBusy')
-  if (files.length > MAX_TREE_IMPORT_FILES) return t('treeImport.tooMany')
-  if (files.reduce((sum, { size }) => sum + size, 0) > MAX_TREE_IMPORT_TOTAL_SIZE) {
+  if (files.length > maxFiles) return t('treeImport.tooMany')
+  if (files.reduce((sum, { size }) => sum + size, 0) > maxTotalSize) {
     return t('treeImport.tooLargeTogether')
   }
   return null
@@ -157,7 +157,7 @@ async function resolveImportNotebook({ parent, nodes, fallbackNotebookId }: Tree
 
 /** Pictures in the text become files of the note, and there is never half a note. */
 async function importMarkdown(notebookId: string, file: File): Promise<string> {
-  if (file.size > MAX_TREE_IMPORT_FILE_SIZE) throw new Error(t('treeImport.tooLarge'))
+  if (file.size > maxFileSize) throw new Error(t('treeImport.tooLarge'))
   const text = decodeText(await file.arrayBuffer()).replace(/^\ufeff/, '')
   const { title, isOwn, createdAt, updatedAt } = readFrontMatter(text)
   const isRichText = isOwn && /^(?:source)?contentformat:[ \t]*"?(?:tiptap-json|html)/im.test(text)

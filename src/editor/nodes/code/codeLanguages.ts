@@ -1,4 +1,4 @@
-const CODE_BLOCK_LANGUAGES = [
+const offeredLanguages = [
   'auto',
   'plaintext',
   'javascript',
@@ -35,7 +35,7 @@ const CODE_BLOCK_LANGUAGES = [
 
 /** Automatic and plain first, the rest by name, with whatever the highlighter knows besides. */
 export function listCodeLanguages(registered: readonly string[]): string[] {
-  const others = new Set<string>([...registered, ...CODE_BLOCK_LANGUAGES])
+  const others = new Set<string>([...registered, ...offeredLanguages])
   others.delete('auto')
   others.delete('plaintext')
   return ['auto', 'plaintext', ...[...others].sort((a, b) => a.localeCompare(b))]

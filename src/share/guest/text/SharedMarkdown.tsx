@@ -31,7 +31,7 @@ const pieceLength = { heading: 6000, block: 8000 }
 const words = (text: string) => text.trim().split(/\s+/)
 
 /** All that a guest may meet. Nothing of the renderer's own schema is merged in. */
-const SHARED_MARKDOWN_SCHEMA: Schema = {
+const schema: Schema = {
   tagNames: words(`
     h1 h2 h3 h4 h5 h6 p br hr div span section article blockquote pre code ul ol li dl dt dd table thead tbody tfoot tr
     th td colgroup col a strong em b i u s sub sup mark small img video source audio picture details summary figure
@@ -103,7 +103,7 @@ const DrawnPiece = memo(function DrawnPiece({ piece }: { piece: Piece }) {
   return (
     <Markdown
       remarkPlugins={[...noteDialect(source), [remarkLentDefinitions, lent]]}
-      rehypePlugins={[rehypeRaw, [rehypeSanitize, SHARED_MARKDOWN_SCHEMA], [rehypeRestoreMarkup, prepared]]}
+      rehypePlugins={[rehypeRaw, [rehypeSanitize, schema], [rehypeRestoreMarkup, prepared]]}
       components={components}
       urlTransform={allowAddress}
     >
