@@ -262,8 +262,9 @@ export function createAttachments(services: Services) {
   return { receive, arrive, keep, serve, signedAddresses, addressesFor, directUrl }
 }
 
-export const categoryOf = (mimeType: string): Attachment['category'] =>
-  mimeType.startsWith('image/') ? 'image' : 'file'
+export function categoryOf(mimeType: string): Attachment['category'] {
+  return mimeType.startsWith('image/') ? 'image' : 'file'
+}
 
 /**
  * Takes files off the disk whose records are gone, also those that a sudden end of the server left. What can't be

@@ -29,6 +29,11 @@ const sameAs: Readonly<Record<string, string>> = { '.htm': '.html', '.markdown':
 
 export const documentExtensions: readonly string[] = [...Object.keys(readers), ...Object.keys(sameAs)]
 
+/** What a document says, without its pictures. */
+export async function documentWords(bytes: Uint8Array, filename: string): Promise<string> {
+  return (await documentMarkdown(bytes, filename)).replace(/!\[[^\]]*\]\(data:[^)]*\)/g, '')
+}
+
 /** A document as Markdown. Pictures of Word files stand in it as data. */
 export async function documentMarkdown(bytes: Uint8Array, filename: string): Promise<string> {
   const reader = readerFor(filename)

@@ -54,9 +54,8 @@ function isClosedAddress(address: string): boolean {
   return isPrivateAddress(bare) && !home.check(bare, isIP(bare) === 6 ? 'ipv6' : 'ipv4')
 }
 
-const lookupWithout =
-  (isClosed: (address: string) => boolean): LookupFunction =>
-  (host, options, callback) => {
+function lookupWithout(isClosed: (address: string) => boolean): LookupFunction {
+  return (host, options, callback) => {
     lookup(host, { ...options, all: true }, (error, found) => {
       const addresses = (found as LookupAddress[] | undefined) ?? []
       if (!error && addresses.some(({ address }) => isClosed(address))) {
@@ -71,6 +70,7 @@ const lookupWithout =
       callback(error, first?.address ?? '', first?.family ?? 0)
     })
   }
+}
 
 /** For connections on behalf of users: a name that leads into the private network is as good as unknown. */
 export const publicLookup = lookupWithout(isPrivateAddress)

@@ -9,7 +9,7 @@ import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { createArrivals } from '../arrivingFiles'
 import { type ArrivedFile, createAttachments, trueType } from '../attachments'
 import { convertText } from '../contentWorker'
-import { documentMarkdown } from '../documentText'
+import { documentWords } from '../documentText'
 import { arrivedWith, originOf } from '../fileUses'
 import { type Input, idOf, inputOf, textOf } from '../input'
 import { createLibrary } from '../notes/library'
@@ -256,8 +256,8 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
   /** A scanned page has no text, which is no failure. */
   async function textOfFile({ id, filename }: { id: string; filename: string }, request: FastifyRequest) {
     try {
-      const markdown = await documentMarkdown(await readFile(await files.localPath(id)), filename)
-      return { sourceText: markdown.replace(/!\[[^\]]*\]\(data:[^)]*\)/g, '').slice(0, maxTextLength) }
+      const text = await documentWords(await readFile(await files.localPath(id)), filename)
+      return { sourceText: text.slice(0, maxTextLength) }
     } catch (error) {
       return { sourceText: '', extractionError: errorAnswer(error as Refusal, request).error }
     }

@@ -85,9 +85,8 @@ interface AnsweredRead {
   keptFor?: number
 }
 
-const answeringFromRecords =
-  ({ marker, tag }: Look): FetchLayer =>
-  (next) => {
+function answeringFromRecords({ marker, tag }: Look): FetchLayer {
+  return (next) => {
     for (const message of news) realtimeClient.on(message, forgetRecords)
     on('sorna:token-changed', () => {
       forgetRecords()
@@ -127,6 +126,7 @@ const answeringFromRecords =
       })
     }
   }
+}
 
 interface Entry {
   settled: Promise<void>

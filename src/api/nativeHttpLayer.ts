@@ -20,10 +20,8 @@ export function installAndroidNativeHttp({ timeout = usualTimeout } = {}): void 
   installFetchLayer('__sornaAndroidNativeHttpBridgeInstalled', nativeReads(Math.max(timeout, minTimeout)))
 }
 
-const nativeReads =
-  (timeout: number): FetchLayer =>
-  (next) =>
-  async (input, init) => {
+function nativeReads(timeout: number): FetchLayer {
+  return (next) => async (input, init) => {
     const { address, method, headers, signal } = readCall(input, init)
     const url = parseAddress(address)
     const isForPhone = url && isAndroidApp() && Date.now() >= restsUntil && isJsonRead(method, url, headers)
@@ -48,6 +46,7 @@ const nativeReads =
       return next(input, init)
     }
   }
+}
 
 function isJsonRead(method: string, { protocol, pathname }: URL, headers: Headers): boolean {
   if (!['GET', 'HEAD'].includes(method) || !/^https?:$/.test(protocol)) return false

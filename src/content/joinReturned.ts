@@ -55,8 +55,9 @@ function isSure(old: RichTextNode, own: RichTextNode, other: RichTextNode): bool
   return (mine === before && holdsAll(theirs, before)) || (theirs === before && holdsAll(mine, before))
 }
 
-const textOf = ({ content }: RichTextNode) =>
-  JSON.stringify(content?.map(({ text, ...node }) => text ?? inEditorForm(node)) ?? [])
+function textOf({ content }: RichTextNode): string {
+  return JSON.stringify(content?.map(({ text, ...node }) => text ?? inEditorForm(node)) ?? [])
+}
 
 /** All signs of the text, in their order. */
 function holdsAll(longer: string, text: string): boolean {

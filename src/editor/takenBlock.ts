@@ -36,10 +36,12 @@ class WaitingCaret extends GapCursor {
   }
 }
 
-const bookmark = (position: number, home: CaretHome): SelectionBookmark => ({
-  map: (mapping) => bookmark(mapping.map(position, -1), home),
-  resolve: (document) => waitAt(document, position, home),
-})
+function bookmark(position: number, home: CaretHome): SelectionBookmark {
+  return {
+    map: (mapping) => bookmark(mapping.map(position, -1), home),
+    resolve: (document) => waitAt(document, position, home),
+  }
+}
 
 function waitAt(document: Node, position: number, home: CaretHome): Selection {
   const $place = document.resolve(position)

@@ -31,10 +31,9 @@ function* everyRule(rules: CSSRuleList): Generator<CSSRule> {
   }
 }
 
-const isUsedBy =
-  (body: HTMLElement) =>
-  (rule: CSSStyleRule): boolean =>
-    rule.style.fontFamily !== '' && body.querySelector(rule.selectorText) !== null
+function isUsedBy(body: HTMLElement): (rule: CSSStyleRule) => boolean {
+  return (rule) => rule.style.fontFamily !== '' && body.querySelector(rule.selectorText) !== null
+}
 
 /**
  * The faces of the chosen families, with their files as data: otherwise lines would break elsewhere than measured. Of

@@ -68,5 +68,6 @@ function textAt(path: readonly string[], tree: TextTree | undefined): string | u
 }
 
 /** In one go: a value may well hold braces of its own. */
-const fillIn = (text: string, values: TOptions): string =>
-  text.replace(/{{(\w+)}}/g, (place, name: string) => (name in values ? String(values[name] ?? '') : place))
+function fillIn(text: string, values: TOptions): string {
+  return text.replace(/{{(\w+)}}/g, (place, name: string) => (name in values ? String(values[name] ?? '') : place))
+}

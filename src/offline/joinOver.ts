@@ -158,8 +158,9 @@ function laterOf(base: RichTextNode | undefined, own: RichTextNode, other: RichT
   return goesOn(before, wordsOf(other)) && goesOn(signsOf(other), signsOf(own)) ? own : null
 }
 
-const isAlike = (one: RichTextNode, other: RichTextNode | undefined) =>
-  !!other && sameJson(inEditorForm(one), inEditorForm(other))
+function isAlike(one: RichTextNode, other: RichTextNode | undefined): boolean {
+  return !!other && sameJson(inEditorForm(one), inEditorForm(other))
+}
 
 type Lines = ReadonlyMap<string, RichTextNode>
 

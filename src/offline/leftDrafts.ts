@@ -100,8 +100,9 @@ function goesOnFromQueue(draft: NoteDraft): boolean {
   })
 }
 
-const isSameDraft = (a: NoteDraft, b: NoteDraft) =>
-  a.noteId === b.noteId && a.page === b.page && a.content === b.content
+function isSameDraft(a: NoteDraft, b: NoteDraft): boolean {
+  return a.noteId === b.noteId && a.page === b.page && a.content === b.content
+}
 
 /** Somebody may write in it. */
 const isOpenNote = ({ isLocked, isTrashed, contentFormat }: Note) => !isLocked && !isTrashed && contentFormat !== 'html'

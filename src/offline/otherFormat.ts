@@ -47,8 +47,9 @@ export function joinOtherFormat(mine: NotePayload, server: Note, { base }: Grown
 
 const toRichText = (markdown: string) => buildConvertedNoteContent(markdown, '', 'tiptap-json', 'markdown').content
 
-const toMarkdown = (content: string, format: ContentFormat) =>
-  buildConvertedNoteContent(content, '', 'markdown', format).content
+function toMarkdown(content: string, format: ContentFormat): string {
+  return buildConvertedNoteContent(content, '', 'markdown', format).content
+}
 
 const wordsOf = (text: string) => text.match(/[\p{L}\p{N}]+/gu) ?? []
 

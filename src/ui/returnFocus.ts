@@ -21,8 +21,9 @@ export function followWriting(): void {
   document.addEventListener('keydown', follow, true)
 }
 
-const isText = (target: EventTarget | null): target is HTMLElement =>
-  target instanceof HTMLElement && target.matches('textarea, [contenteditable="true"]')
+function isText(target: EventTarget | null): target is HTMLElement {
+  return target instanceof HTMLElement && target.matches('textarea, [contenteditable="true"]')
+}
 
 /** What somebody who has only pressed something since goes on with. Under a finger, its keyboard would cover the page. */
 export const textBeforePress = () => (lastText?.isConnected && !isTouchDevice() ? lastText : null)

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
-import { documentExtensions, documentMarkdown } from '../../documentText'
+import { documentExtensions, documentWords } from '../../documentText'
 import { indexText } from '../../notes/searchText'
 import type { Services } from '../../services'
 import type { Asker } from '../../types'
@@ -63,8 +63,8 @@ export function createDocuments({ db, files, access, transaction }: Services) {
 
   async function textOf({ id, filename }: Waiting): Promise<string> {
     try {
-      const markdown = await documentMarkdown(await readFile(await files.localPath(id)), filename)
-      return markdown.replace(/!\[[^\]]*\]\(data:[^)]*\)/g, '').slice(0, maxTextLength)
+      const text = await documentWords(await readFile(await files.localPath(id)), filename)
+      return text.slice(0, maxTextLength)
     } catch {
       // Damaged or protected: its name still finds it.
       return ''

@@ -29,35 +29,29 @@ export function isBlockId(value: unknown): value is string {
 
 // ---- rules for single values ----
 
-const maybe =
-  (rule: Rule): Rule =>
-  (value) =>
-    value === undefined || value === null || rule(value)
+function maybe(rule: Rule): Rule {
+  return (value) => value === undefined || value === null || rule(value)
+}
 
-const oneOf =
-  (...values: unknown[]): Rule =>
-  (value) =>
-    values.includes(value)
+function oneOf(...values: unknown[]): Rule {
+  return (value) => values.includes(value)
+}
 
-const integer =
-  (from: number, to: number): Rule =>
-  (value) =>
-    Number.isInteger(value) && (value as number) >= from && (value as number) <= to
+function integer(from: number, to: number): Rule {
+  return (value) => Number.isInteger(value) && (value as number) >= from && (value as number) <= to
+}
 
-const matching =
-  (pattern: RegExp): Rule =>
-  (value) =>
-    typeof value === 'string' && pattern.test(value)
+function matching(pattern: RegExp): Rule {
+  return (value) => typeof value === 'string' && pattern.test(value)
+}
 
-const formula =
-  (most: number): Rule =>
-  (value) =>
-    typeof value === 'string' && value.length <= most && !value.includes('\0')
+function formula(most: number): Rule {
+  return (value) => typeof value === 'string' && value.length <= most && !value.includes('\0')
+}
 
-const line =
-  (most: number): Rule =>
-  (value) =>
-    typeof value === 'string' && value.length <= most && !hasControls(value)
+function line(most: number): Rule {
+  return (value) => typeof value === 'string' && value.length <= most && !hasControls(value)
+}
 
 function hasControls(text: string, isLineBreakAllowed = false): boolean {
   for (let at = 0; at < text.length; at += 1) {

@@ -65,33 +65,31 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
     return () => void ask()
   }, [load, ask])
 
-  const work = async (
-    kind: BackupType | 'upload',
-    action: (sudoToken: string) => Promise<BackupEntry>,
-    texts: readonly ['createSuccess', 'createFailed'] | readonly ['importSuccess', 'importFailed'],
-  ) => {
+  const work = async (kind: BackupType | 'upload', action: (sudoToken: string) => Promise<BackupEntry>) => {
+    const isUpload = kind === 'upload'
     setRunning(kind)
     setMessage(null)
     try {
       const made = await write(action)
       if (made !== 'cancelled') {
         const values = { filename: made.filename, size: formatDataSize(made.size) }
-        setMessage({ kind: 'success', text: t(`dataManager.backup.${texts[0]}`, values) })
+        const text = t(isUpload ? 'dataManager.backup.importSuccess' : 'dataManager.backup.createSuccess', values)
+        setMessage({ kind: 'success', text })
         void load()
       }
     } catch (error) {
-      const reason = messageOf(error, t('dataFailure.unknown'))
-      setMessage({ kind: 'error', text: t(`dataManager.backup.${texts[1]}`, { error: reason }) })
+      const values = { error: messageOf(error, t('dataFailure.unknown')) }
+      const text = t(isUpload ? 'dataManager.backup.importFailed' : 'dataManager.backup.createFailed', values)
+      setMessage({ kind: 'error', text })
     }
     setRunning(null)
   }
 
-  const create = (type: BackupType) =>
-    work(type, (token) => api.backup.create(type, token), ['createSuccess', 'createFailed'])
+  const create = (type: BackupType) => work(type, (token) => api.backup.create(type, token))
 
   const bring = async () => {
     const file = await pickFile('.bak,.zip,application/octet-stream,application/zip')
-    if (file) await work('upload', (token) => api.backup.upload(file, token), ['importSuccess', 'importFailed'])
+    if (file) await work('upload', (token) => api.backup.upload(file, token))
   }
 
   const remove = async ({ filename }: BackupEntry) => {

@@ -28,10 +28,9 @@ export async function uploadAsContent(noteId: string, given: File, source: strin
   return category === 'image' ? imageContent(url) : attachmentLink(filename || file.name, url, size)
 }
 
-const imageContent =
-  (src: string): FileContent =>
-  ({ nodes }) =>
-    nodes.image?.create({ src })
+function imageContent(src: string): FileContent {
+  return ({ nodes }) => nodes.image?.create({ src })
+}
 
 /**
  * For a note that its writer has left: its file goes behind the block where it was to come, or to the end of the text.
@@ -56,10 +55,9 @@ export async function addToLeftNote(
   return blockId
 }
 
-export const attachmentLink =
-  (filename: string, url: string, size: number): FileContent =>
-  (schema) =>
-    parseOpenSlice(schema, parseInertHtml(buildAttachmentLinkHtml(filename, url, size)))
+export function attachmentLink(filename: string, url: string, size: number): FileContent {
+  return (schema) => parseOpenSlice(schema, parseInertHtml(buildAttachmentLinkHtml(filename, url, size)))
+}
 
 /** The space behind the link lets typing go on outside of it. */
 function buildAttachmentLinkHtml(filename: string, url: string, size: number): string {

@@ -59,11 +59,11 @@ export interface SlashCommandItem {
 type Category = 'catHeadings' | 'catLists' | 'catFormat' | 'catInline' | 'catInsert' | 'catAI'
 type Entry = [id: DescribedIn<'slash'>, icon: LucideIcon, keywords: string, action: SlashCommandItem['action']]
 
-const apply =
-  (commands: (chain: ChainedCommands) => ChainedCommands) =>
-  ({ editor }: EditorSession): void => {
+function apply(commands: (chain: ChainedCommands) => ChainedCommands): (session: EditorSession) => void {
+  return ({ editor }) => {
     if (editor) commands(editor.chain().focus()).run()
   }
+}
 
 /** Each entry's texts are those of `slash.<id>` and `slash.<id>Desc`. */
 const entries: Record<Category, readonly Entry[]> = {

@@ -99,11 +99,11 @@ export const aiEntry: ToolbarButtonEntry = {
 }
 
 /** Runs framework commands on the selection. */
-const apply =
-  (commands: (chain: ChainedCommands) => ChainedCommands) =>
-  ({ editor }: EditorSession): void => {
+function apply(commands: (chain: ChainedCommands) => ChainedCommands): (session: EditorSession) => void {
+  return ({ editor }) => {
     if (editor) commands(editor.chain().focus()).run()
   }
+}
 
 const hasMark = (mark: string) => (editor: Editor) => editor.isActive(mark)
 const isIn = (isWanted: (block: Node) => boolean) => (editor: Editor) => isBlockActive(editor.state.selection, isWanted)

@@ -55,9 +55,9 @@ function changeNode(state: EditorState, id: string, change: (node: MindMapNode) 
   return withRoot(state, updateNodeById(state.document.root, id, change))
 }
 
-export const startEditing =
-  (id: string): Operation =>
-  () => ({ selection: [id], editingId: id })
+export function startEditing(id: string): Operation {
+  return () => ({ selection: [id], editingId: id })
+}
 
 /** An empty text becomes that of a new node. */
 export function commitNodeEdit(id: string, typed: string, textOfNew: string): Operation {
@@ -214,9 +214,9 @@ export const pasteNode: Operation = (state) => {
 
 // ---- where one looks ----
 
-export const select =
-  (...ids: string[]): Operation =>
-  () => ({ selection: ids })
+export function select(...ids: string[]): Operation {
+  return () => ({ selection: ids })
+}
 
 export function toggleSelected(id: string): Operation {
   return ({ selection }) => ({
@@ -232,9 +232,9 @@ export function selectAnywhere(id: string): Operation {
   }
 }
 
-export const focusNode =
-  (focusId: string | null): Operation =>
-  () => ({ focusId })
+export function focusNode(focusId: string | null): Operation {
+  return () => ({ focusId })
+}
 
 export function searchNodes(query: string): Operation {
   return (state) => {

@@ -79,8 +79,9 @@ function readRecords(): NoteConflictRecord[] {
   return Array.isArray(records) ? (records as NoteConflictRecord[]) : []
 }
 
-const isOf = (noteId: string, page: string | undefined, scope: string) => (record: NoteConflictRecord) =>
-  record.noteId === noteId && record.page === page && record.scope === scope
+function isOf(noteId: string, page: string | undefined, scope: string): (record: NoteConflictRecord) => boolean {
+  return (record) => record.noteId === noteId && record.page === page && record.scope === scope
+}
 
 function storeConflictRecord(record: NoteConflictRecord): void {
   const stored = { ...record, page: pageId, scope: getWriterScope(record.noteId) }

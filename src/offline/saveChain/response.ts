@@ -36,11 +36,11 @@ export function readSaveAnswer(answer: unknown, noteId: string): SaveAnswer {
 }
 
 /** Callers get the saved note, or an error that says that their text waits. */
-export const responseGuard =
-  (next: UpdateNote): UpdateNote =>
-  async (noteId, payload) => {
+export function responseGuard(next: UpdateNote): UpdateNote {
+  return async (noteId, payload) => {
     const answer = readSaveAnswer(await next(noteId, payload), noteId)
     if (answer.state === 'saved') return answer.note
     announcePendingSave({ noteId, responseIncomplete: true })
     throw makeCodedError('OFFLINE_WRITE_QUEUED', t('offline.save.queued'), { queued: true, noteId })
   }
+}

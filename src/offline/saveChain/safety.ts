@@ -44,9 +44,8 @@ export function isVersionConflict(error: unknown): boolean {
 }
 
 /** No save overwrites newer text on the server, and none is lost on the way there. */
-export const syncSafety =
-  (next: UpdateNote): UpdateNote =>
-  async (noteId, payload) => {
+export function syncSafety(next: UpdateNote): UpdateNote {
+  return async (noteId, payload) => {
     if (!hasContentFields(payload)) return next(noteId, payload)
     const version = Number(payload.version ?? Number.NaN)
     if (!Number.isFinite(version)) {
@@ -59,6 +58,7 @@ export const syncSafety =
     saveDraftFromPayload(noteId, payload, version)
     return asCurrentWriter(noteId, () => new Save(next, noteId, payload, version).run())
   }
+}
 
 class Save {
   private readonly startedAt = Date.now()

@@ -13,13 +13,13 @@ export function watchTitles(api: Api): void {
   wrapApiMember(api, 'createNote', remembering)
 }
 
-const remembering =
-  <Args extends unknown[], Answer>(next: (...args: Args) => Promise<Answer>) =>
-  async (...args: Args): Promise<Answer> => {
+function remembering<Args extends unknown[], Answer>(next: (...args: Args) => Promise<Answer>): typeof next {
+  return async (...args) => {
     const answer = await next(...args)
     rememberTitles(answer)
     return answer
   }
+}
 
 function rememberTitles(answer: unknown): void {
   if (Array.isArray(answer)) for (const note of answer) rememberTitles(note)
@@ -28,9 +28,8 @@ function rememberTitles(answer: unknown): void {
 }
 
 /** Tells the knowledge tree when a save gave a note another title. */
-export const titleSync =
-  (next: UpdateNote): UpdateNote =>
-  async (noteId, payload) => {
+export function titleSync(next: UpdateNote): UpdateNote {
+  return async (noteId, payload) => {
     const before = titles.get(noteId)
     const note = await next(noteId, payload)
     rememberTitles({ id: note.id || noteId, title: note.title })
@@ -41,3 +40,4 @@ export const titleSync =
     }
     return note
   }
+}

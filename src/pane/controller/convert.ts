@@ -85,8 +85,9 @@ async function tellLater(session: NoteSession, target: TargetFormat): Promise<vo
   if (session.isShown) toast.error(t('pane.convertFailed'))
 }
 
-const tellConverted = (target: TargetFormat) =>
+function tellConverted(target: TargetFormat): void {
   toast.success(t(target === 'markdown' ? 'pane.convertedToMarkdown' : 'pane.convertedToRichText'))
+}
 
 function finish(session: NoteSession, saved: Note, target: TargetFormat): void {
   if (session.isMain) {

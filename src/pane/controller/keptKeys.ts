@@ -1,5 +1,5 @@
 import { onceLoaded } from '@/lib/onceLoaded'
-import { createClientUuid, isOtherPageOpen, openShelf, pageId, whenWordsMayLeave } from '@/offline'
+import { createClientUuid, isOtherPageOpen, type KeptWords, openShelf, pageId, whenWordsMayLeave } from '@/offline'
 import type { KeptKeys } from './bringKeys'
 import type { Caret, TitleCaret } from './readCaret'
 
@@ -21,8 +21,9 @@ function bring(): void {
 }
 
 /** What nobody looks after any more. */
-const listLeft = () =>
-  shelf.list().filter(({ id, page }) => (page === pageId ? !awaited.has(id) : !isOtherPageOpen(page)))
+function listLeft(): KeptWords<KeptKeys>[] {
+  return shelf.list().filter(({ id, page }) => (page === pageId ? !awaited.has(id) : !isOtherPageOpen(page)))
+}
 
 export function keepKeys(noteId: string, caret: Caret | TitleCaret) {
   const id = createClientUuid()

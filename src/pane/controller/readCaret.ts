@@ -116,5 +116,6 @@ export function read(editor: MountedEditor): Reading {
   return { letters, places }
 }
 
-export const textBetween = ({ state }: RichTextView, from: number, to: number) =>
-  state.doc.textBetween(from, to, undefined, ({ type }) => (type.name === 'hardBreak' ? '\n' : '\uFFFC'))
+export function textBetween({ state }: RichTextView, from: number, to: number): string {
+  return state.doc.textBetween(from, to, undefined, ({ type }) => (type.name === 'hardBreak' ? '\n' : '\uFFFC'))
+}

@@ -122,10 +122,9 @@ const codeOf = (node: RichTextNode) => (node.content ?? []).map(({ text = '' }) 
 
 type Render = (node: RichTextNode, children: () => string) => string
 
-const element =
-  (tag: string): Render =>
-  ({ attrs }, children) =>
-    `<${tag}${layoutOf(attrs)}>${children()}</${tag}>`
+function element(tag: string): Render {
+  return ({ attrs }, children) => `<${tag}${layoutOf(attrs)}>${children()}</${tag}>`
+}
 
 function layoutOf(attrs: RichTextNode['attrs']): string {
   const style = blockLayoutStyle(attrs)
@@ -133,9 +132,8 @@ function layoutOf(attrs: RichTextNode['attrs']): string {
 }
 
 /** Table cells keep what they span, and the side to which their text goes. */
-const cell =
-  (tag: 'td' | 'th'): Render =>
-  ({ attrs }, children) => {
+function cell(tag: 'td' | 'th'): Render {
+  return ({ attrs }, children) => {
     const spans = (['colspan', 'rowspan'] as const).flatMap((name) => {
       const count = Number(attrs?.[name])
       return Number.isInteger(count) && count > 1 ? ` ${name}="${count}"` : ''
@@ -143,6 +141,7 @@ const cell =
     const layout = layoutOf({ ...attrs, textAlign: attrs?.align })
     return `<${tag}${spans.join('')}${layout}>${children()}</${tag}>`
   }
+}
 
 const nodes: Record<NodeKindName | 'text', Render> = {
   paragraph: ({ attrs }, children) => `<p${layoutOf(attrs)}>${children() || '<br>'}</p>`,
@@ -257,10 +256,9 @@ function footnoteDefinition(identifier: string, content: string, order: Footnote
 
 type Wrap = (html: string, attrs: Record<string, unknown>) => string
 
-const mark =
-  (tag: string): Wrap =>
-  (html) =>
-    `<${tag}>${html}</${tag}>`
+function mark(tag: string): Wrap {
+  return (html) => `<${tag}>${html}</${tag}>`
+}
 
 const isColor = (text: string) => /^[#a-z\d(),. %]+$/i.test(text)
 
