@@ -20,13 +20,6 @@ import {
   type TokenLimits,
 } from './types'
 
-interface Grant {
-  node: NodeKey
-  right: Right | 'none'
-  mayDownload: 0 | 1
-  mayReshare: 0 | 1
-}
-
 const rightOfRole: Record<string, Right> = {
   owner: 'manage',
   admin: 'manage',
@@ -48,6 +41,13 @@ const treeTables: Record<string, { kind: 'note' | 'notebook'; folder: string }> 
 /** Whether one right includes the other. */
 export function holds(held: Right | 'none' | undefined, right: Right): boolean {
   return held !== undefined && held !== 'none' && rights.indexOf(held) >= rights.indexOf(right)
+}
+
+interface Grant {
+  node: NodeKey
+  right: Right | 'none'
+  mayDownload: 0 | 1
+  mayReshare: 0 | 1
 }
 
 /** The one place that decides who may do what. Routes ask here; none compares owners, roles or grants itself. */

@@ -2,6 +2,15 @@ import { createHash, randomBytes } from 'node:crypto'
 import { serverTimestamp } from './notes/time'
 import { type Database, type TokenLimits, type TokenScope, tokenScopes } from './types'
 
+const prefix = 'sorna_'
+const storeEvery = 5000
+
+export const createTokenText = () => prefix + randomBytes(32).toString('base64url')
+
+export const isAccessToken = (text: string) => text.startsWith(prefix)
+
+export const hashToken = (text: string) => createHash('sha256').update(text).digest('base64url')
+
 interface StoredToken {
   id: string
   userId: string
@@ -14,15 +23,6 @@ interface StoredResource {
   permission: 'read' | 'write'
   includeDescendants: 0 | 1
 }
-
-const prefix = 'sorna_'
-const storeEvery = 5000
-
-export const createTokenText = () => prefix + randomBytes(32).toString('base64url')
-
-export const isAccessToken = (text: string) => text.startsWith(prefix)
-
-export const hashToken = (text: string) => createHash('sha256').update(text).digest('base64url')
 
 export function createAccessTokens(db: Database) {
   const findToken = db.prepare(

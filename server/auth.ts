@@ -34,6 +34,8 @@ export interface UserRow {
   lastLoginAt: string | null
 }
 
+export type Session = SignedInUser & { sessionId: string }
+
 declare module 'fastify' {
   interface FastifyContextConfig {
     /** Visitors without a session get an answer, too. All other routes refuse them before reading a body. */
@@ -42,8 +44,6 @@ declare module 'fastify' {
     scope?: TokenScope
   }
 }
-
-export type Session = SignedInUser & { sessionId: string }
 
 export type Auth = ReturnType<typeof createAuth>
 

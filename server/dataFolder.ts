@@ -19,16 +19,6 @@ import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import SqliteDatabase from 'better-sqlite3'
 
-/** What stands in `change.json` once a change of the whole database is final. */
-interface DatabaseChange {
-  /** Where the old database goes. null: nowhere, it was reset. */
-  oldGoesTo: string | null
-  /** The other server's key comes along. */
-  bringsKey: boolean
-  /** Files go, too. */
-  isReset: boolean
-}
-
 /** Other accounts of this machine see nothing of it, also where the folder was there before. */
 export function openDataFolder(dataFolder: string): void {
   mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
@@ -75,6 +65,16 @@ export function beginChange(dataFolder: string): void {
 /** Of a change that could not be prepared nothing stays, least of all on a full disk. */
 export function dropChange(dataFolder: string): void {
   rmSync(changeFolder(dataFolder), { recursive: true, force: true })
+}
+
+/** What stands in `change.json` once a change of the whole database is final. */
+interface DatabaseChange {
+  /** Where the old database goes. null: nowhere, it was reset. */
+  oldGoesTo: string | null
+  /** The other server's key comes along. */
+  bringsKey: boolean
+  /** Files go, too. */
+  isReset: boolean
 }
 
 /** From here on the change happens, also when the server is killed: at its next start. */

@@ -7,6 +7,14 @@ import { clearLog } from './db'
 import type { Turns } from './turns'
 import type { Asker, Database, Settings, Transaction } from './types'
 
+/** What deletes texts needs of the server. */
+export interface TextRemoval {
+  db: Database
+  transaction: Transaction
+  turns: Turns
+  settings: Settings
+}
+
 const maxKept = 8 * 2 ** 20
 /** Files take a little more than their content. */
 const margin = 128 * 2 ** 10
@@ -92,14 +100,6 @@ export function keepDiskReserve(app: FastifyInstance, db: Database, folder: stri
       fill()
     })
   })
-}
-
-/** What deletes texts needs of the server. */
-export interface TextRemoval {
-  db: Database
-  transaction: Transaction
-  turns: Turns
-  settings: Settings
 }
 
 /**

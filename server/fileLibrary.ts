@@ -26,17 +26,6 @@ interface Condition {
   values: unknown[]
 }
 
-interface Use {
-  attachmentId: string
-  noteId: string
-  title: string
-  isTrashed: 0 | 1
-  updatedAt: string
-  notebookId: string | null
-  notebookName: string | null
-  notebookIcon: string | null
-}
-
 const hour = 3_600_000
 export const usualGrace = 24
 /** A picture whose text still waits on a device that is offline. */
@@ -70,6 +59,17 @@ export function orphans(graceHours: number): Condition {
       NOT EXISTS (SELECT 1 FROM (${textsWithFiles.join(' UNION ALL ')}) WHERE instr(text, attachments.id) > 0), 0)`,
     values: [before(graceHours), before(Math.max(graceHours, graceUnnamed))],
   }
+}
+
+interface Use {
+  attachmentId: string
+  noteId: string
+  title: string
+  isTrashed: 0 | 1
+  updatedAt: string
+  notebookId: string | null
+  notebookName: string | null
+  notebookIcon: string | null
 }
 
 /** The files of a space as one reader sees them. */

@@ -1,5 +1,14 @@
 import type { Access, Asker, Database } from './types'
 
+/**
+ * For a text that was taken from elsewhere, such as a note that is copied, an old version or an archive: the files that it
+ * named there, and those that it showed. Only the latter come along; the writer has put in none of them.
+ */
+export interface TextOrigin {
+  named: ReadonlySet<string>
+  shown: ReadonlySet<string>
+}
+
 const fileAddress = /\/api\/(?:task-)?attachments\/([0-9a-f]{8}-[0-9a-f-]{27})/gi
 
 /**
@@ -49,15 +58,6 @@ export function isFileInUse(db: Database, id: string): boolean {
 
 export function filesNamedIn(text: string): Set<string> {
   return new Set([...text.matchAll(fileAddress)].map((match) => (match[1] ?? '').toLowerCase()))
-}
-
-/**
- * For a text that was taken from elsewhere, such as a note that is copied, an old version or an archive: the files that it
- * named there, and those that it showed. Only the latter come along; the writer has put in none of them.
- */
-export interface TextOrigin {
-  named: ReadonlySet<string>
-  shown: ReadonlySet<string>
 }
 
 interface TextChange {

@@ -10,6 +10,11 @@ import { startServer } from './restartable'
 import { defaultAdminPassword } from './services'
 import { isNetwork } from './visitors'
 
+interface Registration {
+  hasUsers: boolean
+  allowRegistration: boolean
+}
+
 const port = Number(process.env.SORNA_PORT || 3001)
 const host = process.env.SORNA_HOST || '127.0.0.1'
 const dataFolder = resolve(process.env.SORNA_DATA || 'data')
@@ -75,11 +80,6 @@ function storageOf(env: NodeJS.ProcessEnv) {
     accessKeyId: env.SORNA_STORAGE_KEY_ID ?? '',
     secretAccessKey: env.SORNA_STORAGE_SECRET ?? '',
   }
-}
-
-interface Registration {
-  hasUsers: boolean
-  allowRegistration: boolean
 }
 
 function greet({ hasUsers, allowRegistration }: Registration): void {

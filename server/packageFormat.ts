@@ -7,17 +7,6 @@ import type { NodeKey, Right } from './types'
  * in each line, and the files under `files/<id>`. All ids are those of the server that wrote it.
  */
 
-export const newestForm = 2
-export const lists = {
-  notebooks: 'notebooks.jsonl',
-  tags: 'tags.jsonl',
-  notes: 'notes.jsonl',
-  files: 'files.jsonl',
-} as const
-
-export const permissionsFile = 'permissions.json'
-export const fileName = (id: string) => `files/${id}`
-
 export interface PackageManifest {
   format: 'sorna-package'
   app: 'sorna-note'
@@ -102,3 +91,14 @@ export interface PackagePermissions {
   notebookGrants: (PackageGrant & { notebookId: string })[]
   noteGrants?: (PackageGrant & { noteId: string })[]
 }
+
+export const newestForm = 2
+export const lists = {
+  notebooks: 'notebooks.jsonl',
+  tags: 'tags.jsonl',
+  notes: 'notes.jsonl',
+  files: 'files.jsonl',
+} as const
+
+export const permissionsFile = 'permissions.json'
+export const fileName = (id: string) => `files/${id}`

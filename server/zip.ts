@@ -18,6 +18,25 @@ export type ZipPart = { name: string; time?: Date; isPacked?: boolean } & (
   | { open(): Readable | Promise<Readable> }
 )
 
+interface ArchiveEntry {
+  name: string
+  /** Bytes, as declared. The stream never gives more. */
+  size: number
+  crc32: number
+  /** Fails at its end when the content isn't what the archive declares. */
+  open(): Promise<Readable>
+  /** For what fits into one text: a small archive may declare more than there is memory. */
+  bytes(most?: number): Promise<Buffer>
+  /** undefined where it is none that could be one of ours. */
+  json(most?: number): Promise<unknown>
+}
+
+export interface Archive {
+  /** Found whichever way its accents are written: some systems keep letters and accents apart. */
+  entries: ReadonlyMap<string, ArchiveEntry>
+  close(): void
+}
+
 const packed =
   /\.(?:png|jpe?g|gif|webp|avif|heic|mp4|mov|webm|m4[av]|mp3|ogg|zip|docx|xlsx|pptx|pdf|woff2?|gz|7z|rar)$/i
 
@@ -80,25 +99,6 @@ async function addAll(
 /** Writes a whole archive to the disk and waits until it is safe there. */
 export async function writeZip(path: string, parts: Iterable<ZipPart> | AsyncIterable<ZipPart>): Promise<void> {
   await pipeline(zipStream(parts), createWriteStream(path, { mode: 0o600, flush: true }))
-}
-
-interface ArchiveEntry {
-  name: string
-  /** Bytes, as declared. The stream never gives more. */
-  size: number
-  crc32: number
-  /** Fails at its end when the content isn't what the archive declares. */
-  open(): Promise<Readable>
-  /** For what fits into one text: a small archive may declare more than there is memory. */
-  bytes(most?: number): Promise<Buffer>
-  /** undefined where it is none that could be one of ours. */
-  json(most?: number): Promise<unknown>
-}
-
-export interface Archive {
-  /** Found whichever way its accents are written: some systems keep letters and accents apart. */
-  entries: ReadonlyMap<string, ArchiveEntry>
-  close(): void
 }
 
 /** The archive is damaged, or breaks a limit. */

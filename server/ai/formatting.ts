@@ -3,13 +3,6 @@ import { findCodeRanges } from '@/content/codeRanges'
 import type { StoredContent } from '@/content/conversionJobs'
 import { convertText, findLoss } from '../contentWorker'
 
-interface Node {
-  type: string
-  attrs?: Record<string, unknown>
-  marks?: Node[]
-  content?: Node[]
-}
-
 /** Written into Markdown as HTML, which a model may well leave out: colours, sizes, players. */
 const tag = /<[a-z][^<>]*>/i
 
@@ -34,6 +27,13 @@ function withoutCode(markdown: string): string {
     position = Math.max(position, to)
   }
   return text + markdown.slice(position)
+}
+
+interface Node {
+  type: string
+  attrs?: Record<string, unknown>
+  marks?: Node[]
+  content?: Node[]
 }
 
 /** What a document makes use of. An indentation or a width that the way back doesn't know is missing there. */

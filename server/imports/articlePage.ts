@@ -13,9 +13,6 @@ interface Article {
   isPreview: boolean
 }
 
-type Element = Tree.Element
-type Data = Record<string, Literal>
-
 const maxTitleLength = 120
 const empty = new Set(['br', 'hr', 'img', 'input', 'wbr', 'source', 'col'])
 const dropped = new Set(['script', 'style', 'link', 'meta', 'noscript', 'template', 'mp-style-type'])
@@ -58,6 +55,9 @@ export function readArticlePage(page: string): Article | { refusal: string } {
     isPreview: Number(data.is_pay_subscribe) === 1,
   }
 }
+
+type Element = Tree.Element
+type Data = Record<string, Literal>
 
 /** The page's own text, else what its script keeps for the other kinds of article. */
 function articleText(shown: Element | undefined, data: Data): string {

@@ -13,17 +13,6 @@ import { beginVersion } from './versions'
  * the link that a guest came by may go before.
  */
 
-/** Who writes: a user, or a guest with the nickname given and the link that let them in. */
-type Commenter = { userId: string } | { guestName: string; shareId: string }
-
-interface CommentText {
-  /** As the page has named it: sent again after a lost answer, it is the same comment. */
-  id?: string
-  content: string
-  parentId?: string
-  anchorData?: string
-}
-
 export const maxCommentLength = 1000
 /** The quote with what stands around it, written as JSON. */
 const maxAnchorLength = 16_000
@@ -47,6 +36,14 @@ export function findComment(db: Database, noteId: string, id: string): NoteComme
   return found as NoteComment
 }
 
+interface CommentText {
+  /** As the page has named it: sent again after a lost answer, it is the same comment. */
+  id?: string
+  content: string
+  parentId?: string
+  anchorData?: string
+}
+
 export function commentOf(input: Input): CommentText {
   const content = textOf(input, 'content')?.trim()
   if (!content) throw invalid('A comment needs some text.', '请输入评论内容')
@@ -58,6 +55,9 @@ export function commentOf(input: Input): CommentText {
 }
 
 type Known = { noteId: string; userId: string | null } | undefined
+
+/** Who writes: a user, or a guest with the nickname given and the link that let them in. */
+type Commenter = { userId: string } | { guestName: string; shareId: string }
 
 /** Inside a transaction. The note's text and its `version` stay as they are. */
 export function addComment(

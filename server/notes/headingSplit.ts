@@ -29,12 +29,6 @@ interface StoredSplit {
   isUndone: 0 | 1
 }
 
-interface CreatedNote {
-  id: string
-  title: string
-  version: number
-}
-
 interface Split {
   source: StoredNote
   /** Empty when the same request came before. */
@@ -118,6 +112,12 @@ export function splitNote(library: Library, reader: SplitReader, noteId: string,
        @blockLinkWarningCount, @text, @isUndone, @createdAt)`,
   ).run({ ...row, noteId: source.id, createdAt: serverTimestamp() })
   return { source, created, result: resultOf(row) }
+}
+
+interface CreatedNote {
+  id: string
+  title: string
+  version: number
 }
 
 /** The source says again what it said; the new notes go to the recycle bin. */

@@ -15,6 +15,15 @@ interface LinkedText {
   contentFormat: ContentFormat
 }
 
+/** Whose eyes the links are for: nothing of what they can't read shows, not even as a number. */
+export interface Reader {
+  user: Asker
+  /** Folders that are closed to them for now. */
+  locked: ReadonlySet<string>
+  /** What plain text calls a link without words of its own. */
+  linkLabel?: string
+}
+
 /** As many as anybody asks for. */
 export const maxBacklinks = 200
 const excerptLength = 200
@@ -57,15 +66,6 @@ export function recordAllLinks(db: Database): void {
 /** What plain text calls a link that has no text of its own. */
 export const linkLabel = (request: FastifyRequest) => sayTo(request)({ en: 'Linked note', zh: noteLinkLabel })
 
-/** Whose eyes the links are for: nothing of what they can't read shows, not even as a number. */
-export interface Reader {
-  user: Asker
-  /** Folders that are closed to them for now. */
-  locked: ReadonlySet<string>
-  /** What plain text calls a link without words of its own. */
-  linkLabel?: string
-}
-
 export function readerOf({ auth, access }: { auth: Auth; access: Access }, request: FastifyRequest) {
   const user = auth.requireUser(request)
   return { user, locked: access.lockedFor(request, user), linkLabel: linkLabel(request) }
@@ -74,12 +74,6 @@ export function readerOf({ auth, access }: { auth: Auth; access: Access }, reque
 interface LinkTarget {
   noteId: string
   blockId?: string
-}
-
-interface LinkingNote extends Thing {
-  id: string
-  title: string
-  notebookId: string | null
 }
 
 export function listBacklinks(
@@ -108,6 +102,12 @@ export function listBacklinks(
     }
   }
   return backlinks
+}
+
+interface LinkingNote extends Thing {
+  id: string
+  title: string
+  notebookId: string | null
 }
 
 /** The living notes that link to a note or to one of its blocks, the latest first. */

@@ -56,6 +56,14 @@ export interface Notes {
   documents: { putText(note: StoredNote): void; settle(noteId?: string): void }
 }
 
+/** Without its text, which may be long. */
+export type NoteHead = Omit<StoredNote, 'content' | 'contentText'>
+
+interface TextSource {
+  before: string
+  origin?: TextOrigin
+}
+
 export const rowColumns = [
   'id',
   'userId',
@@ -92,9 +100,6 @@ export function findNote(db: Database, id: string): StoredNote | undefined {
   return db.prepare(`SELECT ${columns} FROM notes WHERE id = ?`).get(id) as StoredNote | undefined
 }
 
-/** Without its text, which may be long. */
-export type NoteHead = Omit<StoredNote, 'content' | 'contentText'>
-
 export function findNoteHead(db: Database, id: string): NoteHead | undefined {
   return db.prepare(`SELECT ${headColumns} FROM notes WHERE id = ?`).get(id) as NoteHead | undefined
 }
@@ -120,11 +125,6 @@ interface NewNote extends Omit<NoteFields, 'notebookId'>, Space {
   parent: NodeKey | null
   /** Thousands at once are found by search a little later: whoever stores them calls `indexRest`. */
   isIndexedLater?: boolean
-}
-
-interface TextSource {
-  before: string
-  origin?: TextOrigin
 }
 
 export function insertNote(notes: Notes, writer: Asker, note: NewNote): StoredNote {

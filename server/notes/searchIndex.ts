@@ -10,11 +10,6 @@ export interface IndexedText {
   contentFormat: ContentFormat
 }
 
-interface IndexedNote extends IndexedText {
-  id: string
-  title: string
-}
-
 const portion = 50
 
 /** Previews leave code out of a Markdown note's text. Whoever searches looks for it, too. */
@@ -31,12 +26,6 @@ export function searchedText({ content, contentText, contentFormat }: IndexedTex
   return [contentText, ...code].join('\n')
 }
 
-/** What the file says that a note was made of. It is found with the note, whatever becomes of the note's own text. */
-interface SourceText {
-  attachmentId: string
-  text: string
-}
-
 /** A book's text is long: whoever only needs to know the files asks for no more. */
 export function sourceFilesOf(
   db: Database,
@@ -51,9 +40,20 @@ export function sourceFilesOf(
   return new Map(rows.map((row) => [row.noteId, row]))
 }
 
+/** What the file says that a note was made of. It is found with the note, whatever becomes of the note's own text. */
+interface SourceText {
+  attachmentId: string
+  text: string
+}
+
 export function sourceTextOf(db: Database, noteId: string): SourceText | undefined {
   const find = 'SELECT attachmentId, text FROM note_source_texts WHERE noteId = ?'
   return db.prepare(find).get(noteId) as SourceText | undefined
+}
+
+interface IndexedNote extends IndexedText {
+  id: string
+  title: string
 }
 
 export function indexNote(db: Database, note: IndexedNote): void {

@@ -30,10 +30,6 @@ export interface SplitTexts {
   movedBlocks: ReadonlySet<string>
 }
 
-interface Chapter extends NoteSection {
-  id: string
-}
-
 type SplitNote = Pick<StoredNote, 'id' | 'content' | 'contentFormat'>
 
 /** null: the choice doesn't fit the note. */
@@ -75,6 +71,10 @@ interface Cut {
 }
 
 // ---- Markdown ----
+
+interface Chapter extends NoteSection {
+  id: string
+}
 
 function cutMarkdown(
   { id, content }: SplitNote,

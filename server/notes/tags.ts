@@ -6,11 +6,6 @@ import type { Asker, Database, Space } from '../types'
 import { serverTimestamp } from './time'
 import { spaceFilter, spaceValue } from './tree'
 
-interface NamedTag {
-  name: string
-  color: string
-}
-
 /** The tags of a space, each with the number of living notes that the user sees under it. */
 export function listTags({ db, access }: Pick<Services, 'db' | 'access'>, user: Asker, space: Space): Tag[] {
   const tags = access.listed(user, space, 'read', { table: 'tags' })
@@ -23,6 +18,11 @@ export function listTags({ db, access }: Pick<Services, 'db' | 'access'>, user: 
        FROM tags WHERE ${tags.where} ORDER BY name COLLATE NOCASE, id`,
     )
     .all(...notes.values, ...tags.values) as Tag[]
+}
+
+interface NamedTag {
+  name: string
+  color: string
 }
 
 /** Gives a note tags that come from elsewhere. Those of the same name are the space's own. Answers the ids of new ones. */

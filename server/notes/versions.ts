@@ -25,16 +25,6 @@ interface VersionedNote {
   updatedAt: string
 }
 
-interface StoredVersion extends Omit<NoteVersion, 'content' | 'contentText'> {
-  /** The note's own version when this one began. */
-  noteVersion: number
-  /** null: the newest. */
-  textHash: string | null
-}
-
-/** With the note's own version when the next one began, which is how far this one went. */
-type ListedVersion = StoredVersion & { lastNoteVersion: number | null }
-
 const listedRows = `SELECT *, (
     SELECT noteVersion FROM note_versions AS next
     WHERE next.noteId = note_versions.noteId AND next.version > note_versions.version ORDER BY next.version LIMIT 1
@@ -91,6 +81,16 @@ export function beginVersion(
   if (isBegun && changeType === 'edit' && newest.changeSummary === changeSummary) return
   begin(db, note, newest, changeType, changeSummary)
 }
+
+interface StoredVersion extends Omit<NoteVersion, 'content' | 'contentText'> {
+  /** The note's own version when this one began. */
+  noteVersion: number
+  /** null: the newest. */
+  textHash: string | null
+}
+
+/** With the note's own version when the next one began, which is how far this one went. */
+type ListedVersion = StoredVersion & { lastNoteVersion: number | null }
 
 export function listVersions(
   db: Database,

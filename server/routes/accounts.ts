@@ -15,11 +15,6 @@ import { createThrottle } from '../throttle'
 import type { Database } from '../types'
 import { isForeignPage, isForeignWebPage, networkOf } from '../visitors'
 
-interface Profile {
-  email?: string | null
-  displayName?: string | null
-}
-
 const ticketSeconds = 5 * 60
 
 /** Little is to be read, and visitors may send it. */
@@ -269,6 +264,11 @@ export function checkedPassword(password: string): string {
 }
 
 interface NewUser extends Pick<UserRow, 'username' | 'passwordHash' | 'role' | 'isClaimed'>, Profile {}
+
+interface Profile {
+  email?: string | null
+  displayName?: string | null
+}
 
 export function insertUser(db: Database, { email, displayName, ...user }: NewUser): string {
   const id = randomUUID()

@@ -20,6 +20,8 @@ interface OneNote {
   Params: { noteId: string }
 }
 
+type PatchedText = Pick<StoredNote, 'content' | 'contentText'>
+
 /** A retry follows within a minute; the last few answers per note are enough to know it again. */
 const keptAnswers = 5
 const keptFor = 10 * 60_000
@@ -159,8 +161,6 @@ export const blockRoutes: RouteFamily = (app, services) => {
     return { note, answer, isNew: true }
   }
 }
-
-type PatchedText = Pick<StoredNote, 'content' | 'contentText'>
 
 /** The text after all operations; they throw when one of them doesn't fit. */
 const patchers: Partial<

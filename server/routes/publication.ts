@@ -48,6 +48,13 @@ interface OneNote {
   Params: { token: string; noteId: string }
 }
 
+interface Folder {
+  id: string
+  name: string
+  icon: string
+  parentId: string | null
+}
+
 const forVisitors = { config: { open: true } } as const
 const maxNameLength = 32
 const modes: readonly PublicationMode[] = ['public', 'link', 'code', 'password']
@@ -323,13 +330,6 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     members.tell([user.id])
     return { success: true }
   })
-}
-
-interface Folder {
-  id: string
-  name: string
-  icon: string
-  parentId: string | null
 }
 
 /** Each folder before those in it. */

@@ -127,6 +127,8 @@ export const sharingRoutes: RouteFamily = (app, services) => {
   })
 }
 
+type Managed = ManagedNoteShare & Pick<StoredShare, 'createdAt' | 'updatedAt'>
+
 function managed(row: ListedShare): Managed {
   return {
     ...shownShare(row),
@@ -138,8 +140,6 @@ function managed(row: ListedShare): Managed {
   }
 }
 
-type Settings = Partial<Pick<StoredShare, 'permission' | 'passwordHash' | 'maxViews' | 'expiresAt'>>
-
 /** When a link for others ends: null for never, undefined when nothing was said. */
 export function expiryOf(input: Input): string | null | undefined {
   const { expiresAt } = input
@@ -149,6 +149,8 @@ export function expiryOf(input: Input): string | null | undefined {
   if (Number.isNaN(time)) throw invalid('The expiry is no valid time.', '有效期无效')
   return new Date(time).toISOString()
 }
+
+type Settings = Partial<Pick<StoredShare, 'permission' | 'passwordHash' | 'maxViews' | 'expiresAt'>>
 
 /** Only what was sent; null removes an expiry or a cap. */
 async function settingsOf(input: Input, userId: string): Promise<Settings> {
@@ -192,8 +194,6 @@ function matching({ q = '', status, permission, hasPassword }: ShareQuery): (row
     (!permission || row.permission === permission) &&
     (!hasPassword || (row.passwordHash !== null) === (hasPassword === '1'))
 }
-
-type Managed = ManagedNoteShare & Pick<StoredShare, 'createdAt' | 'updatedAt'>
 
 function managementPage(rows: Managed[], { sort = 'updatedAt', order, ...query }: ShareQuery) {
   const field = (['createdAt', 'expiresAt', 'noteTitle'] as const).find((name) => name === sort) ?? 'updatedAt'

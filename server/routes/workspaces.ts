@@ -23,6 +23,8 @@ interface OneInvite {
   Params: { id: string; inviteId: string }
 }
 
+type StoredInvite = WorkspaceInvite & { workspaceId: string; maxUses: number }
+
 const features: readonly (keyof WorkspaceFeatures)[] = ['notes', 'diaries', 'tasks', 'mindmaps', 'files', 'favorites']
 const codeCharacters = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789'
 
@@ -288,8 +290,6 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     })
   }
 }
-
-type StoredInvite = WorkspaceInvite & { workspaceId: string; maxUses: number }
 
 function isOver({ maxUses, useCount, expiresAt }: StoredInvite): boolean {
   return (maxUses > 0 && useCount >= maxUses) || (!!expiresAt && expiresAt <= serverTimestamp())

@@ -11,8 +11,6 @@ export interface StoredReminder extends Pick<Task, 'title' | 'dueAt' | 'dueDate'
   snoozedUntil: string | null
 }
 
-type Reminder = Pick<StoredReminder, 'dueAt' | 'dueDate' | 'offsetMinutes' | 'snoozedUntil'>
-
 interface Window {
   /** Both in milliseconds since the epoch; the first belongs to the window, the second to the next one. */
   since: number
@@ -32,6 +30,8 @@ export function firedReminders(reminders: readonly StoredReminder[], window: Win
       : []
   })
 }
+
+type Reminder = Pick<StoredReminder, 'dueAt' | 'dueDate' | 'offsetMinutes' | 'snoozedUntil'>
 
 /** When it fires, in milliseconds since the epoch; undefined: the task has no due date. */
 function reminderAt(reminder: Reminder, zone: string): number | undefined {

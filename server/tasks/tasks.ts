@@ -17,18 +17,6 @@ import type { Services } from '../services'
 import type { Asker, Right, Space, Thing } from '../types'
 import { createDescriptions } from './descriptions'
 
-/** What a task's row holds beyond the record that clients see. */
-interface StoredTask extends Task {
-  /** The due day with which its series began. */
-  repeatSeriesDay: string | null
-  /** Its place in the series, deleted ones counted. */
-  repeatNumber: number
-  /** What it was captured from, and the words around it there. */
-  captureSourceId: string | null
-  captureExcerpt: string | null
-  inboxAt: string | null
-}
-
 const shown = ['id', 'userId', 'workspaceId', ...Object.keys(newTask), 'createdAt', 'updatedAt']
 const columns = [
   ...shown,
@@ -50,6 +38,18 @@ export function taskFields(...more: string[]): string {
   return `${[...shown, ...more].map((name) => `tasks.${name}`).join(', ')},
     (SELECT COUNT(*) FROM task_reminders WHERE taskId = tasks.id AND enabled = 1) AS activeReminderCount,
     (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users WHERE users.id = tasks.userId) AS creatorName`
+}
+
+/** What a task's row holds beyond the record that clients see. */
+interface StoredTask extends Task {
+  /** The due day with which its series began. */
+  repeatSeriesDay: string | null
+  /** Its place in the series, deleted ones counted. */
+  repeatNumber: number
+  /** What it was captured from, and the words around it there. */
+  captureSourceId: string | null
+  captureExcerpt: string | null
+  inboxAt: string | null
 }
 
 /** What all routes of tasks share: rights, rules and rows. Changes belong into a transaction of the route's. */

@@ -64,6 +64,11 @@ interface AiAssistPanelProps {
   position?: { top: number; left: number }
 }
 
+interface FrameHandle {
+  /** A press in a question that the panel asks is none outside of it. */
+  stayDuring<T>(question: () => Promise<T>): Promise<T>
+}
+
 const assistActions: readonly { id: AssistAction; labelKey: TextKey; icon: LucideIcon }[] = [
   { id: 'continue', labelKey: 'ai.actionContinue', icon: TextCursorInput },
   { id: 'rewrite', labelKey: 'ai.actionRewrite', icon: RefreshCw },
@@ -254,11 +259,6 @@ function CopyButton({ text }: { text: string }) {
       {t(isCopied ? 'ai.copied' : 'ai.copy')}
     </Button>
   )
-}
-
-interface FrameHandle {
-  /** A press in a question that the panel asks is none outside of it. */
-  stayDuring<T>(question: () => Promise<T>): Promise<T>
 }
 
 interface FrameProps {

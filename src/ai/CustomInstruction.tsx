@@ -14,11 +14,6 @@ import { Textarea } from '@/ui/Textarea'
 import { aiFailureText } from './failure'
 import './texts'
 
-interface Status {
-  kind: 'success' | 'error'
-  text: string
-}
-
 interface CustomInstructionProps {
   onSend(instruction: string): void
   onCancel(): void
@@ -182,6 +177,11 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
       </footer>
     </>
   )
+}
+
+interface Status {
+  kind: 'success' | 'error'
+  text: string
 }
 
 function useStatus() {

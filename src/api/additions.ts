@@ -18,6 +18,18 @@ import { isDesktopLocalServer, shouldRefuseOfflineUpload, UploadRequestError, up
 
 type Member<Args extends unknown[], Answer> = (...args: Args) => Promise<Answer>
 
+export interface TaskActivityEvent {
+  id: string
+  taskId: string
+  taskTitle: string
+  eventType: 'created' | 'completed'
+  userId: string
+  workspaceId: string | null
+  projectId: string | null
+  occurredAt: string
+  createdAt: string
+}
+
 /** Announces a changed notebook tree after the call succeeded. */
 export function announcing<Args extends unknown[], Answer>(
   reason: string,
@@ -83,18 +95,6 @@ export const confirmedNoteWrites = {
     const body = JSON.stringify(patch)
     return cacheNoteAnswer(await confirmedRequest<Note>(route`/notes/${id}`, { method: 'PUT', body }))
   },
-}
-
-export interface TaskActivityEvent {
-  id: string
-  taskId: string
-  taskTitle: string
-  eventType: 'created' | 'completed'
-  userId: string
-  workspaceId: string | null
-  projectId: string | null
-  occurredAt: string
-  createdAt: string
 }
 
 export const taskHistory = {

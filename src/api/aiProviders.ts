@@ -4,8 +4,6 @@ import { directJson, route, withQuery, workspaceQuery } from './routeHelpers'
 
 /* The providers of models that a user has entered. Only the server talks to them, and it may take its time. */
 
-type Method = 'POST' | 'PUT' | 'DELETE'
-
 interface ActiveProfile {
   activeProfileId: string
 }
@@ -32,6 +30,8 @@ export function discoverEmbeddingModels(probe: EmbeddingProbe): Promise<{ models
 }
 
 const failure = (status: number) => t('api.failed.request', { status })
+
+type Method = 'POST' | 'PUT' | 'DELETE'
 
 function profiles<T>(path = '', method?: Method, body?: object): Promise<T> {
   return directJson<T>(profilesPath + path, { method, body, failure })

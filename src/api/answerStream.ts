@@ -8,8 +8,6 @@ import { getBaseUrl } from './serverAddress'
 
 export type { AiReference, AiTurn }
 
-type OnReferences = (references: AiReference[]) => void
-
 /** The writing assistant. Gives the whole text; `onChunk` gets it piece by piece as it arrives. */
 export function aiChat(
   action: string,
@@ -21,6 +19,8 @@ export function aiChat(
 ): Promise<string> {
   return streamAnswer('/ai/chat', { action, text, context, customPrompt: customPrompt || undefined }, signal, onChunk)
 }
+
+type OnReferences = (references: AiReference[]) => void
 
 function streamAnswer(
   path: string,

@@ -10,12 +10,6 @@ interface ConnectionTest {
   isSilent?: boolean
 }
 
-interface ConnectionCheckStep {
-  step: 'url_format' | 'api_health' | 'api_version' | 'api_auth'
-  ok: boolean
-  detail: string
-}
-
 const testTimeout = 5000
 const probeTimeout = 8000
 
@@ -50,6 +44,12 @@ async function fetchWithin(timeout: number, url: string): Promise<Response> {
   } catch (error) {
     throw isAbort(error) ? new HeadTimeoutError() : error
   }
+}
+
+interface ConnectionCheckStep {
+  step: 'url_format' | 'api_health' | 'api_version' | 'api_auth'
+  ok: boolean
+  detail: string
 }
 
 /** Finds out, step by step, what is wrong with an address as somebody typed it. Never fails. */

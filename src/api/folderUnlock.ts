@@ -5,9 +5,6 @@ import { decodeTokenPayload, getTokenUserId } from './session'
 
 export { decodeTokenPayload }
 
-/** Folder id to the token that opens it. Kept by the tab, for as long as it lives. */
-type FolderUnlockTokenMap = Record<string, string>
-
 type FoldersLocked = SornaEvents['sorna:knowledge-tree-password-locked']
 export type FolderLockReason = FoldersLocked['reason']
 
@@ -17,6 +14,9 @@ export const folderLockBroadcastKey = 'sorna:knowledge-tree-password-lock-broadc
 const tokensKey = 'sorna-knowledge-tree-folder-unlock-tokens'
 
 export const getUnlockedFolderIds = () => new Set(Object.keys(getValidFolderUnlockTokens()))
+
+/** Folder id to the token that opens it. Kept by the tab, for as long as it lives. */
+type FolderUnlockTokenMap = Record<string, string>
 
 /** Tokens of another user or past their time open nothing. */
 function getValidFolderUnlockTokens(): FolderUnlockTokenMap {

@@ -4,6 +4,17 @@ import type { SpaceListing } from './listingRecords'
 import type { NoteListItem } from './records'
 import { isTrashed, noteItem } from './spaceListing'
 
+export interface NoteQuery {
+  notebookId?: string
+  isFavorite?: '1'
+  isTrashed?: '1'
+  sortBy?: string
+  sortOrder?: string
+  dateFrom?: string
+  dateTo?: string
+  workspaceId?: string
+}
+
 /** As the server would list them, in its order. undefined: only the server can say. */
 export function selectNotes({ parts }: SpaceListing, query: NoteQuery): NoteListItem[] | undefined {
   const { notebookId, dateFrom: from, dateTo: to, sortBy, sortOrder } = query
@@ -59,13 +70,3 @@ export function compareCodePoints(a: string, b: string): number {
 }
 
 const rank = (unit: number) => (unit < 0xd800 ? unit : unit < 0xe000 ? unit + 0x2000 : unit - 0x800)
-export interface NoteQuery {
-  notebookId?: string
-  isFavorite?: '1'
-  isTrashed?: '1'
-  sortBy?: string
-  sortOrder?: string
-  dateFrom?: string
-  dateTo?: string
-  workspaceId?: string
-}

@@ -5,8 +5,6 @@ import type { LongJob } from './records'
 import { ApiError, apiErrorFrom } from './request'
 import { getJson, route } from './routeHelpers'
 
-type Look<T> = { job: LongJob } | { result: T } | { failed: { status: number; error: string; code: string } }
-
 const firstDelay = 250
 const maxDelay = 2000
 
@@ -35,6 +33,8 @@ function jobOf(answer: unknown): LongJob | undefined {
   const job = (answer as { job?: LongJob } | null)?.job
   return job?.state === 'running' ? job : undefined
 }
+
+type Look<T> = { job: LongJob } | { result: T } | { failed: { status: number; error: string; code: string } }
 
 async function lookAt<T>(id: string): Promise<Look<T> | undefined> {
   try {

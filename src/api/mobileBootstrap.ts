@@ -20,6 +20,21 @@ interface Look {
   tag: string
 }
 
+interface AnsweredRead {
+  /** A read with any other parameter is the server's business. */
+  parameters: string[]
+  /** undefined: the record can't say. */
+  answer(record: MobileBootstrap): unknown
+  keptFor?: number
+}
+
+interface Entry {
+  settled: Promise<void>
+  /** Missing until it has come, and after a failure. */
+  record?: MobileBootstrap
+  settledAt?: number
+}
+
 const inAndroidApp: Look = { flag: '__sornaMobileStartupBridgeInstalled', marker: 'hit', tag: '[mobile-startup]' }
 const inPhoneBrowser: Look = {
   flag: '__sornaMobileWebStartupBridgeInstalled',
@@ -77,14 +92,6 @@ function isMobileWebClient(): boolean {
   return maxTouchPoints > 0 && matches('(pointer: coarse)') && window.innerWidth <= 900
 }
 
-interface AnsweredRead {
-  /** A read with any other parameter is the server's business. */
-  parameters: string[]
-  /** undefined: the record can't say. */
-  answer(record: MobileBootstrap): unknown
-  keptFor?: number
-}
-
 function answeringFromRecords({ marker, tag }: Look): FetchLayer {
   return (next) => {
     for (const message of news) realtimeClient.on(message, forgetRecords)
@@ -126,13 +133,6 @@ function answeringFromRecords({ marker, tag }: Look): FetchLayer {
       })
     }
   }
-}
-
-interface Entry {
-  settled: Promise<void>
-  /** Missing until it has come, and after a failure. */
-  record?: MobileBootstrap
-  settledAt?: number
 }
 
 /** Reads that wait already get what they asked for; later ones get nothing that was asked for before. */

@@ -357,9 +357,6 @@ export class RealtimeClient {
   }
 }
 
-/** The fields that the client itself reads; listeners know those of their own type. */
-type ServerMessage = { type: string } & RealtimeMessages['connected'] & RealtimeMessages['force-logout']
-
 /** Slice by slice: one call with all bytes of a large update would overflow the argument list. */
 export function bytesToBase64(bytes: Uint8Array): string {
   let text = ''
@@ -368,6 +365,9 @@ export function bytesToBase64(bytes: Uint8Array): string {
   }
   return btoa(text)
 }
+
+/** The fields that the client itself reads; listeners know those of their own type. */
+type ServerMessage = { type: string } & RealtimeMessages['connected'] & RealtimeMessages['force-logout']
 
 function parseMessage(data: unknown): ServerMessage | null {
   if (typeof data !== 'string') return null

@@ -13,12 +13,6 @@ import './texts'
  * each event has a name; the plain answers of `answerStream.ts` have none.
  */
 
-interface ReliableAskCallbacks {
-  onChunk?(text: string): void
-  onReferences?(references: AiReference[]): void
-  onDiagnostics?(diagnostics: AiDiagnostics): void
-}
-
 export function getAiReliableStatus(): Promise<AiReliableStatus> {
   return directJson<AiReliableStatus>(reliablePath('/status'), { cache: 'no-store', failure })
 }
@@ -30,6 +24,12 @@ const failure = (status: number) => t('api.failed.request', { status })
 /** Off: no text leaves for any model, until it is on again. */
 export function setAiConfigEnabled(enabled: boolean): Promise<AiReliableStatus> {
   return directJson<AiReliableStatus>(reliablePath('/config-enabled'), { method: 'PUT', body: { enabled }, failure })
+}
+
+interface ReliableAskCallbacks {
+  onChunk?(text: string): void
+  onReferences?(references: AiReference[]): void
+  onDiagnostics?(diagnostics: AiDiagnostics): void
 }
 
 /** Gives the whole answer; `onChunk` gets it piece by piece. */

@@ -46,6 +46,13 @@ function asRecord(value: unknown): Record<string, unknown> {
   return value && typeof value === 'object' && !Array.isArray(value) ? (value as Record<string, unknown>) : {}
 }
 
+declare global {
+  interface Window {
+    /** The id of the open realtime connection. The server sends it back with every change made under it. */
+    __sornaGetConnectionId?(): string | null | undefined
+  }
+}
+
 interface ApiRequestOptions extends Omit<RequestInit, 'body' | 'headers'> {
   /** JSON text. */
   body?: string
@@ -54,13 +61,6 @@ interface ApiRequestOptions extends Omit<RequestInit, 'body' | 'headers'> {
   sudoToken?: string
   /** Never hand this request to the offline queue. */
   _skipOfflineQueue?: boolean
-}
-
-declare global {
-  interface Window {
-    /** The id of the open realtime connection. The server sends it back with every change made under it. */
-    __sornaGetConnectionId?(): string | null | undefined
-  }
 }
 
 /** Sends one JSON request to the server and gives its answer. Note writes go to the offline queue when it is away. */

@@ -15,6 +15,15 @@ import { shareSessionHeaders } from './shareSession'
  *   createTask: (task: NewTask) => sendJson<Task>('POST', withQuery('/tasks', workspaceQuery()), task),
  */
 
+interface DirectOptions extends ServerCall {
+  /** The error's text when the answer's body has no `error`. */
+  failure(status: number): string
+}
+
+export interface DirectJsonOptions extends Omit<DirectOptions, 'body'> {
+  body?: object
+}
+
 // ---- paths and queries ----
 
 /** A path whose values are percent-encoded: route`/notes/${id}/headings`. */
@@ -23,6 +32,10 @@ export function route(texts: TemplateStringsArray, ...values: (string | number)[
 }
 
 type QueryValue = string | number | null | undefined
+
+interface AlwaysSent {
+  always: string
+}
 
 /**
  * Adds the query in the record's order. Missing and empty values and the number 0 are left out;
@@ -34,10 +47,6 @@ export function withQuery(path: string, query: Record<string, QueryValue | Alway
     return text === null ? [] : `${encodeURIComponent(name)}=${encodeURIComponent(text)}`
   })
   return pairs.length > 0 ? `${path}?${pairs.join('&')}` : path
-}
-
-interface AlwaysSent {
-  always: string
 }
 
 export const always = (value: string | number | boolean): AlwaysSent => ({ always: String(value) })
@@ -97,11 +106,6 @@ export function cacheNoteAnswer(note: Note): Note {
 
 // Direct requests: `callServer` and none of the above.
 
-interface DirectOptions extends ServerCall {
-  /** The error's text when the answer's body has no `error`. */
-  failure(status: number): string
-}
-
 /** A failing answer throws an `ApiError` with the body's `code` and `currentVersion`. */
 export function directRequest<T>(path: string, { failure, ...call }: DirectOptions): Promise<T> {
   return callServer(getBaseUrl() + path, call, async (response) => {
@@ -132,10 +136,6 @@ export function sendForm<T>(
   for (const [name, value] of parts) if (value) body.append(name, value)
   const headers = sudoToken === undefined ? undefined : { 'X-Sudo-Token': sudoToken }
   return directRequest<T>(path, { method: 'POST', headers, body, ...options })
-}
-
-export interface DirectJsonOptions extends Omit<DirectOptions, 'body'> {
-  body?: object
 }
 
 /** "JSON with the token". */

@@ -125,16 +125,16 @@ export function clearCurrentWorkspace(): void {
   localStorage.removeItem(choiceKey)
 }
 
-interface SpaceChoice {
-  userId: string
-  workspaceId: string
-}
-
 function findSpaceOfNewWindow(userId: string): string {
   const last = localStorage.getItem(workspaceKey) || personalWorkspace
   const choice = readChoice(localStorage, choiceKey)
   const isOfAnother = choice?.workspaceId === last && choice.userId !== '' && choice.userId !== userId
   return isOfAnother ? personalWorkspace : last
+}
+
+interface SpaceChoice {
+  userId: string
+  workspaceId: string
 }
 
 function keepForWindow(choice: SpaceChoice): void {

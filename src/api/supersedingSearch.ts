@@ -4,12 +4,6 @@ import { requestJson } from './plainRequest'
 import type { SearchHit } from './records'
 import { withQuery, workspaceQuery } from './routeHelpers'
 
-interface SearchOptions {
-  /** Search at once, however short the query. */
-  skipProgressiveDelay?: boolean
-  signal?: AbortSignal
-}
-
 const shortQueryDelay = 420
 
 /** One or two letters match half of the notes, so they wait for the next keystroke. A single ideograph is a word. */
@@ -17,6 +11,12 @@ export function searchDelayFor(query: string): number {
   const text = query.normalize('NFKC').trim().toLocaleLowerCase()
   const isShort = text.length <= 2 && /^[\p{L}\p{Nd}_]+$/u.test(text)
   return isShort && !/[\u3400-\u4dbf\u4e00-\u9fff\uf900-\ufaff]/.test(text) ? shortQueryDelay : 0
+}
+
+interface SearchOptions {
+  /** Search at once, however short the query. */
+  skipProgressiveDelay?: boolean
+  signal?: AbortSignal
 }
 
 /**

@@ -8,12 +8,6 @@ import { getDesktopBridge } from '@/platform/desktopBridge'
  * Signing out removes these records together with the token.
  */
 
-interface CachedUser {
-  token: string
-  user: User
-  cachedAt: number
-}
-
 const keyPrefix = 'sorna-auth-user:'
 
 /** Names the server that a record belongs to. The desktop shell's own server may change its port. */
@@ -21,6 +15,12 @@ export function authCacheServerKey(serverUrl: string): string {
   const address = serverUrl || (location.origin.startsWith('http') ? location.origin : '')
   if (getDesktopBridge()?.isDesktop && isLoopbackServerUrl(address)) return 'local-desktop'
   return address.replace(/\/+$/, '').toLowerCase() || 'same-origin'
+}
+
+interface CachedUser {
+  token: string
+  user: User
+  cachedAt: number
 }
 
 export function cacheAuthUser(serverKey: string, token: string, user: User): void {

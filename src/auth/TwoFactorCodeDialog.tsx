@@ -25,6 +25,14 @@ interface CodeDialogProps {
   isAnswering: { current: boolean }
 }
 
+interface VerifyAnswer {
+  ok: boolean
+  token?: string
+  user?: object
+  code?: string
+  error?: string
+}
+
 /** Long enough to read why the password is asked for again. */
 const readingDelay = 300
 const noAnswer: VerifyAnswer = { ok: false }
@@ -163,14 +171,6 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
 function startOver(): void {
   clearTwoFactorChallenge()
   location.reload()
-}
-
-interface VerifyAnswer {
-  ok: boolean
-  token?: string
-  user?: object
-  code?: string
-  error?: string
 }
 
 function sendCode({ ticket, verifyUrl }: TwoFactorLoginChallenge, code: string) {

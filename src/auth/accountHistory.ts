@@ -13,10 +13,11 @@ import { hasSecureStorage, openSecureStorage } from '@/platform/secureStorage'
 /** As screens get to see it. */
 export type SavedAccount = DesktopAccount
 
-interface AccountHistoryRecord extends SavedAccount {
-  /** Empty: the account has to sign in again. */
-  token: string
-}
+const secureKey = 'sorna.accountHistory.secureRecords'
+const currentKey = 'sorna-account-history-current-id'
+let lastChange: Promise<unknown> = Promise.resolve()
+
+export const isAccountHistoryAvailable = () => getDesktopAccountHistory() !== null || hasSecureStorage()
 
 interface AccountToSave {
   serverUrl: string
@@ -29,12 +30,6 @@ interface Failure {
   ok: false
   error?: string
 }
-
-const secureKey = 'sorna.accountHistory.secureRecords'
-const currentKey = 'sorna-account-history-current-id'
-let lastChange: Promise<unknown> = Promise.resolve()
-
-export const isAccountHistoryAvailable = () => getDesktopAccountHistory() !== null || hasSecureStorage()
 
 export async function saveAccountHistoryRecord(account: AccountToSave): Promise<{ ok: true; id: string } | Failure> {
   const { token, user, lastUsedAt = Date.now() } = account
@@ -82,6 +77,11 @@ export async function loadAccountHistoryToken(id: string): Promise<{ ok: true; t
   } catch {
     return { ok: false, error: 'STORAGE_ERROR' }
   }
+}
+
+interface AccountHistoryRecord extends SavedAccount {
+  /** Empty: the account has to sign in again. */
+  token: string
 }
 
 export async function markAccountHistoryReauth(id: string): Promise<{ ok: true } | Failure> {

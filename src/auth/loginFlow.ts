@@ -16,8 +16,6 @@ export interface SecondFactorRequest {
   server: string
 }
 
-type SignInAnswer = { signedIn: SignedIn } | { secondFactor: SecondFactorRequest }
-
 /** A refusal in the server's own words. Anything else that goes wrong is a plain error: no answer came. */
 export class SignInError extends Error {
   constructor(
@@ -28,15 +26,7 @@ export class SignInError extends Error {
   }
 }
 
-type Answer = Partial<SignedIn> & {
-  ticket?: string
-  username?: string
-  requires2FA?: boolean
-  requiresTwoFactor?: boolean
-  twoFactorRequired?: boolean
-  error?: string
-  code?: string
-}
+type SignInAnswer = { signedIn: SignedIn } | { secondFactor: SecondFactorRequest }
 
 export async function signInWithPassword(server: string, username: string, password: string): Promise<SignInAnswer> {
   const name = username.trim()
@@ -51,6 +41,16 @@ export async function signInWithPassword(server: string, username: string, passw
 export async function verifySecondFactor({ ticket, server }: SecondFactorRequest, code: string): Promise<SignedIn> {
   const failed = t('auth.twoFactor.verifyFailed')
   return completed(await post(`${server}/api/auth/2fa/verify`, { ticket, code: code.trim() }, failed), failed)
+}
+
+type Answer = Partial<SignedIn> & {
+  ticket?: string
+  username?: string
+  requires2FA?: boolean
+  requiresTwoFactor?: boolean
+  twoFactorRequired?: boolean
+  error?: string
+  code?: string
 }
 
 /** Without a token: nobody is signed in yet. */

@@ -5,6 +5,17 @@ import { isRecord } from '@/lib/isRecord'
 
 /* The settings that follow an account, as pure rules: what is allowed, what a device stores, what an older version left. */
 
+/** One user's copy on this device. */
+export interface UserPreferencesRecord {
+  version: 2
+  userId: string
+  prefs: UserPreferences
+  /** The highest server revision applied here. */
+  revision: number
+  /** Edits that the server has not acknowledged. */
+  pending: Partial<UserPreferences>
+}
+
 const codeBlockThemes = [
   'github-dark',
   'github-light',
@@ -91,20 +102,9 @@ export function overlayPendingPreferences(base: UserPreferences, pending: Partia
   return normalizeUserPreferences({ ...base, ...pending }, base)
 }
 
-/** One user's copy on this device. */
-export interface UserPreferencesRecord {
-  version: 2
-  userId: string
-  prefs: UserPreferences
-  /** The highest server revision applied here. */
-  revision: number
-  /** Edits that the server has not acknowledged. */
-  pending: Partial<UserPreferences>
-}
+export const userPreferencesKey = (userId: string) => `sorna.user-prefs.v2:${encodeURIComponent(userId)}`
 
 type Stored = Pick<Storage, 'getItem' | 'setItem'>
-
-export const userPreferencesKey = (userId: string) => `sorna.user-prefs.v2:${encodeURIComponent(userId)}`
 
 export function loadUserPreferencesRecord(storage: Stored, userId: string): UserPreferencesRecord | null {
   try {

@@ -19,8 +19,6 @@ export interface QuickLogin {
 
 type Reason = 'unsupported' | 'not_enabled' | 'biometry_unavailable' | 'user_cancel' | 'error'
 
-type QuickLoginResult = ({ ok: true } & QuickLogin) | { ok: false; reason: Reason; message?: string }
-
 const items = {
   token: 'sorna.quickLogin.token',
   serverUrl: 'sorna.quickLogin.serverUrl',
@@ -130,6 +128,8 @@ export async function disableQuickLogin(): Promise<void> {
 }
 
 // ---- signing in with it ----
+
+type QuickLoginResult = ({ ok: true } & QuickLogin) | { ok: false; reason: Reason; message?: string }
 
 export async function attemptQuickLogin(): Promise<QuickLoginResult> {
   const [storage, biometry] = await Promise.all([lentStorage(), lentBiometry()])

@@ -15,17 +15,6 @@ export interface RememberedCredentials {
   hasPassword: boolean
 }
 
-interface SaveInput extends Partial<Omit<RememberedCredentials, 'hasPassword'>> {
-  remember: boolean
-}
-
-interface SaveResult {
-  ok: boolean
-  /** The password is held, and encrypted. */
-  encrypted: boolean
-  error?: string
-}
-
 const secureKey = 'rememberLogin.v1'
 const browserKey = 'sorna-remember-login-v1'
 
@@ -63,6 +52,17 @@ function readLogin(stored: Partial<Record<keyof RememberedCredentials, unknown>>
 }
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
+
+interface SaveInput extends Partial<Omit<RememberedCredentials, 'hasPassword'>> {
+  remember: boolean
+}
+
+interface SaveResult {
+  ok: boolean
+  /** The password is held, and encrypted. */
+  encrypted: boolean
+  error?: string
+}
 
 /** One login for each device: it takes the place of the one before. Without `remember`, that one is forgotten. */
 export async function saveRememberedCredentials({ remember, ...input }: SaveInput): Promise<SaveResult> {

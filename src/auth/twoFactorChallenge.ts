@@ -16,13 +16,6 @@ export interface TwoFactorLoginChallenge {
   expiresAt: number
 }
 
-interface ChallengeInput {
-  ticket: unknown
-  username?: unknown
-  verifyUrl: string
-  expiresInSeconds?: unknown
-}
-
 const storageKey = 'sorna.twoFactorLoginChallenge'
 const maxLife = 300
 const minLife = 30
@@ -38,6 +31,13 @@ export function loadTwoFactorChallenge(now = Date.now()): TwoFactorLoginChalleng
   }
   if (candidate || stored) clearTwoFactorChallenge()
   return null
+}
+
+interface ChallengeInput {
+  ticket: unknown
+  username?: unknown
+  verifyUrl: string
+  expiresInSeconds?: unknown
 }
 
 function saveTwoFactorChallenge(input: ChallengeInput, now = Date.now()): TwoFactorLoginChallenge | null {

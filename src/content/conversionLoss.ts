@@ -11,11 +11,6 @@ import { videoLinkLabel } from './schema/video'
  * that converts, so that a fault there shows.
  */
 
-interface Contents {
-  text: string
-  links: Set<string>
-}
-
 /** Any other address after `@` is a link, and its text is read. */
 const playedVideo = /^\[video\]\((?:\/api\/attachments\/|\S+\.(?:mp4|webm|og[gv]|m4v|mov)\b)/i
 const wordPattern = /[\p{L}\p{N}\p{M}]+/gu
@@ -56,6 +51,11 @@ function countOccurrences(text: string, word: string): number {
   let count = 0
   for (let at = text.indexOf(word); at !== -1; at = text.indexOf(word, at + word.length)) count += 1
   return count
+}
+
+interface Contents {
+  text: string
+  links: Set<string>
 }
 
 function readContents({ content, contentFormat }: StoredContent): Contents {

@@ -28,13 +28,6 @@ export interface NoteSectionScan {
   sections: NoteSection[]
 }
 
-interface SectionHeading {
-  level: number
-  text: string
-  from: number
-  bodyFrom: number
-}
-
 const maxTitleLength = 200
 /** Begins before all blanks: from each of them anew, a long row would take minutes. */
 const blockMarker = /(?<!\s)\s+\^blk_[\w-]{6,}\s*$/
@@ -137,6 +130,13 @@ export function listHeadings(content: string, format: ContentFormat | undefined)
   }
   parseRichTextTopLevel(content)?.forEach(walk)
   return headings
+}
+
+interface SectionHeading {
+  level: number
+  text: string
+  from: number
+  bodyFrom: number
 }
 
 /** Every heading outside code. */

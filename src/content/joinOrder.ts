@@ -1,3 +1,9 @@
+interface Writer {
+  names: readonly string[]
+  at: Map<string, number>
+  moved: ReadonlySet<string>
+}
+
 const start = ''
 
 /**
@@ -31,12 +37,6 @@ export function joinOrder(
 
 function isSameList(one: readonly string[], other: readonly string[]): boolean {
   return one.length === other.length && one.every((name, index) => name === other[index])
-}
-
-interface Writer {
-  names: readonly string[]
-  at: Map<string, number>
-  moved: ReadonlySet<string>
 }
 
 /** The names whose moving explains the order, and weighs least. */

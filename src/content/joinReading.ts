@@ -28,12 +28,6 @@ export interface Grid {
 
 export type Blocks = Map<string, Block>
 
-interface Reading {
-  blocks: Blocks
-  /** Blocks without an id, by the neighbour before or behind them that has one. */
-  nameless: Map<string, string[]>
-}
-
 export const root = '/'
 export const evenTable = ''
 const containers = new Set(['doc', 'listItem', 'taskItem', 'blockquote', 'tableCell', 'tableHeader'])
@@ -45,6 +39,12 @@ export const holdsBlocks = (node: RichTextNode) => containers.has(node.type) || 
 export function idOf({ type, attrs }: RichTextNode): string | undefined {
   if (typeof attrs?.blockId === 'string' && attrs.blockId) return attrs.blockId
   return type === 'footnoteDefinition' && attrs?.identifier ? `^${attrs.identifier}` : undefined
+}
+
+interface Reading {
+  blocks: Blocks
+  /** Blocks without an id, by the neighbour before or behind them that has one. */
+  nameless: Map<string, string[]>
 }
 
 export function readBlocks(document: RichTextDocument, base?: Reading): Reading {

@@ -6,33 +6,11 @@ import { closesFence, type Fence, openingFence } from './codeRanges'
  * Client and server cut, hash and patch such a text with these same functions.
  */
 
-interface MarkdownBlock {
-  blockId: string
-  /** The block's exact text, its anchor included. */
-  raw: string
-  /** `raw` without its anchor and without blanks at line ends. */
-  content: string
-  contentHash: string
-}
-
-interface MarkdownBlockDocument {
-  blocks: MarkdownBlock[]
-  trailingNewline: boolean
-}
-
 export type MarkdownBlockPatchOperation =
   | { type: 'replace'; blockId: string; expectedHash: string; content: string }
   | { type: 'delete'; blockId: string; expectedHash: string }
   | { type: 'insert'; blockId: string; targetBlockId: string; position: 'before' | 'after'; content: string }
   | { type: 'move'; blockId: string; expectedHash: string; targetBlockId: string; position: 'before' | 'after' }
-
-interface MarkdownHeading {
-  id: string
-  level: number
-  text: string
-  /** Offset of the heading's line, in UTF-16 units. */
-  pos: number
-}
 
 type MarkdownBlockErrorCode =
   | 'INVALID_MARKDOWN_DOCUMENT'
@@ -69,6 +47,20 @@ export function hashMarkdownBlock(text: string): string {
     low = product >>> 0
   }
   return high.toString(16).padStart(8, '0') + low.toString(16).padStart(8, '0')
+}
+
+interface MarkdownBlock {
+  blockId: string
+  /** The block's exact text, its anchor included. */
+  raw: string
+  /** `raw` without its anchor and without blanks at line ends. */
+  content: string
+  contentHash: string
+}
+
+interface MarkdownBlockDocument {
+  blocks: MarkdownBlock[]
+  trailingNewline: boolean
 }
 
 export function parseMarkdownBlocks(text: string): MarkdownBlockDocument | null {
@@ -223,6 +215,14 @@ function planOperations(
     order.splice(index, 0, ...order.splice(from, 1))
   }
   return operations
+}
+
+interface MarkdownHeading {
+  id: string
+  level: number
+  text: string
+  /** Offset of the heading's line, in UTF-16 units. */
+  pos: number
 }
 
 /** The headings written with `#`, outside fenced code. */

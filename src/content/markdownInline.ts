@@ -3,14 +3,6 @@ import { escapeHtmlAttribute } from './escapeHtml'
 
 /* Inline HTML as Markdown, written so that reading it gives the same text and the same marks again. */
 
-type InlinePlace = 'text' | 'heading' | 'cell'
-
-interface Surroundings {
-  place: InlinePlace
-  /** More than one dollar sign stands in the text, so any of them could open a formula. */
-  dollars: boolean
-}
-
 const blockTags = new Set(
   [
     'ADDRESS ARTICLE ASIDE BLOCKQUOTE BODY CENTER DD DETAILS DIV DL DT FIELDSET FIGCAPTION FIGURE FOOTER FORM',
@@ -57,6 +49,8 @@ export function withFewEscapes(write: () => string): string {
     hasFewEscapes = false
   }
 }
+
+type InlinePlace = 'text' | 'heading' | 'cell'
 
 /** A run of inline nodes. The text begins and ends without blanks, and no line of it is taken for a block. */
 export function writeInline(nodes: readonly Node[], place: InlinePlace = 'text'): string {
@@ -121,6 +115,12 @@ function countDollars(node: Node): number {
   const formulas = isElement(node) ? Number(node.matches('[data-math-inline]')) : 0
   const inner = isElement(node) ? node.querySelectorAll('[data-math-inline]').length : 0
   return (node.textContent ?? '').split('$').length - 1 + 2 * (formulas + inner)
+}
+
+interface Surroundings {
+  place: InlinePlace
+  /** More than one dollar sign stands in the text, so any of them could open a formula. */
+  dollars: boolean
 }
 
 function writeNodes(nodes: Iterable<Node>, around: Surroundings): string {

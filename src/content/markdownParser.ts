@@ -13,6 +13,27 @@ import { noteTags } from './noteTags'
 
 /* The dialect of notes: GitHub-flavoured Markdown with formulas, footnotes, highlights and block markers. */
 
+/** What the library keeps to itself. */
+interface Internals {
+  inlineParsers: ((cx: InlineContext, next: number, position: number) => number)[]
+  inlineNames: string[]
+}
+
+interface Definition {
+  node: SyntaxNode
+  address: string
+}
+
+export interface ParsedMarkdown {
+  tree: Tree
+  /** The text that the tree belongs to. */
+  source: string
+  /** Where a link without an address of its own leads, if it does. */
+  definitionOf(link: SyntaxNode): Definition | undefined
+  /** Where those definitions begin that a link uses. */
+  usedDefinitions: ReadonlySet<number>
+}
+
 const lineFeed = 10
 const blankCode = 32
 const dollar = 36
@@ -126,32 +147,11 @@ const dialect: MarkdownConfig = {
   ],
 }
 
-/** What the library keeps to itself. */
-interface Internals {
-  inlineParsers: ((cx: InlineContext, next: number, position: number) => number)[]
-  inlineNames: string[]
-}
-
 const plainParser = parser.configure([GFM, dialect])
 const { inlineParsers, inlineNames } = plainParser as unknown as Internals
 const standardParser = (name: string) => inlineParsers[inlineNames.indexOf(name)] as Internals['inlineParsers'][number]
 const parseLinkEnd = standardParser('LinkEnd')
 const parseAddress = standardParser('Autolink')
-
-interface Definition {
-  node: SyntaxNode
-  address: string
-}
-
-export interface ParsedMarkdown {
-  tree: Tree
-  /** The text that the tree belongs to. */
-  source: string
-  /** Where a link without an address of its own leads, if it does. */
-  definitionOf(link: SyntaxNode): Definition | undefined
-  /** Where those definitions begin that a link uses. */
-  usedDefinitions: ReadonlySet<number>
-}
 
 /** What a mark means can depend on text far below, so some texts are read twice. */
 export function parseNoteMarkdown(text: string): ParsedMarkdown {

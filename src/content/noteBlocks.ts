@@ -74,6 +74,14 @@ export function addBlockMarker(markdown: string, owner: string, blockId: string)
   return null
 }
 
+interface Piece {
+  start: number
+  /** Where its text ends, before its marker and its line break. */
+  end: number
+  blockId?: string
+  isFenced: boolean
+}
+
 function withMarker(markdown: string, piece: Piece, blockId: string): string {
   const source = markdown.slice(piece.start, piece.end)
   const lastLine = source.slice(source.lastIndexOf('\n') + 1)
@@ -97,14 +105,6 @@ function* nameUnmarked(markdown: string, owner: string) {
     seen.set(source, count)
     yield { ...piece, blockId: deriveBlockId(owner, source, count), isMarked: false }
   }
-}
-
-interface Piece {
-  start: number
-  /** Where its text ends, before its marker and its line break. */
-  end: number
-  blockId?: string
-  isFenced: boolean
 }
 
 /** The blocks between which a link can choose: paragraphs, headings, items of lists, tables, code. */

@@ -22,15 +22,6 @@ export interface NoteLinkQuery {
   to: number
 }
 
-interface NoteLinkMarkup extends NoteLinkTarget {
-  from: number
-  to: number
-  href: string
-  /** Empty when the link has none. */
-  alias: string
-  embed: boolean
-}
-
 /** What a link without an alias reads until its target's title is known. */
 export const noteLinkLabel = '关联笔记'
 
@@ -79,6 +70,15 @@ export function findNoteLinkQuery(textBeforeCaret: string, caret: number, lineSt
   if (start === -1) return null
   const query = textBeforeCaret.slice(start + 2)
   return query.includes(']]') ? null : { query, from: lineStart + start, to: caret }
+}
+
+interface NoteLinkMarkup extends NoteLinkTarget {
+  from: number
+  to: number
+  href: string
+  /** Empty when the link has none. */
+  alias: string
+  embed: boolean
 }
 
 /** Every wiki link and block embed of a Markdown text, code left out. */

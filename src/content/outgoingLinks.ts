@@ -7,14 +7,6 @@ import { findNoteLinkMarkup, type NoteLinkTarget, parseNoteLink } from './noteLi
 
 /* The links that lead from a note to others. */
 
-interface OutgoingLink extends NoteLinkTarget {
-  /** The block that the link stands in, when that has an id. */
-  sourceBlockId?: string
-  linkText: string
-  /** The plain text around the link. */
-  context: string
-}
-
 /** Attributes of stored documents and of HTML. In the text of a document every quotation mark is escaped. */
 const linkAttribute = /(?:"href":\s*|(?:href|data-sorna-block-embed)=)["'](note:[^"'\\]+)["']/gi
 const itemMark = /^[ \t]*(?:[-*+]|\d+[.)]|#{1,6})[ \t]/
@@ -32,6 +24,14 @@ export function listLinkTargets(content: string, format: ContentFormat | undefin
     if (target) targets.set(`${target.noteId} ${target.blockId ?? ''}`, target)
   }
   return [...targets.values()]
+}
+
+interface OutgoingLink extends NoteLinkTarget {
+  /** The block that the link stands in, when that has an id. */
+  sourceBlockId?: string
+  linkText: string
+  /** The plain text around the link. */
+  context: string
 }
 
 /** Every link with the words around it. `linkLabel` stands for those without words of their own. */

@@ -50,19 +50,19 @@ export interface SaverHost {
   acknowledge?(ack: SaveAcknowledgement): void
 }
 
+export function openNoteSaver(noteId: string): NoteSaver {
+  const known = savers.get(noteId)
+  const saver = known instanceof NoteSaver ? known : new NoteSaver(noteId)
+  savers.set(noteId, saver)
+  return saver
+}
+
 /** Text on its way, with those who wait for its fate. */
 interface Waiting {
   update: EditorUpdate
   settle: ((isSafe: boolean) => void)[]
   /** The pane sends it now, whatever becomes of the patch. */
   isTaken?: true
-}
-
-export function openNoteSaver(noteId: string): NoteSaver {
-  const known = savers.get(noteId)
-  const saver = known instanceof NoteSaver ? known : new NoteSaver(noteId)
-  savers.set(noteId, saver)
-  return saver
 }
 
 export class NoteSaver {

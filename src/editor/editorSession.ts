@@ -88,6 +88,15 @@ interface EditorSessionHost {
   openNote(noteId: string): void
 }
 
+/** What the assistant was opened with. */
+export interface AiAssistance {
+  /** Follows the selected words through every change of the note. */
+  anchor: InsertAnchor
+  /** Code is text: its indentation counts, and marks in it mean nothing. */
+  isCode: boolean
+  position: { top: number; left: number }
+}
+
 export const closedNoteLinkPicker: NoteLinkPickerState = {
   open: false,
   position: { top: 0, left: 0, lineTop: 0 },
@@ -127,13 +136,4 @@ export function createEditorSession(host: EditorSessionHost): EditorSession {
     isScrolled: createValue(false),
     topOverlay: createValue<Element | null>(null),
   }
-}
-
-/** What the assistant was opened with. */
-export interface AiAssistance {
-  /** Follows the selected words through every change of the note. */
-  anchor: InsertAnchor
-  /** Code is text: its indentation counts, and marks in it mean nothing. */
-  isCode: boolean
-  position: { top: number; left: number }
 }

@@ -3,6 +3,9 @@ import type { Selection, Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { ownWords } from '@/content/nodeKinds'
 
+/** Works on what was inserted, in the same step; `replaced` is the selection that it took the place of. */
+export type FinishPaste = (transaction: Transaction, replaced: Selection) => void
+
 const known = new WeakMap<Fragment, string>()
 
 /** One line per block, and a line break for whatever has no words. Fragments never change, so each is read once. */
@@ -27,9 +30,6 @@ export function parseOpenSlice(schema: Schema, content: HTMLElement): Slice {
 export function paragraphsOf(schema: Schema, text: string): Node[] {
   return text.split(/\r\n?|\n/).map((line) => schema.node('paragraph', null, line ? schema.text(line) : undefined))
 }
-
-/** Works on what was inserted, in the same step; `replaced` is the selection that it took the place of. */
-export type FinishPaste = (transaction: Transaction, replaced: Selection) => void
 
 /** Replaces the selection by text, each line a paragraph of its own. */
 export function insertPlainText(view: EditorView, text: string, finish?: FinishPaste): true {

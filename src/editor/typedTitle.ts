@@ -11,6 +11,12 @@ export interface TypedTitleField {
   isComposing(): boolean
 }
 
+export interface HalfWord {
+  word: string
+  /** The title without it. */
+  base: string
+}
+
 export const createTitleHandle = (): TitleHandle => ({ input: { current: null }, isComposing: { current: false } })
 
 export function typedTitleField({ input, isComposing }: TitleHandle): TypedTitleField {
@@ -114,12 +120,6 @@ export class TypedTitle {
     this.base = title
     return { title, _baseTitle: base }
   }
-}
-
-export interface HalfWord {
-  word: string
-  /** The title without it. */
-  base: string
 }
 
 /** The last word of a title that is being typed, if others have added the very same. */

@@ -18,6 +18,13 @@ export interface ExportImageStats {
   failures: ExportFailure[]
 }
 
+/** Where a note of the archive lay: its file, and the names of its folders from the top. Links name it by its id. */
+export interface ArchivedPlace {
+  id: string
+  file: string
+  folders: string[]
+}
+
 const about = { version: '1.0', app: 'sorna-note' }
 
 /** A missing file as people find it again: by the note that shows it. */
@@ -32,13 +39,6 @@ interface ArchiveScope {
   scope: 'notebook' | 'workspace'
   rootNotebookId: string | null
   rootNotebookName: string | null
-}
-
-/** Where a note of the archive lay: its file, and the names of its folders from the top. Links name it by its id. */
-export interface ArchivedPlace {
-  id: string
-  file: string
-  folders: string[]
 }
 
 interface ExportMetadata extends ArchiveScope {

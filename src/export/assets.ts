@@ -20,11 +20,6 @@ export interface ExportAsset {
   base64: string
 }
 
-interface NoteContext {
-  noteId: string
-  noteTitle: string
-}
-
 const dataPicture = /(<img\b[^>]*?\bsrc\s*=\s*)(["'])data:image\/([\w.+-]+);base64,([^"']*)\2/gi
 const htmlPicture = /(<img\b[^>]*?\bsrc\s*=\s*["'])([^"']*)/gi
 const markdownPicture = /(<img\b[^>]*?\bsrc\s*=\s*["']|!\[[^\]\n]*\]\(<?)([^"'\s)>]+)/gi
@@ -70,11 +65,9 @@ function ownAddress({ id, address }: AttachmentMention): string | null {
   return isOwn ? resolveAttachmentUrl(attachmentPath(id)) : null
 }
 
-interface Downloaded {
-  bytes: Uint8Array<ArrayBuffer>
-  mimeType: string
-  /** As the server names it. */
-  filename: string | null
+interface NoteContext {
+  noteId: string
+  noteTitle: string
 }
 
 /**
@@ -119,6 +112,13 @@ function recordFailure(
 ): void {
   stats.failed += 1
   stats.failures.push({ ...failure, error: messageOf(error) })
+}
+
+interface Downloaded {
+  bytes: Uint8Array<ArrayBuffer>
+  mimeType: string
+  /** As the server names it. */
+  filename: string | null
 }
 
 /** Only for addresses from `ownAddress`: the request carries the session's token. */

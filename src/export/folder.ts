@@ -35,13 +35,6 @@ export interface MarkdownOptions {
   inlineImages?: boolean
 }
 
-interface DatedNote extends NoteText {
-  id: string
-  title: string
-  createdAt: string
-  updatedAt: string
-}
-
 const notesAtOnce = 3
 
 /** A folder with all below it as an archive: notes in Markdown, and their files beside them. "cancelled" as for a note. */
@@ -140,6 +133,13 @@ async function readNotebook({
 function sizeOf(notes: readonly ExportedNote[]): number {
   const sizes = new Map(notes.flatMap(({ attachmentSizes }) => Object.entries(attachmentSizes ?? {})))
   return [...sizes.values()].reduce((sum, size) => sum + size, 0)
+}
+
+interface DatedNote extends NoteText {
+  id: string
+  title: string
+  createdAt: string
+  updatedAt: string
 }
 
 /** A note and its files, in their place of the archive. Gives the path of the note. */

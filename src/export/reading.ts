@@ -31,6 +31,8 @@ export interface ReadingText {
   images: ExportImageStats
 }
 
+type Show = (body: HTMLElement) => void | Promise<void>
+
 /** No diagram is taller than a page. */
 const maxDiagramHeight = 960
 
@@ -45,8 +47,6 @@ const settings = {
   // A style sheet would reach whatever page the text is shown on.
   FORBID_TAGS: words('style form button textarea select'),
 }
-
-type Show = (body: HTMLElement) => void | Promise<void>
 
 /** How kinds without text of their own come to show something. null: they do, or are drawn once all else has its place. */
 const shows: Record<EmptyKindName, Show | null> = {

@@ -326,6 +326,8 @@ function Rename({ file, onCancel, onRenamed }: RenameProps) {
   )
 }
 
+type ReferencesProps = Pick<DetailsProps, 'onJumpToNote' | 'onClose'> & Required<Pick<FileDetails, 'references'>>
+
 function References({ references, onJumpToNote, onClose }: ReferencesProps) {
   const { t } = useTranslation()
   return (
@@ -367,5 +369,3 @@ function References({ references, onJumpToNote, onClose }: ReferencesProps) {
     </section>
   )
 }
-
-type ReferencesProps = Pick<DetailsProps, 'onJumpToNote' | 'onClose'> & Required<Pick<FileDetails, 'references'>>

@@ -8,12 +8,6 @@ import { collectVaultReferences, leadsNowhere, resolveVaultLink, rewriteVaultRef
 import { SAVED_PAGE_SOURCES, savedPageContent } from './readers/savedPage'
 import type { ImportFileRecord } from './records'
 
-interface ImportedText {
-  content: string
-  contentText: string
-  contentFormat: ContentFormat
-}
-
 /** The head that notes leave with, or the settings of another program. */
 interface FrontMatter {
   title?: string
@@ -59,6 +53,12 @@ export function unwrapWholeDocumentFence(text: string): string {
   const end = lines[last]?.trim() ?? ''
   const isClosed = end.length >= fence.length && [...end].every((character) => character === fence[0])
   return isClosed ? lines.slice(first + 1, last).join('\n') : text
+}
+
+interface ImportedText {
+  content: string
+  contentText: string
+  contentFormat: ContentFormat
 }
 
 /** The note's text in the wanted format. A text that no conversion takes arrives as plain paragraphs. */

@@ -27,12 +27,6 @@ export interface PlacedNote {
   place: number
 }
 
-/** Where they go, when not below the folders that they bring in the workspace that is open at the beginning. */
-interface NoteTarget {
-  notebookId?: string
-  workspaceId?: string
-}
-
 /** Notes without files travel together. */
 const maxTogether = 20
 const atOnce = 3
@@ -73,6 +67,12 @@ export function reserveNoteIds(target: readonly unknown[], notes: readonly { pat
       for (const key of keys) reserved.delete(key)
     },
   }
+}
+
+/** Where they go, when not below the folders that they bring in the workspace that is open at the beginning. */
+interface NoteTarget {
+  notebookId?: string
+  workspaceId?: string
 }
 
 /** Stores notes one list after the other, each in its place among `total`. */

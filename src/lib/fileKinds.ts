@@ -64,14 +64,13 @@ const languages: Record<string, string> = Object.fromEntries(
   }).flatMap(([language, extensions]) => words(extensions).map((extension) => [extension, language])),
 )
 
-type AttachmentPreviewKind = 'svg' | 'image' | 'video' | 'audio' | 'pdf' | 'docx' | 'text' | 'unsupported'
-type TextPreviewKind = 'svg' | 'markdown' | 'json' | 'csv' | 'code' | 'plain'
-
 /** In lower case; empty without a dot, or behind the last one. */
 export function getFileExtension(filename: string): string {
   const dot = filename.lastIndexOf('.')
   return dot === -1 ? '' : filename.slice(dot + 1).toLowerCase()
 }
+
+type AttachmentPreviewKind = 'svg' | 'image' | 'video' | 'audio' | 'pdf' | 'docx' | 'text' | 'unsupported'
 
 export function detectAttachmentKind(mimeType: string | undefined, filename: string): AttachmentPreviewKind {
   const type = (mimeType ?? '').toLowerCase()
@@ -98,6 +97,8 @@ export function isPlayableMedia(mimeType: string | undefined, filename: string, 
 export function detectCodeLanguage(filename: string, mimeType = ''): string {
   return languages[getFileExtension(filename)] ?? languagesByType[mimeType] ?? ''
 }
+
+type TextPreviewKind = 'svg' | 'markdown' | 'json' | 'csv' | 'code' | 'plain'
 
 export function getTextPreviewKind(filename: string, mimeType = ''): TextPreviewKind {
   const extension = getFileExtension(filename)

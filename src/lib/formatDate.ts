@@ -8,6 +8,7 @@ import { parseServerDate } from './serverTime'
 
 /** A time as the server writes it, a day (YYYY-MM-DD), or an instant. What is no time is shown as "". */
 export type Moment = string | number | Date | null | undefined
+export type Age = 'justNow' | 'minutesAgo' | 'hoursAgo' | 'daysAgo'
 
 /** Dec 24, 2026 */
 export const formatDay = form({ dateStyle: 'medium' })
@@ -38,8 +39,6 @@ export function formatRelative(
   if (hours < 24) return say('hoursAgo', hours)
   return hours < days * 24 ? say('daysAgo', Math.floor(hours / 24)) : ''
 }
-
-export type Age = 'justNow' | 'minutesAgo' | 'hoursAgo' | 'daysAgo'
 
 /** Beside a word that says what it is the time of: saved, written. */
 export const formatClock = form(twoDigits)

@@ -1,14 +1,6 @@
 import { Inflate } from 'fflate'
 import { crc32 } from './crc32'
 
-interface ZipLimits {
-  /** Entries in the archive. */
-  files?: number
-  /** Bytes of one entry, and of all together, once unpacked. */
-  entryBytes?: number
-  totalBytes?: number
-}
-
 export interface ZipEntry {
   path: string
   /** Bytes, as the archive declares them. */
@@ -23,6 +15,23 @@ const longestEnd = 22 + 0xffff
 const step = 2 ** 11
 
 export class ZipError extends Error {}
+
+interface ZipLimits {
+  /** Entries in the archive. */
+  files?: number
+  /** Bytes of one entry, and of all together, once unpacked. */
+  entryBytes?: number
+  totalBytes?: number
+}
+
+interface Packed {
+  start: number
+  packed: number
+  size: number
+  method: number
+  checksum: number
+  path: string
+}
 
 /**
  * Opens an archive without unpacking it. Its own claims are checked against the limits first, and hold afterwards: a
@@ -81,15 +90,6 @@ function inflateWithin(data: Uint8Array, size: number): Uint8Array {
   })
   for (let at = 0; at < data.length; at += step) inflate.push(data.subarray(at, at + step), at + step >= data.length)
   return content.subarray(0, end)
-}
-
-interface Packed {
-  start: number
-  packed: number
-  size: number
-  method: number
-  checksum: number
-  path: string
 }
 
 function findEnd(view: DataView): number {

@@ -8,6 +8,13 @@ import * as act from './editor/operations'
 import { primaryOf } from './editor/state'
 import './texts'
 
+interface OutlineRowProps {
+  node: MindMapNode
+  depth: number
+  primary: string | null
+  editor: MindMapEditor
+}
+
 /** The whole map as an indented list, also while one branch is in focus. */
 export function MindMapOutline({ editor }: { editor: MindMapEditor }) {
   const { t } = useTranslation()
@@ -24,13 +31,6 @@ export function MindMapOutline({ editor }: { editor: MindMapEditor }) {
       </ul>
     </aside>
   )
-}
-
-interface OutlineRowProps {
-  node: MindMapNode
-  depth: number
-  primary: string | null
-  editor: MindMapEditor
 }
 
 const OutlineRow = memo(function OutlineRow({ node, depth, primary, editor }: OutlineRowProps) {

@@ -8,6 +8,13 @@ interface DepthStyle {
   border: string
 }
 
+interface MindMapTheme {
+  name: string
+  nameKey: TextKey
+  /** Of the root, of its children, and of all below. */
+  levels: readonly [MindMapColors, MindMapColors, MindMapColors]
+}
+
 /** For files and for the colours of the map on paper; the screen has them as tokens, for day and night. */
 const depthStyles: readonly DepthStyle[] = [
   { bg: 'rgb(99,102,241)', text: '#fff', border: 'rgb(99,102,241)' },
@@ -35,13 +42,6 @@ export const mindMapSwatches: readonly MindMapColors[] = [
   ...['#6366f1', '#3b82f6', '#22c55e', '#f59e0b', '#ef4444', '#8b5cf6', '#ec4899', '#06b6d4'].map((bg) => swatch(bg)),
   ...['#f0fdf4', '#fff7ed', '#faf5ff', '#fef2f2'].map((bg) => swatch(bg, '#374151')),
 ]
-
-interface MindMapTheme {
-  name: string
-  nameKey: TextKey
-  /** Of the root, of its children, and of all below. */
-  levels: readonly [MindMapColors, MindMapColors, MindMapColors]
-}
 
 const level = (bg: string, color: string, border: string): MindMapColors => ({ bg, color, border })
 export const mindMapThemes: readonly MindMapTheme[] = [

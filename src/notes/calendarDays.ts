@@ -6,16 +6,16 @@ interface CalendarMonth {
   month: number
 }
 
+export const monthOf = (date: Date): CalendarMonth => ({ year: date.getFullYear(), month: date.getMonth() })
+
+export const moveMonth = ({ year, month }: CalendarMonth, by: number) => monthOf(new Date(year, month + by))
+
 interface CalendarDay {
   /** YYYY-MM-DD */
   key: string
   number: number
   isInMonth: boolean
 }
-
-export const monthOf = (date: Date): CalendarMonth => ({ year: date.getFullYear(), month: date.getMonth() })
-
-export const moveMonth = ({ year, month }: CalendarMonth, by: number) => monthOf(new Date(year, month + by))
 
 /** Whole weeks from Sunday on, with the neighbours' days that fill them. */
 export function calendarDays({ year, month }: CalendarMonth): CalendarDay[] {

@@ -13,13 +13,6 @@ import { freshNote } from './commands/freshNote'
 import './texts'
 import '@/export/texts'
 
-/** What the menus say while something leaves the system, and afterwards. */
-interface Said {
-  running: string
-  done: TextKey
-  failed(error: string): string
-}
-
 /** Makes a file of a note, and brings it where people want it. false: it failed. */
 type Writer = (note: Note, onProgress: OnProgress) => Promise<boolean | 'cancelled'>
 
@@ -44,6 +37,13 @@ export async function exportNote(
   const isPicture = format === 'png' || format === 'jpg'
   const said = isTree ? inTree(title) : isPicture ? asPicture() : inList(title)
   await tell(said, async (onProgress) => writers[format](await freshNote(id), onProgress))
+}
+
+/** What the menus say while something leaves the system, and afterwards. */
+interface Said {
+  running: string
+  done: TextKey
+  failed(error: string): string
 }
 
 function inTree(title: string): Said {

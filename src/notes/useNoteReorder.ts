@@ -7,14 +7,6 @@ import { toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { type ManualReorderPlan, planManualReorder } from './reorder'
 
-interface NoteReorderOptions {
-  rows: NoteListItem[]
-  canReorder: boolean
-  /** The list shows only some of a notebook's notes. */
-  isPartial: boolean
-  reload(): Promise<void>
-}
-
 const noteDragType = 'application/x-sorna-note'
 const minDrag = 10
 
@@ -22,6 +14,14 @@ export const isCoarsePointer = () => window.matchMedia?.('(pointer: coarse)').ma
 
 export function noteIdOf(target: EventTarget | null): string | null {
   return (target instanceof Element && target.closest<HTMLElement>('[data-note-id]')?.dataset.noteId) || null
+}
+
+interface NoteReorderOptions {
+  rows: NoteListItem[]
+  canReorder: boolean
+  /** The list shows only some of a notebook's notes. */
+  isPartial: boolean
+  reload(): Promise<void>
 }
 
 /** Notes are put elsewhere by the mouse, or by a finger on a card's handle. */

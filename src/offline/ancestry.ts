@@ -11,6 +11,15 @@ import { isTypedHere, keepTypedWords } from './typedWords'
  * fingerprints of the texts it grew from.
  */
 
+export interface TitleOrigin {
+  ancestry?: Ancestry | undefined
+  baseVersion: number
+}
+
+export type Rebased<T> =
+  /** `isJoined`: with the changes of others, which its writer's editor lacks. */
+  { kind: 'send'; payload: T; isJoined: boolean } | { kind: 'delivered' } | { kind: 'conflict' }
+
 const textFields = ['title', 'content', 'contentText', 'contentFormat'] as const
 /** Answers get lost when a connection breaks or just before it returns: keep both ends of a long row of attempts. */
 const keptAtEachEnd = 12
@@ -94,11 +103,6 @@ export function joinSentTitle(
   return joinTitles(base, own, others, [...earlier, own], (word) => isTypedHere(noteId, word))
 }
 
-export interface TitleOrigin {
-  ancestry?: Ancestry | undefined
-  baseVersion: number
-}
-
 /** The same over a note that may be older than what the title grew from, as this device's copy is at times. */
 export function titleOver(
   note: Pick<Note, 'id' | 'title' | 'version'>,
@@ -177,16 +181,6 @@ export function holdsOthers(saved: Pick<Note, 'title' | 'content'>, sent: NotePa
 
 // ---- an edit that meets a newer server version ----
 
-export type Rebased<T> =
-  /** `isJoined`: with the changes of others, which its writer's editor lacks. */
-  { kind: 'send'; payload: T; isJoined: boolean } | { kind: 'delivered' } | { kind: 'conflict' }
-
-interface Meeting {
-  /** No editor still shows the older text. */
-  unattended: boolean
-  join?: Join
-}
-
 /** The note has been converted since this text was written. */
 export function isOtherFormat(
   text: NotePayload,
@@ -194,6 +188,12 @@ export function isOtherFormat(
 ): boolean {
   const formats = [text.contentFormat, contentFormat]
   return formats.includes('markdown') && formats.includes('tiptap-json')
+}
+
+interface Meeting {
+  /** No editor still shows the older text. */
+  unattended: boolean
+  join?: Join
 }
 
 /**

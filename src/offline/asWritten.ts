@@ -21,6 +21,11 @@ import { hasWaitingWords } from './shared/sharedNotes'
  * own words there: what is typed on those of others grows from them, and doesn't have to bring them along.
  */
 
+interface Joined {
+  note: Note
+  ancestry: Ancestry
+}
+
 /** By note, as it was last read here with words of others. */
 const joinedNotes = new Map<string, Joined>()
 
@@ -35,11 +40,6 @@ export function listWaitingTexts(noteId: string): OfflineQueueItem[] {
 export function findOwnToBe(waiting: readonly OfflineQueueItem[]): OfflineQueueItem | undefined {
   const byTime = [...waiting].sort((a, b) => a.writtenAt - b.writtenAt)
   return byTime.findLast(({ page }) => page === pageId) ?? byTime.findLast(({ page }) => !isOtherPageOpen(page))
-}
-
-interface Joined {
-  note: Note
-  ancestry: Ancestry
 }
 
 /**

@@ -12,6 +12,8 @@ import type { GrownFrom, JoinedText, NotePayload, WrittenText } from './ancestry
 import { joinMarkdown } from './joinMarkdown'
 import { goesOn } from './joinTitles'
 
+type IsTyped = (id: string, line: RichTextNode) => boolean
+
 /**
  * The writer's text with what others have changed in the server's. Nothing is joined over a note that is no longer
  * written in. `isRestEnough`: a block that both have changed is as the server has it.
@@ -96,8 +98,6 @@ function changedLines(
   return { type: 'doc', content: content.filter(isChanged) }
 }
 
-type IsTyped = (id: string, line: RichTextNode) => boolean
-
 /** Tells whether a line was typed on this device, just as it is. */
 function knowTyped(written: readonly WrittenText[], documentOf: (text: string) => RichTextDocument | null): IsTyped {
   let typed: ReadonlyMap<string, RichTextNode[]> | undefined
@@ -124,6 +124,7 @@ function typedLines(
 }
 
 type JoinBoth = (own: RichTextDocument, other: RichTextDocument) => ReturnType<typeof joinRichText>
+type Lines = ReadonlyMap<string, RichTextNode>
 
 /**
  * The server may have got a line from another window of this device, which has taken this very text over and gone on, or is
@@ -161,8 +162,6 @@ function laterOf(base: RichTextNode | undefined, own: RichTextNode, other: RichT
 function isAlike(one: RichTextNode, other: RichTextNode | undefined): boolean {
   return !!other && sameJson(inEditorForm(one), inEditorForm(other))
 }
-
-type Lines = ReadonlyMap<string, RichTextNode>
 
 function readLines(document: RichTextDocument): Lines {
   const lines = new Map<string, RichTextNode>()

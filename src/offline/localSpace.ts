@@ -7,6 +7,29 @@ import { copyToDisk } from './diskCopy'
  * what exists elsewhere, and never with the only copy of a text.
  */
 
+type Stretch = [from: number, to: number, insert: string]
+
+export interface LongTexts {
+  content: string
+  contentText: string
+  /** Which draft it is, as it was written down. */
+  record?: string
+}
+
+/** The rest of the draft stands here as it is now. */
+export interface DraftChange {
+  record: string
+  about: object
+  content: Stretch
+  contentText: Stretch
+}
+
+/** What the server has confirmed. */
+export interface ConfirmedMark extends TextMark {
+  /** The note's, if this text is all of it. */
+  version?: number
+}
+
 export const draftPrefix = 'sorna-draft-'
 export const draftIndexKey = 'sorna-draft-index'
 /** Beside a draft's slot: the fingerprints that the server has confirmed. Spares writing the text again. */
@@ -57,23 +80,6 @@ export function readDraftIndex(): string[] {
   return [...slots]
 }
 
-type Stretch = [from: number, to: number, insert: string]
-
-export interface LongTexts {
-  content: string
-  contentText: string
-  /** Which draft it is, as it was written down. */
-  record?: string
-}
-
-/** The rest of the draft stands here as it is now. */
-export interface DraftChange {
-  record: string
-  about: object
-  content: Stretch
-  contentText: Stretch
-}
-
 /** `change`: as it is stored. One of an earlier draft says nothing about this one, which was written later. */
 export function withDraftChange<T extends LongTexts>(whole: T, change: string | null): T {
   if (!change) return whole
@@ -93,12 +99,6 @@ export function readStoredDraft<T extends LongTexts>(slot: string): T | null {
 /** Without its draft, a change says nothing: it goes last. */
 export function removeStoredDraft(slot: string): void {
   for (const prefix of [draftPrefix, confirmedPrefix, draftChangePrefix]) removeKey(prefix + slot)
-}
-
-/** What the server has confirmed. */
-export interface ConfirmedMark extends TextMark {
-  /** The note's, if this text is all of it. */
-  version?: number
 }
 
 export function readConfirmed(slot: string, draft: { title?: string; content?: string }): ConfirmedMark | null {

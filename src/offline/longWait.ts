@@ -7,6 +7,18 @@ import { listWaitingSharedNotes } from './shared/sharedNotes'
  * has got through for a while. Then it stays said until everything has arrived and nothing new waits.
  */
 
+interface LongWait {
+  /** How many writes there are. 0: nothing is to be said. */
+  count: number
+  /** Those of them that wait until notes are switched on again. */
+  switchedOffCount: number
+}
+
+interface Waiting extends LongWait {
+  /** By what waits, the version that the server was last known to have. */
+  versions: ReadonlyMap<string, number>
+}
+
 const patience = 8000
 /** Who writes on over the same line will soon have something waiting again. */
 const restDelay = 5000
@@ -50,13 +62,6 @@ export function createPatience(tell: (isLong: boolean) => void) {
   }
 }
 
-interface LongWait {
-  /** How many writes there are. 0: nothing is to be said. */
-  count: number
-  /** Those of them that wait until notes are switched on again. */
-  switchedOffCount: number
-}
-
 /** What has waited for long on this device. */
 export const longWait = createValue(none)
 
@@ -88,11 +93,6 @@ export function followLongWait(): () => void {
 /** For whoever was asked to send everything: nobody has to wait for the good news. */
 export function endLongWait(): void {
   if (readWaiting().count === 0) wait.end()
-}
-
-interface Waiting extends LongWait {
-  /** By what waits, the version that the server was last known to have. */
-  versions: ReadonlyMap<string, number>
 }
 
 /** Text in conflict counts for nothing: the next run makes a copy of it. */

@@ -53,6 +53,8 @@ function toMarkdown(content: string, format: ContentFormat): string {
 
 const wordsOf = (text: string) => text.match(/[\p{L}\p{N}]+/gu) ?? []
 
+type Words = readonly string[]
+
 /** The text without those of its changes that the other one has gone on from, be it in the middle of a word. */
 function withoutOlder(base: string, text: string, later: string): string {
   const others = ChangeSet.of(stretchesOf(base, later), base.length)
@@ -72,8 +74,6 @@ function withoutOlder(base: string, text: string, later: string): string {
     .apply(Text.of(base.split('\n')))
     .toString()
 }
-
-type Words = readonly string[]
 
 const wordsBetweenSpaces = (text: string): Words => text.match(/\S+/g) ?? []
 

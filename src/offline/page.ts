@@ -34,16 +34,16 @@ export function formatUuid(bytes: Uint8Array): string {
 /** New with every load, so that a duplicated tab is a page of its own. */
 export const pageId = createClientUuid()
 
+export const isOtherPageOpen = (page: string | undefined) => page !== undefined && others.has(page)
+
+export const areOthersOpen = () => others.size > 0
+
 type Greeting = 'opened' | 'present' | 'closed'
 
 type PageMessage =
   /** `hasLock`: the page holds a lock for as long as it lives. */
   | { kind: Greeting; page: string; hasLock?: boolean }
   | { kind: 'event'; page: string; to: string; name: SornaEvent; detail: unknown }
-
-export const isOtherPageOpen = (page: string | undefined) => page !== undefined && others.has(page)
-
-export const areOthersOpen = () => others.size > 0
 
 /** Sends a window event to one page: this one, or another window. */
 export function dispatchToPage(page: string | undefined, name: SornaEvent, detail: unknown): void {

@@ -5,6 +5,17 @@ import { addressKey } from '@/lib/webOrigin'
  * Whose data: everything kept on this device belongs to one server and one user, and is read for those two only.
  */
 
+export interface Account {
+  /** As `getServerScope` gives it. */
+  server: string
+  userId: string
+}
+
+export interface LeftAccount extends Account {
+  /** Notes for which something waits for the server. */
+  unsent: string[]
+}
+
 const loopbackHosts = ['127.0.0.1', 'localhost', '[::1]']
 const leftKey = 'sorna-left-accounts'
 /** Copies of what the server has, in local storage: server, user and workspace follow. */
@@ -36,12 +47,6 @@ function readStorage(key: string): string {
   } catch {
     return ''
   }
-}
-
-export interface Account {
-  /** As `getServerScope` gives it. */
-  server: string
-  userId: string
 }
 
 export const scopeOf = ({ server, userId }: Account) => `${segment(server)}:${segment(userId)}`
@@ -88,11 +93,6 @@ export async function asCurrentWriter<T>(noteId: string, save: () => Promise<T>)
 }
 
 // ---- accounts that have left this device ----
-
-export interface LeftAccount extends Account {
-  /** Notes for which something waits for the server. */
-  unsent: string[]
-}
 
 export function listLeftAccounts(): LeftAccount[] {
   let written: LeftAccount[] = []

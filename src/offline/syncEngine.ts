@@ -139,11 +139,6 @@ const isCompleteNoteDetail = (value: unknown): value is Note => isCompleteNoteRe
 
 // ---- one run ----
 
-interface Listed {
-  id: string
-  workspaceId?: string | null
-}
-
 /** The workspaces that the user belongs to, and those at the last look. What the device holds of others goes. */
 export function setMemberships(workspaceIds: readonly string[], before: readonly string[] = []): void {
   const hasLeft = (memberships ?? before).some((id) => !workspaceIds.includes(id))
@@ -151,6 +146,11 @@ export function setMemberships(workspaceIds: readonly string[], before: readonly
   if (!hasLeft) return
   hasLeftSome = true
   syncNow().catch((error) => console.error('[syncEngine] sync after leaving a workspace failed:', error))
+}
+
+interface Listed {
+  id: string
+  workspaceId?: string | null
 }
 
 function isLeft({ workspaceId }: Listed): boolean {

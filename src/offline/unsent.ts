@@ -25,17 +25,17 @@ import {
 } from './queue/items'
 import { listWaitingSharedNotes } from './shared/sharedNotes'
 
-/** The notes for which something waits for the server, in this moment. What this device has of them is not to be replaced. */
-export function notesWithUnsentChanges(): ReadonlySet<string> {
-  return new Set([...loadOfflineQueue().map(({ noteId }) => noteId), ...listWaitingSharedNotes()])
-}
-
 /** Text of a note that the server has not confirmed. */
 export interface QueuedText extends Omit<NotePayload, 'version'> {
   /** The server version the text was written against. Absent for a title alone, which fits any version. */
   baseVersion?: number
   /** Of a title alone. */
   ancestry?: Ancestry | undefined
+}
+
+/** The notes for which something waits for the server, in this moment. What this device has of them is not to be replaced. */
+export function notesWithUnsentChanges(): ReadonlySet<string> {
+  return new Set([...loadOfflineQueue().map(({ noteId }) => noteId), ...listWaitingSharedNotes()])
 }
 
 /**

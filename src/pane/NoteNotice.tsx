@@ -24,6 +24,11 @@ interface NoteNoticeProps {
   actions: NoteActions
 }
 
+interface Measure {
+  limit?: 'near' | 'passed'
+  canSplit: boolean
+}
+
 const short: Measure = { canSplit: false }
 let measured = { ...short, noteId: '', length: 0 }
 
@@ -83,11 +88,6 @@ export function NoteNotice({ note, controller, actions }: NoteNoticeProps) {
       )}
     </>
   )
-}
-
-interface Measure {
-  limit?: 'near' | 'passed'
-  canSplit: boolean
 }
 
 /** Reading the whole text takes a moment: it is done again after some pages, and near the limit after some lines. */

@@ -19,6 +19,13 @@ export interface SavedFile {
   canceled?: boolean
 }
 
+export async function saveImageToAndroidGallery(image: PhoneFile): Promise<SavedFile> {
+  const encoded = await encode(image)
+  const saved = await ask((plugin) => plugin.saveImage({ ...encoded, relativePath: 'Pictures/Sorna Note' }))
+  if (saved.success && saved.uri) return saved
+  throw failure('Android 相册保存失败：系统没有返回有效文件地址', 'The phone did not take the picture into its gallery')
+}
+
 interface EncodedFile {
   base64Data: string
   fileName: string
@@ -30,13 +37,6 @@ interface MediaStorePlugin {
   saveFile(file: EncodedFile): Promise<SavedFile>
   shareFiles(share: { files: readonly EncodedFile[]; title: string }): Promise<{ success: boolean }>
   openUri(target: { uri: string; mimeType: string }): Promise<{ success: boolean }>
-}
-
-export async function saveImageToAndroidGallery(image: PhoneFile): Promise<SavedFile> {
-  const encoded = await encode(image)
-  const saved = await ask((plugin) => plugin.saveImage({ ...encoded, relativePath: 'Pictures/Sorna Note' }))
-  if (saved.success && saved.uri) return saved
-  throw failure('Android 相册保存失败：系统没有返回有效文件地址', 'The phone did not take the picture into its gallery')
 }
 
 const ask = <T>(question: (plugin: MediaStorePlugin) => Promise<T>) => withPlugin('MediaStoreSave', question)

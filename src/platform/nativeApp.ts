@@ -1,9 +1,3 @@
-interface NativeLayer {
-  isNativePlatform?(): boolean
-  getPlatform?(): string
-  PluginHeaders?: { name: string }[]
-}
-
 /** Files cross to the phone as text, which a long video would break. */
 export const maxPhoneFile = 50 * 2 ** 20
 const plugins = new Map<string, unknown>()
@@ -15,6 +9,12 @@ export function isNativeApp(): boolean {
   } catch {
     return false // a shell that can't say so is treated as a browser
   }
+}
+
+interface NativeLayer {
+  isNativePlatform?(): boolean
+  getPlatform?(): string
+  PluginHeaders?: { name: string }[]
 }
 
 function nativeLayer(): NativeLayer | undefined {

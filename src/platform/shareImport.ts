@@ -41,19 +41,19 @@ export interface ShareUpload {
   folderId?: string
 }
 
+export const isShareImportAvailable = () => isAndroidApp() && hasNativePlugin('ShareImport')
+
+export async function getPendingShares(): Promise<ShareImportPayload[]> {
+  if (!isShareImportAvailable()) return []
+  return (await ask((plugin) => plugin.getPending())).payloads ?? []
+}
+
 interface ShareImportPlugin {
   getPending(): Promise<{ payloads?: ShareImportPayload[] }>
   uploadItem(upload: ShareUpload): Promise<{ response: unknown }>
   completeItems(done: { payloadId: string; itemIds: readonly string[]; consumeText: boolean }): Promise<void>
   discardPayload(payload: { payloadId: string }): Promise<void>
   cancelUpload(item: { itemId: string }): Promise<{ cancelled: boolean }>
-}
-
-export const isShareImportAvailable = () => isAndroidApp() && hasNativePlugin('ShareImport')
-
-export async function getPendingShares(): Promise<ShareImportPayload[]> {
-  if (!isShareImportAvailable()) return []
-  return (await ask((plugin) => plugin.getPending())).payloads ?? []
 }
 
 const ask = <T>(question: (plugin: ShareImportPlugin) => Promise<T>) => withPlugin('ShareImport', question)

@@ -19,6 +19,16 @@ import { SettingsRow, SettingsSection } from './SettingsRow'
 import '@/editor/texts'
 import './texts'
 
+interface TreeSwitch {
+  marker: string
+  label:
+    | 'settings.mobileKnowledgeTreeMode'
+    | 'settings.mobileKnowledgeTreeCompact'
+    | 'settings.desktopKnowledgeTreeMode'
+  useChecked(): boolean
+  write(checked: boolean): void
+}
+
 const markdownViews = ['source', 'preview', 'split'] as const
 
 const switches = [
@@ -100,16 +110,6 @@ function SwitchRow({ label, hint, checked, disabled = false, busy = false, onCha
       <Switch id={id} checked={checked} disabled={disabled || busy} onCheckedChange={onChange} />
     </SettingsRow>
   )
-}
-
-interface TreeSwitch {
-  marker: string
-  label:
-    | 'settings.mobileKnowledgeTreeMode'
-    | 'settings.mobileKnowledgeTreeCompact'
-    | 'settings.desktopKnowledgeTreeMode'
-  useChecked(): boolean
-  write(checked: boolean): void
 }
 
 function TreeSwitchRow({ marker, label, useChecked, write }: TreeSwitch) {

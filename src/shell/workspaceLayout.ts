@@ -3,6 +3,7 @@ import { announce } from '@/lib/events'
 import { detectPlatformSurface } from '@/platform/surface'
 
 type StoredWorkspaceLayout = Exclude<WorkspaceLayoutMode, 'focus'>
+export type LayoutFallbackReason = 'focus' | 'right-split' | 'viewport'
 
 /** Tree and editor; with the note list between them; the editor alone. The last is its full screen, and never stored. */
 export const workspaceLayouts = ['standard', 'three-column', 'focus'] as const
@@ -34,8 +35,6 @@ function getWorkspaceLayout(noteListCollapsed: boolean): StoredWorkspaceLayout {
   if (stored === 'standard' || stored === 'three-column') return stored
   return noteListCollapsed ? 'standard' : 'three-column'
 }
-
-export type LayoutFallbackReason = 'focus' | 'right-split' | 'viewport'
 
 /** Why there is no room for the note list now, whatever was chosen. */
 export function getLayoutFallbackReason(now: {

@@ -5,8 +5,6 @@ import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import { parseRepeatRule, serializeRepeatRule } from './model/repeat'
 
-type Fields = object & { repeatRuleJson?: Task['repeatRuleJson'] }
-
 const flag = '__SORNA_TASK_UPDATE_SAFETY_BRIDGE_V1__'
 
 /** Every custom rule leaves in one form, and a change that the server refuses is told. */
@@ -29,6 +27,8 @@ export function installTaskUpdateSafety(): void {
     }
   })
 }
+
+type Fields = object & { repeatRuleJson?: Task['repeatRuleJson'] }
 
 function normalized<T extends Fields>(fields: T): T {
   if (!('repeatRuleJson' in fields)) return fields

@@ -7,24 +7,6 @@ import { isSharedRoot, type KnowledgeTreeNode } from './model'
 import { nodeTitle } from './nodeTitle'
 import type { TreeVariant } from './useTreeNodes'
 
-/** Not the kit's part: with a tooltip of its own around each, rows would come later while somebody scrolls. */
-const rowButton = 'ui-icon-button size-[22px] pointer-coarse:size-9 max-md:text-faint'
-
-export function NodeIcon({ node }: { node: Pick<KnowledgeTreeNode, 'nodeType' | 'icon'> }) {
-  if (node.nodeType === 'folder' && node.icon) {
-    return (
-      <span aria-hidden className="w-4 shrink-0 text-center">
-        <IconText text={node.icon} />
-      </span>
-    )
-  }
-  const Icon = { folder: Folder, markdown: FileCode, note: File }[node.nodeType]
-  return <Icon aria-hidden className="mx-px size-3.5 text-faint" />
-}
-
-/** Each level goes in by a chevron's width. */
-export const indentOf = (level: number, variant: TreeVariant) => (variant === 'desktop' ? level * 16 + 2 : level * 12)
-
 export interface TreeRowHandlers {
   open(node: KnowledgeTreeNode): void
   toggle(node: KnowledgeTreeNode): void
@@ -47,6 +29,24 @@ interface TreeRowProps {
   variant: TreeVariant
   handlers: TreeRowHandlers
 }
+
+/** Not the kit's part: with a tooltip of its own around each, rows would come later while somebody scrolls. */
+const rowButton = 'ui-icon-button size-[22px] pointer-coarse:size-9 max-md:text-faint'
+
+export function NodeIcon({ node }: { node: Pick<KnowledgeTreeNode, 'nodeType' | 'icon'> }) {
+  if (node.nodeType === 'folder' && node.icon) {
+    return (
+      <span aria-hidden className="w-4 shrink-0 text-center">
+        <IconText text={node.icon} />
+      </span>
+    )
+  }
+  const Icon = { folder: Folder, markdown: FileCode, note: File }[node.nodeType]
+  return <Icon aria-hidden className="mx-px size-3.5 text-faint" />
+}
+
+/** Each level goes in by a chevron's width. */
+export const indentOf = (level: number, variant: TreeVariant) => (variant === 'desktop' ? level * 16 + 2 : level * 12)
 
 /** Drawn again only when its own node changes; pressing, dragging and keys are heard by the tree around it. */
 export const TreeRow = memo(function TreeRow({

@@ -7,25 +7,6 @@ import { ownNodes, sharedNodes } from './listedNodes'
 import { applyTreeSortOrder, type KnowledgeTreeNode, type NodeKind } from './model'
 import { getTreeSortMode } from './treePrefs'
 
-class TreeRequestError extends Error {
-  override readonly name = 'TreeRequestError'
-  status: number
-  code?: string
-  payload: Record<string, unknown>
-
-  constructor(status: number, payload: Record<string, unknown>) {
-    const { error, code } = payload
-    super(typeof error === 'string' && error ? error : t('app.requestFailed', { status }))
-    this.status = status
-    this.code = typeof code === 'string' ? code : undefined
-    this.payload = payload
-  }
-}
-
-const inSpace = (workspaceId = getCurrentWorkspace()) => new URLSearchParams({ workspaceId })
-
-const sorted = (nodes: KnowledgeTreeNode[]) => ({ nodes: applyTreeSortOrder(nodes, getTreeSortMode()) })
-
 interface NewTreeNode {
   /** null for a root. */
   parentId: string | null
@@ -45,6 +26,25 @@ export interface NodeMember {
   avatarUrl: string | null
   rolePreset: NodeRole
 }
+
+class TreeRequestError extends Error {
+  override readonly name = 'TreeRequestError'
+  status: number
+  code?: string
+  payload: Record<string, unknown>
+
+  constructor(status: number, payload: Record<string, unknown>) {
+    const { error, code } = payload
+    super(typeof error === 'string' && error ? error : t('app.requestFailed', { status }))
+    this.status = status
+    this.code = typeof code === 'string' ? code : undefined
+    this.payload = payload
+  }
+}
+
+const inSpace = (workspaceId = getCurrentWorkspace()) => new URLSearchParams({ workspaceId })
+
+const sorted = (nodes: KnowledgeTreeNode[]) => ({ nodes: applyTreeSortOrder(nodes, getTreeSortMode()) })
 
 export const knowledgeTreeApi = {
   async list(includeDeleted = false) {

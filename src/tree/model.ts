@@ -40,6 +40,14 @@ export interface KnowledgeTreeNode {
   access: { source: string; capabilities: NodeCapabilities }
 }
 
+/** Parent id (null for the roots) to its children, in the order of the views. */
+export type TreeChildren = ReadonlyMap<string | null, readonly KnowledgeTreeNode[]>
+type TreeIndex = ReadonlyMap<string, KnowledgeTreeNode>
+
+/** One line of the outline: a node, or the field that names a new one. */
+export type TreeRowEntry =
+  { node: KnowledgeTreeNode; level: number; hasChildren: boolean; isExpanded: boolean } | { node: null; level: number }
+
 export const treeSortModes = ['manual', 'title-asc', 'title-desc', 'updated-desc', 'created-desc'] as const
 export type TreeSortMode = (typeof treeSortModes)[number]
 
@@ -104,9 +112,6 @@ export function applyTreeSortOrder(nodes: KnowledgeTreeNode[], mode: TreeSortMod
 
 const byParent = (nodes: readonly KnowledgeTreeNode[]) => groupBy(nodes, ({ parentId }) => parentId ?? null)
 
-/** Parent id (null for the roots) to its children, in the order of the views. */
-export type TreeChildren = ReadonlyMap<string | null, readonly KnowledgeTreeNode[]>
-
 export function groupTreeChildren(nodes: readonly KnowledgeTreeNode[]): TreeChildren {
   const groups = byParent(nodes)
   for (const siblings of groups.values()) siblings.sort((a, b) => compareTreeNodes(a, b, 'manual'))
@@ -126,8 +131,6 @@ export function collectDescendantIds(id: string, children: TreeChildren): Set<st
   }
   return found
 }
-
-type TreeIndex = ReadonlyMap<string, KnowledgeTreeNode>
 
 /** Made once for each list, which never changes: with every save of anybody, somebody asks for a node. */
 export function indexTreeNodes(nodes: readonly KnowledgeTreeNode[]): TreeIndex {
@@ -203,10 +206,6 @@ export function refuseMove(
 function canMoveWithinSharedRoot(source: KnowledgeTreeNode, target: KnowledgeTreeNode): boolean {
   return !!source.sharedRootId && !isSharedRoot(source) && source.sharedRootId === target.sharedRootId
 }
-
-/** One line of the outline: a node, or the field that names a new one. */
-export type TreeRowEntry =
-  { node: KnowledgeTreeNode; level: number; hasChildren: boolean; isExpanded: boolean } | { node: null; level: number }
 
 /**
  * The visible lines below the given roots, from top to bottom. `newIn` is the id of the node that is getting a new

@@ -6,8 +6,11 @@ import { type TreeSortMode, treeSortModes } from './model'
 
 /* What this device remembers about its trees. Without storage everything reads as its default. */
 
-type DesktopTreeViewMode = 'quick' | 'tree'
-type MobileTreeViewMode = 'navigator' | 'tree'
+export interface RecentNodeEntry {
+  nodeId: string
+  /** Milliseconds since the epoch. */
+  openedAt: number
+}
 
 const keys = {
   sort: 'sorna.knowledgeTree.sort',
@@ -44,10 +47,14 @@ function write(key: string, value: string): void {
 export const getNavigatorSortMode = () => oneOf(treeSortModes, read(keys.navigatorSort), 'updated-desc')
 export const setNavigatorSortMode = (mode: TreeSortMode) => write(keys.navigatorSort, mode)
 
+type DesktopTreeViewMode = 'quick' | 'tree'
+
 export function setDesktopTreeViewMode(mode: DesktopTreeViewMode): void {
   write(keys.desktopViewMode, mode)
   announce('sorna:desktop-knowledge-tree-view-mode-changed', { mode })
 }
+
+type MobileTreeViewMode = 'navigator' | 'tree'
 
 export function setMobileTreeViewMode(mode: MobileTreeViewMode): void {
   write(keys.mobileViewMode, mode)
@@ -86,12 +93,6 @@ function subscribe(listener: () => void): () => void {
     for (const stop of stops) stop()
     window.removeEventListener('storage', listener)
   }
-}
-
-export interface RecentNodeEntry {
-  nodeId: string
-  /** Milliseconds since the epoch. */
-  openedAt: number
 }
 
 export function readRecentNodes(): RecentNodeEntry[] {

@@ -3,6 +3,12 @@ import { useLatest } from '@/lib/useLatest'
 import type { TreeRowEntry } from './model'
 import type { TreeActions } from './useTreeActions'
 
+export const rowSelector = '[data-knowledge-tree-node-id]'
+
+export function rowOf(target: EventTarget): HTMLElement | null {
+  return target instanceof Element ? target.closest<HTMLElement>(rowSelector) : null
+}
+
 type NodeEntry = Extract<TreeRowEntry, { node: object }>
 
 interface TreeKeysOptions {
@@ -11,12 +17,6 @@ interface TreeKeysOptions {
   shared: TreeRowEntry[]
   activeNoteId: string | undefined
   actions: TreeActions
-}
-
-export const rowSelector = '[data-knowledge-tree-node-id]'
-
-export function rowOf(target: EventTarget): HTMLElement | null {
-  return target instanceof Element ? target.closest<HTMLElement>(rowSelector) : null
 }
 
 /** Tab leads to one row, arrow keys to the others: into folders, out of them, up and down. */

@@ -11,9 +11,19 @@ import { treeStore } from './treeStore'
  * changes wait. Each of these gives false, or nothing, where that isn't enough.
  */
 
-type NoteActions = Pick<NoteListActions, 'trash' | 'move'>
+/** A node that is getting its name, in the place where it will stand. */
+export interface NewNodeEntry {
+  /** null at the root. */
+  parentId: string | null
+  kind: NodeKind
+  title: string
+  saving: boolean
+  error: string | null
+}
 
 export const isUnanswered = (error: unknown) => error instanceof TypeError
+
+type NoteActions = Pick<NoteListActions, 'trash' | 'move'>
 
 export async function trashWithoutServer(node: KnowledgeTreeNode, notes: NoteActions): Promise<boolean> {
   if (isNotebook(node) || treeStore.get().nodes.some(({ parentId }) => parentId === node.id)) return false
@@ -56,14 +66,4 @@ export async function createWithoutServer(
     return api.getNote(id)
   })
   return noteNode(note, parentId)
-}
-
-/** A node that is getting its name, in the place where it will stand. */
-export interface NewNodeEntry {
-  /** null at the root. */
-  parentId: string | null
-  kind: NodeKind
-  title: string
-  saving: boolean
-  error: string | null
 }

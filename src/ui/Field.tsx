@@ -40,14 +40,6 @@ export function TextField({ label, onChange, ...rest }: TextFieldProps) {
   )
 }
 
-interface ErrorLineProps {
-  text: ReactNode
-  /** For the field that it describes. */
-  id?: string
-  /** Its place alone: the look is the same everywhere. */
-  className?: string
-}
-
 /** What to know before going on. */
 export function WarningLine({ className, ...rest }: ComponentProps<'div'>) {
   return (
@@ -56,6 +48,14 @@ export function WarningLine({ className, ...rest }: ComponentProps<'div'>) {
       className={clsx('break-words rounded-button bg-warning-muted px-3 py-2 text-sm text-warning', className)}
     />
   )
+}
+
+interface ErrorLineProps {
+  text: ReactNode
+  /** For the field that it describes. */
+  id?: string
+  /** Its place alone: the look is the same everywhere. */
+  className?: string
 }
 
 /** What went wrong with a form, or with what was to stand in its place. */

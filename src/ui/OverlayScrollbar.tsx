@@ -8,22 +8,6 @@ interface OverlayScrollbarProps {
   label: string
 }
 
-interface Scrolled {
-  scrollTop: number
-  scrollHeight: number
-  clientHeight: number
-  trackHeight?: number
-  minThumbHeight?: number
-}
-
-interface ScrollbarThumbGeometry {
-  visible: boolean
-  thumbHeight: number
-  thumbTop: number
-  maxScrollTop: number
-  maxThumbTop: number
-}
-
 /**
  * A scrollbar that lies over what it scrolls and takes no room from it. The scroller hides its own by the class
  * `sorna-knowledge-tree-custom-scroll-host`.
@@ -141,6 +125,22 @@ export function OverlayScrollbar({ scroller, scrollerId, label }: OverlayScrollb
       <div ref={thumb} className="sorna-knowledge-tree-custom-scroll-thumb" />
     </div>
   )
+}
+
+interface Scrolled {
+  scrollTop: number
+  scrollHeight: number
+  clientHeight: number
+  trackHeight?: number
+  minThumbHeight?: number
+}
+
+interface ScrollbarThumbGeometry {
+  visible: boolean
+  thumbHeight: number
+  thumbTop: number
+  maxScrollTop: number
+  maxThumbTop: number
 }
 
 export function computeScrollbarThumb({

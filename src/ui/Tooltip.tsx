@@ -22,6 +22,13 @@ interface TooltipProviderProps {
   children: ReactNode
 }
 
+export interface TooltipProps {
+  content: ReactNode
+  side?: Side
+  /** One element that takes the usual pointer and focus handlers. */
+  children: ReactElement
+}
+
 const delay = 450
 /** After one tooltip has shown, its neighbours follow without delay. */
 const grace = 250
@@ -34,13 +41,6 @@ export function TooltipProvider({ wording = asItIs, children }: TooltipProviderP
 }
 
 const asItIs = (text: string) => text
-
-export interface TooltipProps {
-  content: ReactNode
-  side?: Side
-  /** One element that takes the usual pointer and focus handlers. */
-  children: ReactElement
-}
 
 export function Tooltip({ content, side = 'bottom', children }: TooltipProps) {
   const [anchor, setAnchor] = useState<Element | null>(null)

@@ -5,6 +5,8 @@ interface Size {
   height: number
 }
 
+export type Side = 'top' | 'right' | 'bottom' | 'left'
+
 const margin = 8
 const gap = 4
 const opposite = { top: 'bottom', right: 'left', bottom: 'top', left: 'right' } as const
@@ -31,8 +33,6 @@ export function placeFlyout(
     top: Math.min(Math.max(entry.top, margin), lowestTop) - entry.top,
   }
 }
-
-export type Side = 'top' | 'right' | 'bottom' | 'left'
 
 /** Beside the middle of what it explains, on the other side where there is no room. */
 export function placeTooltip(

@@ -51,6 +51,11 @@ interface NoteText extends IndexedText {
   contentFormat: ContentFormat
 }
 
+export interface FittedSource extends Source {
+  /** Its passages in the order of the text. */
+  text: string
+}
+
 const maxNotes = 8
 const maxFound = 24
 const maxPassages = 3
@@ -239,11 +244,6 @@ function bestPassages(pieces: readonly Piece[], asked: readonly Word[], near: re
     return { place, text, value: held + (nearness === -1 ? 0 : 1 / (nearness + 1)) }
   })
   return valued.sort((a, b) => b.value - a.value || a.place - b.place).slice(0, maxPassages)
-}
-
-export interface FittedSource extends Source {
-  /** Its passages in the order of the text. */
-  text: string
 }
 
 /** What of the evidence goes into a budget, best first. */

@@ -18,12 +18,6 @@ import { type Model, openVectorStore } from './store'
  * costs nothing, and after a sudden end it goes on where it was.
  */
 
-interface DueNote extends IndexedText {
-  id: string
-  title: string
-  version: string
-}
-
 interface Worked {
   isBusy: boolean
   /** Something was due when it was last looked for. */
@@ -67,10 +61,6 @@ const strangersOf = new Map<string, number[][]>()
 
 const addressOf = (endpoint: Endpoint, model: string) => `${model} ${endpoint.url}`
 
-interface Follower extends Space {
-  modelId: number
-}
-
 function look(isAsked = false): void {
   const writes = db.pragma('written.data_version', { simple: true })
   if (writes !== seenWrites) {
@@ -100,6 +90,10 @@ function forgetGone(): void {
 function forgetModels(): void {
   const unused = db.prepare('SELECT id FROM models WHERE id NOT IN (SELECT modelId FROM followed)').pluck().all()
   for (const modelId of unused as number[]) store.forgetModel(modelId)
+}
+
+interface Follower extends Space {
+  modelId: number
 }
 
 function followers(): Follower[] {
@@ -136,6 +130,12 @@ async function work(follower: Follower): Promise<void> {
     state.isBusy = false
     state.processing = 0
   }
+}
+
+interface DueNote extends IndexedText {
+  id: string
+  title: string
+  version: string
 }
 
 function dueNotes(follower: Follower, limit: number): DueNote[] {

@@ -33,12 +33,6 @@ interface FavoritesOrder {
   say: Say
 }
 
-interface Origin {
-  noteId: string
-  sourceState: string
-  storedState: string
-}
-
 /** So many are stored in one transaction, and told to the others at once. */
 const portion = 25
 const maxGuessSize = 50 * 2 ** 20
@@ -105,6 +99,12 @@ function describe(
     warnings: order.config.preserveTags && !hasTags && favorites.length > 0 ? [order.say(noTags)] : [],
     items: [],
   }
+}
+
+interface Origin {
+  noteId: string
+  sourceState: string
+  storedState: string
 }
 
 /** The living note of an earlier import into this space. */

@@ -32,14 +32,6 @@ export interface SiyuanOrder {
   say: Say
 }
 
-interface Document extends SiyuanFile {
-  noteId: string
-  title: string
-  icon: string
-  tags: string[]
-  updated: string
-}
-
 const newestForm = 2
 const maxIconSize = 2 ** 18
 const maxNames = 100
@@ -64,6 +56,14 @@ export async function importSiyuanArchive(
   } finally {
     await rm(join(files.folder, incoming.place), { force: true })
   }
+}
+
+interface Document extends SiyuanFile {
+  noteId: string
+  title: string
+  icon: string
+  tags: string[]
+  updated: string
 }
 
 async function importArchive(

@@ -9,25 +9,6 @@ import { type Json, listOf, textOf } from '../looseJson'
  * never an empty list.
  */
 
-interface CloudNote {
-  id: string
-  title: string
-  folderId: string
-  createdAt?: Date
-  modifiedAt?: Date
-  /** Only of a single note. */
-  content: string
-  /** The other form of a note, where it has one. */
-  mindMap: string
-  /** Types of its files, as far as they are told. */
-  fileTypes: ReadonlyMap<string, string>
-}
-
-interface CloudList {
-  notes: CloudNote[]
-  folders: Record<string, string>
-}
-
 const site = 'https://i.mi.com'
 const maxPages = 500
 const perPage = 200
@@ -60,6 +41,25 @@ export async function verifyCookie(cookie: string): Promise<void> {
     await wait(retryDelay)
     await look()
   }
+}
+
+interface CloudNote {
+  id: string
+  title: string
+  folderId: string
+  createdAt?: Date
+  modifiedAt?: Date
+  /** Only of a single note. */
+  content: string
+  /** The other form of a note, where it has one. */
+  mindMap: string
+  /** Types of its files, as far as they are told. */
+  fileTypes: ReadonlyMap<string, string>
+}
+
+interface CloudList {
+  notes: CloudNote[]
+  folders: Record<string, string>
 }
 
 export async function listNotes(cookie: string): Promise<CloudList> {

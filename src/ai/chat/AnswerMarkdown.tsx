@@ -4,13 +4,13 @@ import remarkGfm from 'remark-gfm'
 import { isAllowedLinkHref } from '@/content/linkRule'
 import { splitAnswer } from './splitAnswer'
 
-const plugins = [remarkGfm]
-const asWritten = (url: string) => url
-
 interface AnswerMarkdownProps {
   content: string
   onOpenNote?(noteId: string): void
 }
+
+const plugins = [remarkGfm]
+const asWritten = (url: string) => url
 
 /**
  * An answer as text. It loads nothing: a note from elsewhere may have told the model to draw a picture whose address

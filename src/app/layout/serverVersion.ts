@@ -9,16 +9,16 @@ export interface PageVersion {
   isAndroidApp: boolean
 }
 
+/** By this, an offer that was put off is known again. Another build of the same version is a new offer. */
+export function dismissalKey({ frontendBuildId, appVersion }: ServerVersionInfo, { bundleId }: PageVersion): string {
+  return frontendBuildId && bundleId && frontendBuildId !== bundleId ? `build:${frontendBuildId}` : appVersion
+}
+
 type VersionNews =
   /** The server has a newer version, which a reload brings. */
   | { kind: 'newer'; version: string }
   /** The server no longer speaks with an app as old as this one. */
   | { kind: 'too-old'; version: string }
-
-/** By this, an offer that was put off is known again. Another build of the same version is a new offer. */
-export function dismissalKey({ frontendBuildId, appVersion }: ServerVersionInfo, { bundleId }: PageVersion): string {
-  return frontendBuildId && bundleId && frontendBuildId !== bundleId ? `build:${frontendBuildId}` : appVersion
-}
 
 export function findVersionNews(server: ServerVersionInfo, page: PageVersion, dismissed: string): VersionNews | null {
   const { appVersion, minClientVersion } = server

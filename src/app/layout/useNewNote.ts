@@ -7,8 +7,6 @@ import { findPlaceForNew } from '@/notes/commands/placeForNew'
 import { toast } from '@/shell/feedback'
 import { useShortcutKeys } from '@/shell/shortcuts'
 
-type OpenedFile = SornaEvents['sorna:open-file']
-
 /** Creates notes on the "new-note" keys, and on what the desktop shell asks for: a new note, or one from a file. */
 export function useNewNote(): void {
   const context = useNoteContext()
@@ -25,6 +23,8 @@ export function useNewNote(): void {
     }
   }, [context])
 }
+
+type OpenedFile = SornaEvents['sorna:open-file']
 
 async function create(context: NoteContext, file?: OpenedFile): Promise<void> {
   const notebookId = await findPlaceForNew(context)

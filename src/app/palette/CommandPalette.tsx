@@ -30,6 +30,12 @@ import { Spinner } from '@/ui/Spinner'
 import { findPaletteCommands, type OfferedCommand } from './paletteCommands'
 import './texts'
 
+interface RowProps {
+  id: string
+  index: number
+  active: boolean
+}
+
 /** One field for every note and a few commands. After ">", which a Chinese keyboard types in its own way, for commands alone. */
 export function CommandPalette({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
@@ -222,12 +228,6 @@ function Note({ isAlert, children }: { isAlert: boolean; children: ReactNode }) 
 
 /** The list listens for its rows: with functions of their own, hundreds would be drawn anew with each key. */
 const rowAt = (target: EventTarget) => Number((target as Element).closest<HTMLElement>('[data-row]')?.dataset.row ?? -1)
-
-interface RowProps {
-  id: string
-  index: number
-  active: boolean
-}
 
 function CommandRow({ command, ...row }: RowProps & { command: OfferedCommand }) {
   const { icon: Icon, label, description, shortcut } = command

@@ -1,13 +1,13 @@
 import { readChoice } from '@/lib/choices'
 import type { EditorPerformanceRun, EditorPerformanceScenarioOptions } from './scenario'
 
+type EditorPerfRunner = (options: EditorPerformanceScenarioOptions) => Promise<EditorPerformanceRun>
+
 declare global {
   interface Window {
     __SORNA_EDITOR_PERF__?: EditorPerfRunner
   }
 }
-
-type EditorPerfRunner = (options: EditorPerformanceScenarioOptions) => Promise<EditorPerformanceRun>
 
 /** For drivers outside the page that measure its editors. Its code comes with the first call. */
 export function installEditorPerfRunner(target: Window = window): EditorPerfRunner {

@@ -73,13 +73,6 @@ function plainTextOf({ content = [] }: RichTextNode): string | null {
   return isPlain ? content.map(({ text }) => text).join('') : null
 }
 
-interface Block {
-  id: string
-  /** Sanitised. */
-  node: RichTextNode
-  text: string | null
-}
-
 export function planTopLevelTableReplace({ old, next }: DocumentChange): BlockPatchPlan | null {
   const [before, after] = [old.content?.[0], next.content?.[0]]
   if (old.content?.length !== 1 || next.content?.length !== 1) return null
@@ -91,6 +84,13 @@ export function planTopLevelTableReplace({ old, next }: DocumentChange): BlockPa
 export function planEmptyDocument({ old, next, before, after }: DocumentChange): BlockPatchPlan | null {
   const blocks = !before && !after && isEmptyDocument(next) ? collectBlocks(old) : null
   return blocks && createPlan('empty-document', [...blocks.keys()].map(deletion))
+}
+
+interface Block {
+  id: string
+  /** Sanitised. */
+  node: RichTextNode
+  text: string | null
 }
 
 function collectBlocks({ content = [] }: RichTextDocument): Map<string, Block> | null {
@@ -159,11 +159,6 @@ function orderMoves(order: string[], wanted: string[]): BlockPatchOperation[] {
   return moves
 }
 
-interface FoundBlock<T> {
-  value: T
-  parentType: string
-}
-
 /** Words changed in plain text, wherever it stands. */
 export function planTextOnly({ old, next }: DocumentChange): BlockPatchPlan | null {
   const read = (block: RichTextNode) => ({ value: plainTextOf(block), rest: { ...block, content: [] } })
@@ -174,6 +169,11 @@ export function planTextOnly({ old, next }: DocumentChange): BlockPatchPlan | nu
     before.blocks.get(blockId)?.value === text ? [] : [{ type: 'update' as const, blockId, text }],
   )
   return createPlan('text-only', updates)
+}
+
+interface FoundBlock<T> {
+  value: T
+  parentType: string
 }
 
 /**

@@ -29,13 +29,6 @@ interface Item {
   next: string | null
 }
 
-interface ListModel {
-  ids: Set<string>
-  items: Map<string, Item>
-  /** Inner ones first. */
-  lists: RichTextNode[]
-}
-
 const maxItems = 5000
 const maxMovedItems = 16
 const itemTypes = new Set(['listItem', 'taskItem'])
@@ -76,6 +69,13 @@ function missingFrom<T>(keys: Iterable<T>, known: { has(key: T): boolean }): T[]
 function belongTo(ids: readonly string[], items: readonly (RichTextNode | null)[]): items is RichTextNode[] {
   const own = new Set(items.flatMap((item) => [item, item?.content?.[0]].map((node) => node && blockIdOf(node))))
   return items.every((item) => item !== null) && ids.length === own.size && ids.every((id) => own.has(id))
+}
+
+interface ListModel {
+  ids: Set<string>
+  items: Map<string, Item>
+  /** Inner ones first. */
+  lists: RichTextNode[]
 }
 
 /** A document pair with few enough items to look at each of them. */

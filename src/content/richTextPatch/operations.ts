@@ -69,12 +69,6 @@ export const isList = ({ type }: RichTextNode) => Object.hasOwn(itemTypes, type)
 export const itemTypeOf = (list: RichTextNode) => itemTypes[list.type]
 export const blockIdOf = ({ attrs }: RichTextNode) => attrs?.blockId
 
-/** Where a node stands; `around` holds all that encloses it, the document first. */
-interface Place {
-  node: RichTextNode
-  around: RichTextNode[]
-}
-
 // Each tells whether it could be applied.
 
 export function applyBlockOperation(document: RichTextDocument, operation: BlockPatchOperation): boolean {
@@ -101,6 +95,12 @@ function applyUpdate(document: RichTextDocument, { blockId, text }: OperationOf<
 }
 
 const findBlock = (document: RichTextDocument, blockId: string) => find(document, (node) => blockIdOf(node) === blockId)
+
+/** Where a node stands; `around` holds all that encloses it, the document first. */
+interface Place {
+  node: RichTextNode
+  around: RichTextNode[]
+}
 
 /** The first node that `isWanted`, in document order. */
 function find(

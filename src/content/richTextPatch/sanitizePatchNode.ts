@@ -6,7 +6,6 @@ import type { RichTextMark, RichTextNode } from '../formats'
  * repaired. A note with a block that doesn't pass is saved whole.
  */
 
-type Attributes = Record<string, unknown>
 type Rule = (value: unknown) => boolean
 type Rules = Readonly<Record<string, Rule>>
 
@@ -180,6 +179,8 @@ function isPlainValue(value: unknown, depth: number): boolean {
 function isSafeKey(key: string): boolean {
   return key.length >= 1 && key.length <= 64 && !['__proto__', 'prototype', 'constructor'].includes(key)
 }
+
+type Attributes = Record<string, unknown>
 
 function passes(attrs: unknown, rules: Rules): attrs is Attributes {
   return (

@@ -5,7 +5,6 @@ import { isEditorCapabilityEnabled } from './runtimeState'
 /* Apart from the rest of this folder, since it brings the grammars along: import it where code is drawn. */
 
 export type CodeHighlighter = ReturnType<typeof createLowlight>
-type HighlightTree = ReturnType<CodeHighlighter['highlight']>
 
 const guessedNever = 'maxscript'
 const gated = new WeakSet<object>()
@@ -39,5 +38,7 @@ export function gateHighlighterByRuntime<
   }
   return highlighter
 }
+
+type HighlightTree = ReturnType<CodeHighlighter['highlight']>
 
 const nothing = (): HighlightTree => ({ type: 'root', children: [] })

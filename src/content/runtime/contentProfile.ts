@@ -21,13 +21,6 @@ export interface ContentProfile {
   countsCapped: boolean
 }
 
-type Counts = Omit<
-  ContentProfile,
-  'contentFormat' | 'bytes' | 'characters' | 'writtenCharacters' | 'lines' | 'longestLine'
->
-
-type CountName = Exclude<keyof Counts, 'approximateNodes' | 'countsCapped'>
-
 const maxCount = 100_000
 /** Below, nothing depends on it. */
 const worthCounting = 500_000
@@ -73,6 +66,13 @@ function countBytes(text: string): number {
   }
   return bytes
 }
+
+type Counts = Omit<
+  ContentProfile,
+  'contentFormat' | 'bytes' | 'characters' | 'writtenCharacters' | 'lines' | 'longestLine'
+>
+
+type CountName = Exclude<keyof Counts, 'approximateNodes' | 'countsCapped'>
 
 function countTable(entries: readonly [CountName, string][]): Map<string, CountName[]> {
   const table = new Map<string, CountName[]>()

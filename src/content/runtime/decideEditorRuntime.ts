@@ -80,6 +80,8 @@ export function isNearlyTooLong({ writtenCharacters, approximateNodes }: Content
   return writtenCharacters >= characters * 0.9 || approximateNodes >= nodes * 0.9
 }
 
+type Check = [reason: EditorRuntimeReason, reached: boolean]
+
 function decideMarkdownRuntime(profile: ContentProfile): EditorRuntimeDecision {
   const { viewport, lightweight } = EDITOR_RUNTIME_THRESHOLDS.markdown
   function sizes(tier: { characters: number; lines: number; longestLine: number }): Check[] {
@@ -125,8 +127,6 @@ function decideRichTextRuntime(profile: ContentProfile): EditorRuntimeDecision {
     ],
   ])
 }
-
-type Check = [reason: EditorRuntimeReason, reached: boolean]
 
 /** The most restrictive tier that finds a reason decides. */
 function decideByTiers(

@@ -4,7 +4,6 @@ import { TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
 /* What tables keep beyond the framework's own: row heights, alignments, and a description of their columns. */
 
 type TableAlign = 'left' | 'center' | 'right'
-type ColgroupValue = boolean | number | string | ColgroupValue[] | { [key: string]: ColgroupValue }
 
 const alignsAttribute = 'data-sorna-table-aligns'
 const colgroupAttribute = 'data-sorna-table-colgroup'
@@ -40,6 +39,8 @@ function normalizeTableAlign(value: unknown): TableAlign | null {
     .toLowerCase()
   return Object.hasOwn(alignWords, word) ? (alignWords[word] as TableAlign) : null
 }
+
+type ColgroupValue = boolean | number | string | ColgroupValue[] | { [key: string]: ColgroupValue }
 
 /** A bounded copy of whatever an import noted about a table's columns. */
 export function sanitizeColgroupValue(value: unknown, depth = 0): ColgroupValue | null {

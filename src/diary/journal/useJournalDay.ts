@@ -14,6 +14,11 @@ import type { KnowledgeTreeNode } from '@/tree/model'
 import { failureMessage, treeStore } from '@/tree/treeStore'
 import './texts'
 
+const maxMoments = 100
+const maxBacklinks = 100
+
+export const spaceOf = (scope: JournalScope) => scope.workspaceId ?? personalWorkspace
+
 interface JournalDay {
   /** Which day and journal this is, so that nothing stands under another's date. */
   key: string
@@ -23,11 +28,6 @@ interface JournalDay {
   backlinks: NoteBacklink[] | null
   canWrite: boolean
 }
-
-const maxMoments = 100
-const maxBacklinks = 100
-
-export const spaceOf = (scope: JournalScope) => scope.workspaceId ?? personalWorkspace
 
 /** What belongs to one day: its journal, and the moments of the space that is open. */
 export function useJournalDay(dateKey: string, scope: JournalScope) {

@@ -5,6 +5,7 @@ import { type TextKey, t } from '@/i18n'
 import '../texts'
 
 export type MediaKind = MomentMedia['type']
+type Reason = 'type' | 'mix' | 'imageSize' | 'videoSize' | 'images' | 'videos'
 
 export const MAX_MOMENT_IMAGES = 9
 export const MAX_MOMENT_VIDEOS = 1
@@ -43,8 +44,6 @@ export function momentMediaList({ media, images }: Pick<DiaryPost, 'media' | 'im
 export function momentPlainText({ contentText }: Pick<DiaryPost, 'contentText'>): string {
   return markdownToPlainText(contentText) || contentText.trim()
 }
-
-type Reason = 'type' | 'mix' | 'imageSize' | 'videoSize' | 'images' | 'videos'
 
 /** Nine pictures or one video. `held`: what the moment has already. */
 export function sortOutFiles(

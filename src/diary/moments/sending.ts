@@ -16,8 +16,6 @@ import '../texts'
  * one is closed. What the server refuses becomes a draft again.
  */
 
-type Outcome = 'sent' | 'waiting' | 'refused'
-
 const retryDelay = 15_000
 /** Whoever has waited longer than this is dated by when it was posted, and not by when it arrived. */
 const latest = 60_000
@@ -43,6 +41,8 @@ export const lastSent = (workspaceId: string) => arrived.get(workspaceId)
 function tell(): void {
   listeners.tell()
 }
+
+type Outcome = 'sent' | 'waiting' | 'refused'
 
 export async function sendMoment(id: string, words: KeptMoment): Promise<Outcome> {
   const shelf = shelfOfWriter('moments')

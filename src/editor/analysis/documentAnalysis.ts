@@ -14,6 +14,13 @@ export interface DocumentAnalysis {
   stats: TextStats
 }
 
+/** What took the place of which blocks since the last time. */
+export interface BlockChange {
+  from: number
+  removed: number
+  blocks: RichTextNode[]
+}
+
 const cjk = /[\u3400-\u4dbf\u4e00-\u9fff\uf900-\ufaff]/g
 
 /** Every Chinese character is a word, and so is every run of other text. */
@@ -58,13 +65,6 @@ export function analyzeTiptapDoc(document: RichTextNode): DocumentAnalysis {
   for (const child of document.content ?? []) position += visit(child, position).size
   const plainText = blocks.join('\n')
   return { plainText, headings, stats: countTextStats(plainText) }
-}
-
-/** What took the place of which blocks since the last time. */
-export interface BlockChange {
-  from: number
-  removed: number
-  blocks: RichTextNode[]
 }
 
 /** Blocks that haven't changed are the very same records. */

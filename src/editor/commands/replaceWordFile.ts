@@ -30,13 +30,6 @@ export async function replaceWordFile(session: EditorSession, fileId: string, fi
   }
 }
 
-interface LinkRange {
-  from: number
-  to: number
-  mark: Mark
-  text: string
-}
-
 /** One step that undo takes back. false: the note links to the file no more. */
 export function relinkWordFile(editor: Editor, fileId: string, file: StoredWordFile): boolean {
   const { doc, schema, tr } = editor.state
@@ -46,6 +39,13 @@ export function relinkWordFile(editor: Editor, fileId: string, file: StoredWordF
   for (const link of links) relink(tr, link, file)
   editor.view.dispatch(closeHistory(tr))
   return true
+}
+
+interface LinkRange {
+  from: number
+  to: number
+  mark: Mark
+  text: string
 }
 
 /** A link may be cut by other marks, such as a bold word. */

@@ -5,13 +5,6 @@ import { resolveVideoEmbed } from '@/content/schema/resolveVideoEmbed'
 import { placeCaretBehind } from '@/content/schema/typedBlock'
 import { insertionEnd } from '../insertAnchor'
 
-interface BilibiliVideo {
-  src: string
-  platform: 'bilibili'
-  kind: 'iframe'
-  originalUrl: string
-}
-
 /** An address of that platform, pasted alone, becomes its player. It sees the paste before everybody else. */
 export const bilibiliVideoPaste = Extension.create({
   name: 'bilibiliVideoPaste',
@@ -42,6 +35,13 @@ function pasteVideo(view: EditorView, event: ClipboardEvent): boolean {
     console.warn('[bilibili-video-paste] insert failed', error)
     return false
   }
+}
+
+interface BilibiliVideo {
+  src: string
+  platform: 'bilibili'
+  kind: 'iframe'
+  originalUrl: string
 }
 
 function resolveBilibiliPaste(text: string | null | undefined): BilibiliVideo | null {

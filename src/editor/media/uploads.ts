@@ -8,27 +8,10 @@ import '../texts'
 
 /* Puts files on the server as attachments of a note, and tells the page about pictures and videos on their way. */
 
-type EditorUploadResult =
-  | { success: true; url: string; filename: string; target: 'local'; attachmentId: string }
-  | { success: false; error: string; errorCode: UploadErrorCode; retryable: boolean }
-
-interface VideoUploadResult {
-  attachmentId: string
-  url: string
-  /** The address that plays instead of downloading. */
-  previewUrl: string
-  filename: string
-  mimeType: string
-  size: number
-  source: string
-}
-
 /** Hears what becomes of each file on its way into a note. Whoever listens also shows the failures. */
 export type FollowFile = (file: File, state: 'waiting' | 'uploading' | 'done' | 'failed', error?: string) => void
 
 const pictureType = /\.(png|jpe?g|gif|webp|bmp|hei[cf]|avif|svg)$/i
-
-type MediaUploadLifecycleEvent = SornaEvents['sorna:media-upload-lifecycle']
 
 /** The picture's address. Rejects with what the writer is told. */
 export async function uploadEditorImage(file: File, filename: string, noteId: string): Promise<string> {
@@ -47,9 +30,15 @@ export async function uploadEditorImage(file: File, filename: string, noteId: st
 /** Its message is for the writer. */
 class PictureUploadError extends Error {}
 
+type MediaUploadLifecycleEvent = SornaEvents['sorna:media-upload-lifecycle']
+
 function publishMediaUploadLifecycle(event: MediaUploadLifecycleEvent): void {
   announce('sorna:media-upload-lifecycle', event)
 }
+
+type EditorUploadResult =
+  | { success: true; url: string; filename: string; target: 'local'; attachmentId: string }
+  | { success: false; error: string; errorCode: UploadErrorCode; retryable: boolean }
 
 /** Never rejects. */
 async function uploadEditorAttachment(file: File, filename: string, noteId: string): Promise<EditorUploadResult> {
@@ -66,6 +55,17 @@ async function uploadEditorAttachment(file: File, filename: string, noteId: stri
       retryable,
     }
   }
+}
+
+interface VideoUploadResult {
+  attachmentId: string
+  url: string
+  /** The address that plays instead of downloading. */
+  previewUrl: string
+  filename: string
+  mimeType: string
+  size: number
+  source: string
 }
 
 /** Rejects with the upload's error. */

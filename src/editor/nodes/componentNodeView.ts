@@ -18,6 +18,11 @@ export interface NodeViewProps {
   contentRef: RefCallback<HTMLElement>
 }
 
+const waiting = new WeakSet<Editor>()
+
+/** Nodes of this editor were drawn before the page took it in, and have no component yet. */
+export const awaitsComponents = (editor: Editor) => waiting.has(editor)
+
 interface Options {
   /** The element around the component, which the editor owns. */
   as?: 'div' | 'span'
@@ -25,11 +30,6 @@ interface Options {
   contentAs?: 'div' | 'pre' | 'code' | 'span'
   className?: string
 }
-
-const waiting = new WeakSet<Editor>()
-
-/** Nodes of this editor were drawn before the page took it in, and have no component yet. */
-export const awaitsComponents = (editor: Editor) => waiting.has(editor)
 
 /**
  * Draws a node with a component. The component is drawn again when its node changes or is selected, and at no other

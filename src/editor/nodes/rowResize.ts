@@ -1,6 +1,14 @@
 import { Plugin, PluginKey } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
+const handleHeight = 12
+const minRowHeight = 24
+
+/** Drags the lower edge of a table row. */
+export function createTableRowResizePlugin(): Plugin {
+  return new Plugin({ key: new PluginKey('tableRowResize'), view: (view) => new RowResizer(view) })
+}
+
 interface Drag {
   rowPosition: number
   startY: number
@@ -8,14 +16,6 @@ interface Drag {
   top: number
   /** As the row had it before: what one undo brings back. */
   heightBefore: number | null
-}
-
-const handleHeight = 12
-const minRowHeight = 24
-
-/** Drags the lower edge of a table row. */
-export function createTableRowResizePlugin(): Plugin {
-  return new Plugin({ key: new PluginKey('tableRowResize'), view: (view) => new RowResizer(view) })
 }
 
 class RowResizer {

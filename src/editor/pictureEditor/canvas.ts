@@ -3,6 +3,18 @@ import { cropWithin, type EditOperation, type MosaicOperation } from './operatio
 
 /* Pictures as pixels. A canvas of the largest size takes 64 MB, so each goes as soon as the next is there. */
 
+export interface Transform {
+  rotate?: 0 | 90 | 180 | 270
+  flipX?: boolean
+  flipY?: boolean
+}
+
+export interface Composition {
+  /** The picture after these operations. One more than before is drawn onto what is there. */
+  show(operations: readonly EditOperation[]): HTMLCanvasElement
+  release(): void
+}
+
 const maxCanvasEdge = 4096
 const jpegQuality = 0.92
 /** What an operation covers with is the same at every drawing: the picture before it never changes. */
@@ -20,12 +32,6 @@ export function canvasToBlob(canvas: HTMLCanvasElement, type = 'image/png'): Pro
 }
 
 type EditablePicture = HTMLImageElement | HTMLCanvasElement
-
-export interface Transform {
-  rotate?: 0 | 90 | 180 | 270
-  flipX?: boolean
-  flipY?: boolean
-}
 
 interface TransformedImage {
   image: EditablePicture
@@ -198,12 +204,6 @@ function drawPenStroke(context: CanvasRenderingContext2D, points: readonly Point
   // A line without length draws nothing, a tap should leave a dot.
   if (points.length === 1) context.lineTo(first.x + 0.01, first.y + 0.01)
   context.stroke()
-}
-
-export interface Composition {
-  /** The picture after these operations. One more than before is drawn onto what is there. */
-  show(operations: readonly EditOperation[]): HTMLCanvasElement
-  release(): void
 }
 
 export function createComposition(image: HTMLCanvasElement): Composition {

@@ -137,12 +137,6 @@ interface CellToolsProps {
   onRun(action: CellAction): void
 }
 
-interface CellTextAction {
-  name: TextIn<'tiptap'>
-  icon: LucideIcon
-  run(): void
-}
-
 function CellStrip({ menu, onRun }: CellToolsProps) {
   const { t } = useTranslation()
   const { phone, actions } = useCellText(menu.cellText)
@@ -171,6 +165,12 @@ function CellStrip({ menu, onRun }: CellToolsProps) {
       <StripButton action={deleteTable} onRun={onRun} />
     </FloatingBar>
   )
+}
+
+interface CellTextAction {
+  name: TextIn<'tiptap'>
+  icon: LucideIcon
+  run(): void
 }
 
 /** What can be done with the cell's text: with its phone number, if it holds one. */

@@ -33,8 +33,6 @@ export interface BubbleMenus {
   releaseLink(): void
 }
 
-type SelectionKind = 'empty' | 'cell' | 'image' | 'text' | 'other'
-
 const hoverDelay = 150
 const panels = '[data-popover], [data-editor-bar]'
 
@@ -159,6 +157,8 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
 
 /** A panel or a bar of ours has the focus: whoever uses it still means the selection. */
 const isFocusInPanel = () => !!document.activeElement?.closest(panels)
+
+type SelectionKind = 'empty' | 'cell' | 'image' | 'text' | 'other'
 
 function selectionKindOf(selection: Selection): SelectionKind {
   if (selection instanceof CellSelection) return 'cell'

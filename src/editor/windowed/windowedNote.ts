@@ -8,29 +8,6 @@ import type { DocumentHeading, EditorHandle, EditorSnapshot, EditorUpdate, NoteE
 import { distributeBlocks } from './distributeBlocks'
 import { createSectionOutline, type SectionOutline } from './sectionOutline'
 
-/** Why a note is edited as one document after all. */
-type FallbackReason =
-  'subdocument-materialization-failed' | 'subdocument-cross-section-selection' | 'subdocument-cross-section-drop'
-
-interface WindowedHost {
-  getNote(): Note
-  save: NoteEditorInputs['onUpdate']
-  keep: NoteEditorInputs['onKeep']
-  onHeadings(headings: readonly DocumentHeading[]): void
-  /** The whole note takes the place of its sections, once it has been handed over. */
-  onFallback(reason: FallbackReason): void
-}
-
-interface WindowedState {
-  /** Sections with an editor. */
-  shown: ReadonlySet<string>
-  /** The section that is written in: the toolbar is its. */
-  active: string | undefined
-  stats: TextStats
-  /** The version of the note that the sections show. */
-  version: number
-}
-
 export interface Section {
   id: string
   content: string
@@ -59,6 +36,29 @@ function readDocument(noteId: string, content: string): RichTextDocument | null 
   } catch {
     return null
   }
+}
+
+/** Why a note is edited as one document after all. */
+type FallbackReason =
+  'subdocument-materialization-failed' | 'subdocument-cross-section-selection' | 'subdocument-cross-section-drop'
+
+interface WindowedHost {
+  getNote(): Note
+  save: NoteEditorInputs['onUpdate']
+  keep: NoteEditorInputs['onKeep']
+  onHeadings(headings: readonly DocumentHeading[]): void
+  /** The whole note takes the place of its sections, once it has been handed over. */
+  onFallback(reason: FallbackReason): void
+}
+
+interface WindowedState {
+  /** Sections with an editor. */
+  shown: ReadonlySet<string>
+  /** The section that is written in: the toolbar is its. */
+  active: string | undefined
+  stats: TextStats
+  /** The version of the note that the sections show. */
+  version: number
 }
 
 /**

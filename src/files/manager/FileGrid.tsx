@@ -20,6 +20,17 @@ export interface FileViewProps {
   state: FileManagerState
 }
 
+interface FileCardProps {
+  item: LibraryFile
+  onFile: FileManagerState['onFile']
+  open: boolean
+  isCopied: boolean
+  isDownloading: boolean
+  isSelecting: boolean
+  selected: boolean
+  isImageHostMode: boolean
+}
+
 export function FileGrid({ items, state }: FileViewProps) {
   return (
     <ul className="mt-1 mb-4 grid grid-cols-[repeat(auto-fill,minmax(140px,1fr))] gap-3.5 max-md:gap-x-3 max-md:gap-y-4">
@@ -38,17 +49,6 @@ export function FileGrid({ items, state }: FileViewProps) {
       ))}
     </ul>
   )
-}
-
-interface FileCardProps {
-  item: LibraryFile
-  onFile: FileManagerState['onFile']
-  open: boolean
-  isCopied: boolean
-  isDownloading: boolean
-  isSelecting: boolean
-  selected: boolean
-  isImageHostMode: boolean
 }
 
 const FileCard = memo(function FileCard({

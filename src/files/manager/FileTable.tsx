@@ -20,6 +20,17 @@ interface FileTableProps extends FileViewProps {
   onJumpToNote(noteId: string): void
 }
 
+interface FileRowProps {
+  item: LibraryFile
+  onFile: FileManagerState['onFile']
+  onJumpToNote(noteId: string): void
+  open: boolean
+  isCopied: boolean
+  isDownloading: boolean
+  isSelecting: boolean
+  selected: boolean
+}
+
 export function FileTable({ items, state, onJumpToNote }: FileTableProps) {
   const { t } = useTranslation()
   const { isSelecting } = state
@@ -57,17 +68,6 @@ export function FileTable({ items, state, onJumpToNote }: FileTableProps) {
       </table>
     </div>
   )
-}
-
-interface FileRowProps {
-  item: LibraryFile
-  onFile: FileManagerState['onFile']
-  onJumpToNote(noteId: string): void
-  open: boolean
-  isCopied: boolean
-  isDownloading: boolean
-  isSelecting: boolean
-  selected: boolean
 }
 
 const FileRow = memo(function FileRow({

@@ -10,10 +10,6 @@ import { withInlineParam } from '../links'
 import { PreviewNotice, type PreviewProps, PreviewWaiting } from './PreviewNotice'
 import '../texts'
 
-interface AttachmentPreviewProps extends PreviewProps {
-  imgMaxHeightClass?: string
-}
-
 const AttachmentTextPreview = onFirstUse(async () => (await import('./AttachmentTextPreview')).AttachmentTextPreview)
 const DocxAttachmentPreview = onFirstUse(
   async () => (await import('../word/DocxAttachmentPreview')).DocxAttachmentPreview,
@@ -28,6 +24,10 @@ export async function loadViewersOfKeptFiles(): Promise<void> {
   const { loadPdfWorker } = await import('./pdfRenderer')
   const viewers = [AttachmentPdfPreview, AttachmentTextPreview, DocxAttachmentPreview]
   await Promise.all([loadPdfWorker(), ...viewers.map((viewer) => viewer.load())])
+}
+
+interface AttachmentPreviewProps extends PreviewProps {
+  imgMaxHeightClass?: string
 }
 
 /** What is in a file, without downloading it. */

@@ -3,6 +3,22 @@ import { gapStyle, maxLevel, noBullet } from './wordIr'
 
 /* The parts of a Word file that hold no text of the note, and how text gets into any of them. */
 
+export interface DocxMediaEntry {
+  partPath: string
+  relTarget: string
+  rId: string
+  bytes: Uint8Array
+  extension: string
+  contentType: string
+}
+
+/** A list of numbers that begins anew: without an instance of its own, it would count on from the list before. */
+export interface ListInstance {
+  numId: number
+  /** What each level begins with; null leaves that to the definition. */
+  starts: number[] | null
+}
+
 const declaration = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
 const schemas = 'http://schemas.openxmlformats.org'
 const relations = `${schemas}/officeDocument/2006/relationships`
@@ -32,15 +48,6 @@ export function escapeText(text: string): string {
 }
 
 export const escapeAttribute = (text: string) => escapeText(text).replace(/"/g, '&quot;')
-
-export interface DocxMediaEntry {
-  partPath: string
-  relTarget: string
-  rId: string
-  bytes: Uint8Array
-  extension: string
-  contentType: string
-}
 
 /** `media` and `hasStyles`: what the document part refers to. */
 export function contentTypes(media: readonly DocxMediaEntry[], hasStyles = true): string {
@@ -137,13 +144,6 @@ export function stylesPart(): string {
     '<w:pPr><w:spacing w:after="0" w:line="120" w:lineRule="exact"/></w:pPr></w:style>',
     '</w:styles>',
   ].join('')
-}
-
-/** A list of numbers that begins anew: without an instance of its own, it would count on from the list before. */
-export interface ListInstance {
-  numId: number
-  /** What each level begins with; null leaves that to the definition. */
-  starts: number[] | null
 }
 
 export function numberingPart(numbered: readonly ListInstance[]): string {

@@ -22,6 +22,12 @@ interface DocxList {
 /** Each list of the file. */
 export type DocxNumbering = Map<number, DocxList>
 
+interface CountedItem extends WordListInfo {
+  count: number
+}
+
+export type CountItem = (numId: number | undefined, wanted: number | undefined) => CountedItem | undefined
+
 /** Where Word's symbol fonts keep their bullets. */
 const symbolBullets: Record<string, string> = {
   '\uF0B7': '•',
@@ -97,12 +103,6 @@ export function listOf(
   const own = levels.map((level) => ({ ...level, start: starts.get(level.ilvl) ?? level.start }))
   return { definition, levels: own, restarts: [...starts.keys()] }
 }
-
-interface CountedItem extends WordListInfo {
-  count: number
-}
-
-export type CountItem = (numId: number | undefined, wanted: number | undefined) => CountedItem | undefined
 
 /** Counts list items in the order of the document. */
 export function createListCounter(numbering: DocxNumbering): CountItem {

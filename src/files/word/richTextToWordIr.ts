@@ -69,6 +69,8 @@ interface Context
   pictures: Map<string, Promise<WordImage | null>>
 }
 
+type ConvertBlock = (context: Context, node: RichTextNode) => Promise<WordBlock[]>
+
 const codeFont = 'Consolas'
 const quietShade = 'F5F5F5'
 const headerShade = 'EEEEEE'
@@ -141,8 +143,6 @@ function convertBlock(context: Context, node: RichTextNode): Promise<WordBlock[]
   const known = Object.hasOwn(blocks, node.type) ? blocks[node.type as NodeKindName] : undefined
   return (known ?? (!node.content && isInline(node) ? ownLine : itsContent))(context, node)
 }
-
-type ConvertBlock = (context: Context, node: RichTextNode) => Promise<WordBlock[]>
 
 const ownLine: ConvertBlock = async (context, node) => [paragraph(await convertInline(context, node))]
 

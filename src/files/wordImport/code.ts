@@ -2,17 +2,6 @@ import { gapStyle } from '../word/wordIr'
 
 /* Word has no code: it is what stands in a typewriter's letters while the rest of the document does not. */
 
-interface Part {
-  type: string
-  children?: Part[]
-  value?: string
-  font?: string | null
-  styleId?: string | null
-  styleName?: string | null
-  highlight?: string | null
-  numbering?: unknown
-}
-
 const typewriters =
   /^(?:consolas|courier|menlo|monaco|lucida console|andale mono|cascadia|jetbrains|fira code|source code|sf mono|.*\bmono\b)/i
 
@@ -24,6 +13,17 @@ const gap = '\uE0C1'
 
 export const codeStyles = [`p[style-name='${block}'] => pre:separator('\\n')`, `r[style-name='${inline}'] => code`]
 export const withBlankLines = (html: string) => html.replaceAll(`<p>${gap}</p>`, '').replaceAll(blankLine, '')
+
+interface Part {
+  type: string
+  children?: Part[]
+  value?: string
+  font?: string | null
+  styleId?: string | null
+  styleName?: string | null
+  highlight?: string | null
+  numbering?: unknown
+}
 
 /** Changes the document before it is converted. */
 export function findCode<T>(document: T): T {

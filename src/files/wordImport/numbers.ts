@@ -5,6 +5,11 @@ import { createListCounter, type DocxNumbering, type DocxNumberingLevel, listOf 
  * bookmarks. Works on the text, since a worker has no document to read it into.
  */
 
+interface Item {
+  numId: number | undefined
+  ilvl: number | undefined
+}
+
 /** Before the count, its format, and what Word shows for it: "3:decimal:2.3". */
 const numberMark = 'sorna-number:'
 const listTypes: Record<string, string> = { lowerletter: 'a', upperletter: 'A', lowerroman: 'i', upperroman: 'I' }
@@ -65,11 +70,6 @@ export function keepNumbers(body: HTMLElement): void {
       next = count + 1
     }
   }
-}
-
-interface Item {
-  numId: number | undefined
-  ilvl: number | undefined
 }
 
 const escapeName = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`)

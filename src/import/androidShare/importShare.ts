@@ -33,16 +33,16 @@ interface ShareProgress {
   sent?: string[]
 }
 
+const progressKey = 'sorna-share-progress'
+let reached: Record<string, ShareProgress> | null = null
+
+export const readyItems = ({ items = [] }: ShareImportPayload) => items.filter(({ status }) => status === 'ready')
+
 interface ShareOutcome {
   noteId?: string
   saved: number
   failed: number
 }
-
-const progressKey = 'sorna-share-progress'
-let reached: Record<string, ShareProgress> | null = null
-
-export const readyItems = ({ items = [] }: ShareImportPayload) => items.filter(({ status }) => status === 'ready')
 
 export async function saveSharedFiles(
   payload: ShareImportPayload,

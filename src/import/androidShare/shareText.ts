@@ -8,12 +8,11 @@ import '../texts'
 
 /* What was shared, as text for a note. */
 
-type SharedWords = Pick<ShareImportPayload, 'subject' | 'text' | 'url'>
-type SharedFile = Pick<Attachment, 'url' | 'filename' | 'category'>
-
 const maxTitle = 120
 
 export const cleanShareText = (value: string | undefined) => (value ?? '').replaceAll('\0', '').trim()
+
+type SharedWords = Pick<ShareImportPayload, 'subject' | 'text' | 'url'>
 
 export function hasShareText({ subject, text, url }: SharedWords): boolean {
   return [subject, text, url].some((part) => cleanShareText(part) !== '')
@@ -49,6 +48,7 @@ function hostOf(address: string): string {
 const isAddress = (text: string) => /^https?:\/\/\S+$/i.test(text)
 
 type NoteText = Pick<Note, 'content' | 'contentText'> & { contentFormat: ContentFormat }
+type SharedFile = Pick<Attachment, 'url' | 'filename' | 'category'>
 
 /** The note's text with what was shared at its end. Throws rather than write over a text that it can't read. */
 export function buildShareAppend(

@@ -3,15 +3,6 @@ import { isMarkup } from './isMarkup'
 
 export type MemoService = 'oppoCloud' | 'iCloud'
 
-/** For the console of the service's page; copies a list that `parseMemos` reads. */
-export function extractionScript(service: MemoService): string {
-  const settings =
-    service === 'iCloud'
-      ? { name: '__icloudNotes', untitled: '备忘录 ', wantsHtml: true, hasFolders: true }
-      : { name: '__oppoNotes', untitled: '便签', wantsHtml: false, hasFolders: false }
-  return script.replace('(SERVICE)', () => `(${JSON.stringify(settings)})`)
-}
-
 export interface PastedMemo {
   /** Its place in the list: ids may occur twice. */
   key: string
@@ -22,6 +13,15 @@ export interface PastedMemo {
   folder: string
   createDate: string
   modifyDate: string
+}
+
+/** For the console of the service's page; copies a list that `parseMemos` reads. */
+export function extractionScript(service: MemoService): string {
+  const settings =
+    service === 'iCloud'
+      ? { name: '__icloudNotes', untitled: '备忘录 ', wantsHtml: true, hasFolders: true }
+      : { name: '__oppoNotes', untitled: '便签', wantsHtml: false, hasFolders: false }
+  return script.replace('(SERVICE)', () => `(${JSON.stringify(settings)})`)
 }
 
 /** null: no list of notes. Throws for what is no JSON. */

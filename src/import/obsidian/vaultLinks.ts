@@ -21,21 +21,6 @@ export interface VaultAttachmentIndex {
   byBaseName: Map<string, VaultEntry[]>
 }
 
-interface VaultLinkResolution {
-  status: 'missing' | 'external' | 'note-link' | 'resolved' | 'ambiguous' | 'note'
-  entry?: VaultEntry
-  /** Where a link leads that names no file. */
-  note?: VaultEntry
-  /** The paths between which nobody can choose. */
-  candidates?: string[]
-}
-
-interface VaultReference {
-  rawTarget: string
-  syntax: 'obsidian-embed' | 'markdown-image' | 'markdown-link' | 'html-asset'
-  resolution: VaultLinkResolution
-}
-
 const maxTargetLength = 2000
 
 export function buildAttachmentIndex(
@@ -63,6 +48,15 @@ function indexOf(entries: readonly VaultEntry[]): VaultAttachmentIndex {
   return index
 }
 
+interface VaultLinkResolution {
+  status: 'missing' | 'external' | 'note-link' | 'resolved' | 'ambiguous' | 'note'
+  entry?: VaultEntry
+  /** Where a link leads that names no file. */
+  note?: VaultEntry
+  /** The paths between which nobody can choose. */
+  candidates?: string[]
+}
+
 /** What a target means in that note: as seen from its folder, then from the root, then by the file's name alone. */
 export function resolveVaultLink(target: string, notePath: string, index: VaultAttachmentIndex): VaultLinkResolution {
   const written = target.trim()
@@ -86,6 +80,12 @@ export function resolveVaultLink(target: string, notePath: string, index: VaultA
   if (!first) return { status: 'missing' }
   if (!second || first.distance < second.distance) return { status: 'resolved', entry: first.namesake }
   return { status: 'ambiguous', candidates: namesakes.map(({ namesake }) => namesake.vaultPath) }
+}
+
+interface VaultReference {
+  rawTarget: string
+  syntax: 'obsidian-embed' | 'markdown-image' | 'markdown-link' | 'html-asset'
+  resolution: VaultLinkResolution
 }
 
 /** Links of other programs, and notes shown in notes, lead where no import can look. */

@@ -16,8 +16,6 @@ import { type Person, userDisplayName } from '@/workspace/userDisplayName'
 import type { PermissionMappingAnswer } from './requests'
 import '../texts'
 
-type Mappings = Readonly<Record<string, Person>>
-
 interface PermissionMappingDialogProps {
   request: QueuedRequest<PackagePermissionInspection, PermissionMappingAnswer>
 }
@@ -127,6 +125,8 @@ export function PermissionMappingDialog({ request }: PermissionMappingDialogProp
     </Dialog>
   )
 }
+
+type Mappings = Readonly<Record<string, Person>>
 
 /** Whom the server has recognised. */
 function suggestedPermissionMappings({ principals = [] }: PackagePermissionInspection): Mappings {

@@ -1,11 +1,6 @@
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { MAX_PDF_SIZE, PDF_NO_TEXT_LAYER_FLAG, PDF_TOO_LARGE_FLAG, PdfImportError } from '../records'
 
-interface Line {
-  y: number
-  items: { x: number; text: string }[]
-}
-
 /** The text of a PDF as paragraphs, or a reason that people are told. */
 export async function readPdfText(file: Blob, name: string): Promise<string> {
   if (file.size > MAX_PDF_SIZE) throw new PdfImportError(name, PDF_TOO_LARGE_FLAG)
@@ -18,6 +13,11 @@ export async function readPdfText(file: Blob, name: string): Promise<string> {
   }
   if (!text.trim()) throw new PdfImportError(name, PDF_NO_TEXT_LAYER_FLAG)
   return text
+}
+
+interface Line {
+  y: number
+  items: { x: number; text: string }[]
 }
 
 /** Line by line from the top; an empty paragraph parts the pages. */

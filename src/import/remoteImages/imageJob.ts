@@ -2,6 +2,8 @@ import type { ImageLocalizationJob, ImageLocalizationScope } from '@/api/imageLo
 import type { Note, NoteListItem } from '@/api/records'
 import { formatBytes } from '@/lib/formatBytes'
 
+export type ScopeKind = 'current' | 'selected' | 'notebook'
+
 export const isImageJobFinished = (status: string) => status !== 'queued' && status !== 'running'
 
 export const isImageJobActive = (job: ImageLocalizationJob | null) => job !== null && !isImageJobFinished(job.status)
@@ -15,8 +17,6 @@ export function imageJobPercent({ summary: { totalNotes, processedNotes } }: Ima
 }
 
 export const formatImageJobBytes = (bytes: number) => formatBytes(bytes, { largestUnit: 'MB' })
-
-export type ScopeKind = 'current' | 'selected' | 'notebook'
 
 interface Choice {
   kind: ScopeKind

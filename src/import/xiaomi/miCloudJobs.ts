@@ -9,8 +9,6 @@ import { statusOf } from '@/lib/errors'
 import { wait } from '@/lib/wait'
 import '../texts'
 
-type OnJob = (job: MiCloudImportJob) => void
-
 const maxReconnects = 5
 const base = '/micloud/import-jobs'
 
@@ -49,6 +47,8 @@ export const cancelMiCloudImportJob = (id: string) => askForJob(route`/micloud/i
 export function retryFailedMiCloudImport(id: string, cookie: string): Promise<MiCloudImportJob> {
   return askForJob(route`/micloud/import-jobs/${id}/retry-failed`, 'retry', { cookie })
 }
+
+type OnJob = (job: MiCloudImportJob) => void
 
 /** Tells every state of the job until it is over. Whoever can't follow it is told that it goes on all the same. */
 export async function followMiCloudImportJob(

@@ -10,6 +10,14 @@ import { livePreview } from './livePreview'
 import { collectReferences, definitionsFor, findAnchor } from './references'
 import './live.css'
 
+interface BlockProps {
+  view: EditorView
+  element: HTMLElement
+  markdown: string
+  definitions: string
+  editable: boolean
+}
+
 const settleDelay = 200
 
 /** Draws the blocks of a source editor in their places, for as long as it is mounted. */
@@ -45,14 +53,6 @@ export function LivePreview({ view, editable }: { view: EditorView; editable: bo
       String(id),
     ),
   )
-}
-
-interface BlockProps {
-  view: EditorView
-  element: HTMLElement
-  markdown: string
-  definitions: string
-  editable: boolean
 }
 
 const Block = memo(function Block({ view, element, markdown, definitions, editable }: BlockProps) {

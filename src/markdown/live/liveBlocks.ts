@@ -11,7 +11,6 @@ export interface LiveBlock {
 
 type Range = Pick<LiveBlock, 'from' | 'to'>
 type Tree = ReturnType<typeof syntaxTree>
-type Node = Tree['topNode']
 
 const kinds =
   /^(?:ATXHeading[1-6]|SetextHeading[12]|Paragraph|Blockquote|BulletList|OrderedList|FencedCode|CodeBlock|HorizontalRule|HTMLBlock|Table)$/
@@ -45,6 +44,8 @@ export function* liveBlocksFrom(state: EditorState, start: number): Generator<Li
   }
   if (block) yield finish(block)
 }
+
+type Node = Tree['topNode']
 
 /** The parser takes the definition of a footnote for that of a link when it is a single word. */
 function isDrawn({ name, from }: Node, doc: Text): boolean {

@@ -57,7 +57,6 @@ export function CodeView({ code, language }: { code: string; language: string })
 }
 
 type Tree = ReturnType<CodeHighlighter['highlight']>
-type TreeNode = Tree['children'][number]
 
 /** Plain text at first, and for good where the language is unknown. */
 function useHighlighted(code: string, language: string): ReactNode {
@@ -77,6 +76,8 @@ function useHighlighted(code: string, language: string): ReactNode {
   }, [code, language])
   return drawn?.code === code && drawn.tree.children.length > 0 ? drawn.tree.children.map(drawNode) : code
 }
+
+type TreeNode = Tree['children'][number]
 
 function drawNode(node: TreeNode, index: number): ReactNode {
   if (node.type === 'text') return node.value

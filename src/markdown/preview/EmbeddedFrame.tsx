@@ -37,6 +37,8 @@ export function frameSandbox({ origin, pathname }: URL, hasPassword = false): st
   return `${hasPassword && isHere ? ownOrigin : scripts} ${otherRights}`
 }
 
+type FrameProps = ComponentProps<'iframe'> & { title: string }
+
 export function EmbeddedFrame({ src, title }: { src: string; title?: string }) {
   const { t } = useTranslation()
   const url = resolveFrameAddress(src)
@@ -65,8 +67,6 @@ export function EmbeddedFrame({ src, title }: { src: string; title?: string }) {
     </div>
   )
 }
-
-type FrameProps = ComponentProps<'iframe'> & { title: string }
 
 function FrameWithPassword({ url, password, frame }: { url: URL; password: string; frame: FrameProps }) {
   const element = useRef<HTMLIFrameElement>(null)

@@ -49,6 +49,12 @@ interface MarkdownPreviewProps {
   onAnchor?(id: string): void
 }
 
+interface PageProps {
+  text: string
+  source: string
+  prepared: PreparedMarkdown
+}
+
 const margin = '1000px 0px'
 
 /** A Markdown note as a read-only page. Every `data-md-pos` in it is a position of the text given. */
@@ -128,12 +134,6 @@ export function MarkdownPreview({
       )}
     </div>
   )
-}
-
-interface PageProps {
-  text: string
-  source: string
-  prepared: PreparedMarkdown
 }
 
 const Page = memo(function Page({ text, source, prepared }: PageProps) {

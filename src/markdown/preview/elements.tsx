@@ -19,15 +19,15 @@ import { videoAlt } from './prepareMarkdown'
  * videos go on while the text around them changes.
  */
 
-type Props<T extends keyof React.JSX.IntrinsicElements> = Omit<ComponentProps<T>, 'ref'> & {
-  node?: Element
-}
-
 /** The element's place in the source. */
 function usePosition(node: Element | undefined): number | undefined {
   const start = use(SegmentStart)
   const offset = node?.position?.start.offset
   return offset === undefined ? undefined : start + offset
+}
+
+type Props<T extends keyof React.JSX.IntrinsicElements> = Omit<ComponentProps<T>, 'ref'> & {
+  node?: Element
 }
 
 const Frame = ({ src = '', title }: Props<'iframe'>) => <EmbeddedFrame src={src} title={title} />

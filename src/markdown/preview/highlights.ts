@@ -1,14 +1,6 @@
 import type { PhrasingContent, Root, Text } from 'mdast'
 import { visit } from 'unist-util-visit'
 
-interface Mark {
-  /** Which of its parent's children holds it, and where in its text. */
-  child: number
-  at: number
-  opens: boolean
-  closes: boolean
-}
-
 const marksPattern = /(?<![=\\])==(?!=)/g
 const punctuation = /[\p{P}\p{S}]/u
 
@@ -23,6 +15,14 @@ export function remarkHighlights({ source }: { source: string }): (tree: Root) =
       if (marks.length > 1) node.children = drawMarked(children, pairsOf(marks)) as typeof node.children
     })
   }
+}
+
+interface Mark {
+  /** Which of its parent's children holds it, and where in its text. */
+  child: number
+  at: number
+  opens: boolean
+  closes: boolean
 }
 
 /** The source tells a written mark from an escaped one; both hold the same number of equals signs. */

@@ -10,6 +10,8 @@ import { IconButton } from '@/ui/IconButton'
 import { TurnedPicture } from './TurnedPicture'
 import '@/editor/texts'
 
+type Shape = 'unknown' | 'portrait' | 'landscape'
+
 const figureWidths: Record<Shape, string> = {
   unknown: 'min(480px, 100%)',
   portrait: 'min(320px, calc(100vw - 48px))',
@@ -46,8 +48,6 @@ export function PreviewImage({ src, alt, title, width, attributes }: PreviewImag
     />
   )
 }
-
-type Shape = 'unknown' | 'portrait' | 'landscape'
 
 export function VideoFigure({ src, name }: { src: string; name: string }) {
   const { t } = useTranslation()

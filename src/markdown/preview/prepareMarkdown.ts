@@ -47,13 +47,6 @@ export function markupOf(
   return digits.length === 1 ? short[value(0)] : long[value(0) * maxDigits + value(1)]
 }
 
-interface Found {
-  from: number
-  to: number
-  /** null: a block marker, which shows nothing. */
-  markup: Markup | null
-}
-
 export function prepareMarkdown(written: string): PreparedMarkdown {
   const source = frontMatterAsCode(written)
   const prepared: PreparedMarkdown = { text: source, short: [], long: [] }
@@ -80,6 +73,13 @@ export function prepareMarkdown(written: string): PreparedMarkdown {
   }
   text += source.slice(position)
   return { ...prepared, text: cleanBlanks(text) }
+}
+
+interface Found {
+  from: number
+  to: number
+  /** null: a block marker, which shows nothing. */
+  markup: Markup | null
 }
 
 function findMarkup(source: string): Found[] {

@@ -20,8 +20,6 @@ import '@/editor/texts'
 
 type UploadSource = 'editor' | 'paste' | 'drag-drop'
 
-type Markup = (view: Pick<EditorView, 'state'>, place: InsertPlace) => string
-
 interface Upload {
   /** Where to; without it the files take the selection's place. */
   at?: InsertPlace
@@ -79,6 +77,8 @@ export async function uploadFiles(
   }
   places.release(end)
 }
+
+type Markup = (view: Pick<EditorView, 'state'>, place: InsertPlace) => string
 
 /** The file goes behind the text that stood before its place, or to the end. Gives the text up to behind the file. */
 async function addToLeftNote(noteId: string, before: string, markup: Markup): Promise<string> {

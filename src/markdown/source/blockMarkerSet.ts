@@ -19,12 +19,6 @@ import { type BlockMarker, findBlockMarkers, stripBlockMarkers, stripBlockMarker
  * end of a line goes before the marker, a line break after it, and joined lines keep one.
  */
 
-/** A marker with the blanks or the line break before it. */
-interface Tail {
-  from: number
-  to: number
-}
-
 const lineClass = 'cm-sorna-internal-block-marker-line'
 const hiddenLine = Decoration.line({ class: lineClass })
 const hiddenText = Decoration.replace({})
@@ -115,6 +109,12 @@ function keepSelectionVisible({ startState, newSelection }: Transaction): Transa
   const ranges = newSelection.ranges.map(({ anchor, head }) => EditorSelection.range(clip(anchor), clip(head)))
   const isSame = ranges.every((range, index) => newSelection.ranges[index]?.eq(range))
   return isSame ? null : { selection: EditorSelection.create(ranges, newSelection.mainIndex) }
+}
+
+/** A marker with the blanks or the line break before it. */
+interface Tail {
+  from: number
+  to: number
 }
 
 function tailAt(state: EditorState, position: number): Tail | null {

@@ -46,6 +46,15 @@ export function localTextSource(text: string, before?: unknown): TextSource {
   return { text, extensions: [past, history(), keymap.of(historyKeymap)], undo, redo }
 }
 
+export const markdownSyntax = markdown({
+  base: markdownLanguage,
+  codeLanguages: languages,
+  completeHTMLTags: false,
+  extensions: [listMarkTags, frontMatter],
+})
+
+const sheetLook: Extension = [EditorView.lineWrapping, markdownSyntax, appearance]
+
 interface MarkdownViewOptions {
   parent: HTMLElement
   source: TextSource
@@ -59,15 +68,6 @@ interface MarkdownViewOptions {
   /** What the caller listens to. It comes before the component's own keys. */
   extensions: Extension
 }
-
-export const markdownSyntax = markdown({
-  base: markdownLanguage,
-  codeLanguages: languages,
-  completeHTMLTags: false,
-  extensions: [listMarkTags, frontMatter],
-})
-
-const sheetLook: Extension = [EditorView.lineWrapping, markdownSyntax, appearance]
 
 /** The source editor of a Markdown note, without anything around it. */
 export function createMarkdownView(options: MarkdownViewOptions): EditorView {

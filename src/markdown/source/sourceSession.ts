@@ -13,20 +13,6 @@ import { openTextReader, type TextReader } from './textReader'
 
 type JoinSharedText = typeof import('./sharedText').joinSharedText
 
-const saveDelay = 500
-const mirrorDelay = 200
-/** What is typed right after opening leaves with the shared document, if there is one by then. */
-const joinTimeout = 2000
-/** Marks text that came from the stored note: it is not to be saved again. */
-const fromNote = Annotation.define<boolean>()
-const ordinaryPace: SessionPace = { saveDelay, openReader: openTextReader }
-let joinSharedText: JoinSharedText | null = null
-
-export function noteText(note: Note): string {
-  const text = note.content ?? ''
-  return text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text
-}
-
 /** What the component lends to the session: always its latest inputs. */
 export interface SourceSessionHost {
   getNote(): Note
@@ -51,6 +37,20 @@ export interface SourceSessionHost {
 export interface SessionPace {
   saveDelay: number
   openReader(view: EditorView, host: SourceSessionHost): TextReader
+}
+
+const saveDelay = 500
+const mirrorDelay = 200
+/** What is typed right after opening leaves with the shared document, if there is one by then. */
+const joinTimeout = 2000
+/** Marks text that came from the stored note: it is not to be saved again. */
+const fromNote = Annotation.define<boolean>()
+const ordinaryPace: SessionPace = { saveDelay, openReader: openTextReader }
+let joinSharedText: JoinSharedText | null = null
+
+export function noteText(note: Note): string {
+  const text = note.content ?? ''
+  return text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text
 }
 
 /** The text of one note between its editor and its stored form. It lives as long as the editor. */

@@ -1,12 +1,6 @@
 import { crc32 } from '@/lib/crc32'
 import type { MindMapDocument, MindMapNode } from '../document'
 
-interface Topic {
-  id: string
-  title: string
-  children?: { attached: Topic[] }
-}
-
 /** The whole tree, as an archive of three stored entries without dates. */
 export function buildXmind({ root }: MindMapDocument, title: string): Uint8Array<ArrayBuffer> {
   return storedZip({
@@ -14,6 +8,12 @@ export function buildXmind({ root }: MindMapDocument, title: string): Uint8Array
     'metadata.json': { creator: { name: 'sorna-note', version: '1.0.0' } },
     'manifest.json': { 'file-entries': { 'content.json': {}, 'metadata.json': {} } },
   })
+}
+
+interface Topic {
+  id: string
+  title: string
+  children?: { attached: Topic[] }
 }
 
 function topicOf({ id, text, children }: MindMapNode): Topic {

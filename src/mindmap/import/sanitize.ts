@@ -2,6 +2,10 @@ import { t } from '@/i18n'
 import type { MindMapNode } from '../document'
 import '../texts'
 
+export interface ImportedNode extends MindMapNode {
+  children: ImportedNode[]
+}
+
 /** Of what a model draws. */
 export const mindMapImportMaxNodes = 80
 export const mindMapImportMaxDepth = 4
@@ -14,10 +18,6 @@ export function nodeCounter(most: number) {
     isFull: () => made >= most,
     make: (text: string): ImportedNode => ({ id: `node-${++made}`, text, children: [] }),
   }
-}
-
-export interface ImportedNode extends MindMapNode {
-  children: ImportedNode[]
 }
 
 /** Nodes without text, or too deep, go with all that is below them. */

@@ -27,6 +27,13 @@ interface MindMapEdge {
   to: MindMapLayoutNode
 }
 
+export interface MindMapLayoutResult {
+  nodes: readonly MindMapLayoutNode[]
+  byId: ReadonlyMap<string, MindMapLayoutNode>
+  edges: readonly MindMapEdge[]
+  bounds: Bounds
+}
+
 const nodeHeight = 36
 const [narrowest, widest, widestByText] = [80, 520, 260]
 const [perCharacter, aroundText] = [14, 32]
@@ -45,13 +52,6 @@ export function mindMapEdgeGeometry(
   const x1 = isLeft ? from.x : from.x + from.width
   const x2 = isLeft ? to.x + to.width : to.x
   return { x1, y1: from.y + from.height / 2, x2, y2: to.y + to.height / 2, controlX: (x1 + x2) / 2 }
-}
-
-export interface MindMapLayoutResult {
-  nodes: readonly MindMapLayoutNode[]
-  byId: ReadonlyMap<string, MindMapLayoutNode>
-  edges: readonly MindMapEdge[]
-  bounds: Bounds
 }
 
 /** From the root, or from the node in focus. */

@@ -15,8 +15,6 @@ import '../texts'
 
 /* What a model does for selected notes. Each note counts by itself, and one that fails stops no other. */
 
-type OnProgress = (done: number) => void
-
 const maxNotes = 20
 const atOnce = 3
 const minConfidence = 0.6
@@ -55,6 +53,8 @@ function isFitting(notes: readonly NoteListItem[]): boolean {
   else return true
   return false
 }
+
+type OnProgress = (done: number) => void
 
 /** Gives how many went well; `work` says false for a note that it passed over. */
 async function forEachNote<T>(

@@ -7,6 +7,8 @@ import { changeNotes } from './changeNotes'
 import type { CommandNote, NoteCommand } from './command'
 import type { NoteFlag } from './noteChanged'
 
+type State = readonly [labelKey: TextKey, icon: LucideIcon]
+
 export const pin = flagCommand('toggle_pin', 'isPinned', ['noteList.pin', Pin], ['noteList.unpin', PinOff])
 export const favorite = flagCommand(
   'toggle_favorite',
@@ -16,8 +18,6 @@ export const favorite = flagCommand(
 )
 
 export const lock = flagCommand('toggle_lock', 'isLocked', ['noteList.lock', Lock], ['noteList.unlock', LockOpen])
-
-type State = readonly [labelKey: TextKey, icon: LucideIcon]
 
 /** Turns a flag round; of several notes, the first one's decides. */
 function flagCommand(id: string, flag: NoteFlag, off: State, on: State): NoteCommand {

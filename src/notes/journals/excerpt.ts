@@ -1,9 +1,3 @@
-interface DocNode {
-  type?: unknown
-  text?: unknown
-  content?: unknown
-}
-
 const blocks = ['paragraph', 'heading', 'blockquote', 'listItem', 'taskItem', 'codeBlock']
 
 /** The plain text of a note, whatever its format. */
@@ -25,6 +19,12 @@ export function notePlainText(content: string, contentText = ''): string {
     .replace(/\r\n/g, '\n')
     .replace(/\n{3,}/g, '\n\n')
     .trim()
+}
+
+interface DocNode {
+  type?: unknown
+  text?: unknown
+  content?: unknown
 }
 
 /** The words of a rich-text document, each block on a line of its own. */

@@ -132,15 +132,6 @@ async function makeCopy(place: Place, id: string, { item, note, local }: Unfit):
   }
 }
 
-/** A copy as its writer would have it, had nobody else written there. */
-interface View {
-  text: string
-  /** How many of its blocks were there before this text in conflict. */
-  kept: number
-  /** The first is a text that the server had; the others were sent, and may have arrived. */
-  made: TextMark[]
-}
-
 /** Whoever types on gets no further copy, and nothing twice: what they have there already grows. */
 async function goOn({ id, ...copy }: ConflictCopy, unfit: Unfit): Promise<Kept | null> {
   const stored = await readCopy(id)
@@ -153,6 +144,15 @@ async function goOn({ id, ...copy }: ConflictCopy, unfit: Unfit): Promise<Kept |
   // Before the first answer, the copy may be somebody else's.
   const text = kept === undefined ? undefined : await recallBase(id, { base: made.at(-1), passed: [] })
   return text === undefined || kept === undefined ? null : bringWords(stored, unfit, { text, kept, made })
+}
+
+/** A copy as its writer would have it, had nobody else written there. */
+interface View {
+  text: string
+  /** How many of its blocks were there before this text in conflict. */
+  kept: number
+  /** The first is a text that the server had; the others were sent, and may have arrived. */
+  made: TextMark[]
 }
 
 /** null: the copy takes no more of them. Nobody's change of it is written over. */

@@ -59,17 +59,6 @@ interface QueueReplayResult {
   remaining: number
 }
 
-/** `later`: nothing wrong with the item, but this run is over. */
-type Outcome = 'delivered' | 'failed' | 'passed' | 'failedAndStop' | 'later'
-
-interface AnswerFields {
-  code?: unknown
-  error?: unknown
-  message?: unknown
-  currentVersion?: unknown
-  id?: unknown
-}
-
 const maxRounds = 6
 const lockedCode = 'NOTE_LOCKED'
 const blank = { content: '', contentText: '' }
@@ -104,6 +93,9 @@ async function runOfflineQueueReplay(transport: QueueTransport): Promise<QueueRe
   }
   return result
 }
+
+/** `later`: nothing wrong with the item, but this run is over. */
+type Outcome = 'delivered' | 'failed' | 'passed' | 'failedAndStop' | 'later'
 
 /** One item's way to the server. Every step reads the stored item afresh: the page goes on writing meanwhile. */
 class Delivery {
@@ -368,6 +360,14 @@ function describeHttpFailure(answer: TransportAnswer): string {
   const { error, message, code } = fieldsOf(answer)
   const reason = error || message || code
   return `HTTP ${answer.status}${reason ? `: ${reason}` : ''}`
+}
+
+interface AnswerFields {
+  code?: unknown
+  error?: unknown
+  message?: unknown
+  currentVersion?: unknown
+  id?: unknown
 }
 
 const fieldsOf = ({ data }: TransportAnswer) => (data && typeof data === 'object' ? data : {}) as AnswerFields

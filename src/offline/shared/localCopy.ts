@@ -3,12 +3,6 @@ import * as Y from 'yjs'
 import { getServerScope } from '../scope'
 import { documentDbPrefix, namePart } from '../store/db'
 
-/** The layout is fixed: browsers hold databases of it from long ago. */
-interface CopySchema extends DBSchema {
-  updates: { key: number; value: Uint8Array }
-  custom: { key: string; value: unknown }
-}
-
 const mergeAfter = 500
 
 export function buildYjsDatabaseName(noteId: string, userId: string): string {
@@ -20,6 +14,12 @@ export function haveCommonHistory(doc: Y.Doc, state: Uint8Array): boolean {
   const own = doc.store.clients
   const others = Y.decodeStateVector(Y.encodeStateVectorFromUpdate(state))
   return own.size === 0 || others.size === 0 || [...others.keys()].some((client) => own.has(client))
+}
+
+/** The layout is fixed: browsers hold databases of it from long ago. */
+interface CopySchema extends DBSchema {
+  updates: { key: number; value: Uint8Array }
+  custom: { key: string; value: unknown }
 }
 
 /** The document of one shared note in this browser: every change is written the moment it is made. */

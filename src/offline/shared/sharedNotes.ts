@@ -8,13 +8,6 @@ import { getOfflineScope } from '../scope'
  * are in a local copy of the document; here stands whose copy may hold words that the server lacks.
  */
 
-interface SharedNoteMark {
-  noteId: string
-  page: string
-  /** Words are known to wait. Otherwise the page has typed in the note, and was there to see them arrive. */
-  isWaiting: boolean
-}
-
 export const sharedMarkPrefix = 'sorna-shared-text:v1:'
 /** Notes with words that this device has no room for. */
 const unkept = new Set<string>()
@@ -25,6 +18,13 @@ export function onSharedNotesChange(listener: () => void): void {
 }
 
 let tellChange = () => {}
+
+interface SharedNoteMark {
+  noteId: string
+  page: string
+  /** Words are known to wait. Otherwise the page has typed in the note, and was there to see them arrive. */
+  isWaiting: boolean
+}
 
 export function markSharedNote(noteId: string, isWaiting: boolean): void {
   const mark: SharedNoteMark = { noteId, page: pageId, isWaiting }

@@ -6,6 +6,8 @@ import { forEachRecord, type LocalDb, type OfflineAttachment, softly } from './d
  * needs, and a file stays as long as it stands in one of them.
  */
 
+export type WantedFile = Pick<OfflineAttachment, 'id' | 'noteId' | 'filename' | 'mimeType' | 'size'>
+
 const listsPrefix = 'offlineWorkspaceSync:files:'
 
 /** To the day is exact enough: the browser writes the whole file again for each new time. */
@@ -53,8 +55,6 @@ export async function markOfflineAttachmentsAccessed(ids: readonly string[]): Pr
     await Promise.all([...ids.map(mark), done])
   })
 }
-
-export type WantedFile = Pick<OfflineAttachment, 'id' | 'noteId' | 'filename' | 'mimeType' | 'size'>
 
 export function isSameFile(cached: OfflineAttachment | undefined, { filename, mimeType, size }: WantedFile): boolean {
   return cached?.filename === filename && cached.mimeType === mimeType && cached.size === size

@@ -11,15 +11,6 @@ import { isNoteDetailCached } from './notes'
 
 export type KeptNotes = () => ReadonlySet<string>
 
-/** null: the personal space. */
-type WorkspaceId = string | null
-
-interface Placed {
-  id: string
-  userId?: string
-  workspaceId?: string | null
-}
-
 export interface DownloadedNote {
   note: Note
   /** Those that go on this device. */
@@ -48,6 +39,15 @@ export async function putDownloadedNotes(
     // The first request that failed only says that the others were given up.
     throw stores.error ?? error
   }
+}
+
+/** null: the personal space. */
+type WorkspaceId = string | null
+
+interface Placed {
+  id: string
+  userId?: string
+  workspaceId?: string | null
 }
 
 /** The lists of a space take the place of what this device had. */

@@ -34,17 +34,6 @@ export interface RunContext {
   keeps: KeptNotes
 }
 
-type Marker = 'snapshotComplete' | 'sequence' | 'fingerprint' | 'policy' | 'unfinished'
-
-/** How far a download has come that broke off. It goes on there, unless others than its notes are asked for now. */
-interface Unfinished {
-  fingerprint: string
-  policy: string
-  cursor: string
-  sequence: number
-  completedNotes: number
-}
-
 const nothingKept = { snapshotComplete: false, sequence: 0, fingerprint: '', unfinished: null }
 
 /** Other choices need notes, or files of notes, that the last run passed over. */
@@ -58,6 +47,8 @@ export async function forgetSpace(scopeKey: string, { db, keeps }: RunContext): 
   await markersOf(db, scopeKey).write(nothingKept)
   await clearSpace(db, scopeKey.replace(/^workspace:/, ''), keeps)
 }
+
+type Marker = 'snapshotComplete' | 'sequence' | 'fingerprint' | 'policy' | 'unfinished'
 
 /** What is known of the copy of one space. */
 function markersOf(db: LocalDb, scopeKey: string) {
@@ -93,6 +84,15 @@ export async function syncSpace(space: OfflineSyncScope, run: RunContext): Promi
   }
   await markers.write({ fingerprint: plan.accessFingerprint, policy, sequence })
   await offlineSyncRequests.acknowledge({ clientId: getOfflineSyncClientId(), scopeKey, sequence }, signal)
+}
+
+/** How far a download has come that broke off. It goes on there, unless others than its notes are asked for now. */
+interface Unfinished {
+  fingerprint: string
+  policy: string
+  cursor: string
+  sequence: number
+  completedNotes: number
 }
 
 /** All notes in the order of their ids. Gives the sequence from which on changes are missing. */

@@ -12,8 +12,6 @@ import { toast } from '@/shell/feedback'
 import { openNotes } from '@/shell/openNotes'
 import '../texts'
 
-type Known = Omit<Note, 'content'>
-
 /** Shortens a long note, and says so. */
 export function promptFor(
   action: AssistAction,
@@ -44,6 +42,8 @@ export async function applyAiTitle(context: NoteContext, noteId: string): Promis
     toast.error(aiFailureText(error, t('editor.aiTitleFailed')))
   }
 }
+
+type Known = Omit<Note, 'content'>
 
 /** The note with all that was typed by now, whether or not it is still on screen. */
 async function readNote(noteId: string): Promise<Known> {

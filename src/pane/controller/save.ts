@@ -48,13 +48,6 @@ import {
  * the offline room queues what does not arrive and files what conflicts.
  */
 
-interface Sent {
-  turn: number
-  generation?: number
-  sentAt: number
-  body: { title: string; version: number; contentFormat: Note['contentFormat'] } & Partial<NoteText>
-}
-
 const toastDelay = 30_000
 const retryDelay = 10_000
 /** How long a save may take before the pane says that nothing else holds its text. */
@@ -121,6 +114,13 @@ function sendUnsaved(session: NoteSession, text: UnsavedText, generation?: numbe
   const body = { title, version, contentFormat, ...(!isTitleAlone && { content, contentText }) }
   session.store.actions.setSyncStatus('saving')
   return session.track(send(session, { turn: session.turn, generation, sentAt: Date.now(), body }))
+}
+
+interface Sent {
+  turn: number
+  generation?: number
+  sentAt: number
+  body: { title: string; version: number; contentFormat: Note['contentFormat'] } & Partial<NoteText>
 }
 
 async function send(session: NoteSession, sent: Sent): Promise<boolean> {

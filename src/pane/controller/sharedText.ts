@@ -33,9 +33,6 @@ import { endStatus, isUnkept, type NoteSession, type SharedNote, takeSnapshot, t
  * words on two roads would stand in the note twice.
  */
 
-/** Why words have to go on without the document: 'replaced' by the server's text, which is shown at once. */
-type Reason = Refusal | 'line' | 'replaced'
-
 const minRetryDelay = 100
 const maxRetryDelay = 2000
 const beginAnewDelay = 1000
@@ -72,6 +69,9 @@ export function shareText(session: NoteSession): () => void {
     current?.stop()
   }
 }
+
+/** Why words have to go on without the document: 'replaced' by the server's text, which is shown at once. */
+type Reason = Refusal | 'line' | 'replaced'
 
 class Participation implements SharedNote {
   private isOver = false

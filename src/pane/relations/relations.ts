@@ -7,6 +7,8 @@ export interface BacklinkGroup {
   backlinks: NoteBacklink[]
 }
 
+export type GraphLinkType = 'all' | 'note' | 'block'
+
 /** More would lie on one another. */
 const maxInCircle = 16
 
@@ -21,8 +23,6 @@ export function groupBacklinks(backlinks: readonly NoteBacklink[]): BacklinkGrou
   }
   return [...groups.values()]
 }
-
-export type GraphLinkType = 'all' | 'note' | 'block'
 
 /** The open note stays in sight without any link. */
 export function filterGraph({ nodes, edges }: KnowledgeGraph, linkType: GraphLinkType, noteId: string): KnowledgeGraph {

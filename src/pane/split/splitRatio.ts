@@ -4,12 +4,12 @@ import type { EditorSplitState } from '@/shell/store'
 
 /* The main editor's share of the room, stored for each direction. */
 
-type Direction = EditorSplitState['direction']
-
 export const minRatio = 0.2
 export const maxRatio = 0.8
 
 export const clampSplitRatio = (ratio: number) => (Number.isFinite(ratio) ? clamp(ratio, minRatio, maxRatio) : 0.5)
+
+type Direction = EditorSplitState['direction']
 
 export function readSplitRatio(direction: Direction): number {
   const stored = readChoice(keyOf(direction))?.trim()

@@ -9,6 +9,8 @@ export interface DropMark {
   edge: 'before' | 'after'
 }
 
+export type TabText = 'copyWikiLink' | 'copyMarkdownLink' | 'copyTitle' | 'copyNoteId' | 'copyReadablePath'
+
 /** The tab that takes over when this one closes: the next, else the one before. */
 export function findNeighborTab(tabs: readonly NoteTab[], id: string): NoteTab | undefined {
   const index = tabs.findIndex((tab) => tab.id === id)
@@ -29,8 +31,6 @@ export function moveTab(tabs: readonly NoteTab[], id: string, mark: DropMark): N
   const index = mark.edge === 'before' ? target : target + 1
   return [...rest.slice(0, index), moved, ...rest.slice(index)]
 }
-
-export type TabText = 'copyWikiLink' | 'copyMarkdownLink' | 'copyTitle' | 'copyNoteId' | 'copyReadablePath'
 
 export function textOfTab(kind: TabText, tab: NoteTab, untitled: string, notebooks: readonly Notebook[]): string {
   const title = tab.title || untitled

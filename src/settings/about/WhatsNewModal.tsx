@@ -14,15 +14,6 @@ import { getChangelogUrl, readPageFile } from './pageFiles'
 import { releaseListUrl } from './versions'
 import '../texts'
 
-interface ChangelogEntry {
-  version: string
-  /** YYYY-MM-DD */
-  date?: string
-  /** Markdown, in Chinese; `bodyEn` in English. */
-  body: string
-  bodyEn?: string
-}
-
 interface WhatsNewModalProps {
   open: boolean
   onClose(): void
@@ -71,6 +62,15 @@ export function WhatsNewModal({ open, onClose, highlightVersion }: WhatsNewModal
       ))}
     </Dialog>
   )
+}
+
+interface ChangelogEntry {
+  version: string
+  /** YYYY-MM-DD */
+  date?: string
+  /** Markdown, in Chinese; `bodyEn` in English. */
+  body: string
+  bodyEn?: string
 }
 
 function Entry({ entry: { version, date, body, bodyEn }, isNew }: { entry: ChangelogEntry; isNew: boolean }) {

@@ -2,6 +2,12 @@ import type { ReleaseAsset } from '@/api/records'
 
 type ReleaseAssetCategory = ReleaseCategory | 'other'
 
+export type DownloadMirror = { id: string; label: string } & (
+  | { kind: 'proxy'; prefix: string }
+  /** A code host that republishes the releases, as far as their files are small enough for it. */
+  | { kind: 'repository'; site: string; owner: string; repo: string }
+)
+
 /** In the order of the list. */
 const releaseCategories = [
   'win-setup',
@@ -50,12 +56,6 @@ export function groupReleaseAssets(
     .map((category) => ({ category, assets: assets.filter(({ name }) => classifyReleaseAsset(name) === category) }))
     .filter(({ assets }) => assets.length > 0)
 }
-
-export type DownloadMirror = { id: string; label: string } & (
-  | { kind: 'proxy'; prefix: string }
-  /** A code host that republishes the releases, as far as their files are small enough for it. */
-  | { kind: 'repository'; site: string; owner: string; repo: string }
-)
 
 /** The mirror that has the file, of the one that was chosen. */
 export function mirrorFor(name: string, chosen: DownloadMirror | undefined): DownloadMirror | undefined {

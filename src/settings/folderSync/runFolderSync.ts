@@ -65,6 +65,16 @@ export function runFolderSync(
   return run
 }
 
+interface Run {
+  folderSync: DesktopFolderSync
+  folderId: string
+  log(type: 'sync' | 'warn' | 'error', message: string): Promise<void>
+  /** Grows by each file that is left alone from now on. */
+  prefs: FolderSyncPrefs
+  targetNotebookId: string | null
+  scope: FolderSyncConfig | undefined
+}
+
 async function syncFolder(folderId: string, reason: Reason): Promise<FolderSyncRunResult> {
   const folderSync = getDesktopFolderSync()
   if (!folderSync) return failedFolderSyncResult(folderId, t('folderSyncRun.desktopOnly'))
@@ -125,16 +135,6 @@ function failedFolderSyncResult(
   scanResult: FolderSyncScanResult | null = null,
 ): FolderSyncRunResult {
   return { ok: false, folderId, scanResult, ...noCounts, failed: 1, error }
-}
-
-interface Run {
-  folderSync: DesktopFolderSync
-  folderId: string
-  log(type: 'sync' | 'warn' | 'error', message: string): Promise<void>
-  /** Grows by each file that is left alone from now on. */
-  prefs: FolderSyncPrefs
-  targetNotebookId: string | null
-  scope: FolderSyncConfig | undefined
 }
 
 interface Applied {

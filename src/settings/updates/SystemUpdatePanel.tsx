@@ -25,15 +25,15 @@ import { isInProgress, serverUpgrade } from './serverUpgrade'
 import { formatBinarySize, shortenDigest, systemUpdatePhaseLabel } from './upgradeTexts'
 import '../texts'
 
-/** What the administrator's password is asked for. */
-type Action = (sudoToken: string) => Promise<void>
-
 const newestLines = 18
 
 /** For administrators: nobody else may know how the server runs. */
 export function SystemUpdatePanel() {
   return useCurrentUser()?.role === 'admin' && <Panel />
 }
+
+/** What the administrator's password is asked for. */
+type Action = (sudoToken: string) => Promise<void>
 
 function Panel() {
   const { t } = useTranslation()

@@ -8,6 +8,13 @@ import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
  * followed to its end while the settings are closed, and the page then begins anew with the new version.
  */
 
+const firstDelay = 800
+const nextDelay = 2000
+/** For the last lines of the log to be read. */
+const closingDelay = 4000
+
+export const isInProgress = (job: SystemUpdateJob) => job.status === 'queued' || job.status === 'running'
+
 interface UpgradeState {
   status: SystemUpdateStatus | null
   /** Only administrators see anything of it. */
@@ -17,13 +24,6 @@ interface UpgradeState {
   /** The server is being exchanged, or its line is down. */
   isConnectionLost: boolean
 }
-
-const firstDelay = 800
-const nextDelay = 2000
-/** For the last lines of the log to be read. */
-const closingDelay = 4000
-
-export const isInProgress = (job: SystemUpdateJob) => job.status === 'queued' || job.status === 'running'
 
 export function createServerUpgrade(reload = () => location.reload()) {
   const state = createValue<UpgradeState>({

@@ -14,6 +14,11 @@ interface Passage {
   range: Range
 }
 
+interface OpenThread {
+  commentId: string
+  anchor: CommentAnchor
+}
+
 let painted: readonly Passage[] = []
 const read = new WeakMap<readonly NoteComment[], OpenThread[]>()
 const registered = new Map<string, readonly Range[]>()
@@ -87,11 +92,6 @@ export function revealCommentAnchor(noteId: string, comment: Pick<NoteComment, '
     start?.parentElement?.scrollIntoView({ block: 'center', behavior: 'smooth' })
     return true
   })
-}
-
-interface OpenThread {
-  commentId: string
-  anchor: CommentAnchor
 }
 
 function openThreads(comments: readonly NoteComment[]): OpenThread[] {

@@ -25,6 +25,14 @@ interface Piece {
   length: number
 }
 
+/** Where a quote stands now. */
+export interface AnchorMatch {
+  start: number
+  end: number
+  /** Where it stood when the comment was written. */
+  exact: boolean
+}
+
 /** Documents never change: a new text is a new one. */
 const flattened = new WeakMap<object, Flattened>()
 /** In rich text a range moves along with its letters; it is made anew only where they were. */
@@ -112,12 +120,4 @@ export function rangeFromTextOffsets(surface: CommentEditorSurface, match: Ancho
   } catch {
     return null // the editor is drawing anew, and asks again once it has
   }
-}
-
-/** Where a quote stands now. */
-export interface AnchorMatch {
-  start: number
-  end: number
-  /** Where it stood when the comment was written. */
-  exact: boolean
 }

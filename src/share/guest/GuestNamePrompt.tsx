@@ -9,16 +9,16 @@ import { SharedNoteView } from './SharedNoteView'
 import type { AskForName } from './useGuestEditing'
 import './texts'
 
+/** What the address of a share link shows. */
+export function SharedNoteRoute({ shareToken }: { shareToken: string }) {
+  return <GuestNamePrompt key={shareToken} shareToken={shareToken} />
+}
+
 interface Request {
   purpose: Parameters<AskForName>[0]
   initial: string
   answer: Promise<string | null>
   resolve(name: string | null): void
-}
-
-/** What the address of a share link shows. */
-export function SharedNoteRoute({ shareToken }: { shareToken: string }) {
-  return <GuestNamePrompt key={shareToken} shareToken={shareToken} />
 }
 
 /** The shared note, and the question for the guest's name, which comments and edits share. */

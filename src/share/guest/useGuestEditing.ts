@@ -14,12 +14,6 @@ import type { SharedNote } from './useSharedNote'
 import { askForViewer, goToSignIn, type Viewer } from './useViewer'
 import './texts'
 
-/** What the editor was given. Its own saves don't change it; another text makes another editor. */
-interface Sheet {
-  key: number
-  note: Note
-}
-
 export type GuestSaveState = 'idle' | 'saving' | 'saved' | 'error'
 export type AskForName = (purpose: 'comment' | 'edit', initial?: string) => Promise<string | null>
 
@@ -33,6 +27,12 @@ export function canGuestEdit(copy: SharedNoteContent): boolean {
 }
 
 export type GuestEditing = ReturnType<typeof useGuestEditing>
+
+/** What the editor was given. Its own saves don't change it; another text makes another editor. */
+interface Sheet {
+  key: number
+  note: Note
+}
 
 /** Somebody without an account writes in the note. No word of theirs is dropped before the server has it. */
 export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: Viewer | null, askName: AskForName) {

@@ -12,19 +12,6 @@ import {
 import { getShortcutOverride } from './overrides'
 import { getShortcutDefinition, type ShortcutCommand, type ShortcutScope, shortcutCommands } from './registry'
 
-interface ShortcutConflict {
-  surface: ShortcutSurface
-  commandId: string
-  customizable: boolean
-}
-
-interface ShortcutCollision {
-  surface: ShortcutSurface
-  platform: ShortcutPlatform
-  chord: string
-  commandIds: string[]
-}
-
 const editors = '.ProseMirror, .cm-editor, [data-editor-root]'
 
 export function getDefaultShortcutBindings(
@@ -83,6 +70,12 @@ export function isShortcutAllowedHere(id: string, target: EventTarget | null): b
   return !isEditable && !element?.matches('input, textarea')
 }
 
+interface ShortcutConflict {
+  surface: ShortcutSurface
+  commandId: string
+  customizable: boolean
+}
+
 /** The commands that a new chord would take its keys from. */
 export function findShortcutConflicts(id: string, chord: Chord, platform: ShortcutPlatform): ShortcutConflict[] {
   const command = getShortcutDefinition(id)
@@ -102,6 +95,13 @@ export function findShortcutConflicts(id: string, chord: Chord, platform: Shortc
 
 function shortcutScopesOverlap(one: ShortcutScope, other: ShortcutScope): boolean {
   return one === other || [one, other].some((scope) => scope === 'input-safe' || scope === 'global')
+}
+
+interface ShortcutCollision {
+  surface: ShortcutSurface
+  platform: ShortcutPlatform
+  chord: string
+  commandIds: string[]
 }
 
 /** Chords that several commands share in the same place. With the defaults there are none. */

@@ -4,24 +4,17 @@ import { announce } from '@/lib/events'
 import { isRecord } from '@/lib/isRecord'
 import { type Chord, mainKey, normalizeShortcutChord, type ShortcutPlatform, shortcutPlatforms } from './keyboard'
 
-/** The user's own keys, kept by this browser. An empty list: the command has no keys. */
-interface ShortcutOverrides {
-  version: 1
-  platforms: Partial<Record<ShortcutPlatform, Record<string, readonly Chord[]>>>
-}
-
-interface ShortcutImportRules {
-  ids: ReadonlySet<string>
-  customizableIds: ReadonlySet<string>
-  /** Gives the reason against a chord, or nothing. */
-  validate(chord: Chord, platform: ShortcutPlatform, id: string): string | undefined
-}
-
 const storageKey = 'sorna-shortcut-overrides:v1'
 
 export function getShortcutOverride(id: string, platform: ShortcutPlatform): readonly Chord[] | undefined {
   const commands = loadShortcutOverrides().platforms[platform]
   return commands && Object.hasOwn(commands, id) ? commands[id] : undefined
+}
+
+/** The user's own keys, kept by this browser. An empty list: the command has no keys. */
+interface ShortcutOverrides {
+  version: 1
+  platforms: Partial<Record<ShortcutPlatform, Record<string, readonly Chord[]>>>
 }
 
 /** Read afresh at every look-up, so that a change works at the next key press, in every window. */
@@ -95,6 +88,13 @@ export function resetShortcutOverrides(platform?: ShortcutPlatform): void {
 }
 
 export const exportShortcutOverrides = () => JSON.stringify(loadShortcutOverrides(), null, 2)
+
+interface ShortcutImportRules {
+  ids: ReadonlySet<string>
+  customizableIds: ReadonlySet<string>
+  /** Gives the reason against a chord, or nothing. */
+  validate(chord: Chord, platform: ShortcutPlatform, id: string): string | undefined
+}
 
 /** Replaces all overrides by those of the file, and gives their number. Throws, and changes nothing, at the first fault. */
 export function importShortcutOverrides(text: string, rules: ShortcutImportRules): number {

@@ -4,9 +4,6 @@ import { type Chord, type ShortcutPlatform, type ShortcutSurface, shortcutPlatfo
 /** `noneditable`: not while typing; `input-safe`: also while typing; `editor`: only in an editor; `global`: everywhere. */
 export type ShortcutScope = 'noneditable' | 'input-safe' | 'editor' | 'global'
 
-/** Commands whose two texts stand under their id. */
-type NamedId = TextIn<'shortcuts.commands'> extends infer Name ? (Name extends `${infer Id}.label` ? Id : never) : never
-
 type PlatformChords = Partial<Record<ShortcutPlatform, readonly Chord[]>>
 
 export interface ShortcutCommand {
@@ -77,6 +74,9 @@ const commandsById = new Map(shortcutCommands.map((entry) => [entry.id, entry]))
 export const getShortcutDefinition = (id: string) => commandsById.get(id)
 
 export const getShortcutCategoryLabel = (category: ShortcutCategory) => t(`shortcuts.groups.${category}`)
+
+/** Commands whose two texts stand under their id. */
+type NamedId = TextIn<'shortcuts.commands'> extends infer Name ? (Name extends `${infer Id}.label` ? Id : never) : never
 
 function command(
   id: NamedId,

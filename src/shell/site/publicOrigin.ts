@@ -21,14 +21,6 @@ export interface PublicOriginInfo {
 
 type ConfiguredSource = SiteSettings['site_public_web_origin_source'] | null
 
-/** What stands in the place of what is known; a given but empty value counts, too. */
-interface PublicOriginOptions {
-  runtimeOrigin?: string
-  runtimeSource?: ConfiguredSource
-  buildOrigin?: string
-  currentOrigin?: string
-}
-
 const sources: Record<PublicOriginSource, TextKey> = {
   settings: 'publicAddress.administratorSetting',
   environment: 'publicAddress.containerEnvironmentVariable',
@@ -111,6 +103,14 @@ function isLoopbackHost(value: string): boolean {
 }
 
 // ---- the decision ----
+
+/** What stands in the place of what is known; a given but empty value counts, too. */
+interface PublicOriginOptions {
+  runtimeOrigin?: string
+  runtimeSource?: ConfiguredSource
+  buildOrigin?: string
+  currentOrigin?: string
+}
 
 export function resolvePublicOrigin(options: PublicOriginOptions = {}): PublicOriginInfo {
   const chosen = normalizePublicOrigin(options.runtimeOrigin ?? configured.origin)

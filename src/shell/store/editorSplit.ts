@@ -5,19 +5,19 @@ import { announce } from '@/lib/events'
  * it asks for the current text, and hears of each change before the store does.
  */
 
+export interface MirrorUpdate {
+  title: string
+  content?: string
+  contentText?: string
+  _noteId: string
+}
+
 export function dispatchPrepareEditorSplitClose(noteId: string | undefined): void {
   announce('sorna:prepare-editor-split-close', { noteId })
 }
 
 export function requestEditorSplitMirror(noteId: string): void {
   announce('sorna:request-editor-split-mirror', { noteId })
-}
-
-export interface MirrorUpdate {
-  title: string
-  content?: string
-  contentText?: string
-  _noteId: string
 }
 
 export function dispatchEditorSplitMirrorUpdate(noteId: string, update: MirrorUpdate): void {

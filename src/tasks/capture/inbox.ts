@@ -10,19 +10,6 @@ export interface TaskInboxItem extends Task {
   inboxAt: string
 }
 
-interface TaskInboxCapture extends Partial<Pick<Task, 'dueDate' | 'dueAt' | 'startDate'>> {
-  title: string
-  description: string
-  priority: Task['priority']
-  noteId: string | null
-  sourceType: string
-  sourceId: string | null
-  sourceTitle: string | null
-  excerpt: string
-  /** The same for a repeated attempt, which then makes no second task. */
-  clientKey: string
-}
-
 const inbox = '/user-preferences/task-inbox'
 
 /** Without the server, too: then with what was captured and organised here. */
@@ -55,6 +42,19 @@ function capturedFields({ sourceType, sourceTitle, excerpt }: Record<string, unk
 
 /** It waits for the server, which alone can make a task of it. */
 export const isOnItsWay = ({ id }: TaskInboxItem) => id.startsWith('capture:')
+
+interface TaskInboxCapture extends Partial<Pick<Task, 'dueDate' | 'dueAt' | 'startDate'>> {
+  title: string
+  description: string
+  priority: Task['priority']
+  noteId: string | null
+  sourceType: string
+  sourceId: string | null
+  sourceTitle: string | null
+  excerpt: string
+  /** The same for a repeated attempt, which then makes no second task. */
+  clientKey: string
+}
 
 /** Without an answer there is no task yet: it waits here, with its reminders. */
 export async function captureToTaskInbox(

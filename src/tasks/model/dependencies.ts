@@ -6,6 +6,12 @@ import { isDone } from './tree'
 
 type Edge = Pick<TaskDependency, 'predecessorTaskId' | 'successorTaskId'>
 
+interface BlockerIndex {
+  edges: readonly Edge[]
+  tasks: readonly Task[]
+  blockersOf: Map<string, Task[]>
+}
+
 let index: BlockerIndex | null = null
 
 export function wouldCreateDependencyCycle(edges: readonly Edge[], predecessor: string, successor: string): boolean {
@@ -13,12 +19,6 @@ export function wouldCreateDependencyCycle(edges: readonly Edge[], predecessor: 
   const reached = new Set([successor])
   for (const id of reached) for (const { successorTaskId } of edgesFrom.get(id) ?? []) reached.add(successorTaskId)
   return reached.has(predecessor)
-}
-
-interface BlockerIndex {
-  edges: readonly Edge[]
-  tasks: readonly Task[]
-  blockersOf: Map<string, Task[]>
 }
 
 /** The unfinished tasks that this one waits for. Rows ask one by one, so the lists are indexed once. */

@@ -8,9 +8,6 @@ import { clamp } from '@/lib/clamp'
 
 type DateText = string | null | undefined
 
-/** What a task of its own needs no server for: whether it is due, starts or repeats. */
-type TaskDates = Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>
-
 export const taskDatePart = (value: DateText) => (value ?? '').replace(' ', 'T').split('T')[0] ?? ''
 
 export const taskTimePart = (value: DateText) => ((value ?? '').replace(' ', 'T').split('T')[1] ?? '').slice(0, 5)
@@ -20,6 +17,9 @@ export function withTimeOf(earlier: DateText, day: string): string {
   const time = taskTimePart(earlier)
   return time ? `${day}T${time}` : day
 }
+
+/** What a task of its own needs no server for: whether it is due, starts or repeats. */
+type TaskDates = Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>
 
 export const isAllDayTask = (task: TaskDates) => taskScheduleKind(task) === 'all-day'
 

@@ -21,6 +21,7 @@ export interface RepeatRuleDraft {
 
 /** As it is stored: only the fields that its frequency reads. */
 type TaskRepeatRule = Partial<RepeatRuleDraft>
+export type RepeatEndMode = 'never' | 'date' | 'count'
 
 const frequencyOf: Partial<Record<Task['repeatRule'], RepeatFrequency>> = {
   daily: 'day',
@@ -87,8 +88,6 @@ export function buildRepeatRule(draft: TaskRepeatRule, changes: TaskRepeatRule =
 }
 
 export const serializeRepeatRule = (rule: TaskRepeatRule) => JSON.stringify(rule)
-
-export type RepeatEndMode = 'never' | 'date' | 'count'
 
 export function getRepeatEndMode(task: Pick<Task, 'repeatEndCount' | 'repeatEndDate'>): RepeatEndMode {
   if (task.repeatEndCount) return 'count'

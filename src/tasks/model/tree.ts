@@ -19,11 +19,11 @@ export interface TaskProgress {
   totalChildren: number
 }
 
-type TaskOrder = (a: Task, b: Task) => number
-
 const progressOf = new WeakMap<TaskTreeNode, TaskProgress>()
 
 export const isDone = (task: Pick<Task, 'isCompleted'>) => !!task.isCompleted
+
+type TaskOrder = (a: Task, b: Task) => number
 
 /** Ties keep the order in which the tasks came. */
 export function orderTasksIncompleteFirst(tasks: readonly Task[], compare: TaskOrder = () => 0): Task[] {

@@ -23,8 +23,6 @@ import {
  * a change at once, lay what waits over an answer of the server, and follow that answer when it comes.
  */
 
-type Data = Record<string, unknown>
-
 export function newOp(kind: TaskOfflineOp['kind'], entityId: string, more: Partial<TaskOfflineOp> = {}): TaskOfflineOp {
   const id = `${kind.startsWith('task') ? 'task' : 'habit'}-op:${randomUuid()}`
   return { id, kind, entityId, queuedAt: Date.now(), retryCount: 0, ...more }
@@ -57,6 +55,8 @@ export function tasksAfter(
 }
 
 const timeOf = (op: TaskOfflineOp) => new Date(op.queuedAt).toISOString()
+
+type Data = Record<string, unknown>
 
 function buildLocalTask(id: string, data: Data, workspace: string, time: string): OfflineTask {
   const isCompleted = data.isCompleted || data.status === 'done' ? 1 : 0

@@ -23,6 +23,41 @@ export interface Waiting {
   idMap: Record<string, string>
 }
 
+/** A change that waits for the server. */
+export interface TaskOfflineOp {
+  /** Also the `clientKey` of what it creates: a repeated attempt makes no second record. */
+  id: string
+  kind:
+    | 'task.create'
+    | 'task.update'
+    | 'task.delete'
+    | 'habit.create'
+    | 'habit.update'
+    | 'habit.archive'
+    | 'habit.delete'
+    | 'habit.checkin'
+  /** A local id for what was made on this device. */
+  entityId: string
+  data?: Record<string, unknown>
+  archived?: boolean
+  /** Of a new task: minutes before it is due, and ids of its pictures. */
+  reminders?: number[]
+  pictures?: string[]
+  queuedAt: number
+  retryCount: number
+  lastError?: string
+  /** Refused: it waits for a decision, and holds back only what builds on it. */
+  blocked?: boolean
+  /** On its way: nothing merges into it, nothing drops it. */
+  sending?: boolean
+  /** The page that sends it now. When that page has gone, whoever comes next sends it again. */
+  sender?: string
+  /** Milliseconds since the epoch: until then somebody may think better of it. */
+  heldUntil?: number
+  /** A creation that the server may have stored though no answer came. It stays as it was, and later changes follow. */
+  sent?: boolean
+}
+
 export const emptyRecord: WindowRecord = { ops: [], done: [], idMap: {} }
 
 export function joinRecords(records: readonly WindowRecord[]): Waiting {
@@ -63,39 +98,4 @@ export function recordAfter(
     done: [...new Set([...own.done, ...removed])].filter((id) => elsewhere.has(id)),
     idMap: { ...own.idMap, ...Object.fromEntries(Object.entries(after.idMap).filter(isNew)) },
   }
-}
-
-/** A change that waits for the server. */
-export interface TaskOfflineOp {
-  /** Also the `clientKey` of what it creates: a repeated attempt makes no second record. */
-  id: string
-  kind:
-    | 'task.create'
-    | 'task.update'
-    | 'task.delete'
-    | 'habit.create'
-    | 'habit.update'
-    | 'habit.archive'
-    | 'habit.delete'
-    | 'habit.checkin'
-  /** A local id for what was made on this device. */
-  entityId: string
-  data?: Record<string, unknown>
-  archived?: boolean
-  /** Of a new task: minutes before it is due, and ids of its pictures. */
-  reminders?: number[]
-  pictures?: string[]
-  queuedAt: number
-  retryCount: number
-  lastError?: string
-  /** Refused: it waits for a decision, and holds back only what builds on it. */
-  blocked?: boolean
-  /** On its way: nothing merges into it, nothing drops it. */
-  sending?: boolean
-  /** The page that sends it now. When that page has gone, whoever comes next sends it again. */
-  sender?: string
-  /** Milliseconds since the epoch: until then somebody may think better of it. */
-  heldUntil?: number
-  /** A creation that the server may have stored though no answer came. It stays as it was, and later changes follow. */
-  sent?: boolean
 }

@@ -8,14 +8,6 @@ import { isLocalEntityId } from './state'
  * whole state or carries a key of its own, so sending it twice does no harm.
  */
 
-interface WaitingPlan {
-  method: 'POST' | 'PUT' | 'DELETE'
-  path: string
-  body?: Record<string, unknown>
-  /** Of a captured task: minutes before it is due. */
-  reminders?: readonly number[]
-}
-
 const copyPrefix = 'sorna-task-plans:v1:'
 /** Days and weeks that nobody looks at any more. */
 const maxCopies = 20
@@ -51,6 +43,14 @@ function readCopies(key: string): [path: string, answer: unknown][] {
   } catch {
     return []
   }
+}
+
+interface WaitingPlan {
+  method: 'POST' | 'PUT' | 'DELETE'
+  path: string
+  body?: Record<string, unknown>
+  /** Of a captured task: minutes before it is due. */
+  reminders?: readonly number[]
 }
 
 /** `id`: a later change under the same one takes its place. `meanwhile`: the answer while it waits. */

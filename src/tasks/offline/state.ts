@@ -15,6 +15,43 @@ import {
 } from './changesHere'
 import '../texts'
 
+export type OfflineTask = Task
+export type OfflineHabit = Habit & { icon?: string; sortOrder?: number }
+
+export type OfflineCheckin = HabitCheckin & {
+  habitColor?: string
+  habitIcon?: string
+  habitArchivedAt?: string | null
+  userId?: string
+  workspaceId?: string | null
+}
+
+/** What this device knows of the tasks and habits of one space, its own changes included. */
+export interface TaskOfflineState {
+  version: 2
+  tasks: OfflineTask[]
+  taskStats: TaskStats | null
+  habits: OfflineHabit[]
+  habitStats: HabitStats | null
+  checkins: OfflineCheckin[]
+  queue: TaskOfflineOp[]
+  /** From local ids to the server's. */
+  idMap: Record<string, string>
+  /** 0: never written. */
+  updatedAt: number
+}
+
+/** One space of one user on one server. */
+export interface TaskScope {
+  server: string
+  user: string
+  workspace: string
+  /** Whose unsent changes they are (`getOfflineScope`). */
+  owner: string
+}
+
+type Copy = Omit<TaskOfflineState, 'queue' | 'idMap'>
+
 /** For a change that this page sends right now. It is kept here meanwhile: the page may be closed before the answer. */
 export const underWay = { sending: true, sender: pageId } as const
 const prefix = 'sorna-task-offline:v2:'
@@ -47,40 +84,6 @@ export function isUnderWay({ sending, sender }: TaskOfflineOp): boolean {
 
 /** Later changes may join it, and a deletion may drop it. */
 export const isStillOurs = (op: TaskOfflineOp) => !op.sending && !op.sent
-
-export type OfflineTask = Task
-export type OfflineHabit = Habit & { icon?: string; sortOrder?: number }
-export type OfflineCheckin = HabitCheckin & {
-  habitColor?: string
-  habitIcon?: string
-  habitArchivedAt?: string | null
-  userId?: string
-  workspaceId?: string | null
-}
-
-/** What this device knows of the tasks and habits of one space, its own changes included. */
-export interface TaskOfflineState {
-  version: 2
-  tasks: OfflineTask[]
-  taskStats: TaskStats | null
-  habits: OfflineHabit[]
-  habitStats: HabitStats | null
-  checkins: OfflineCheckin[]
-  queue: TaskOfflineOp[]
-  /** From local ids to the server's. */
-  idMap: Record<string, string>
-  /** 0: never written. */
-  updatedAt: number
-}
-
-/** One space of one user on one server. */
-export interface TaskScope {
-  server: string
-  user: string
-  workspace: string
-  /** Whose unsent changes they are (`getOfflineScope`). */
-  owner: string
-}
 
 export function getTaskOfflineUserId(): string {
   try {
@@ -212,8 +215,6 @@ export function saveTaskOfflineState(scope: TaskScope, changed: TaskOfflineState
   const blocked = queue.filter(({ blocked }) => blocked).length
   announce('sorna:task-offline-state-changed', { pending, blocked, updatedAt })
 }
-
-type Copy = Omit<TaskOfflineState, 'queue' | 'idMap'>
 
 const withoutDone = <T extends Copy>(copy: T): T => ({ ...copy, tasks: copy.tasks.filter((task) => !isDone(task)) })
 /** Ever less of what is done, until there is room. */

@@ -12,8 +12,6 @@ export interface PlannedBlock extends TimeBlock {
   estimatedMinutes: number | null
 }
 
-type Hours = Pick<TimeBlock, 'startAt' | 'endAt'> & { timeZone: string }
-
 const blocks = '/user-preferences/task-time-blocks'
 
 const dayPlans = '/user-preferences/task-day-plans'
@@ -39,6 +37,8 @@ export function saveDayPlan(
 export function listTimeBlocks(range: { from: string; to: string }): Promise<{ blocks: PlannedBlock[] }> {
   return readPlanning(withQuery(blocks, { workspaceId: getCurrentWorkspace(), ...range }), { blocks: [] })
 }
+
+type Hours = Pick<TimeBlock, 'startAt' | 'endAt'> & { timeZone: string }
 
 export function createTimeBlock(block: Hours & Pick<TimeBlock, 'taskId'>): Promise<PlannedBlock> {
   return sendJson('POST', blocks, block)

@@ -1,18 +1,6 @@
 import type { Task } from '@/api/routes/tasks'
 import { composeDueAt, taskDatePart, taskDueDay, taskTimePart, withTimeOf } from '../model/fields'
 
-interface TimelineBar {
-  left: number
-  width: number
-  /** From 0 on. */
-  row: number
-}
-
-interface Point {
-  x: number
-  y: number
-}
-
 type Dates = Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>
 /** A task that is due at a time has it in both fields, and every list reads them. */
 export type MovedDates = Pick<Task, 'startDate' | 'dueDate'> & Partial<Pick<Task, 'dueAt'>>
@@ -41,6 +29,18 @@ export function resizeGanttTask(task: Dates, edge: 'start' | 'end', day: string)
   if (!start && !end) return null
   const [from, to] = edge === 'start' ? [day, end ?? day] : [start ?? day, day]
   return from > to ? null : movedDates(task, from, to)
+}
+
+interface TimelineBar {
+  left: number
+  width: number
+  /** From 0 on. */
+  row: number
+}
+
+interface Point {
+  x: number
+  y: number
 }
 
 /** From the end of the earlier bar to the start of the later one. */

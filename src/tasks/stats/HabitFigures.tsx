@@ -18,8 +18,6 @@ interface HabitFiguresProps {
   checkins: readonly HabitCheckin[]
 }
 
-type ViewProps = HabitFiguresProps & { byDay: ReadonlyMap<string, readonly HabitCheckin[]> }
-
 const views = ['overview', 'log', 'week', 'month', 'year'] as const
 const maxLogged = 80
 
@@ -36,6 +34,8 @@ export function HabitFigures(props: HabitFiguresProps) {
     </>
   )
 }
+
+type ViewProps = HabitFiguresProps & { byDay: ReadonlyMap<string, readonly HabitCheckin[]> }
 
 function Overview({ habits, habitStats, byDay, now }: ViewProps) {
   const { t } = useTranslation()

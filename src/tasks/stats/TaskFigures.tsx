@@ -19,6 +19,17 @@ interface TaskFiguresProps extends TaskStatsPageProps {
   rate: number
 }
 
+export interface TaskStatsPageProps {
+  tasks: readonly Task[]
+  projects: readonly TaskProject[]
+  taskStats: TaskStats | null
+  habits: readonly Habit[]
+  habitStats: HabitStats | null
+  checkins: readonly HabitCheckin[]
+  loading: boolean
+  onRefresh(): void
+}
+
 const views = ['overview', 'details', 'records', 'trends', 'heatmap'] as const
 const maxDetails = 200
 
@@ -170,15 +181,4 @@ function HeatMap({ merged, now }: TaskFiguresProps) {
       </div>
     </StatsSection>
   )
-}
-
-export interface TaskStatsPageProps {
-  tasks: readonly Task[]
-  projects: readonly TaskProject[]
-  taskStats: TaskStats | null
-  habits: readonly Habit[]
-  habitStats: HabitStats | null
-  checkins: readonly HabitCheckin[]
-  loading: boolean
-  onRefresh(): void
 }

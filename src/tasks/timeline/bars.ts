@@ -4,20 +4,20 @@ import { getGanttEndDay, getGanttStartDay, type MovedDates, movedDates } from '.
 
 type Dates = Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>
 
-/** Moves the task so that it starts on that day; its length stays, whatever the clocks do meanwhile. */
-export function shiftTaskDates(task: Dates, day: string): MovedDates | null {
-  const start = getGanttStartDay(task)
-  const end = getGanttEndDay(task)
-  if (!start || !end || start === day) return null
-  return movedDates(task, day, addDaysToDateKey(day, daysBetween(start, end)))
-}
-
 export interface BarSpan {
   /** The first column, from 0 on, and how many. */
   left: number
   width: number
   clippedStart: boolean
   clippedEnd: boolean
+}
+
+/** Moves the task so that it starts on that day; its length stays, whatever the clocks do meanwhile. */
+export function shiftTaskDates(task: Dates, day: string): MovedDates | null {
+  const start = getGanttStartDay(task)
+  const end = getGanttEndDay(task)
+  if (!start || !end || start === day) return null
+  return movedDates(task, day, addDaysToDateKey(day, daysBetween(start, end)))
 }
 
 /** null: outside the window. */

@@ -82,8 +82,6 @@ export interface TaskBackupSummary {
   warnings: string[]
 }
 
-type Fields = Record<string, unknown>
-
 const maxProjects = 500
 const maxTasks = 5000
 const maxRelations = 20_000
@@ -155,6 +153,8 @@ export function readTaskDate(text: string | null): string | null | undefined {
   if (!parts[4]) return day
   return Number(parts[4]) < 24 && Number(parts[5]) < 60 ? `${day}T${two(parts[4])}:${parts[5]}` : undefined
 }
+
+type Fields = Record<string, unknown>
 
 /** Checks a file's content and brings it into its exact form. Versions 1 and 2 are read; version 2 comes out. */
 export function validateTaskBackupV2(value: unknown): TaskBackup {

@@ -18,8 +18,6 @@ import { failureMessage } from './messageOf'
 import { openTaskServer, type TaskServer, wasRefused } from './taskServer'
 import './texts'
 
-type TaskWarning = 'parentMissing' | 'sourceMissing' | 'dateUnreadable' | 'noDueDate' | 'ruleInvalid'
-
 export interface TaskImportOptions {
   /** "skip": what the space has already is not made again. */
   duplicateMode?: 'skip' | 'append'
@@ -41,20 +39,6 @@ export interface TaskImportResult {
   importedAttachments?: number
   skippedAttachments?: number
   warnings: string[]
-}
-
-interface ImportedTasks {
-  result: TaskImportResult
-  /** By the ids in the file: only what was made, not what was there already. */
-  created: ReadonlyMap<string, Task>
-  server: TaskServer
-}
-
-interface Created {
-  projects: string[]
-  tasks: string[]
-  dependencies: string[]
-  reminders: string[]
 }
 
 const maxWarnings = 50
@@ -95,6 +79,20 @@ export function orderTasksParentFirst(tasks: readonly TaskBackupTask[]): TaskBac
     for (const one of chain) ordered.add(one)
   }
   return [...ordered]
+}
+
+interface ImportedTasks {
+  result: TaskImportResult
+  /** By the ids in the file: only what was made, not what was there already. */
+  created: ReadonlyMap<string, Task>
+  server: TaskServer
+}
+
+interface Created {
+  projects: string[]
+  tasks: string[]
+  dependencies: string[]
+  reminders: string[]
 }
 
 /** Writes a file's tasks into the current space. All or nothing: what was made before a failure goes again. */
@@ -140,6 +138,8 @@ async function rollbackTaskImport(server: TaskServer, created: Created): Promise
   }
   return isClean
 }
+
+type TaskWarning = 'parentMissing' | 'sourceMissing' | 'dateUnreadable' | 'noDueDate' | 'ruleInvalid'
 
 async function write(server: TaskServer, { data }: TaskBackup, options: TaskImportOptions, created: Created) {
   const { duplicateMode = 'skip', onProgress } = options

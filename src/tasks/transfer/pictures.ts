@@ -18,8 +18,6 @@ export interface TaskArchiveImage {
   path: string
 }
 
-type FoundPicture = Pick<TaskArchiveImage, 'sourceAttachmentId' | 'taskSourceId' | 'originalUrl' | 'filename'>
-
 export const TASK_IMAGE_MAX_BYTES = 50 * 2 ** 20
 let missing = 0
 
@@ -34,6 +32,8 @@ export function safeArchiveName(text: string, otherwise: string): string {
     .slice(0, 120)
   return name || otherwise
 }
+
+type FoundPicture = Pick<TaskArchiveImage, 'sourceAttachmentId' | 'taskSourceId' | 'originalUrl' | 'filename'>
 
 export function findTaskImages(tasks: readonly TaskBackupTask[]): FoundPicture[] {
   const found = new Map<string, FoundPicture>()

@@ -277,7 +277,6 @@ function isInDocument(document: Node, { code, language }: PendingBlock): boolean
 }
 
 type Tree = ReturnType<CodeHighlighter['highlight']>
-type TreeNode = Tree | Tree['children'][number]
 
 /** A grammar that fails leaves the code plain. */
 function attempt(highlight: () => Tree): HighlightSegment[] {
@@ -287,6 +286,8 @@ function attempt(highlight: () => Tree): HighlightSegment[] {
     return []
   }
 }
+
+type TreeNode = Tree | Tree['children'][number]
 
 function toHighlightSegments(tree: TreeNode): HighlightSegment[] {
   const segments: HighlightSegment[] = []

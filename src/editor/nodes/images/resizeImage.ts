@@ -10,6 +10,11 @@ interface ResizeDrag {
   corner: Corner
 }
 
+export interface ResizeHandles {
+  dom: HTMLElement
+  destroy(): void
+}
+
 /** A picture that grows on both sides gains twice the way. */
 export function computeDragWidth({ startX, startWidth, corner }: ResizeDrag, x: number, isSymmetric: boolean): number {
   const direction = corner.endsWith('e') ? 1 : -1
@@ -24,11 +29,6 @@ interface ResizeTarget {
   show(width: number): void
   /** Once, at the end; null when the drag was broken off. */
   finish(width: number | null): void
-}
-
-export interface ResizeHandles {
-  dom: HTMLElement
-  destroy(): void
 }
 
 export function createResizeHandles(target: ResizeTarget): ResizeHandles {

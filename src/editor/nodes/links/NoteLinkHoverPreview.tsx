@@ -3,12 +3,6 @@ import { createPortal } from 'react-dom'
 import { clamp } from '@/lib/clamp'
 import { NoteLinkPreviewCard } from './NoteLinkPreviewCard'
 
-interface HoveredLink {
-  href: string
-  top: number
-  left: number
-}
-
 const cardWidth = 320
 const cardHeight = 220
 const hideDelay = 160
@@ -20,6 +14,12 @@ export function placeCard(link: Element): { top: number; left: number } {
     top: Math.min(bottom + 8, window.innerHeight - cardHeight),
     left: clamp(left, 8, window.innerWidth - cardWidth - 8),
   }
+}
+
+interface HoveredLink {
+  href: string
+  top: number
+  left: number
 }
 
 /** Shows what stands behind the note links of an editor's surface while the pointer rests on them. */

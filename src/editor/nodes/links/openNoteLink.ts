@@ -5,8 +5,6 @@ import { type NoteLinkTarget, parseNoteLink } from '@/content/noteLink'
 import { announce, type SornaEvents } from '@/lib/events'
 import { keepBlockNavigation, type PendingBlockNavigation } from './blockNavigation'
 
-type NoteLinkOpenRequest = SornaEvents['sorna:open-note-link']
-
 const resolveTimeout = 10_000
 
 /** Each opening makes an earlier one, whose block is still being looked up, pointless. */
@@ -26,6 +24,8 @@ export function openNoteLink(href: string): boolean {
   }
   return true
 }
+
+type NoteLinkOpenRequest = SornaEvents['sorna:open-note-link']
 
 /** An editor that shows the note already scrolls first; one that is about to finds the block in the tab's storage. */
 function deliver(request: NoteLinkOpenRequest): void {

@@ -25,6 +25,14 @@ import { colorSharedCode, encodeSource, isExternalHttpLink, pixels } from './ren
 import { playerAddress } from './videos'
 import '@/editor/texts'
 
+interface Piece {
+  id: string
+  /** With the definitions that it needs behind it. */
+  text: string
+  source: string
+  prepared: PreparedMarkdown
+}
+
 /** About two screens of text. */
 const pieceLength = { heading: 6000, block: 8000 }
 
@@ -60,14 +68,6 @@ const schema: Schema = {
   protocols: { href: ['http', 'https', 'mailto', 'tel', 'sms', 'note'], src: ['http', 'https', 'data'] },
   // Footnotes find each other by their ids.
   clobber: [],
-}
-
-interface Piece {
-  id: string
-  /** With the definitions that it needs behind it. */
-  text: string
-  source: string
-  prepared: PreparedMarkdown
 }
 
 /** A Markdown note for its guests, from the top on: nobody waits for the end of a long one. */

@@ -20,6 +20,9 @@ import '../texts'
  * and diagrams are placeholders, which `finishing.ts` fills in the page.
  */
 
+type Render = (node: RichTextNode, children: () => string) => string
+type Wrap = (html: string, attrs: Record<string, unknown>) => string
+
 /** Detection tries every grammar, which takes too long for more than this. */
 const maxDetected = 20_000
 const maxHighlighted = 200_000
@@ -119,8 +122,6 @@ function mergeCode(nodes: readonly RichTextNode[]): RichTextNode[] {
 const codeOf = (node: RichTextNode) => (node.content ?? []).map(({ text = '' }) => text).join('')
 
 // ---- nodes ----
-
-type Render = (node: RichTextNode, children: () => string) => string
 
 function element(tag: string): Render {
   return ({ attrs }, children) => `<${tag}${layoutOf(attrs)}>${children()}</${tag}>`
@@ -253,8 +254,6 @@ function footnoteDefinition(identifier: string, content: string, order: Footnote
 }
 
 // ---- marks ----
-
-type Wrap = (html: string, attrs: Record<string, unknown>) => string
 
 function mark(tag: string): Wrap {
   return (html) => `<${tag}>${html}</${tag}>`

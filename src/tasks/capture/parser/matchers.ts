@@ -27,6 +27,12 @@ export interface Matcher<T> {
 
 type Ranked<T> = Found<T> & { priority: number; order: number }
 
+interface Time extends TimeOfDay {
+  /** Half of the day may have been said by another word. */
+  isOpen?: boolean
+  staysInTitle?: boolean
+}
+
 /** "今晚" and "明早" are a day and half a word of a time. */
 const periods = '凌晨|早上|上午|中午|下午|傍晚|晚上|(?<=[今明每])(?:晚上?|早上?)'
 
@@ -154,12 +160,6 @@ export function inWakingHours({ hour, minute }: TimeOfDay): TimeOfDay {
     hour: hour >= 1 && hour <= 5 ? hour + 12 : hour,
     minute,
   }
-}
-
-interface Time extends TimeOfDay {
-  /** Half of the day may have been said by another word. */
-  isOpen?: boolean
-  staysInTitle?: boolean
 }
 
 export const times: readonly Matcher<Time>[] = [
