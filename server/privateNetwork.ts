@@ -54,6 +54,11 @@ function isClosedAddress(address: string): boolean {
   return isPrivateAddress(bare) && !home.check(bare, isIP(bare) === 6 ? 'ipv6' : 'ipv4')
 }
 
+/** For connections on behalf of users: a name that leads into the private network is as good as unknown. */
+export const publicLookup = lookupWithout(isPrivateAddress)
+
+export const homeLookup = lookupWithout(isClosedAddress)
+
 function lookupWithout(isClosed: (address: string) => boolean): LookupFunction {
   return (host, options, callback) => {
     lookup(host, { ...options, all: true }, (error, found) => {
@@ -71,8 +76,3 @@ function lookupWithout(isClosed: (address: string) => boolean): LookupFunction {
     })
   }
 }
-
-/** For connections on behalf of users: a name that leads into the private network is as good as unknown. */
-export const publicLookup = lookupWithout(isPrivateAddress)
-
-export const homeLookup = lookupWithout(isClosedAddress)

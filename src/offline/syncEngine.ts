@@ -148,28 +148,6 @@ export function setMemberships(workspaceIds: readonly string[], before: readonly
   syncNow().catch((error) => console.error('[syncEngine] sync after leaving a workspace failed:', error))
 }
 
-interface Listed {
-  id: string
-  workspaceId?: string | null
-}
-
-function isLeft({ workspaceId }: Listed): boolean {
-  return (
-    !!workspaceId && workspaceId !== personalWorkspace && memberships !== null && !memberships.includes(workspaceId!)
-  )
-}
-
-/** What others shared is in no list of one's own: it stays here for as long as it is shared. */
-async function findUnshared(notes: readonly LocalNote[]): Promise<string[]> {
-  if (notes.length === 0) return []
-  const path = withQuery('/knowledge-tree/shared-with-me', { workspaceId: personalWorkspace })
-  // Without an answer, all of it may still be shared.
-  const answer = await apiRequest<{ nodes: { resourceId: string }[] }>(path).catch(() => null)
-  if (!Array.isArray(answer?.nodes)) return []
-  const named = new Set(answer.nodes.map(({ resourceId }) => resourceId))
-  return notes.filter(({ id }) => !named.has(id)).map(({ id }) => id)
-}
-
 /** Whole spaces follow when their time has come. Nobody waits for them. */
 export function requestOfflineWorkspaceSync(force = false): void {
   startOfflineWorkspaceSync({ force }).catch((error) => console.error('[syncEngine] offline download failed:', error))
@@ -259,6 +237,11 @@ function describePendingWrites(pending: number): string {
   return paused > 0 ? t('offline.sync.paused', { count: left, paused }) : t('offline.sync.pending', { count: left })
 }
 
+interface Listed {
+  id: string
+  workspaceId?: string | null
+}
+
 /**
  * Brings the lists of the current workspace here. Only what the server itself has listed counts: a list from this device
  * would delete what it lacks.
@@ -329,6 +312,23 @@ async function pullOneByOne(
     await putNoteListItems(notes.value)
   }
   return [notebooks, notes]
+}
+
+function isLeft({ workspaceId }: Listed): boolean {
+  return (
+    !!workspaceId && workspaceId !== personalWorkspace && memberships !== null && !memberships.includes(workspaceId!)
+  )
+}
+
+/** What others shared is in no list of one's own: it stays here for as long as it is shared. */
+async function findUnshared(notes: readonly LocalNote[]): Promise<string[]> {
+  if (notes.length === 0) return []
+  const path = withQuery('/knowledge-tree/shared-with-me', { workspaceId: personalWorkspace })
+  // Without an answer, all of it may still be shared.
+  const answer = await apiRequest<{ nodes: { resourceId: string }[] }>(path).catch(() => null)
+  if (!Array.isArray(answer?.nodes)) return []
+  const named = new Set(answer.nodes.map(({ resourceId }) => resourceId))
+  return notes.filter(({ id }) => !named.has(id)).map(({ id }) => id)
 }
 
 function missing(local: readonly Listed[], listed: readonly Listed[], isHere: (record: Listed) => boolean): string[] {

@@ -36,17 +36,27 @@ function oneOf(...values: unknown[]): Rule {
   return (value) => values.includes(value)
 }
 
-function integer(from: number, to: number): Rule {
-  return (value) => Number.isInteger(value) && (value as number) >= from && (value as number) <= to
+function formula(most: number): Rule {
+  return (value) => typeof value === 'string' && value.length <= most && !value.includes('\0')
 }
+
+const lineHeight: Rule = (value) => matching(/^\d(?:\.\d{1,2})?$/)(value) && Number(value) >= 1 && Number(value) <= 3
 
 function matching(pattern: RegExp): Rule {
   return (value) => typeof value === 'string' && pattern.test(value)
 }
 
-function formula(most: number): Rule {
-  return (value) => typeof value === 'string' && value.length <= most && !value.includes('\0')
+const alignment = maybe(oneOf('left', 'center', 'right'))
+const color = maybe(matching(/^#[0-9a-f]{3,8}$/i))
+
+const fontSize: Rule = (value) => {
+  const [, size, unit = ''] = (typeof value === 'string' && /^(\d+(?:\.\d+)?)(px|r?em|%)$/.exec(value)) || []
+  const [least, most] = fontSizes[unit] ?? [1, 0]
+  return (value as string).length <= 12 && Number(size) >= least && Number(size) <= most
 }
+
+const address: Rule = (value) =>
+  line(2048)(value) && /^(?:(?:https?|mailto|tel|sms|note):|#|\.{0,2}\/)/i.test((value as string).trim())
 
 function line(most: number): Rule {
   return (value) => typeof value === 'string' && value.length <= most && !hasControls(value)
@@ -60,19 +70,6 @@ function hasControls(text: string, isLineBreakAllowed = false): boolean {
   return false
 }
 
-const lineHeight: Rule = (value) => matching(/^\d(?:\.\d{1,2})?$/)(value) && Number(value) >= 1 && Number(value) <= 3
-const alignment = maybe(oneOf('left', 'center', 'right'))
-const color = maybe(matching(/^#[0-9a-f]{3,8}$/i))
-
-const fontSize: Rule = (value) => {
-  const [, size, unit = ''] = (typeof value === 'string' && /^(\d+(?:\.\d+)?)(px|r?em|%)$/.exec(value)) || []
-  const [least, most] = fontSizes[unit] ?? [1, 0]
-  return (value as string).length <= 12 && Number(size) >= least && Number(size) <= most
-}
-
-const address: Rule = (value) =>
-  line(2048)(value) && /^(?:(?:https?|mailto|tel|sms|note):|#|\.{0,2}\/)/i.test((value as string).trim())
-
 const pictureAddress: Rule = (value) => {
   if (typeof value !== 'string' || value.length > 240_000 || hasControls(value, true)) return false
   const pattern = /^(?:https?:|\.{0,2}\/|data:image\/(?:png|jpe?g|gif|webp);base64,[a-z\d+/=\r\n]+$)/i
@@ -81,6 +78,10 @@ const pictureAddress: Rule = (value) => {
 
 const pictureLength: Rule = (value) =>
   matching(/^\d+$/)(value) ? integer(1, 10_000)(Number(value)) : integer(1, 10_000)(value)
+
+function integer(from: number, to: number): Rule {
+  return (value) => Number.isInteger(value) && (value as number) >= from && (value as number) <= to
+}
 
 const videoAddress: Rule = (value) =>
   line(8192)(value) && /^(?:(?:https?:)?\/\/|\/api\/attachments\/|\.{1,2}\/)/i.test((value as string).trim())

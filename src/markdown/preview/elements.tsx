@@ -19,13 +19,6 @@ import { videoAlt } from './prepareMarkdown'
  * videos go on while the text around them changes.
  */
 
-/** The element's place in the source. */
-function usePosition(node: Element | undefined): number | undefined {
-  const start = use(SegmentStart)
-  const offset = node?.position?.start.offset
-  return offset === undefined ? undefined : start + offset
-}
-
 type Props<T extends keyof React.JSX.IntrinsicElements> = Omit<ComponentProps<T>, 'ref'> & {
   node?: Element
 }
@@ -63,6 +56,13 @@ function anchored(Tag: 'p' | 'ul' | 'ol' | 'hr' | 'details') {
   return function AnchoredElement({ node, ...rest }: Pick<Props<'div'>, 'node' | 'children' | 'className'>) {
     return <Tag {...rest} data-md-pos={usePosition(node)} />
   }
+}
+
+/** The element's place in the source. */
+function usePosition(node: Element | undefined): number | undefined {
+  const start = use(SegmentStart)
+  const offset = node?.position?.start.offset
+  return offset === undefined ? undefined : start + offset
 }
 
 function heading(Tag: 'h1' | 'h2' | 'h3' | 'h4' | 'h5' | 'h6') {
