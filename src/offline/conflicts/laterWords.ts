@@ -48,13 +48,9 @@ export function withLaterWords(copy: Copy, kept: number, unfit: Unfit): GrownCop
   return copy.contentFormat === 'markdown' ? growMarkdown(copy, kept, unfit) : growRichText(copy, kept, unfit)
 }
 
-/** Whoever finds the copy one day knows by it whose words follow. '': those before them are by the same writer. */
-function findName({ userId }: Copy, lines: readonly string[]): string {
-  const writer = decodeTokenPayload(getAuthToken() ?? '')
-  if (!writer?.username) return ''
-  const name = `${writer.username}:`
-  const last = lines.findLast((line) => nameLine.test(line))?.replaceAll('*', '')
-  return (last ? last === name : userId === writer.userId) ? '' : name
+interface Piece {
+  text: string
+  end: number
 }
 
 function growMarkdown(copy: Copy, kept: number, { own, note, grownFrom }: Unfit): GrownCopy {
@@ -69,9 +65,13 @@ function growMarkdown(copy: Copy, kept: number, { own, note, grownFrom }: Unfit)
   return { content, contentText: markdownToPlainText(content, t('links.defaultLabel')) }
 }
 
-interface Piece {
-  text: string
-  end: number
+/** Whoever finds the copy one day knows by it whose words follow. '': those before them are by the same writer. */
+function findName({ userId }: Copy, lines: readonly string[]): string {
+  const writer = decodeTokenPayload(getAuthToken() ?? '')
+  if (!writer?.username) return ''
+  const name = `${writer.username}:`
+  const last = lines.findLast((line) => nameLine.test(line))?.replaceAll('*', '')
+  return (last ? last === name : userId === writer.userId) ? '' : name
 }
 
 /** Cut at its blank lines, but for those inside of code. */
