@@ -40,6 +40,8 @@ export function createEditor({ session, content, editable, onDocumentChange }: E
     editorProps: editorProps(session),
     // Reports what was deleted, for nobody here, at the price of a walk per change.
     enableCoreExtensions: { delete: false },
+    // A locked text takes the focus, too: else no key would scroll it.
+    coreExtensionOptions: { tabindex: { value: '0' } },
   })
 }
 

@@ -83,9 +83,12 @@ it('shows typed words from the caret on, and gives the text back where the searc
 })
 
 it('only finds in a note that can’t be edited', () => {
-  open(false)
+  const editor = open(false)
   act(() => announce('sorna:open-search'))
   fireEvent.change(field() as HTMLElement, { target: { value: 'two' } })
   screen.getByText('1/1')
   expect(screen.queryByRole('button', { name: /Replace/ })).toBeNull()
+  // There, keys scroll.
+  fireEvent.click(screen.getByRole('button', { name: 'Close (Esc)' }))
+  expect(document.activeElement).toBe(editor.view.dom)
 })

@@ -58,7 +58,8 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
   const close = () => {
     if (!isWriting) putCaret()
     onClose()
-    editor.view.focus()
+    if (editable) editor.view.focus()
+    else editor.view.dom.focus({ preventScroll: true })
   }
 
   const escaping = useFieldLayer(open, close)
