@@ -177,10 +177,8 @@ const families: readonly RouteFamily[] = [
 
 /** A page that lost its network in the middle of an upload never says so. */
 const socketTimeout = 5 * 60_000
-
 /** The largest JSON body. An import of many notes counts characters on its way here, and Chinese ones take three bytes. */
 const maxBody = 32 * 2 ** 20
-
 /** A change of 1 MiB in a shared note, as base64. */
 const maxFrameSize = 1.5 * 2 ** 20
 const builtClient = fileURLToPath(new URL('../dist', import.meta.url))

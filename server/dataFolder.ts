@@ -54,6 +54,7 @@ export function findScratchRoom(dataFolder: string): void {
 export const nextDatabase = (dataFolder: string) => join(changeFolder(dataFolder), 'sorna-note.db')
 
 const changeFolder = (dataFolder: string) => join(dataFolder, 'change')
+
 export const nextKey = (dataFolder: string) => join(changeFolder(dataFolder), 'secret.key')
 
 /** An empty place beside the data, in which the next database is prepared. */

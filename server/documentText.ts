@@ -26,7 +26,6 @@ const readers: Readonly<Record<string, (bytes: Uint8Array) => Promise<string>>> 
 }
 
 const sameAs: Readonly<Record<string, string>> = { '.htm': '.html', '.markdown': '.md' }
-
 export const documentExtensions: readonly string[] = [...Object.keys(readers), ...Object.keys(sameAs)]
 
 /** What a document says, without its pictures. */

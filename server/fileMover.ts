@@ -16,7 +16,6 @@ interface StoredStorage extends Omit<StorageEnvironment, 'secretAccessKey'> {
 
 const configSetting = 'storage.bucket'
 const secretSetting = 'storage.secret.sealed'
-
 /** A file that was just used, or has just arrived, stays where it is quick to reach. */
 const restBeforeMove = 60_000
 const restAfterUse = 60 * 60_000

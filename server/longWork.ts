@@ -16,7 +16,6 @@ export type LongWork = ReturnType<typeof createLongWork>
 
 /** How long an answer waits for whoever asked for it. */
 const keptFor = 60 * 60_000
-
 /** Outlives a restart on other data, which is such work itself. */
 const jobs = new Map<string, Job>()
 

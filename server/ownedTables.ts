@@ -25,7 +25,6 @@ interface Fate {
 
 /** The database itself drops these rows, or their owner's name, with the account or the workspace. */
 const byItself = ''
-
 const personal: Fate = { workspaceDeleted: byItself, accountDeleted: byItself, handedOver: byItself }
 
 /** What somebody said beside others' notes stays, under the name it was said with. */

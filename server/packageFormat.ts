@@ -101,4 +101,5 @@ export const lists = {
 } as const
 
 export const permissionsFile = 'permissions.json'
+
 export const fileName = (id: string) => `files/${id}`

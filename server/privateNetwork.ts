@@ -56,7 +56,6 @@ function isClosedAddress(address: string): boolean {
 
 /** For connections on behalf of users: a name that leads into the private network is as good as unknown. */
 export const publicLookup = lookupWithout(isPrivateAddress)
-
 export const homeLookup = lookupWithout(isClosedAddress)
 
 function lookupWithout(isClosed: (address: string) => boolean): LookupFunction {

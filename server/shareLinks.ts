@@ -61,6 +61,7 @@ export function shownShare(share: StoredShare): NoteShare & Pick<StoredShare, 'c
 }
 
 export const newShareToken = () => randomBytes(18).toString('base64url')
+
 export const newSeal = () => randomBytes(9).toString('base64url')
 
 /** The door of shared notes. What a guest may do behind it, `access` decides. */

@@ -9,7 +9,6 @@ interface StagedDownload {
 }
 
 const keptFor = 60 * 60_000
-
 const staged = new WeakMap<FileStore, Map<string, StagedDownload>>()
 
 /** Lends a finished export to whoever knows its token, for an hour. Browsers save files from an address best. */

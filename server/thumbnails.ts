@@ -7,7 +7,6 @@ const drawable = /^image\/(?:png|jpeg|webp|gif|avif|tiff)$/
 const maxSide = 480
 const maxPixels = 200_000_000
 const maxAtOnce = 2
-
 let library: ReturnType<typeof loadSharp> | undefined
 const inTurn = createFairTurns(maxAtOnce)
 const drawing = new Map<string, Promise<string | undefined>>()

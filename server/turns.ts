@@ -33,7 +33,6 @@ const maxUnread = 64 * 2 ** 20
 const portionSize = 100
 /** Not worth counting. */
 const small = 64 * 2 ** 10
-
 /** For whom something is done, however far from the request that asked for it. */
 export const asking = new AsyncLocalStorage<string>()
 

@@ -11,7 +11,6 @@ type Backups = ReturnType<typeof create>
 
 /** Time for the page to fetch the answer before the server begins again. */
 const restartDelay = 2500
-
 const made = new WeakMap<Services, Backups>()
 
 /** Everything about backups, once for each running server. */

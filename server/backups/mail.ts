@@ -8,7 +8,6 @@ import { readSetting, writeSetting } from '../siteSettings'
 
 const mailSetting = 'mail.server'
 const passwordSetting = 'mail.password.sealed'
-
 /** More than most mail servers take. */
 const maxAttachmentSize = 25 * 2 ** 20
 

@@ -32,7 +32,6 @@ export type BackupStore = ReturnType<typeof createBackupStore>
 export const databaseInZip = 'sorna-note.db'
 export const manifestInZip = 'backup.json'
 export const keyInZip = 'secret.key'
-
 export const directorySetting = 'backup.directory'
 /** Disks and clocks may differ a little. */
 const aMoment = 60_000

@@ -8,7 +8,7 @@ import type { Database } from '../types'
 
 /** So many changes may wait, and so many bytes, before they are packed into one. */
 const maxChanges = 200
-const maxBytes = 4 * 2 ** 20
+const maxSize = 4 * 2 ** 20
 
 /** The name in the document under which the editors find the text. */
 export const textOf = (doc: Y.Doc) => doc.getText('content')
@@ -17,6 +17,7 @@ export const isWhole = (doc: Y.Doc) => originOf(doc).length === 1
 
 /** Where a document comes from: one entry, written when it is made. Two of them are two documents in one. */
 const originOf = (doc: Y.Doc) => doc.getArray<number>('origin')
+
 export const isIncomplete = ({ store }: Y.Doc) => store.pendingStructs !== null || store.pendingDs !== null
 
 export const withLineFeeds = (text: string) => text.replace(/\r\n?/g, '\n')
@@ -87,7 +88,7 @@ export function createDocumentStore(db: Database) {
 
   function pack(noteId: string, doc: Y.Doc): void {
     const { count, bytes } = measureChanges.get(noteId) as { count: number; bytes: number }
-    if (count < maxChanges && bytes < maxBytes) return
+    if (count < maxChanges && bytes < maxSize) return
     replace.run(Y.encodeStateAsUpdate(doc), noteId)
     dropChanges.run(noteId)
   }

@@ -63,7 +63,7 @@ const settleEvery = 2000
 /** Notes that take long are written less often, so that the server has time for others. */
 const shareOfTime = 20
 /** No update may be larger. */
-const maxBytes = 2 ** 20
+const maxSize = 2 ** 20
 /** Of one page in one note, which has a single one. */
 const maxCursors = 10
 
@@ -183,7 +183,7 @@ export function createNoteDocuments({
 
   /** Answers once the change is stored, or with the reason why it never will be. */
   function applyUpdate(noteId: string, page: Page, update: Uint8Array, answer: Waiting['answer']): void {
-    const refusal = update.length > maxBytes ? 'too_large' : whyNot(noteId, page.user, 'write')
+    const refusal = update.length > maxSize ? 'too_large' : whyNot(noteId, page.user, 'write')
     if (refusal) {
       answer(refusal)
       return

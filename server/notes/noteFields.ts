@@ -9,7 +9,6 @@ import type { NoteFields } from './notes'
 import { serverTimestamp } from './time'
 
 const formats: readonly ContentFormat[] = ['tiptap-json', 'markdown', 'html']
-
 /** No search needs more words of one note, and everybody would wait for their index. */
 const maxPlainTextLength = 8 * 2 ** 20
 const pictureData = /data:image\/[\w+.-]+;base64,[\w+/=]+/g

@@ -26,7 +26,6 @@ export interface Copyist {
 
 /** A page ends with the note that fills it. */
 const fullPage = 4 * 2 ** 20
-
 /** Devices that have been away for longer begin anew. */
 const maxAbsence = '-90 days'
 /** Nobody needs longer for the first copy, which is known only when it is whole. */

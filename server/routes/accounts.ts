@@ -16,7 +16,6 @@ import type { Database } from '../types'
 import { isForeignPage, isForeignWebPage, networkOf } from '../visitors'
 
 const ticketSeconds = 5 * 60
-
 /** Little is to be read, and visitors may send it. */
 const small = { bodyLimit: 64 * 2 ** 10 }
 const forVisitors = { ...small, config: { open: true } } as const

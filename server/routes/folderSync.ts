@@ -62,7 +62,6 @@ interface Imported {
 const maxFileSize = 50 * 2 ** 20
 /** Some five hundred pages. */
 const maxTextLength = 1_000_000
-
 /** As large as notes may be. */
 const forLargeText = { bodyLimit: 128 * 2 ** 20 }
 

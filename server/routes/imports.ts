@@ -9,7 +9,6 @@ import { invalid, sayTo } from '../refusal'
 import type { InSpace, RouteFamily } from '../services'
 
 const maxNotes = 1_000_000
-
 /** Notes with their pictures in them. */
 const forLargeText = { config: { scope: 'export:import' }, bodyLimit: 128 * 2 ** 20 } as const
 

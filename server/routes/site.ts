@@ -19,12 +19,9 @@ interface StoredFont {
 }
 
 const forVisitors = { config: { open: true } } as const
-
 /** Set by a release that older clients can't speak with any more. */
 const minClientVersion: string | undefined = undefined
-
 const maxFontSize = 64 * 2 ** 20
-
 /** What a font file begins with, whatever its name says. */
 const fontStarts = ['\0\u0001\0\0', 'true', 'OTTO', 'ttcf', 'wOFF', 'wOF2']
 const fontTypes: Record<string, string> = {

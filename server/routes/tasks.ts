@@ -22,7 +22,6 @@ type StoredEvent = Omit<TaskActivityEvent, 'id' | 'createdAt'> & { id: number }
 
 /** Of a list of thousands, so many are read before others get their turn. */
 const portion = 500
-
 const filters: readonly TaskFilter[] = ['today', 'week', 'overdue', 'completed']
 
 const projectFields = `id, name, icon, color, sortOrder, createdAt, updatedAt,

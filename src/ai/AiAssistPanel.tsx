@@ -291,12 +291,12 @@ function Frame({ ref, title, position, onClose, children }: FrameProps) {
     if (isAsking.current || !(target instanceof Element)) return
     if (!panel.current?.contains(target) && !target.closest('[data-toasts]')) onClose()
   })
+
   useEffect(() => {
     panel.current?.focus({ preventScroll: true })
     document.addEventListener('pointerdown', press, true)
     return () => document.removeEventListener('pointerdown', press, true)
   }, [])
-
   return createPortal(
     <div
       ref={panel}

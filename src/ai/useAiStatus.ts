@@ -14,7 +14,6 @@ interface AiStatusState {
 
 const pollDelay = 5000
 const unknownStatus: AiStatusState = { status: null, isLoading: true, failure: null }
-
 const state = createValue(unknownStatus)
 const ask = latest()
 let timer: ReturnType<typeof setTimeout> | undefined

@@ -24,6 +24,7 @@ export function useWriting() {
     clearTimeout(silence.current)
     setRunning(false)
   }, [])
+
   useEffect(() => stop, [stop])
 
   const write = useCallback(
@@ -46,5 +47,6 @@ export function useWriting() {
     },
     [stop],
   )
+
   return { isRunning, mayClose: !isRunning || isSilent, write, stop }
 }

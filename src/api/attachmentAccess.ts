@@ -16,7 +16,6 @@ const addressAttributes = ['src', 'href', 'poster', 'data-src'] as const
 const rewritable = 'img[src],video[src],audio[src],source[src],iframe[src],a[href],[poster],[data-src],[srcset]'
 const editable = '[contenteditable="true"],.ProseMirror'
 const signature = ['exp', 'sig', 'scope']
-
 const signedAddresses = new Map<string, string>()
 const localCopies = new Map<string, string>()
 /** Every blob address ever offered, revoked ones too: elements may still show them. */

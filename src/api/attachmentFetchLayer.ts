@@ -16,7 +16,6 @@ import { getShareSessionId } from './shareSession'
 const installFlag = '__SORNA_NOTE_ATTACHMENT_ACCESS_BRIDGE_V1__'
 const forwardedHeaders = ['Authorization', 'X-Requested-With', 'X-Share-Session', 'X-Time-Zone']
 const warningDelay = 2000
-
 let lastWarning = 0
 
 /** Attachments load everywhere on the page, and a note arrives together with its signed addresses. */

@@ -10,7 +10,6 @@ export type FolderLockReason = FoldersLocked['reason']
 
 /** A local storage key: other tabs get a storage event for every value written to it. */
 export const folderLockBroadcastKey = 'sorna:knowledge-tree-password-lock-broadcast'
-
 const tokensKey = 'sorna-knowledge-tree-folder-unlock-tokens'
 
 export const getUnlockedFolderIds = () => new Set(Object.keys(getValidFolderUnlockTokens()))

@@ -11,7 +11,6 @@ const storageKey = 'sorna-guest-name'
 export const GUEST_NAME_MAX_LENGTH = 32
 export const GUEST_NAME_REQUIRED = 'GUEST_NAME_REQUIRED'
 export const COMMENT_CANCELLED = 'COMMENT_CANCELLED'
-
 /** For browsers that store nothing. */
 let unstored = ''
 let askForName: AskForName | null = null

@@ -36,7 +36,7 @@ export interface ImportBatchResult {
 export type ImportBatchAnswer = Partial<ImportBatchResult>
 
 const maxNotes = 20
-const maxCharacters = 8 * 2 ** 20
+const maxLength = 8 * 2 ** 20
 const batchFrame = 512
 const noteFrame = 256
 const pathEntryFrame = 8
@@ -47,7 +47,7 @@ export function splitImportBatches(notes: readonly ImportNote[]): ImportNote[][]
   let batchSize = batchFrame
   for (const note of notes) {
     const size = estimateImportNoteSize(note)
-    if (batch.length > 0 && (batch.length >= maxNotes || batchSize + size > maxCharacters)) {
+    if (batch.length > 0 && (batch.length >= maxNotes || batchSize + size > maxLength)) {
       batches.push(batch)
       batch = []
       batchSize = batchFrame

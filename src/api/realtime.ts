@@ -76,7 +76,6 @@ type RealtimeListener<T extends RealtimeMessageType> = (message: RealtimeMessage
 
 const selfIdKey = 'sorna-self-userid'
 const selfNameKey = 'sorna-self-username'
-
 const baseReconnectDelay = 1000
 const maxReconnectDelay = 30_000
 const heartbeatEvery = 25_000

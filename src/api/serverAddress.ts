@@ -15,7 +15,6 @@ export interface ServerUrlParts {
 }
 
 export const SERVER_URL_CHANGED_EVENT = 'sorna:server-url-changed'
-
 const serverUrlKey = 'sorna-server-url'
 const emptyParts: ServerUrlParts = { protocol: 'http', host: '', port: '', path: '' }
 

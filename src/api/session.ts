@@ -2,7 +2,6 @@ import { announce, on } from '@/lib/events'
 
 export const tokenKey = 'sorna-token'
 export const personalWorkspace = 'personal'
-
 /** The space that any window chose last: new windows begin there. */
 const workspaceKey = 'sorna-current-workspace'
 /** That space once more, with whoever chose it. Older pages write the space alone. */

@@ -1,7 +1,6 @@
 import { randomUuid } from '@/lib/randomUuid'
 
 const sessionKey = 'sorna-share-session-v1'
-
 let unstoredId: string | null = null
 
 /** Tells the guests of a share link apart: one random id per tab. */

@@ -9,7 +9,6 @@ export type SiyuanImportStep =
   | { step: 'failed'; error: unknown }
 
 const listeners = createListeners<[step: SiyuanImportStep]>()
-
 export const onSiyuanImport = listeners.add
 
 export function reportSiyuanImport(step: SiyuanImportStep): void {

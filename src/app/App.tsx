@@ -17,7 +17,6 @@ import { isClientShell } from './signIn'
 
 /** Guests need no account, so their pages stand before the gate. */
 const SharedNoteRoute = onFirstUse(async () => (await import('@/share/guest/GuestNamePrompt')).SharedNoteRoute)
-
 const NotebookShareJoinPage = onFirstUse(async () => (await import('@/share/notebook/JoinPage')).NotebookShareJoinPage)
 const PublicSpaceRoute = onFirstUse(async () => (await import('@/share/public/PublicSpaceRoute')).PublicSpaceRoute)
 
@@ -78,6 +77,7 @@ function useWebUiSwitch(): boolean {
       isCurrent = false
     }
   }, [])
+
   return isOff
 }
 

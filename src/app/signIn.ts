@@ -29,7 +29,6 @@ interface Page {
 }
 
 const verifyTimeout = 8000
-
 /** Whose data this page has held. Nobody else gets to see it: for another user the page starts over. */
 let servedUserId: string | null = null
 

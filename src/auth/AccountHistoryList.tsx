@@ -182,9 +182,11 @@ function useSavedAccounts() {
     const loaded = await listAccountHistory()
     if (isLatest()) setAccounts(loaded)
   }, [ask])
+
   useEffect(() => {
     void reload()
     return on('sorna:account-history-changed', () => void reload())
   }, [reload])
+
   return { accounts, reload }
 }

@@ -133,5 +133,6 @@ function useLanServers(pick: (server: LanServerRecord) => boolean) {
       void source.stop()
     }
   }, [source, search])
+
   return { servers, isAvailable, hasWaited, rescan: () => setSearch((before) => before + 1) }
 }

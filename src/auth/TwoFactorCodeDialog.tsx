@@ -36,7 +36,6 @@ interface VerifyAnswer {
 /** Long enough to read why the password is asked for again. */
 const readingDelay = 300
 const noAnswer: VerifyAnswer = { ok: false }
-
 /** Never settles: the form stays busy until the page starts over. */
 const pageGone = new Promise<never>(() => {})
 
@@ -49,6 +48,7 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
   const leave = useCallback(() => {
     if (!isAnswering.current) startOver()
   }, [isAnswering])
+
   useLayer(true, leave)
   useEffect(() => {
     /** Stays until it is read: whoever comes back later learns why the password is asked for again. */

@@ -37,6 +37,7 @@ export function UserPreferencesProvider({ children }: { children: ReactNode }) {
     () => startFolderAutoLock({ idleMinutes: folderAutoLockMinutes, lockOnBackground: folderLockOnBackground }),
     [folderAutoLockMinutes, folderLockOnBackground],
   )
+
   useEffect(() => {
     document.body.classList.toggle('density-compact', readingDensity === 'compact')
   }, [readingDensity])

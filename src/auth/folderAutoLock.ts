@@ -9,7 +9,6 @@ interface FolderAutoLockOptions {
 }
 
 export const BACKGROUND_LOCK_DELAY_MS = 5 * 60_000
-
 /** Timers beyond this fire at once. */
 const maxTimer = 2 ** 31 - 1
 const activityEvents = ['pointerdown', 'keydown', 'touchstart', 'wheel', 'scroll'] as const

@@ -21,7 +21,6 @@ interface DiscoveryStart {
 const service = { type: '_sorna-note._tcp.', domain: 'local.' }
 const started: DiscoveryStart = { ok: true, available: true }
 const notStarted: DiscoveryStart = { ok: false, available: false }
-
 let source: LanDiscoverySource | null = null
 
 export function getLanDiscoverySource(): LanDiscoverySource {

@@ -27,9 +27,7 @@ const items = {
 } as const
 
 const askedKey = 'sorna-quickLogin-asked'
-
 const noBiometry: BiometryStatus = { available: false, deviceSecure: false, type: '', reason: '' }
-
 export const isQuickLoginPlatformSupported = isAndroidApp
 
 const promptFailures: Record<string, Reason> = {
@@ -169,4 +167,5 @@ function promptOf(
 // ---- the offer, made once on each device ----
 
 export const hasAskedEnroll = () => !!readChoice(askedKey)
+
 export const markEnrollAsked = () => writeChoice(askedKey, String(Date.now()))

@@ -17,7 +17,6 @@ import './texts'
 export type ConnectionStatus = 'idle' | 'checking' | 'ok' | 'fail'
 
 const lastGoodKey = 'sorna-server-url-last'
-
 export const emptyServer: ServerUrlParts = { protocol: 'http', host: '', port: '', path: '' }
 let question: Promise<boolean> | null = null
 

@@ -19,7 +19,6 @@ export interface TwoFactorLoginChallenge {
 const storageKey = 'sorna.twoFactorLoginChallenge'
 const maxLife = 300
 const minLife = 30
-
 let pending: TwoFactorLoginChallenge | null = null
 
 export function loadTwoFactorChallenge(now = Date.now()): TwoFactorLoginChallenge | null {

@@ -45,5 +45,6 @@ export function useRegisterConfig(isClientMode: boolean, status: ConnectionStatu
       isCurrent = false
     }
   }, [isClientMode, status])
+
   return config
 }

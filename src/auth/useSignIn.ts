@@ -159,5 +159,6 @@ function useGateway({ server, setError, isSubmitting, send }: GatewayOptions) {
     setReady(false)
     send()
   }, [isReady, isSubmitting, isWaiting])
+
   return { isWaiting, begin }
 }

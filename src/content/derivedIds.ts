@@ -9,7 +9,6 @@ import { namesOfKinds } from './nodeKinds'
 
 /** The blocks that links can point to and that are saved one by one. */
 export const blockIdTypes: string[] = namesOfKinds(({ hasId }) => hasId === true)
-
 const carriesId = new Set(blockIdTypes)
 const textBlocks = new Set<string>(namesOfKinds(({ holds }) => holds === 'text'))
 

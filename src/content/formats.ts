@@ -23,7 +23,6 @@ export interface RichTextDocument extends RichTextNode {
 }
 
 export const EMPTY_RICH_TEXT_DOC: RichTextDocument = { type: 'doc', content: [{ type: 'paragraph' }] }
-
 const invisible = '[\\s\\uFEFF\\u200B\\u200C\\u200D]'
 const invisibleEnds = new RegExp(`^${invisible}+|(?<!${invisible})${invisible}+$`, 'g')
 

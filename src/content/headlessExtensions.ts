@@ -20,10 +20,8 @@ import { video } from './schema/video'
 /** The schema of every conversion outside a visible editor, built once. Pictures are blocks here. */
 export const getTiptapExtensions = once(() => buildExtensions(image))
 export const getHeadlessSchema = once(() => getSchema(getTiptapExtensions()))
-
 /** The same with pictures inside paragraphs, where the visible editor has them. */
 export const getInlineImageSchema = once(() => getSchema(buildExtensions(image.configure({ inline: true }))))
-
 /** The same with the look of each block, for pages that only show a note. */
 export const getReadingSchema = once(() => getSchema([...buildExtensions(image), blockLayout]))
 

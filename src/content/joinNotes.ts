@@ -355,7 +355,9 @@ class Join {
 }
 
 const kindOf = (node: RichTextNode) => (node.type === 'table' ? 'table' : holdsBlocks(node) ? 'container' : 'leaf')
+
 const isItem = ({ type }: RichTextNode) => type === 'listItem' || type === 'taskItem'
+
 const blankParagraph = () => inEditorForm<RichTextNode>({ type: 'paragraph' })
 
 /** Words, pairs of them, and what else stands among them. A single sign, as in Chinese, may come from anywhere. */

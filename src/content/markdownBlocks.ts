@@ -20,8 +20,8 @@ type MarkdownBlockErrorCode =
   | 'BLOCK_NOT_FOUND'
   | 'UNSAFE_MARKDOWN_BOUNDARY'
 
-const maxMarkdownCharacters = 20_000_000
-const maxBlockCharacters = 1_000_000
+const maxMarkdownLength = 20_000_000
+const maxBlockLength = 1_000_000
 const maxPatchOperations = 100
 const anchorPattern = /(?<![ \t])[ \t]+\^(blk_[A-Za-z0-9_-]{6,})[ \t]*$|^\^(blk_[A-Za-z0-9_-]{6,})[ \t]*$/gm
 const ownAnchor = /(?:(?<![ \t])[ \t]+|(?:^|\n))\^blk_[A-Za-z0-9_-]{6,}[ \t]*$/
@@ -64,7 +64,7 @@ interface MarkdownBlockDocument {
 }
 
 export function parseMarkdownBlocks(text: string): MarkdownBlockDocument | null {
-  if (typeof text !== 'string' || text.length > maxMarkdownCharacters || text.includes('\r')) return null
+  if (typeof text !== 'string' || text.length > maxMarkdownLength || text.includes('\r')) return null
   const blocks: MarkdownBlock[] = []
   const seen = new Set<string>()
   let cursor = 0
@@ -94,7 +94,7 @@ export function parseMarkdownBlocks(text: string): MarkdownBlockDocument | null 
 }
 
 function isWholeBlock(content: string): boolean {
-  if (!content.trim() || content.length > maxBlockCharacters || content.includes('\0')) return false
+  if (!content.trim() || content.length > maxBlockLength || content.includes('\0')) return false
   if (/\^blk_[A-Za-z0-9_-]{6,}/.test(content)) return false
   const lines = content.split('\n')
   const fence = openingFence(lines[0] as string)

@@ -42,7 +42,6 @@ const bracket = 91
 const closingBracket = 93
 const caret = 94
 const equals = 61
-
 const punctuation = /[\p{P}\p{S}]/u
 const definitionPattern = /^\[\^[^\]\s]+\]:/
 const definedFootnotes = /^[ \t>]*\[\^([^\]\s]+)\]:/gm
@@ -149,7 +148,9 @@ const dialect: MarkdownConfig = {
 
 const plainParser = parser.configure([GFM, dialect])
 const { inlineParsers, inlineNames } = plainParser as unknown as Internals
+
 const standardParser = (name: string) => inlineParsers[inlineNames.indexOf(name)] as Internals['inlineParsers'][number]
+
 const parseLinkEnd = standardParser('LinkEnd')
 const parseAddress = standardParser('Autolink')
 

@@ -10,7 +10,6 @@ import { noteTags } from './noteTags'
 
 export const label = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
 export const target = String.raw`\([^()\n]*(?:\([^()\n]*\)[^()\n]*)*\)`
-
 /** Tags that end a word: cells, lines and blocks. */
 const between = '(?:</?(?:p|div|h[1-6]|ul|ol|li|table|thead|tbody|tr|t[dh]|blockquote|pre|br|hr)\\b[^<>]*>)+'
 

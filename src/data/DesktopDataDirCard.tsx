@@ -37,6 +37,7 @@ export function DesktopDataDirCard() {
     getDesktopDiagnostics().then((info) => info && setApp((before) => ({ ...before, ...info })), ignore)
     getDesktopDataDirInfo().then((info) => info?.ok && setPlace(info), ignore)
   }, [])
+
   if (!app) return null
 
   const reasonOf = (code = 'unknown') => {

@@ -47,5 +47,6 @@ function useScrolledBeyond(sheet: RefObject<HTMLElement | null>, distance: numbe
     element.addEventListener('scroll', follow, { passive: true })
     return () => element.removeEventListener('scroll', follow)
   }, [sheet, distance])
+
   return isBeyond
 }

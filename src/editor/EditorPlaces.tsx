@@ -109,6 +109,7 @@ function AiAssistant() {
       ? readNoteForAssistant(session.editor.state.doc, from, to)
       : null
   }, [session, assistance])
+
   if (!assistance || !note) return null
   return (
     <AiAssistOnFirstUse

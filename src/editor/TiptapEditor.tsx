@@ -181,6 +181,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
       },
     [editor, session, note, editable, isGuest, onTagsChange, isPhone, isCompact, isToolbarExpanded, setToolbarExpanded],
   )
+
   if (!context) return null
   return (
     <EditorContext value={context}>

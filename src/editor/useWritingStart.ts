@@ -25,6 +25,7 @@ export function useWritingStart(
     }
     if (end !== -1) writeText(typed.slice(end + 1))
   })
+
   useEffect(() => {
     if (isReady) start()
   }, [isReady])

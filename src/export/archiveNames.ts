@@ -3,7 +3,7 @@
  */
 
 /** With room for a number and the folder before it, below the 255 bytes that file systems allow. */
-const maxBytes = 200
+const maxSize = 200
 const deviceName = /^(?:con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i
 
 /** What a file system refuses becomes an underscore. */
@@ -66,7 +66,7 @@ function unpackableName(name: string): string {
   if (/^\.+$/.test(name)) return name.replaceAll('.', '_')
   const [stem, ending] = partName(name)
   let short = ''
-  let room = maxBytes - ending.length
+  let room = maxSize - ending.length
   for (const character of stem) {
     room -= bytesOf(character)
     if (room < 0) break

@@ -78,4 +78,5 @@ async function fetchFont(address: string): Promise<string> {
 
 /** "U+0000-00FF" and "U+0-ff" are the same. */
 const sameRange = (one: string, other: string) => plainRange(one) === plainRange(other)
+
 const plainRange = (range: string) => range.toLowerCase().replace(/\s|(?<=\+|-)0+(?=[\da-f])/g, '')

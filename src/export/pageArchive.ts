@@ -7,7 +7,6 @@ export type PageArchive = ReturnType<typeof createPageArchive>
 
 /** Archives made here have no entries for more. */
 export const maxArchive = 2 ** 32 - 2 ** 24
-
 const packed = /\.(?:png|jpe?g|gif|webp|avif|heic|mp4|mov|webm|m4[av]|mp3|ogg|zip|docx|xlsx|pptx|pdf|gz|7z|rar)$/i
 const slice = 2 ** 18
 const maxHeld = 2 ** 23

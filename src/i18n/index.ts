@@ -12,7 +12,6 @@ export type { DescribedIn, TextIn, TextKey } from './keys'
 export { type Language, languages } from './texts'
 
 const storageKey = 'i18nextLng'
-
 let current: Translator | null = null
 
 /** Loads what the shell says in the language in use. To be awaited before anything is drawn. */

@@ -37,7 +37,6 @@ const readAhead = 50
  * sends them under the same ids.
  */
 const unanswered = new Map<string, string[]>()
-
 /** Ids under which notes are being sent, until all of their import have arrived. */
 const reserved = new Map<string, string>()
 

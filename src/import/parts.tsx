@@ -215,6 +215,7 @@ export function useImportProgress() {
     last.current = now
     setProgress(next)
   }, [])
+
   return [progress, show] as const
 }
 
@@ -237,6 +238,7 @@ export function useEndTold(): (phase: string, message: string) => void {
       isHere.current = false
     }
   }, [])
+
   return (phase, message) => {
     if (isHere.current) return
     if (phase === 'done') toast.success(message)

@@ -54,4 +54,5 @@ export class PdfImportError extends Error {
 }
 
 export const isImportable = (name: string) => importable.test(name)
+
 export const withoutEnding = (name: string) => name.replace(importable, '')

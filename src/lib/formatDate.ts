@@ -64,7 +64,6 @@ export const formatExpiry = form(
 export const formatSortableTime = form({ dateStyle: 'short', timeStyle: 'short' }, 'sv-SE')
 /** Days of imported memos, in every language: 2026/12/24 */
 export const formatSortableDay = form({ year: 'numeric', month: '2-digit', day: '2-digit' }, 'zh-CN')
-
 /** The journal's head. */
 export const formatFullDay = form({ dateStyle: 'full' })
 /** Calendar and timeline of the tasks. */
@@ -79,7 +78,6 @@ export const formatLongDayOfWeek = form({ month: 'long', day: 'numeric', weekday
 /** A plan's day. */
 export const formatPlannedDay = form({ month: 'short', day: 'numeric', weekday: 'short' })
 export const formatMyDay = form({ month: 'long', day: 'numeric', weekday: 'short' })
-
 const thisYear = form(numericTime)
 const otherYear = form({ year: 'numeric', ...numericTime })
 

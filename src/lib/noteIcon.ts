@@ -4,7 +4,6 @@ const picture =
   /data:image\/(?:svg\+xml|png|jpeg|gif|webp|bmp|x-icon|vnd\.microsoft\.icon|avif);base64,[A-Za-z0-9+/]+={0,2}/i
 
 const wholePicture = new RegExp(`^${picture.source}$`, 'i')
-
 export const maxIconLength = 32
 
 export const isDataImageIcon = (icon: string) => wholePicture.test(icon)

@@ -6,5 +6,6 @@ export function useLatest<T>(value: T): RefObject<T> {
   useLayoutEffect(() => {
     latest.current = value
   })
+
   return latest
 }

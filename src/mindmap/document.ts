@@ -89,7 +89,9 @@ export function layoutOf(document: MindMapDocument): MindMapLayout {
 }
 
 export const newMindMapNodeId = () => newId('node', 6)
+
 export const newRelationId = () => newId('rel', 4)
+
 export const newBoundaryId = () => newId('bnd', 4)
 
 function newId(kind: string, characters: number): string {
@@ -121,5 +123,7 @@ function completed(node: Stored, seen: Set<string>, place: string): MindMapNode 
 }
 
 const listOf = <T>(value: readonly T[] | undefined): readonly T[] => (Array.isArray(value) ? value : [])
+
 const hasEnds = (one: unknown) => isRecord(one) && typeof one.fromId === 'string' && typeof one.toId === 'string'
+
 const hasNodes = (one: unknown) => isRecord(one) && Array.isArray(one.nodeIds)

@@ -38,12 +38,14 @@ export const mindMapMarkers = [
 export const mindMapDepthStyle = (depth: number) => depthStyles[Math.min(depth, depthStyles.length - 1)] as DepthStyle
 
 const swatch = (bg: string, color = '#fff'): MindMapColors => ({ bg, color, border: bg })
+
 export const mindMapSwatches: readonly MindMapColors[] = [
   ...['#6366f1', '#3b82f6', '#22c55e', '#f59e0b', '#ef4444', '#8b5cf6', '#ec4899', '#06b6d4'].map((bg) => swatch(bg)),
   ...['#f0fdf4', '#fff7ed', '#faf5ff', '#fef2f2'].map((bg) => swatch(bg, '#374151')),
 ]
 
 const level = (bg: string, color: string, border: string): MindMapColors => ({ bg, color, border })
+
 export const mindMapThemes: readonly MindMapTheme[] = [
   {
     name: 'Indigo',

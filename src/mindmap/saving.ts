@@ -49,7 +49,6 @@ interface Entry {
 const saveDelay = 600
 const minKeepDelay = 150
 const retries = [2000, 5000, 15_000, 30_000]
-
 export const mindMapSaving = createMindMapSaving()
 
 function createMindMapSaving() {

@@ -33,7 +33,6 @@ export interface NoteCardProps {
 }
 
 const previewLength = 100
-
 /** Lists hold the beginning of longer texts only, which says nothing about their length. */
 const cutAt = 300
 

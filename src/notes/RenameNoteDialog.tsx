@@ -133,6 +133,7 @@ function useNoteToRename(noteId: string | null, initialTitle: string, onClose: (
       isCurrent = false
     }
   }, [noteId, initialTitle])
+
   const note = loaded?.note.id === noteId ? loaded.note : null
   return { note, isLoading: note === null }
 }

@@ -70,6 +70,7 @@ export function SearchCenter() {
     const timer = setTimeout(() => input.current?.focus())
     return () => clearTimeout(timer)
   }, [])
+
   useLayer(true, leave, 'page')
 
   // The hits on screen may still be those of the former words: an early Enter waits for the answer to what is typed.
@@ -78,6 +79,7 @@ export function SearchCenter() {
     setEnterWaiting(false)
     if (shown[0]) open(shown[0])
   })
+
   useEffect(() => {
     if (isEnterWaiting && !isLoading) openFirst()
   }, [isEnterWaiting, isLoading])

@@ -152,11 +152,13 @@ function useRowsInSight(
       box.removeEventListener('scroll', follow)
     }
   }, [scroller, rowHeight, isVirtual])
+
   useEffect(() => {
     if (sight.beside === overscan) return
     const grow = () => setSight((before) => ({ ...before, beside: Math.min(overscan, before.beside + step) }))
     const growing = setTimeout(grow, delay)
     return () => clearTimeout(growing)
   }, [sight])
+
   return sight
 }

@@ -15,5 +15,6 @@ export function useFoundWords(noteId: string): string {
   useEffect(() => {
     if (found.get() && found.get()?.noteId !== noteId) found.set(null)
   }, [noteId])
+
   return words?.noteId === noteId ? words.query : ''
 }

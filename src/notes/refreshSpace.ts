@@ -17,7 +17,6 @@ type RefreshReason = 'manual' | 'window-focus' | 'visibility' | 'online' | 'page
 
 /** By it listeners know what this page has told itself. */
 export const refreshSource = 'workspace-refresh-bridge'
-
 /** Between two refreshes that nobody asked for. */
 const minGap = 4000
 /** Whoever only glanced elsewhere has missed nothing. */
@@ -27,7 +26,6 @@ const usualDelay = 180
 const shortDelay = 60
 /** The snapshot of a refresh tells of it already. */
 const announcedWithin = 500
-
 let underWay: { reason: RefreshReason; result: Promise<SyncNowResult> } | null = null
 let lastAutomaticAt = Number.NEGATIVE_INFINITY
 let lastSnapshotAt = Number.NEGATIVE_INFINITY

@@ -4,7 +4,6 @@ import { getCurrentWorkspace } from '@/api/session'
 import { wait } from '@/lib/wait'
 
 const typingDelay = 180
-
 let pending: { key: string; hits: Promise<SearchHit[]> } | null = null
 
 /**

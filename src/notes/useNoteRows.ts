@@ -92,6 +92,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
     const open = locked.size > 0 ? notes.filter(({ notebookId }) => !locked.has(notebookId)) : notes
     return orderNoteListRows(open, sort, viewMode)
   }, [notes, locked, areNotebooksKnown, sort, viewMode])
+
   const isLoading = isAsking || answeredQuery !== query || !areNotebooksKnown
   return { rows, query, isLoading, hasFailed, reload }
 }
@@ -105,6 +106,7 @@ function useNotebooksAtHand(): boolean {
   useEffect(() => {
     if (wasEmpty.current) void refreshNotebooks().then(() => setAsked(true))
   }, [refreshNotebooks])
+
   return hasNotebooks || hasAsked
 }
 
@@ -210,6 +212,7 @@ export function useDayCounts(view: NoteListView, isOpen: boolean): ReadonlyMap<s
       isCurrent = false
     }
   }, [isOpen, query, refreshToken])
+
   return useMemo(() => countNotesByDay(notes.filter(({ notebookId }) => !locked.has(notebookId))), [notes, locked])
 }
 

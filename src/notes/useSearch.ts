@@ -44,6 +44,7 @@ export function useSearch(query: string): Found {
       isCurrent = false
     }
   }, [text])
+
   if (!text) return nothing
   return found.foundBy === text ? found : { ...found, isLoading: true, error: '' }
 }

@@ -18,6 +18,7 @@ export function useSharedNoteIds(rows: readonly { id: string }[]): ReadonlySet<s
       return isSame ? before : new Set(rows.map(({ id }) => id))
     })
   }, [rows])
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked anew for other notes
   useEffect(() => {
     const load = async () => {
@@ -33,5 +34,6 @@ export function useSharedNoteIds(rows: readonly { id: string }[]): ReadonlySet<s
       stop()
     }
   }, [shown, ask])
+
   return ids
 }

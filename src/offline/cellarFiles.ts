@@ -14,7 +14,6 @@ interface FilesSchema extends DBSchema {
 const filesKey = 'sorna-kept-files'
 /** A file is kept before the words that name it. One that still has none by then never gets any. */
 const maxOrphanAge = 86_400_000
-
 let opening: Promise<IDBPDatabase<FilesSchema>> | null = null
 
 /** false: the device has no room. */

@@ -103,6 +103,7 @@ export function readUnplaced(prefix: string): string[] {
 }
 
 let tellRecovered = () => {}
+
 /** Local storage holds all that this device has. For whoever sends words that an earlier visit has left. */
 export const recovered = new Promise<void>((resolve) => {
   tellRecovered = resolve

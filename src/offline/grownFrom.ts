@@ -32,7 +32,6 @@ const textsKept = 4
 const keptTime = 7 * 86_400_000
 const baseTimeout = 3000
 let opening: Promise<IDBPDatabase<TextsSchema>> | null = null
-
 /** By note, the last ones used at the end. */
 const held = new Map<string, Map<string, string>>()
 /** What the server has held, by note: fingerprints of its versions. */

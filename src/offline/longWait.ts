@@ -64,7 +64,6 @@ export function createPatience(tell: (isLong: boolean) => void) {
 
 /** What has waited for long on this device. */
 export const longWait = createValue(none)
-
 const wait = createPatience((isLong) => longWait.set(isLong ? waiting : none))
 
 /** For as long as somebody is signed in. */

@@ -7,7 +7,6 @@ import { announce, type SornaEvents } from '@/lib/events'
 type OfflineNoteSnapshot = SornaEvents['sorna:offline-note-snapshot']
 
 const snapshots = new Map<string, OfflineNoteSnapshot>()
-
 /** One save asks several times for the same long text. */
 let lastLong: { text?: string; fingerprint?: string } = {}
 

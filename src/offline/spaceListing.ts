@@ -28,7 +28,6 @@ interface Load {
 }
 
 let known: Known | null = null
-
 /** The newest load of each space. */
 const loads = new Map<string, Load>()
 /** A server that has stopped answering must not keep later loads waiting. */

@@ -70,7 +70,6 @@ let lastError: string | null = null
 let lastSyncAt: number | null = null
 /** The last run has brought everything, but for writes that still waited at its end. */
 let lacksWritesAlone = false
-
 const summaryListeners = createListeners<[summary: SyncSummary]>()
 let followsQueue = false
 /** null: not known yet, so nobody has left any. */

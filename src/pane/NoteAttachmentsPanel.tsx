@@ -62,6 +62,7 @@ export function NoteAttachmentsPanel({ noteId, noteTitle, isReadOnly = false, on
       setFailed(true)
     }
   }, [noteId, ask])
+
   useEffect(() => {
     void load()
     return () => void ask()
@@ -74,6 +75,7 @@ export function NoteAttachmentsPanel({ noteId, noteTitle, isReadOnly = false, on
         (kind === 'all' || attachmentCategoryOf(mimeType) === kind) && filename.toLowerCase().includes(wanted),
     )
   }, [files, kind, search])
+
   const countOf = (one: Kind) =>
     one === 'all'
       ? (files?.length ?? 0)

@@ -30,6 +30,7 @@ export function NotePanels({ note, controller }: Omit<NotePanelProps, 'onClose'>
       setOpenName(name as PanelOfPane)
     })
   })
+
   useEffect(() => on('sorna:open-note-panel', (request) => void open(request?.noteId, request?.panel)), [])
   useEffect(() => {
     if (openName) return
@@ -37,6 +38,7 @@ export function NotePanels({ note, controller }: Omit<NotePanelProps, 'onClose'>
     const timer = setTimeout(() => giveFocusBack(origin.current))
     return () => clearTimeout(timer)
   }, [openName])
+
   if (!openName) return null
   const Panel = panels[openName]
   return <Panel note={note} controller={controller} onClose={() => setOpenName(null)} />

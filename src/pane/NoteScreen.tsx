@@ -37,6 +37,7 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
   const takeScrollTo = useCallback((scroll: (pos: number) => void) => {
     scrollTo.current = scroll
   }, [])
+
   const goTo = (pos: number) => scrollTo.current?.(pos)
 
   const outline = useOutlineWidth()

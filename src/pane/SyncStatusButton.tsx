@@ -94,6 +94,7 @@ function useCalmStatus(latest: SyncStatus) {
       wait.stop()
     }
   }, [wait])
+
   useEffect(() => {
     if (latest === 'queued') wait.waits()
     else if (latest !== 'saving') wait.arrives()
@@ -101,6 +102,7 @@ function useCalmStatus(latest: SyncStatus) {
       if (latest === 'saving') setAsked(false)
     }
   }, [latest, wait])
+
   const isTry = latest === 'saving' && isAsked
   const syncStatus: SyncStatus =
     isLong && latest !== 'error' && !isTry ? 'queued' : latest === 'queued' ? 'saving' : latest
@@ -124,6 +126,7 @@ function useSettling(): boolean {
       stop()
     }
   }, [noteId])
+
   return isSettling
 }
 
@@ -183,4 +186,5 @@ function describeAge(since: string, now: number): string {
 
 /** A time that can't be shown stands as it was stored. */
 const formatMoment = (iso: string) => formatToTheSecond(iso) || iso
+
 const formatTime = (iso: string) => formatClock(iso) || iso

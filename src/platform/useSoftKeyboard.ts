@@ -24,6 +24,7 @@ export function useSoftKeyboard(): SoftKeyboard {
     observer.observe(document.documentElement, { attributeFilter: ['data-keyboard', 'style'] })
     return () => observer.disconnect()
   }, [])
+
   return keyboard
 }
 

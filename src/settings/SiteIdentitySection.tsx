@@ -11,8 +11,8 @@ import { Input } from '@/ui/Input'
 import { SettingsSection } from './SettingsRow'
 import './texts'
 
-const maxIconBytes = 1_048_576
-const maxNameLetters = 20
+const maxIconSize = 1_048_576
+const maxNameLength = 20
 
 export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
   const { t } = useTranslation()
@@ -27,7 +27,7 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
     const file = event.target.files?.[0]
     event.target.value = ''
     if (!file) return
-    if (file.size > maxIconBytes) {
+    if (file.size > maxIconSize) {
       setError(t('settings.iconTooLarge'))
       return
     }
@@ -93,7 +93,7 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
             <Input
               id={id}
               value={name}
-              maxLength={maxNameLetters}
+              maxLength={maxNameLength}
               disabled={!isAdmin}
               placeholder={t('settings.siteNamePlaceholder')}
               onChange={(event) => {
@@ -103,7 +103,7 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
             />
             <div className="flex min-h-8 items-center gap-3 text-sm">
               <span className="text-tertiary tabular-nums">
-                {name.length} / {maxNameLetters}
+                {name.length} / {maxNameLength}
               </span>
               {isAdmin && (
                 <Button

@@ -137,6 +137,7 @@ function MenuBarRow() {
       isCurrent = false
     }
   }, [])
+
   if (platform === 'darwin') return null
 
   const change = async (next: boolean) => {

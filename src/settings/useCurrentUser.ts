@@ -31,5 +31,6 @@ export function useCurrentUser(): User | null {
       window.removeEventListener('storage', followOtherTabs)
     }
   }, [])
+
   return user
 }

@@ -7,7 +7,6 @@ type RailMode = 'icon' | 'label' | 'hidden'
 
 const cycle: readonly RailMode[] = ['icon', 'label', 'hidden']
 const storageKey = 'sorna-rail-mode'
-
 /** Set when storage refuses the mode: it then lasts as long as the page. */
 let unstored: RailMode | undefined
 
@@ -19,6 +18,7 @@ export function useRailMode(): [mode: RailMode, setMode: (mode: RailMode) => voi
     unstored = writeChoice(storageKey, next) ? undefined : next
     announce('sorna:rail-mode-changed')
   }, [])
+
   return [mode, setMode]
 }
 

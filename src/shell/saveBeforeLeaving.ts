@@ -1,6 +1,7 @@
 type Save = () => Promise<boolean>
 
 const nothingToSave: Save = async () => true
+
 let save = nothingToSave
 
 /**

@@ -10,7 +10,6 @@ export const workspaceLayouts = ['standard', 'three-column', 'focus'] as const
 export type WorkspaceLayoutMode = (typeof workspaceLayouts)[number]
 
 const storageKey = 'sorna-note-workspace-layout'
-
 /** The store's own, by which it knows at its start whether the list is folded. */
 export const noteListCollapsedKey = 'sorna-notelist-collapsed'
 

@@ -24,6 +24,7 @@ export function AllNotesEntry({ variant, compact }: { variant: TreeVariant; comp
     () => nodes.filter(({ resourceType, sharedRootId }) => resourceType === 'note' && !sharedRootId).length,
     [nodes],
   )
+
   const { isActive, counted } = useAppValue(({ viewMode, selectedNotebookId, selectedTagIds, notebooks, notes }) => {
     const isActive = viewMode === 'all' && !selectedNotebookId && selectedTagIds.length === 0
     const areCounted = notebooks.every(({ noteCount }) => typeof noteCount === 'number')

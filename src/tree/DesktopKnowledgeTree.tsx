@@ -49,6 +49,7 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
     () => visible.filter(({ id, nodeType }) => nodeType === 'folder' && children.has(id)),
     [visible, children],
   )
+
   const isAllExpanded = !isFiltering && folders.some(({ id }) => tree.expanded.has(id))
 
   const newIn = newNode?.parentId

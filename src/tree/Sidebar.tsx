@@ -130,6 +130,7 @@ function useNotebooksAndTags(): boolean {
       for (const stop of stops) stop()
     }
   }, [refreshNotebooks, setTags])
+
   return hasTags || hasLoaded
 }
 

@@ -38,6 +38,7 @@ export function TreeCreateMenu({ menu, menuRef, onCreate, onImport }: TreeCreate
     ],
     [t],
   )
+
   if (!menu) return null
   return (
     <ContextMenu

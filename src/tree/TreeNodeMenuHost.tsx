@@ -174,5 +174,6 @@ function useLoadedNote(noteId: string | undefined): Note | null {
       setNote(null)
     }
   }, [noteId])
+
   return note
 }

@@ -53,7 +53,6 @@ export type TreeSortMode = (typeof treeSortModes)[number]
 
 const byTitle = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' }).compare
 const plainly = new Intl.Collator().compare
-
 const times = new Map<string, number>()
 const indexes = new WeakMap<readonly KnowledgeTreeNode[], TreeIndex>()
 

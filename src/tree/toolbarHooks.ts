@@ -24,6 +24,7 @@ export function useCompactToolbar(variant: TreeVariant, root: RefObject<HTMLElem
     sizes.observe(root.current)
     return () => sizes.disconnect()
   }, [isMeasured, root])
+
   return !isMeasured || isNarrow
 }
 
@@ -66,6 +67,7 @@ export function useFocusRequests(
     },
     [filterRef, setFilter],
   )
+
   useEffect(() => {
     if (!isActive) return
     return on('sorna:focus-knowledge-tree', take)

@@ -45,6 +45,7 @@ function write(key: string, value: string): void {
 }
 
 export const getNavigatorSortMode = () => oneOf(treeSortModes, read(keys.navigatorSort), 'updated-desc')
+
 export const setNavigatorSortMode = (mode: TreeSortMode) => write(keys.navigatorSort, mode)
 
 type DesktopTreeViewMode = 'quick' | 'tree'
@@ -67,9 +68,11 @@ export function setMobileTreeCompact(compact: boolean): void {
 }
 
 export const useTreeSortMode = () => useSyncExternalStore(subscribe, getTreeSortMode)
+
 export const useDesktopTreeViewMode = () => useSyncExternalStore(subscribe, getDesktopTreeViewMode)
 
 const getDesktopTreeViewMode = () => oneOf<DesktopTreeViewMode>(['quick', 'tree'], read(keys.desktopViewMode), 'tree')
+
 export const useMobileTreeViewMode = () => useSyncExternalStore(subscribe, getMobileTreeViewMode)
 
 function getMobileTreeViewMode(): MobileTreeViewMode {

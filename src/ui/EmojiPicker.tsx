@@ -296,6 +296,7 @@ function usePlace(
     window.addEventListener('resize', update)
     return () => window.removeEventListener('resize', update)
   }, [panel, top, left, shown])
+
   return place
 }
 

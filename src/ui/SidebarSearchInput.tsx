@@ -14,7 +14,6 @@ import { Spinner } from './Spinner'
 
 const searchDelay = 220
 const focusRestoreDelay = 60
-
 let sharedValue = ''
 let isSharedPending = false
 

@@ -58,6 +58,7 @@ export function TagColorPicker({ x, y, currentColor, title, trigger, onPick, onC
     root.current?.querySelector<HTMLElement>('[aria-pressed="true"], button')?.focus({ preventScroll: true })
     return () => giveFocusBack(origin)
   }, [])
+
   useLayer(true, onClose)
   const close = useEffectEvent(onClose)
   useEffect(() => {
@@ -76,7 +77,6 @@ export function TagColorPicker({ x, y, currentColor, title, trigger, onPick, onC
       window.removeEventListener('resize', end)
     }
   }, [trigger])
-
   return createPortal(
     // biome-ignore lint/a11y/noStaticElementInteractions: keeps presses from what lies behind it
     // biome-ignore lint/a11y/useKeyWithClickEvents: keeps presses from what lies behind it

@@ -48,6 +48,7 @@ export function TitleField({
     window.addEventListener('resize', refit)
     return () => window.removeEventListener('resize', refit)
   }, [field.input, title, small])
+
   const waitForPause = () => {
     clearTimeout(pause.current)
     // A word being composed is no title yet.

@@ -111,6 +111,7 @@ function Bubble({ anchor, id, side, onEnd, children }: BubbleProps) {
     const { x, y } = placeTooltip(anchor.getBoundingClientRect(), side, { width, height }, view)
     Object.assign(style, { left: `${x}px`, top: `${y}px` })
   })
+
   useEffect(() => {
     const scrolled = ({ target }: Event) => target instanceof Node && target.contains(anchor) && onEnd()
     const pressed = ({ key }: KeyboardEvent) => key === 'Escape' && onEnd()

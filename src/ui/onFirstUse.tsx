@@ -49,6 +49,7 @@ export function onFirstUse<T extends object>(
         setState('failed')
       }
     }, [])
+
     useEffect(() => {
       if (!Loaded) void ask()
     }, [ask])

@@ -13,5 +13,6 @@ export function useIsNarrow(element: RefObject<HTMLElement | null>, width: numbe
     sizes.observe(measured)
     return () => sizes.disconnect()
   }, [element, width])
+
   return isNarrow
 }

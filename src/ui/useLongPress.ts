@@ -32,6 +32,7 @@ export function useLongPress(onPress: (x: number, y: number, target: EventTarget
       onTouchCancel: cancel,
     }
   }, [])
+
   useEffect(() => handlers.onTouchCancel, [handlers])
   return handlers
 }

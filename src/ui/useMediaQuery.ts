@@ -10,5 +10,6 @@ export function useMediaQuery(query: string, otherwise = false): boolean {
     },
     [query],
   )
+
   return useSyncExternalStore(subscribe, () => window.matchMedia?.(query).matches ?? otherwise)
 }

@@ -38,6 +38,7 @@ export function useOverlays(isOpen: boolean, cancel: () => void): Overlays | und
       },
     )
   }, [overlays, isOpen])
+
   return overlays
 }
 

@@ -152,5 +152,6 @@ function useIsAdministrator(): boolean {
       isCurrent = false
     }
   }, [])
+
   return isAdmin
 }

@@ -35,7 +35,6 @@ const secrets = createSecrets(folder)
 const access = createAccess(db, secrets)
 const configuration = createConfiguration(db, secrets)
 const ended = new AbortController()
-
 const lookEvery = 2000
 /** Whoever writes is left alone for so long. */
 const quietFor = 60_000

@@ -65,7 +65,6 @@ const tables = `
 /** Only the best by their signs are compared number by number. */
 const maxCompared = 400
 const maxFound = 60
-
 const bySigns = 'vec_distance_hamming(vec_bit(signs.signs), vec_quantize_binary(@vector))'
 
 /** The notes stand beside it, to be read only: whatever is found goes through the rights on them. */

@@ -381,6 +381,7 @@ function video(address: string, kind: 'file' | 'iframe', platform: string, id: s
 const isSign = (type: string) => /(?:Marker|Brace|Bracket|Paren|Bang|Space|IAL)$/.test(type)
 
 const clean = (text: string) => text.replaceAll('\u200b', '')
+
 const lines = (text: string) => asHtml(clean(text)).replace(/\r?\n/g, '<br>')
 
 export function paragraphs(text: string): string {
@@ -408,7 +409,9 @@ export function readableText(node: SiyuanNode): string {
 }
 
 const sourceIn = (html: string) => decode(/\ssrc\s*=\s*"([^"]*)"/i.exec(html)?.[1] ?? '').trim()
+
 const isLocal = (path: string) => /^\/?(?:assets|emojis)\//.test(path)
+
 function nameOf(path: string): string {
   return (
     path

@@ -26,7 +26,9 @@ export function listIn(node: SiyuanNode | undefined, name: string): SiyuanNode[]
 }
 
 export const typeOf = (node: SiyuanNode) => textIn(node, 'Type')
+
 export const childrenOf = (node: SiyuanNode): SiyuanNode[] => listIn(node, 'Children')
+
 export const childOf = (node: SiyuanNode, type: string) => childrenOf(node).find((child) => typeOf(child) === type)
 
 /** An attribute, as people wrote it. */

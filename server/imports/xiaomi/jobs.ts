@@ -40,7 +40,6 @@ const requestDelay = 300
 const maxErrors = 100
 const keptFor = 60 * 60_000
 const ownFolder = { en: 'Mi Cloud Notes', zh: '小米云笔记' }
-
 const refusedNote = { en: 'The cloud does not give out this note.', zh: '小米云拒绝提供这篇笔记' }
 
 /**

@@ -26,6 +26,7 @@ export function AiProfileSwitcher() {
     setProfiles(answer.profiles ?? [])
     setActiveId(answer.activeProfileId ?? '')
   }, [ask])
+
   useEffect(() => {
     void load()
     return on('sorna:ai-profiles-changed', load)

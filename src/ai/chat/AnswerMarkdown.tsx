@@ -10,6 +10,7 @@ interface AnswerMarkdownProps {
 }
 
 const plugins = [remarkGfm]
+
 const asWritten = (url: string) => url
 
 /**

@@ -192,10 +192,12 @@ function useKnowledgeStats() {
     // Without them, the figures just don't show.
     api.getKnowledgeStats().then(setStats, () => {})
   }, [])
+
   useEffect(() => {
     loadStats()
     return on('sorna:workspace-changed', loadStats)
   }, [loadStats])
+
   return { stats, loadStats }
 }
 
@@ -255,6 +257,7 @@ function Messages({ chat, onNavigateToNote, start }: MessagesProps) {
     },
     [openNote],
   )
+
   const edit = useCallback((id: string, words: string) => actions.current.chat.edit(id, words), [])
   const regenerate = useCallback((id: string) => void actions.current.chat.regenerate(id), [])
   const remove = useCallback((id: string) => void actions.current.chat.remove(id), [])
@@ -306,6 +309,7 @@ function useFollowedEnd(messages: readonly { id: string }[]) {
     count.current = messages.length
     if (isNew || isAtEnd.current) area.scrollTop = area.scrollHeight
   }, [messages])
+
   const onScroll = () => {
     const area = ref.current
     if (area) isAtEnd.current = area.scrollHeight - area.scrollTop - area.clientHeight < 40
@@ -392,6 +396,7 @@ function Composer({ typed, isAnswering, onSend, onStop }: ComposerProps) {
     area.style.height = 'auto'
     area.style.height = `${Math.min(area.scrollHeight, maxInputHeight)}px`
   }, [question])
+
   const send = () => {
     if (isAnswering || !question.trim()) return
     onSend(question)

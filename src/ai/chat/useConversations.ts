@@ -25,6 +25,7 @@ export function useConversations() {
     setActiveId(id)
     setMessages(next)
   }, [])
+
   /** Changes messages only while their conversation is open. */
   const update = useCallback(
     (id: string | undefined, change: (messages: readonly AiChatMessage[]) => readonly AiChatMessage[]) => {

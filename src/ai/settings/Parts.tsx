@@ -27,6 +27,7 @@ export function MessageLine({ message }: { message: Message | null }) {
   useEffect(() => {
     if (message) line.current?.scrollIntoView({ block: 'nearest' })
   }, [message])
+
   if (!message) return null
   const Icon = message.kind === 'success' ? CircleCheck : CircleAlert
   return (

@@ -61,6 +61,7 @@ export function useEmbeddingSettings() {
     }
     setLoading(false)
   }, [fail])
+
   useEffect(() => {
     void load()
     return on('sorna:ai-profiles-changed', load)

@@ -34,6 +34,7 @@ export function useProfileEditor() {
     (error: unknown) => setMessage({ kind: 'error', text: aiFailureText(error, t('aiProfile.loadFailed')) }),
     [],
   )
+
   const load = useCallback(async (preferredId?: string) => {
     const answer = await aiProfilesApi.list()
     const list = answer.profiles ?? []
@@ -179,6 +180,7 @@ function useDiscovery(
     setHint('')
     setLoading(false)
   }, [ask])
+
   const discover = async () => {
     const isLatest = ask()
     if (!form.apiUrl.trim() || (findPreset(form.provider).needsKey && !form.apiKey.trim() && !keepsKey)) {

@@ -2,7 +2,6 @@
 
 const names = 'think|reasoning|思考|推理'
 const answerMark = '(?:最终答案|最终标题|标题|答案|Final|Answer|Result)\\s*[:：]'
-
 const wholeBlock = new RegExp(`<\\s*(${names})(?:\\s[^>]*)?>[\\s\\S]*?<\\s*/\\s*\\1\\s*>`, 'gi')
 const openBlock = new RegExp(`<\\s*(?:${names})(?:\\s[^>]*)?>[\\s\\S]*?(?=${answerMark}|$)`, 'gi')
 const strayEnd = new RegExp(`<\\s*/\\s*(?:${names})\\s*>`, 'gi')

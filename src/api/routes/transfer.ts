@@ -159,6 +159,7 @@ export interface FolderSyncImportResult {
 }
 
 const httpFailure = (status: number) => `HTTP ${status}`
+
 const folderSyncCall = { credentials: 'include', failure: httpFailure } as const
 
 /** The name that a download carries. One that can't be decoded is taken as it stands: "100%.zip" is a name too. */

@@ -26,12 +26,14 @@ export function AndroidSelectionToolbar() {
     setResult(null)
     setDismissed(false)
   }, [selected?.text])
+
   useEffect(() => {
     if (!result) return
     const done = () => (result === 'copied' ? setDismissed(true) : setResult(null))
     const timer = setTimeout(done, result === 'copied' ? 700 : 1200)
     return () => clearTimeout(timer)
   }, [result])
+
   useLayoutEffect(() => {
     const { current } = toolbar
     if (!current || !selected) return
@@ -111,6 +113,7 @@ function useEditorSelection() {
     window.visualViewport?.addEventListener('resize', moved, heard)
     return () => controller.abort()
   }, [isShown, follow])
+
   return [selected, follow] as const
 }
 

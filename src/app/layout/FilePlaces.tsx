@@ -38,6 +38,7 @@ export function FilePlaces() {
       }),
     [],
   )
+
   const close = () => {
     if (request?.kind === 'choose') request.answer(null)
     setRequest(null)

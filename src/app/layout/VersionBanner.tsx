@@ -134,6 +134,7 @@ function useServerVersion(): ServerVersionInfo | null {
       document.removeEventListener('visibilitychange', checkOnReturn)
     }
   }, [])
+
   return server
 }
 

@@ -98,7 +98,6 @@ export const companions: readonly ComponentType[] = [
 ]
 
 const PhoneShell = onFirstUse(async () => (await import('./PhoneShell')).PhoneShell, { Waiting: () => null })
-
 /** What the rail's menu "Spaces" offers, in this order. */
 const spaceActions: readonly SpaceAction[] = [openNoteTransfer, openPublicSpace]
 

@@ -17,6 +17,7 @@ export function useAndroidBackButton({ mobileView, onBackToList }: Place): void 
     if (mobileView === 'editor') onBackToList()
     return mobileView === 'editor'
   })
+
   useEffect(() => {
     if (!isNativeApp() || isHarmonyOS()) return
     let lastPress = Number.NEGATIVE_INFINITY

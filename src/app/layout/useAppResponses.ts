@@ -59,6 +59,7 @@ export function useAppResponses(): void {
   useEffect(() => {
     if (isFullscreenWithoutNote) actions.setEditorFullscreen(false)
   }, [isFullscreenWithoutNote, actions])
+
   useLostNotebook(actions, getState)
   useEffect(followReturns, [])
   useEffect(followCopyNotices, [])
@@ -73,6 +74,7 @@ function useLostNotebook(actions: AppActions, getState: () => AppState): void {
     () => new Set([...own, ...shared].map(({ id }) => id).filter((id) => !locked.has(id))),
     [own, shared, locked],
   )
+
   const before = useRef(open)
   useEffect(() => {
     const { selectedNotebookId: id, viewMode } = getState()

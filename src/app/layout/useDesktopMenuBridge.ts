@@ -11,6 +11,7 @@ export function useDesktopMenuBridge(hasDrawer: boolean, toggleTree: () => void)
   const toggleSidebar = useEffectEvent(() =>
     hasDrawer ? setMobileSidebar(!getState().mobileSidebarOpen) : toggleTree(),
   )
+
   useEffect(() => {
     const newNote = () => announce('sorna:new-note')
     const search = () => announce('sorna:open-command-palette')

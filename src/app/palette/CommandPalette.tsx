@@ -65,6 +65,7 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
     setEnterWaiting(false)
     rows[active]?.()
   })
+
   useEffect(() => {
     if (isEnterWaiting && !isLoading) enter()
   }, [isEnterWaiting, isLoading])

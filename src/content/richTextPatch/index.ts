@@ -30,7 +30,6 @@ const documentStrategies = [
 ]
 
 const listStrategies = [planListStructure, planListBatch, planListLift, planListHierarchy]
-
 let lastWritten: { text: string; document: RichTextDocument } | null = null
 
 /**

@@ -65,8 +65,11 @@ const itemTypes: Record<string, string> = {
 }
 
 export const isTextBlock = ({ type }: RichTextNode) => textBlockTypes.has(type)
+
 export const isList = ({ type }: RichTextNode) => Object.hasOwn(itemTypes, type)
+
 export const itemTypeOf = (list: RichTextNode) => itemTypes[list.type]
+
 export const blockIdOf = ({ attrs }: RichTextNode) => attrs?.blockId
 
 // Each tells whether it could be applied.

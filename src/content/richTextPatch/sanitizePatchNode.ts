@@ -9,7 +9,7 @@ import type { RichTextMark, RichTextNode } from '../formats'
 type Rule = (value: unknown) => boolean
 type Rules = Readonly<Record<string, Rule>>
 
-const maxBytes = 256_000
+const maxSize = 256_000
 const maxInlineNodes = 10_000
 const maxMarks = 16
 const maxText = 1_000_000
@@ -207,7 +207,7 @@ export function sanitizePatchNode(node: unknown, blockId: string): RichTextNode 
 }
 
 function isSmall(json: string): boolean {
-  return json.length * 3 <= maxBytes || (json.length <= maxBytes && new TextEncoder().encode(json).length <= maxBytes)
+  return json.length * 3 <= maxSize || (json.length <= maxSize && new TextEncoder().encode(json).length <= maxSize)
 }
 
 function cleanTextBlock(node: Attributes): RichTextNode | null {

@@ -31,9 +31,10 @@ const state = createValue<EditorRuntimeState>({
 
 let longTasks: number[] = []
 let lastEdit = Number.NEGATIVE_INFINITY
-
 export const getEditorRuntimeState = state.get
+
 export const getEditorRuntimeDecision = () => state.get().decision
+
 export const subscribeEditorRuntime = state.subscribe
 
 export function isEditorCapabilityEnabled(name: string): boolean {

@@ -29,10 +29,8 @@ const wrapperStyle = 'margin:12px auto;max-width:720px;border-radius:8px;overflo
 const fileStyle = 'width:100%;display:block;aspect-ratio:16/9;background:#000;'
 const frameStyle = 'width:100%;aspect-ratio:16/9;border:0;display:block;'
 const linkStyle = 'display:block;padding:12px;color:#fff;'
-
 export const videoFrameAllow = 'autoplay; fullscreen; encrypted-media; picture-in-picture'
 export const videoFrameSandbox = 'allow-scripts allow-same-origin allow-presentation allow-popups'
-
 /** The text of the link line that follows every video in Markdown. */
 export const videoLinkLabel = '🎬 视频链接'
 const bareAttributes = new Set(['controls', 'playsinline', 'allowfullscreen'])

@@ -14,6 +14,7 @@ export function BackupState({ status }: { status: BackupStatus }) {
         ? t('dataManager.backup.notWritableDesc', { dir: status.backupDir })
         : t(`dataManager.backup.${key}Desc`),
     ].join('\n')
+
   const failures =
     status.consecutiveFailures > 0
       ? `\n${t('dataManager.backup.consecutiveFailures', { n: status.consecutiveFailures, count: status.consecutiveFailures })} ${status.lastFailureReason ?? ''}`

@@ -60,6 +60,7 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
     }
     if (isLatest()) setLoading(false)
   }, [ask, t])
+
   useEffect(() => {
     void load()
     return () => void ask()

@@ -77,6 +77,7 @@ export function RestoreBackupDialog({ target, write, onClose, onSuccess }: Resto
 
   const sum = (key: 'willClear' | 'willInsert') =>
     formatNumber((plan?.tables ?? []).reduce((rows, table) => rows + table[key], 0))
+
   const isBusy = phase === 'restoring' || phase === 'done'
   const changed = plan?.tables.filter(({ willClear, willInsert }) => willClear + willInsert > 0) ?? []
   return (

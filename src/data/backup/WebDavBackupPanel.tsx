@@ -56,9 +56,11 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
   const tellFailure = useEffectEvent((error: unknown) =>
     setNotice({ kind: 'error', text: messageOf(error, t('dataFailure.unknown')) }),
   )
+
   useEffect(() => {
     api.backup.webDav.get().then(take, (error) => tellFailure(error))
   }, [take])
+
   useEffect(() => {
     setChosen((before) => (backups.some(({ filename }) => filename === before) ? before : (backups[0]?.filename ?? '')))
   }, [backups])

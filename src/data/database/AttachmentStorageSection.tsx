@@ -42,6 +42,7 @@ export function AttachmentStorageSection() {
       console.warn('[data] the storage of files could not be read:', error)
     }
   }, [])
+
   useEffect(() => void load(), [load])
   if (!status || !config) return null
 

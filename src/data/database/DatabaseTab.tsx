@@ -49,6 +49,7 @@ export function DatabaseTab() {
     }
     if (isLatest()) setLoading(false)
   }, [ask, t])
+
   useEffect(() => {
     void load()
     return () => void ask()

@@ -55,6 +55,7 @@ export function useJournalDay(dateKey: string, scope: JournalScope) {
       toast.error(failureMessage(error, 'dailyRecords.loadFailed'))
     }
   }, [ask, key, dateKey, scope])
+
   useEffect(() => {
     void reload()
     return () => void ask()
@@ -93,5 +94,6 @@ export function useSpaceTree(workspaceId: string): readonly KnowledgeTreeNode[] 
       isCurrent = false
     }
   }, [workspaceId, isOpen, isKnown])
+
   return isOpen ? nodes : others
 }

@@ -6,6 +6,7 @@ import { isAllowedLinkHref } from '@/content/linkRule'
 const plugins = [remarkGfm]
 
 const nothing = () => null
+
 const components: Components = {
   script: nothing,
   style: nothing,

@@ -67,6 +67,7 @@ export function MomentTextArea({
     area.style.height = 'auto'
     area.style.height = `${Math.min(maxHeight, area.scrollHeight)}px`
   }, [value, isPreview])
+
   useEffect(() => {
     if (autoFocus) field.current?.focus()
   }, [autoFocus, field])

@@ -45,6 +45,7 @@ export function VideoFeed({ workspaceId, range, onClose }: { workspaceId: string
     },
     [range, workspaceId],
   )
+
   useEffect(() => void load(null), [load])
   return (
     <MomentVideoFeed

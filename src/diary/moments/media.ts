@@ -11,7 +11,6 @@ export const MAX_MOMENT_IMAGES = 9
 export const MAX_MOMENT_VIDEOS = 1
 const maxImageSize = 10 * 2 ** 20
 const maxVideoSize = 100 * 2 ** 20
-
 export const imageTypes = 'image/png,image/jpeg,image/gif,image/webp,image/bmp'
 export const videoTypes = 'video/mp4,video/webm,video/quicktime'
 

@@ -18,4 +18,5 @@ export const MOMENT_MOODS = [
 ] as const satisfies readonly { value: string; emoji: string; labelKey: TextKey }[]
 
 export const findMood = (value: string) => MOMENT_MOODS.find((mood) => mood.value === value)
+
 export const momentMoodEmoji = (value: string) => findMood(value)?.emoji ?? ''

@@ -19,7 +19,6 @@ import '../texts'
 const retryDelay = 15_000
 /** Whoever has waited longer than this is dated by when it was posted, and not by when it arrived. */
 const latest = 60_000
-
 const onTheWay = new Set<string>()
 const listeners = createListeners()
 const arrived = new Map<string, DiaryPost>()

@@ -18,7 +18,7 @@ interface ReportRange {
 
 const pageSize = 100
 const maxMoments = 500
-const maxCharacters = 60_000
+const maxLength = 60_000
 
 /** null: there is none yet. */
 export function diaryReportRange(kind: ReportKind, custom: ReportRange, now = new Date()): ReportRange | null {
@@ -58,7 +58,7 @@ export function formatMoments(moments: readonly DiaryPost[]): string {
   for (const moment of moments) {
     const record = formatPostForReport(moment)
     length += record.length
-    if (length > maxCharacters) break
+    if (length > maxLength) break
     records.push(record)
   }
   return `${t('diary.report.records')}\n\n${records.join('\n\n')}`

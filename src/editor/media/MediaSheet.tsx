@@ -45,6 +45,7 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
     void hideSoftKeyboard()
     return () => clearTimeout(closing.current)
   }, [])
+
   // While files are on their way, a press beside the sheet doesn't end it; Escape and the phone's "back" do.
   useLayer(isSending, close)
 
@@ -193,6 +194,7 @@ function useIsMounted() {
       isMounted.current = false
     }
   }, [])
+
   return isMounted
 }
 
@@ -252,6 +254,7 @@ function Thumbnail({ file, kind }: Pick<MediaItem, 'file' | 'kind'>) {
     setAddress(made)
     return () => URL.revokeObjectURL(made)
   }, [file])
+
   const frame = 'size-14 shrink-0 rounded-button bg-hover object-cover'
   if (!kind) {
     return (

@@ -41,9 +41,7 @@ export const footnoteDefinition = plainFootnoteDefinition.extend({
 })
 
 export const image = plainImage.extend({ addNodeView: imageNodeView })
-
 export const video = plainVideo.extend({ addNodeView: () => componentNodeView(VideoNodeView) })
-
 export const tableRow = plainTableRow.extend({ addProseMirrorPlugins: () => [createTableRowResizePlugin()] })
 
 export const codeBlock = CodeBlock.extend({

@@ -25,7 +25,6 @@ import '../texts'
 
 /** What plain text can't say. Where HTML brings it, the text beside is only its shadow, however much it looks like code. */
 const structure = 'h1,h2,h3,h4,h5,h6,ul,ol,blockquote,img,a[href]'
-
 const noticeShownFor = 6000
 
 /** Decides what the clipboard becomes. The first answer that fits ends it, and nobody else sees the paste. */

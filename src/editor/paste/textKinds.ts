@@ -1,7 +1,6 @@
 /* What a pasted plain text most likely is. */
 
 const cjk = /[\u4e00-\u9fff\u3400-\u4dbf\uf900-\ufaff]/g
-
 /** A highlight of the notes' Markdown is no comparison. */
 const highlight = /(?<!\S)==(?=\S)[^=]*[^\s=]==/g
 

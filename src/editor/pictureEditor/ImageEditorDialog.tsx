@@ -387,5 +387,6 @@ function useComposition(src: string, transform: Transform | undefined) {
       release()
     }
   }, [src, rotate, flipX])
+
   return { composition, type, error, setError }
 }

@@ -55,6 +55,7 @@ export function useDrawing({ stage, overlay, picture, tool, pens, isBusy, onDraw
       if (canvas && overlay.current) redrawOverlayCanvas(canvas, overlay.current, draft.current)
     })
   }, [picture, overlay])
+
   useEffect(() => () => cancelAnimationFrame(frame.current), [])
 
   /** Ends what is under way, without a trace. */

@@ -96,6 +96,7 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
     activateFrom(editor, start.current)
     if (hasMoved.current) showActive()
   })
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: other words are sought anew
   useEffect(() => {
     if (open) seek()

@@ -50,6 +50,7 @@ export function SlashCommandMenu({ editor, items, query, position, onSelect, onC
     event.stopPropagation()
     run()
   })
+
   const handlePress = useEffectEvent(({ target }: PointerEvent) => {
     if (!(target instanceof Node) || !panel.current?.contains(target)) onClose()
   })

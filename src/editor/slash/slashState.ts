@@ -11,7 +11,6 @@ interface SlashState {
 }
 
 export const slashKey = new PluginKey<SlashState>('slashCommands')
-
 /** Stands for whatever isn't text, so that offsets in the text are positions in the document. */
 const leaf = '\ufffc'
 

@@ -185,6 +185,7 @@ function useCellText(text: string): { phone: string | null; actions: CellTextAct
   const open = (address: string) => () => {
     location.href = address
   }
+
   if (!phone) return { phone, actions: [{ name: 'cellCopyText', icon: Copy, run: () => void copy(text) }] }
   return {
     phone,

@@ -16,7 +16,6 @@ const foldedKey = 'sorna-editor-tools-folded'
 const foldedNow = createValue<boolean | null>(null)
 /** Beside another note there is no room for three rows of them. */
 const roomForAll = 620
-
 /** What the phone's first row lacks. */
 const phoneNames = new Set<string>(phoneGroups.flat().map(({ name }) => name))
 const unfoldedOnPhones = toolbarGroups
@@ -140,6 +139,7 @@ function useFoldedTools(row: Element | null): [isFolded: boolean, fold: (isFolde
     observer.observe(row)
     return () => observer.disconnect()
   }, [row])
+
   const fold = (isFolded: boolean) => {
     writeChoice(foldedKey, isFolded ? '1' : '0')
     foldedNow.set(isFolded)

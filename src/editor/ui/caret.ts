@@ -23,6 +23,7 @@ export function useCaret<T>(ask: ((editor: Editor) => T) | undefined): T | undef
     (listener: () => void) => (isAsked ? changesOf(editor).add(listener) : nothing),
     [editor, isAsked],
   )
+
   return useSyncExternalStore(subscribe, () => ask?.(editor))
 }
 

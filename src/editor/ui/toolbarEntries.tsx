@@ -106,7 +106,9 @@ function apply(commands: (chain: ChainedCommands) => ChainedCommands): (session:
 }
 
 const hasMark = (mark: string) => (editor: Editor) => editor.isActive(mark)
+
 const isIn = (isWanted: (block: Node) => boolean) => (editor: Editor) => isBlockActive(editor.state.selection, isWanted)
+
 const isInList = (kind: ListKind) => (editor: Editor) => getActiveListKind(editor.state) === kind
 
 function TableLetters({ name }: { name: TextIn<'editor'> }) {

@@ -31,5 +31,6 @@ function useIsTagging(): boolean {
     document.addEventListener('focusin', follow)
     return () => document.removeEventListener('focusin', follow)
   }, [])
+
   return isTagging
 }

@@ -39,6 +39,7 @@ export function WindowedTiptapEditor({ sections, onFallback, ref, ...inputs }: W
     windowed.start()
     return () => windowed.stop()
   }, [windowed])
+
   useLayoutEffect(() => windowed.noteChanged(note), [windowed, note])
 
   const bringIntoView = useCallback((sectionId: string, block: ScrollLogicalPosition) => {

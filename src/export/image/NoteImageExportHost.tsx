@@ -27,6 +27,7 @@ export function NoteImageExportHost() {
       }),
     [],
   )
+
   const close = () => {
     open.current = null
     setRequest(null)

@@ -402,6 +402,7 @@ function Content({ state, onOpenNote }: { state: FileManagerState; onOpenNote(no
     ) : (
       <FileTable items={entries} state={state} onJumpToNote={onOpenNote} />
     )
+
   if (!groups) return draw(items)
   return groups.map(({ key, label, icon, items: entries }) => {
     const isFolded = state.collapsed.has(key)
@@ -522,6 +523,7 @@ function usePastedFiles(take: (files: readonly File[]) => unknown): void {
     event.preventDefault()
     take(files)
   })
+
   useEffect(() => {
     const hear = (event: ClipboardEvent) => paste(event)
     window.addEventListener('paste', hear)

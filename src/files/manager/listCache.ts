@@ -9,7 +9,6 @@ interface CachedPage {
 
 const keptFor = 30_000
 const maxPages = 64
-
 const pages = new Map<string, CachedPage & { storedAt: number }>()
 let generation = 0
 let isWatching = false

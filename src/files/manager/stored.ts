@@ -2,7 +2,6 @@ import { readChoice, writeChoice } from '@/lib/choices'
 import type { FileGroupMode } from './fileGroups'
 
 export const filePageSizes = [10, 20, 50, 100] as const
-
 const pageSizeKey = 'sorna.fileManager.pageSize'
 const groupKey = 'sorna-file-group'
 const collapsedKey = 'sorna-file-collapsed-groups'

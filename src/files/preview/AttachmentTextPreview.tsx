@@ -208,6 +208,7 @@ function useHighlighted(text: string, language: string): string | null {
       isCurrent = false
     }
   }, [text, language])
+
   return html
 }
 
@@ -255,6 +256,7 @@ function AttachmentMarkdownView({ text }: { text: string }) {
       isCurrent = false
     }
   }, [text])
+
   if (html === null) return <PreviewWaiting>…</PreviewWaiting>
   if (html === '') return <AttachmentCodeView text={text} wrap />
   return (

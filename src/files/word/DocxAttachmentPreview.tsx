@@ -75,6 +75,7 @@ function useDocx(url: string): { document?: WordIr; failure?: string } {
       release()
     }
   }, [url])
+
   return state
 }
 

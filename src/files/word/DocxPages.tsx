@@ -23,6 +23,7 @@ const codeFonts = 'Consolas, "Courier New", SimSun, monospace'
 
 /** Every length hangs on one variable, the size of a point: zooming draws nothing anew. */
 const pt = (points: number) => `calc(${points} * var(--pt))`
+
 const ifSet = (points: number | undefined) => (points ? pt(points) : undefined)
 
 /** One sheet for each section, as long as its text is. Paper is white in any theme. */

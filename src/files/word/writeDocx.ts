@@ -314,6 +314,7 @@ function resolveImageBytes(src: string): Uint8Array | null {
 }
 
 const line = (name: string, color: string) => element(name, { val: 'single', sz: 4, space: 0, color })
+
 const rule = () => wrap('pBdr', line('bottom', '999999'))
 
 function writeTable(references: References, { rows, colWidths = [] }: WordTable): string {

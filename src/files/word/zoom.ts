@@ -2,7 +2,6 @@ import { readChoice, writeChoice } from '@/lib/choices'
 import { clamp } from '@/lib/clamp'
 
 const storageKey = 'docx-preview-zoom'
-
 const zoomSteps = [0.5, 0.75, 1, 1.25, 1.5, 2, 2.5, 3] as const
 export const minZoom = 0.5
 export const maxZoom = 3

@@ -38,7 +38,6 @@ export function WordImportProgressDialog() {
     window.addEventListener('beforeunload', ask)
     return () => window.removeEventListener('beforeunload', ask)
   }, [isRunning])
-
   return job && <JobDialog job={job} />
 }
 

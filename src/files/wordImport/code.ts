@@ -10,8 +10,8 @@ const [block, inline] = ['sorna code', 'sorna inline code']
 /** Lines without letters would go. */
 const blankLine = '\uE0C0'
 const gap = '\uE0C1'
-
 export const codeStyles = [`p[style-name='${block}'] => pre:separator('\\n')`, `r[style-name='${inline}'] => code`]
+
 export const withBlankLines = (html: string) => html.replaceAll(`<p>${gap}</p>`, '').replaceAll(blankLine, '')
 
 interface Part {

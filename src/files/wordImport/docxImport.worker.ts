@@ -15,6 +15,7 @@ export type DocxWorkerMessage =
   | { type: 'failed'; message?: string }
 
 const scope = self as unknown as DedicatedWorkerGlobalScope
+
 const tell = (message: DocxWorkerMessage, handedOver: ArrayBuffer[] = []) => scope.postMessage(message, handedOver)
 
 scope.addEventListener('message', async ({ data }: MessageEvent<ArrayBuffer>) => {

@@ -56,10 +56,8 @@ interface WordImportJob {
 }
 
 const successShown = 900
-
 const state = createValue<WordImportJobState | null>(null)
 let job: WordImportJob | null = null
-
 export const getWordImportJob = state.get
 export const subscribeWordImportJob = state.subscribe
 

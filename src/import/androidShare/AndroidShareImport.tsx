@@ -94,8 +94,10 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
       ),
     [],
   )
+
   const follow: FollowItem = (id, state, error) =>
     setUploads((before) => ({ ...before, [id]: { state, percent: state === 'success' ? 100 : 0, error } }))
+
   const andFailed = (failed: number) => (failed === 0 ? '' : t('androidShare.failedOnes', { count: failed }))
 
   const saveFiles = async () => {

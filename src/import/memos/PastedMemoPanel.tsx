@@ -16,6 +16,7 @@ import { extractionScript, type MemoService, type PastedMemo, parseMemos } from 
 import '../texts'
 
 export const OppoCloudImportPanel = () => <PastedMemoPanel service="oppoCloud" />
+
 export const ICloudImportPanel = () => <PastedMemoPanel service="iCloud" />
 
 /** Notes that a script has copied on the page of their service. */

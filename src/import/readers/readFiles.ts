@@ -17,7 +17,6 @@ import { detectSavedPageSource, titleFromHtml } from './savedPage'
 import '../texts'
 
 export const DEFAULT_IMPORT_NOTEBOOK_NAME = 'importedNotes.notebook'
-
 /** Beside the notes in archives of our own. */
 const ownFiles = new Set(['metadata.json', 'README.txt'])
 const assetFolders = new Set(['assets', 'images'])

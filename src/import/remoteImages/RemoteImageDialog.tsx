@@ -128,6 +128,7 @@ function NoteChoice({ notes, notebooks, selected, onChange }: NoteChoiceProps) {
     const words = query.trim().toLowerCase()
     return notes.filter(({ title, contentText }) => `${title}\n${contentText}`.toLowerCase().includes(words))
   }, [notes, query])
+
   const names = useMemo(() => new Map(notebooks.map(({ id, name }) => [id, name])), [notebooks])
   const isAll = found.length > 0 && found.every(({ id }) => selected.has(id))
   const toggle = (ids: readonly string[], isChosen: boolean) => {

@@ -33,7 +33,6 @@ import { largeLook } from './largeLook'
 import '@/editor/texts'
 
 const saveDelay = 1200
-
 /** One of two notes above each other keeps its room for the text. */
 const lowPane = '[@container_(max-height:480px)]:hidden'
 
@@ -88,6 +87,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
   useEffect(() => {
     opened.current = current
   }, [current])
+
   useEffect(() => (view ? followBlockNavigation(note.id, view) : undefined), [view, note.id])
   useFormatEvents(view, note.id, title)
   useEffect(() => {
@@ -104,6 +104,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
     view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: 'start', yMargin: 40 }) })
     if (!isTouchDevice()) view.focus()
   })
+
   useEffect(() => {
     if (view) onEditorReady?.((position) => reveal(position))
   }, [view, onEditorReady])

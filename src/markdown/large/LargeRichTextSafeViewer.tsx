@@ -44,6 +44,7 @@ export function LargeRichTextSafeViewer({ ref, note, onHeadingsChange, onEditorR
   useEffect(() => {
     onEditorReady?.((position) => area.current && showStretch(area.current, position, position))
   }, [onEditorReady])
+
   useEffect(() => {
     const found = searchQuery?.trim() && area.current && findWords(shown, searchQuery.trim())
     if (found && area.current) showStretch(area.current, ...found)

@@ -29,6 +29,7 @@ function useSettledMode(note: Note, handover: Handover): EditorRuntimeMode {
     const timer = setTimeout(check, checkDelay)
     return () => clearTimeout(timer)
   }, [note, mode, handover])
+
   return mode
 }
 

@@ -39,7 +39,6 @@ export function LivePreview({ view, editable }: { view: EditorView; editable: bo
       setLivePreview(view, [])
     }
   }, [view, places])
-
   return drawn.map(({ id, element, markdown }) =>
     createPortal(
       <Block
@@ -67,6 +66,7 @@ const Block = memo(function Block({ view, element, markdown, definitions, editab
     const from = view.posAtDOM(element) + task.mark
     view.dispatch({ changes: { from, to: from + 1, insert: checked ? 'x' : ' ' }, userEvent: 'input' })
   }
+
   const goTo = useCallback(
     (id: string) => {
       const position = findAnchor(view.state.doc.toString(), id)

@@ -19,7 +19,6 @@ const attributes = /^\s*\{:.*\}\s*$/
 const quote = /^\s*>/
 const item = /^\s*(?:[-+*]|\d+[.)])\s/
 const row = /^\s*\|/
-
 /** How far a block looks for the end of a formula or an element that it opens. */
 export const reach = 10_000
 

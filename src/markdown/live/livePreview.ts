@@ -25,10 +25,8 @@ interface LiveState {
 }
 
 const maxDocument = 350_000
-
 /** What an edit may change before it: a line becomes a heading, a list goes on. */
 const nearby = 500
-
 const nothing: LiveState = { blocks: Decoration.none, drawn: Decoration.none, parsedTo: 0 }
 /** What answers presses itself, in place of the editor. */
 const controls = 'input, button, a, video, audio, iframe, summary'

@@ -3,7 +3,6 @@ import { forgetChoice, readChoice, writeChoice } from '@/lib/choices'
 import { announce, on } from '@/lib/events'
 
 const storageKey = 'sorna.markdown.live-preview.v1'
-
 /** Set when storage refuses the choice: it then lasts as long as the page. */
 let isOnUnstored = false
 
@@ -14,6 +13,7 @@ export function useLivePreviewChoice(): [isOn: boolean, choose: (isOn: boolean) 
     if (!next) forgetChoice(storageKey)
     announce('sorna:live-preview-changed')
   }, [])
+
   return [useSyncExternalStore(subscribe, isOn), choose]
 }
 

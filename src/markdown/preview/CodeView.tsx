@@ -74,6 +74,7 @@ function useHighlighted(code: string, language: string): ReactNode {
       isCurrent = false
     }
   }, [code, language])
+
   return drawn?.code === code && drawn.tree.children.length > 0 ? drawn.tree.children.map(drawNode) : code
 }
 

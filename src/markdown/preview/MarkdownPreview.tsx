@@ -78,6 +78,7 @@ export function MarkdownPreview({
     },
     [containerRef],
   )
+
   const { prepared, segments, anchors } = useMemo(() => {
     const prepared = prepareMarkdown(definitions ? `${source}\n\n${definitions}` : source)
     const isLong = source.length >= segmentedFrom

@@ -16,6 +16,5 @@ export const PreviewContext = createContext<PreviewContextValue>({
 
 /** Where the piece of text begins that is being drawn. */
 export const SegmentStart = createContext(0)
-
 /** The list item around a task box: its source position, and the id under which its text names the box. */
 export const TaskOfBox = createContext<{ position?: number; id: string } | null>(null)

@@ -26,14 +26,12 @@ export interface PreparedMarkdown {
 
 /** A video travels through the reader as a picture whose text begins with this. */
 export const videoAlt = 'sorna-video:'
-
 /** Code points that are no characters can't be part of a note, nor of Markdown's syntax. */
 const open = '\uFDD0'
 const close = '\uFDD1'
 const fill = '\uFDD2'
 const digitBase = 0xe000
 const maxDigits = 6000
-
 export const standIn = new RegExp(`${open}([\\uE000-\\uF7FF]{1,2})${fill}*${close}`, 'g')
 export const fillers = new RegExp(fill, 'g')
 const displayMath = /\$\$([\s\S]+?)\$\$/g

@@ -14,7 +14,6 @@ interface MarkdownTask {
 }
 
 const parser = unified().use(remarkParse).use(remarkGfm)
-
 const mark = String.raw`(?:[-+*]|\d{1,9}[.)])(?=[ \t])`
 const taskLine = new RegExp(`^([ \\t]*(?:(?:>|${mark})[ \\t]*)*?)(${mark}[ \\t]+\\[)[ xX]\\]`, 'gm')
 

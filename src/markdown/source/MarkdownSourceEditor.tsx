@@ -103,6 +103,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   useEffect(() => {
     if (isSplit && view && column.current && preview) return startSplitScrollSync(view, column.current, preview)
   }, [isSplit, view, preview])
+
   useEffect(() => (view ? followBlockNavigation(note.id, view) : undefined), [view, note.id])
   useFormatEvents(view, note.id, title)
 
@@ -115,6 +116,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     view.dispatch({ selection: { anchor }, effects })
     if (isOneSheet) view.focus()
   })
+
   useEffect(() => {
     if (view) onEditorReady?.((position) => reveal(position))
   }, [view, onEditorReady])

@@ -6,9 +6,7 @@ import { styleTags, tags } from '@lezer/highlight'
 import type { MarkdownExtension } from '@lezer/markdown'
 
 const code = { fontFamily: 'var(--mono-font-family)', fontSize: '0.92em' }
-
 const listMark = tags.standard(tags.processingInstruction)
-
 /** For the Markdown language: a list's marks stand out from all other marks. */
 export const listMarkTags: MarkdownExtension = { props: [styleTags({ ListMark: listMark, TaskMarker: listMark })] }
 

@@ -129,6 +129,7 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
   useEffect(() => {
     if (current) setEditable(current.view, editable)
   }, [current, editable])
+
   useEffect(() => {
     if (current) setDarkTheme(current.view, isDark)
   }, [current, isDark])

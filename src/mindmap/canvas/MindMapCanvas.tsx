@@ -175,6 +175,7 @@ function useFitting(
     }
     if (!isStored && !view.get().userSet) fit.current(false)
   }, [fit, view, nodes, isStored])
+
   const opened = useRef(nodes)
   useLayoutEffect(() => {
     const element = canvas.current

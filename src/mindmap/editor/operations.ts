@@ -107,6 +107,7 @@ export function setNodeLink(id: string, link: string): Operation {
 }
 
 export const setNodeNote = (id: string, note: string) => setField(id, 'note', () => note)
+
 export const setNodeStyle = (id: string, style: MindMapColors | null) => setField(id, 'style', () => style ?? undefined)
 
 /** `shown` while it is being pulled: the whole way is one step. */

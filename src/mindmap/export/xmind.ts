@@ -42,6 +42,7 @@ function storedZip(entries: Record<string, unknown>): Uint8Array<ArrayBuffer> {
 }
 
 const half = (value: number) => Uint8Array.of(value & 0xff, value >>> 8)
+
 const whole = (value: number) => Uint8Array.of(value, value >>> 8, value >>> 16, value >>> 24)
 
 function joined(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {

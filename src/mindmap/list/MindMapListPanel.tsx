@@ -86,6 +86,7 @@ export function MindMapListPanel({
       setTarget(null)
     },
   })
+
   const ring = (id: string) => target === id && 'ring-2 ring-success ring-inset'
 
   const drawMap = (map: ListedMap, indent: number) => (

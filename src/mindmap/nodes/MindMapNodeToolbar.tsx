@@ -117,6 +117,7 @@ function Floating({ view, node, layout, children }: FloatingProps) {
     const { offsetWidth: width = 0, offsetHeight: height = 0 } = bar.current ?? {}
     setSize((before) => (before.width === width && before.height === height ? before : { width, height }))
   }, [])
+
   const place = useCanvasView(view, (now) => {
     const { x: left, y: top, zoom } = now.get()
     const drawn = ({ x, y, width, height, data }: MindMapLayoutNode): Box => {

@@ -61,12 +61,9 @@ function exportCommand(
 
 const ofList = formats.map(inList)
 const ofTree = formats.map((entry) => exportCommand(`export_note_${entry.format}`, entry, true))
-
 /** One command for each format, in the words of the list and of the tree. */
 export const exportCommands: readonly NoteCommand[] = [...ofList, ...ofTree]
-
 export const exportIdsOfList = ofList.map(({ id }) => id)
 /** For the menus of the open note. */
 export const exportsOfOpenNote = formats.filter((entry) => !('isLeftOutOfOpenNote' in entry)).map(inList)
-
 export const exportIdsOfTree = ofTree.map(({ id }) => id)

@@ -109,6 +109,7 @@ export function MoveNotesDialog({
     if (sourceWorkspaceId === undefined) return notebooks
     return notebooks.filter(({ workspaceId }) => (workspaceId || null) === (sourceWorkspaceId || null))
   }, [notebooks, sourceWorkspaceId])
+
   const isBulk = count > 1
   return (
     <NotebookDialog

@@ -40,6 +40,7 @@ export function NoteIconDialog({ noteId, onClose }: { noteId: string; onClose():
       isCurrent = false
     }
   }, [noteId])
+
   useEffect(() => {
     if (!isBusy) field.current?.focus()
   }, [isBusy])

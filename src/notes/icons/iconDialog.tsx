@@ -5,7 +5,6 @@ import { dialogOnFirstUse } from '@/ui/onFirstUse'
 import type { NoteCommand } from '../commands/command'
 
 const NoteIconDialog = dialogOnFirstUse(async () => (await import('./NoteIconDialog')).NoteIconDialog)
-
 const askedFor = createValue<string | null>(null)
 
 /** The sign is the user's own, so whoever may read a note may give it one. */

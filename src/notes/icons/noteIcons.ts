@@ -15,7 +15,6 @@ const batchDelay = 50
 const maxAtOnce = 200
 const firstRetry = 2000
 const maxRetry = 5 * 60_000
-
 /** null: known to have none. */
 const icons = new Map<string, string | null>()
 /** When what is known of a note was asked for or told. Answers to older questions change nothing. */

@@ -132,6 +132,7 @@ function withIds(block: RichTextNode, idFor: (id: string) => string): RichTextNo
 }
 
 const idOf = ({ attrs }: RichTextNode) => (typeof attrs?.blockId === 'string' ? attrs.blockId : undefined)
+
 const holdOf = ({ type }: RichTextNode) => nodeKindOf(type)?.holds ?? 'nothing'
 
 type Blocks = readonly RichTextNode[]

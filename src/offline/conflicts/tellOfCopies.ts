@@ -22,10 +22,8 @@ const lookDelay = 300
 const readingDelay = 2000
 const choosingDelay = 12_000
 const untilAnswered = 0
-
 /** The messages on this page, by the copies that they tell of. */
 const standing = new Map<string, Message>()
-
 /** Copies that still grow, and whose message was closed by its reader. */
 const known = new Set<string>()
 

@@ -20,7 +20,6 @@ import { listLeftSharedNotes, unmarkSharedNote } from './sharedNotes'
 
 const lineTimeout = 5000
 const answerTimeout = 15_000
-
 let running: Promise<void> | null = null
 let isAskedAgain = false
 

@@ -16,7 +16,6 @@ interface OpenNote {
 const lastWordsTimeout = 10_000
 const lookAgainDelay = 5000
 const nameKey = 'sorna-self-username'
-
 const open = new Map<string, OpenNote>()
 
 export const isSharedNoteOpen = (noteId: string) => open.has(noteId)

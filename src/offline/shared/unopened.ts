@@ -13,7 +13,6 @@ import { hasWaitingWords } from './sharedNotes'
 const unopenedTime = 30 * 86_400_000
 /** Whoever has just opened a note wants to read it. */
 const quietDelay = 60_000
-
 let isPlanned = false
 
 export function rememberOpened(noteId: string, userId: string): void {

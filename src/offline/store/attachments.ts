@@ -9,7 +9,6 @@ import { forEachRecord, type LocalDb, type OfflineAttachment, softly } from './d
 export type WantedFile = Pick<OfflineAttachment, 'id' | 'noteId' | 'filename' | 'mimeType' | 'size'>
 
 const listsPrefix = 'offlineWorkspaceSync:files:'
-
 /** To the day is exact enough: the browser writes the whole file again for each new time. */
 const day = 86_400_000
 

@@ -59,6 +59,7 @@ export const localDbName = ({ server, userId }: Account) => `sorna-cache-v2-${na
 export const documentDbPrefix = ({ server, userId }: Account) => `sorna-y-v2-${namePart(server)}-${namePart(userId)}-`
 
 export const isReady = () => selected !== null
+
 export const getCurrentUserId = () => selected?.userId ?? null
 
 /** Selects the database of this user on the current server; null selects none. */

@@ -11,6 +11,7 @@ export function deleteAllOf(storeName: ListStore, ids: readonly string[]): Promi
 }
 
 export const getAllNotebooks = () => softly<Notebook[]>('getAllNotebooks', [], (db) => db.getAll('notebooks'))
+
 export const putNotebooks = (notebooks: readonly Notebook[]) => putAll('notebooks', notebooks, 'putNotebooks')
 
 function putAll<T extends ListStore>(
@@ -25,6 +26,7 @@ function putAll<T extends ListStore>(
 }
 
 export const getAllTags = () => softly<Tag[]>('getAllTags', [], (db) => db.getAll('tags'))
+
 export const putTags = (tags: readonly Tag[]) => putAll('tags', tags, 'putTags')
 
 /** All of them, or none. */

@@ -18,9 +18,7 @@ const pauses = [400, 800]
 const maxLostInRow = 9
 /** So long may a download stand still. */
 const standstillTimeout = 90_000
-
 let current: { signal: AbortSignal; done: Promise<void> } | null = null
-
 /** The files that are here were measured against this one: they take long to count, and nothing comes past this module. */
 let fittingLimit = ''
 

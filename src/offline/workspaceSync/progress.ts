@@ -49,7 +49,6 @@ export const noProgress = {
 }
 
 const initial: OfflineSyncState = { state: 'idle', ...noProgress, lastSyncAt: null, storage: null }
-
 let owner: string | null = null
 let current = initial
 const listeners = createListeners()

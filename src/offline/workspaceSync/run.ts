@@ -39,7 +39,6 @@ const lastRunKey = 'offlineWorkspaceSync:lastRunAt'
 let current: Run | null = null
 /** What fails for a reason that lasts isn't tried again at every check. */
 let failedAt = 0
-
 let followsOtherWindows = false
 
 /** One at a time: whoever asks meanwhile gets the one under way. `all` ends with the last file. */

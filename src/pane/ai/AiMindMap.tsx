@@ -50,6 +50,7 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
       }),
     [write, note, controller, onClose, t],
   )
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: it begins with the dialog, not with every change of the note
   useEffect(() => void start(), [])
 

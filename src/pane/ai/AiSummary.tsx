@@ -42,6 +42,7 @@ export function AiSummary({ note, controller, onClose }: NotePanelProps) {
       }),
     [write, note, controller, onClose, t],
   )
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: it begins with the dialog, not with every change of the note
   useEffect(() => void start(), [])
 

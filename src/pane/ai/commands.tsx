@@ -74,4 +74,5 @@ function apply(action: AiAction, context: NoteContext, noteId: string): Promise<
 }
 
 const mayChange = (note: CommandNote) => isWritableNote(note) && !note.isLocked && !note.isTrashed
+
 const hasText = ({ contentText }: CommandNote) => !!contentText?.trim()

@@ -28,7 +28,6 @@ const checkDelay = 20
 /** Without a server, a new editor may be long in coming. */
 const lateCheckDelay = 500
 const lateAfter = 10_000
-
 /** Like the new editor, it may have to be asked for more than once. */
 const loadWriteOn = onceLoaded(() => import('./writeOn'))
 

@@ -148,6 +148,7 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
       detach()
     }
   }, [session])
+
   const mayAsk = mayWrite && !isLoading
   useEffect(() => (session && mayAsk ? offerDraft(session) : undefined), [session, mayAsk])
   useEffect(() => followServer(store, session), [store, session])
@@ -160,6 +161,7 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
     (noteId: string) => open(noteId, { summary: { title: t('editor.noteLoading') } }),
     [open],
   )
+
   const convertFormat = async (target: TargetFormat) => {
     if (session) await convertNote(session, target, isLocked)
   }
@@ -234,6 +236,7 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
     }),
     [session, actions, getState],
   )
+
   return {
     ...operations,
     note,

@@ -11,7 +11,6 @@ import type { Caret, TitleCaret } from './readCaret'
 const shelf = openShelf<KeptKeys>('keys')
 /** Those for which an editor is still awaited here. */
 const awaited = new Set<string>()
-
 const loadBringing = onceLoaded(() => import('./bringKeys'))
 
 export const startKeptKeys = () => whenWordsMayLeave(bring)

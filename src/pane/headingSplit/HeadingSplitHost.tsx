@@ -21,6 +21,7 @@ export function HeadingSplitHost() {
   useEffect(() => {
     if (openFor && openFor !== noteId) setOpenFor(null)
   }, [openFor, noteId])
+
   const { activeNote } = getState()
   if (!openFor || activeNote?.id !== openFor) return null
   return <NoteSplitDialog session={openSession(activeNote, { getState, actions })} onClose={() => setOpenFor(null)} />

@@ -46,6 +46,7 @@ export function NoteSplitDialog({ session, onClose }: { session: NoteSession; on
       note ? scanSections(note.content ?? '', note.contentFormat, at, untitled).sections : []
     return { 1: scan(1), 2: scan(2) }
   }, [note, t])
+
   const sections = sectionsOf[level]
   useEffect(() => {
     setSelected(new Set(sections.map(({ index }) => index)))
@@ -219,6 +220,7 @@ function useLatestText(session: NoteSession) {
       isCurrent = false
     }
   }, [session])
+
   return { note, loadError }
 }
 

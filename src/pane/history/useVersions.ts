@@ -39,6 +39,7 @@ export function useVersions(noteId: string) {
     },
     [noteId, ask],
   )
+
   useEffect(() => {
     void load(none)
     return () => void ask()

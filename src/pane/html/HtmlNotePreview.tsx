@@ -43,9 +43,11 @@ function FullPage({ note, onHeadingsChange, onEditorReady }: HtmlPreviewInputs) 
     () => prepareHtmlFrameDocument(rewriteHtmlImageSources(note.content, resolveAttachmentUrl, true)),
     [note.content],
   )
+
   useEffect(() => {
     onHeadingsChange?.(buildHtmlOutline(new DOMParser().parseFromString(html, 'text/html').body))
   }, [html, onHeadingsChange])
+
   const body = () => frame.current?.contentDocument?.body
   useEffect(() => {
     onEditorReady?.((index) => {
@@ -87,6 +89,7 @@ function Clip({ note, onTagsChange, onHeadingsChange, onEditorReady }: HtmlPrevi
     container.addEventListener('click', open)
     return () => container.removeEventListener('click', open)
   }, [html])
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: another text, another outline
   useEffect(() => onHeadingsChange?.(buildHtmlOutline(content.current)), [html, onHeadingsChange])
   useEffect(() => {

@@ -4,7 +4,6 @@ import { clamp } from '@/lib/clamp'
 const storageKey = 'sorna-outline-width'
 const minWidth = 200
 const maxWidth = 480
-
 export const defaultOutlineWidth = 224
 
 /** The stored width; one that can't have come from here counts as none. */

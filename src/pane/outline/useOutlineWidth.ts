@@ -31,6 +31,7 @@ export function useOutlineWidth() {
     },
     [width],
   )
+
   const resetWidth = useCallback(() => setWidth(writeOutlineWidth(defaultOutlineWidth)), [])
   return { width, startResize, resetWidth }
 }

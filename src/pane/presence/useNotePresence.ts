@@ -46,6 +46,7 @@ export function useNotePresence(noteId: string): NotePresence {
       realtimeClient.setEditing(noteId, false)
     }, editingDelay)
   }, [noteId])
+
   return { users, isConnected, showEditing }
 }
 

@@ -95,6 +95,7 @@ function useBacklinks(noteId: string) {
       setFailed(true)
     }
   }, [noteId])
+
   useEffect(() => void load(), [load])
   return { backlinks, hasFailed, load }
 }

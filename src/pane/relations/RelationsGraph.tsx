@@ -91,10 +91,12 @@ function useGraph(noteId: string | undefined) {
       setFailed(true)
     }
   }, [ask, noteId])
+
   useEffect(() => {
     void load()
     return () => void ask()
   }, [load, ask])
+
   return { graph, hasFailed, load }
 }
 
@@ -114,6 +116,7 @@ function Drawing({ graph: { nodes, edges }, noteId, onOpen }: DrawingProps) {
     element.scrollLeft = (element.scrollWidth - element.clientWidth) / 2
     element.scrollTop = (element.scrollHeight - element.clientHeight) / 2
   }, [width])
+
   const percent = (part: number, whole: number) => `${(part / whole) * 100}%`
   return (
     <div ref={frame} className="flex min-h-0 flex-1 overflow-auto">

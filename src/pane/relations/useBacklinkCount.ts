@@ -18,6 +18,7 @@ export function useBacklinkCount(noteId: string): number | null {
       isCurrent = false
     }
   }, [noteId])
+
   return count
 }
 

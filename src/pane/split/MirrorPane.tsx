@@ -37,6 +37,7 @@ function useMirroredNote(note: Note): Note {
     setShown(note)
     if (isMarkdown) requestEditorSplitMirror(note.id)
   }, [note, isMarkdown])
+
   useLayoutEffect(() => {
     const take = (event: Event) => {
       const change = readEditorSplitMirrorUpdate(event)
@@ -46,5 +47,6 @@ function useMirroredNote(note: Note): Note {
     requestEditorSplitMirror(note.id)
     return () => window.removeEventListener('sorna:update-editor-split-mirror', take)
   }, [note.id])
+
   return shown
 }

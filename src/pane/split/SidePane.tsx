@@ -37,6 +37,7 @@ export function SidePane({ isReference, tools, onChange }: SidePaneProps) {
     () => onChange({ isSaving, isClosed, isOpenLocked, unlockHere }),
     [onChange, isSaving, isClosed, isOpenLocked, unlockHere],
   )
+
   if (!note) return null
   return (
     <>

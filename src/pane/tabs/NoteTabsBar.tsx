@@ -226,6 +226,7 @@ function useCloseKey(close: (id: string) => void): void {
     },
     [getState, close],
   )
+
   useEffect(() => {
     window.addEventListener('keydown', answer)
     return () => window.removeEventListener('keydown', answer)

@@ -9,7 +9,6 @@ import '../texts'
 
 /** What the application can do. Each stands here once it is true. */
 const abilities = ['featureEditor', 'featureAI', 'featureMindMap', 'featureSync', 'featureSelfHost'] as const
-
 /** Where the source is, as `package.json` says; empty until there is such a place. */
 const homepage: string | undefined = import.meta.env.SORNA_HOMEPAGE
 

@@ -55,5 +55,6 @@ function useStory(open: boolean, language: string) {
       isCurrent = false
     }
   }, [open, language, text])
+
   return { text, hasFailed: failedFor === language }
 }

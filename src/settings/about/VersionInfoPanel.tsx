@@ -187,9 +187,11 @@ function useServerVersion() {
       () => isLatest() && setState({ version: '', hasFailed: true, isLoading: false }),
     )
   }, [ask])
+
   useEffect(() => {
     reload()
     return () => void ask()
   }, [ask, reload])
+
   return { ...state, reload }
 }

@@ -109,5 +109,6 @@ function useChangelog(open: boolean) {
       isCurrent = false
     }
   }, [open, entries])
+
   return { entries, hasFailed }
 }

@@ -13,6 +13,7 @@ export function useWhatsNewPrompt(enabled = true): [open: boolean, dismiss: () =
     const timer = setTimeout(() => setOpen(true), delay)
     return () => clearTimeout(timer)
   }, [enabled])
+
   const dismiss = () => {
     writeChoice(seenVersionKey, APP_VERSION)
     setOpen(false)

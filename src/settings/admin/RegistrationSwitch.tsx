@@ -23,6 +23,7 @@ export function RegistrationSwitch() {
       () => setAllowRegistration('failed'),
     )
   }, [])
+
   useEffect(load, [load])
 
   const change = async (allow: boolean) => {

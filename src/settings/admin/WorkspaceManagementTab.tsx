@@ -97,6 +97,7 @@ function useAllWorkspaces() {
     }
     if (isLatest()) setLoading(false)
   }, [ask, t])
+
   useEffect(() => {
     void load()
     const stop = realtimeClient.on('workspace:updated', load)
@@ -105,6 +106,7 @@ function useAllWorkspaces() {
       stop()
     }
   }, [ask, load])
+
   return { workspaces, isLoading, load }
 }
 

@@ -43,6 +43,7 @@ export function useUsers({ q, role, status }: UserFilters) {
     const timer = setTimeout(load, typingDelay)
     return () => clearTimeout(timer)
   }, [load])
+
   useEffect(() => () => void ask(), [ask])
 
   /** A dialog that was opened under other filters loads by those of now. */

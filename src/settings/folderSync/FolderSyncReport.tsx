@@ -67,6 +67,7 @@ export function FolderSyncReport({ folderId, onOpenNote }: { folderId: string; o
   const { files, log } = report
   const listed = (name: (typeof filters)[number]) =>
     name === 'all' ? files : files.filter(({ status }) => status === name)
+
   const shown = listed(filter)
   const entries = log
     .filter(({ message }) => !message.startsWith(pushedLine))

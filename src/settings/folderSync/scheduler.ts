@@ -5,7 +5,6 @@ import { runFolderSync } from './runFolderSync'
 
 const minute = 60_000
 const pauseAfterFailure = 5 * minute
-
 /** Of the page, whoever is signed in. */
 const atWork = new Set<string>()
 const failedAt = new Map<string, number>()

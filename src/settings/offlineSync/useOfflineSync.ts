@@ -15,6 +15,7 @@ export function useOfflineSyncProgress(): OfflineSyncState {
   useEffect(() => {
     refreshOfflineStorageStats().catch((error) => console.error('[offline-sync-settings] figures failed', error))
   }, [])
+
   return useSyncExternalStore(subscribeOfflineSyncState, getOfflineSyncState)
 }
 

@@ -41,6 +41,7 @@ export function AccountSecurityForm() {
     value: form[name],
     onChange: (event: { target: { value: string } }) => edit({ [name]: event.target.value }),
   })
+
   const differs = form.confirmPassword !== '' && form.confirmPassword !== form.newPassword
 
   const save = async (change: AccountChange) => {
@@ -219,6 +220,7 @@ function useAccountForm() {
       return { form: { ...before.form, email: follow('email'), displayName: follow('displayName') }, stored: loaded }
     })
   }, [])
+
   useEffect(() => void reload(), [reload])
 
   return { form, stored, edit, reload }

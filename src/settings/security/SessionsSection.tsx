@@ -123,9 +123,11 @@ function useSessions() {
     setSessions(answer?.sessions ?? 'failed')
     setLoading(false)
   }, [ask])
+
   useEffect(() => {
     void load()
     return () => void ask()
   }, [load, ask])
+
   return { sessions, isLoading, load }
 }

@@ -156,9 +156,11 @@ function useTwoFactorStatus() {
     const answer = await api.getTwoFactorStatus().catch(() => null)
     if (isLatest()) setStatus(answer ?? 'failed')
   }, [ask])
+
   useEffect(() => {
     void load()
     return () => void ask()
   }, [load, ask])
+
   return { status, load }
 }

@@ -12,6 +12,7 @@ export function useNotice(): [notice: ReactNode, showNotice: (text: string) => v
     setText(next)
     timer.current = setTimeout(() => setText(''), noticeDelay)
   }, [])
+
   useEffect(() => () => clearTimeout(timer.current), [])
 
   const notice = (

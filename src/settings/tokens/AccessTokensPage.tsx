@@ -166,9 +166,11 @@ function useAccessTokens() {
     }
     setLoading(false)
   }, [ask])
+
   useEffect(() => {
     void load()
     return () => void ask()
   }, [load, ask])
+
   return { tokens, availableScopes, isLoading, hasFailed, load }
 }

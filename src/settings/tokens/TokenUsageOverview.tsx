@@ -73,6 +73,7 @@ function useUsage(days: number) {
       isCurrent = false
     }
   }, [days])
+
   return { report, isLoading, error }
 }
 

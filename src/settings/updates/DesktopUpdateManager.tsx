@@ -56,6 +56,7 @@ function useAfterTyping(news: UpdaterState['dialog']) {
     window.addEventListener('keydown', note, true)
     return () => window.removeEventListener('keydown', note, true)
   }, [])
+
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined
     const show = () => {
@@ -67,6 +68,7 @@ function useAfterTyping(news: UpdaterState['dialog']) {
     show()
     return () => clearTimeout(timer)
   }, [news])
+
   return shown
 }
 

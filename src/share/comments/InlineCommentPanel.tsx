@@ -72,6 +72,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
     // Behind the menu that opened the panel, which gives the keyboard back to its button.
     setTimeout(() => composer.current?.focus(), 120)
   })
+
   useEffect(() => {
     if (request) void open(request)
   }, [request])
@@ -89,6 +90,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
   const closeAsked = useEffectEvent(() => {
     if (isOpen) close()
   })
+
   useEffect(() => on('sorna:inline-comments:close', () => closeAsked()), [])
   const isShown = isOpen && isWithNotes
   useLayer(isShown, close, isOverNote ? undefined : 'page')
@@ -107,6 +109,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
       card?.scrollIntoView({ block: 'center', behavior: 'smooth' })
     }, 80)
   })
+
   useEffect(() => {
     const pressed = (event: PointerEvent) => passagePressed(event)
     document.addEventListener('pointerup', pressed)
@@ -131,10 +134,12 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
     }),
     [conversations, noteId, isPhone, t],
   )
+
   const shownId = useRef(noteId)
   useEffect(() => {
     shownId.current = noteId
   }, [noteId])
+
   const send = async () => {
     if (!noteId) return
     const created = await sendComment(conversations, noteId)

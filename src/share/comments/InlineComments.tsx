@@ -22,6 +22,7 @@ export function InlineComments() {
       )
     }
   }, [hasNote])
+
   useEffect(
     () =>
       on('sorna:inline-comments:open', (detail) => {

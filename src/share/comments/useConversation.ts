@@ -23,6 +23,7 @@ export function useConversation(noteId: string | undefined, isOpen: boolean) {
       if (!isQuiet) toldOf(id, error)
     }
   })
+
   const toldOf = useEffectEvent((id: string, error: unknown) => {
     if (isOpen && id === noteId) toast.error(messageOf(error, t('comments.loadFailed')))
   })

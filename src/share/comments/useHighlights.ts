@@ -37,5 +37,6 @@ export function useHighlights(
       window.removeEventListener('resize', paint)
     }
   }, [noteId, comments, activeId])
+
   useEffect(() => clearCommentHighlights, [])
 }

@@ -34,5 +34,6 @@ export function useSelectionOffer(): PendingSelectionComment | null {
       listening.abort()
     }
   }, [getState])
+
   return offer
 }

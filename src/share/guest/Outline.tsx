@@ -67,6 +67,7 @@ export function useActiveHeading(headings: readonly SharedHeading[], scroller: R
       window.removeEventListener('resize', followOnce)
     }
   }, [headings, scroller])
+
   return [activeId, setActiveId] as const
 }
 

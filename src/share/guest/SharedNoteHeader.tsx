@@ -50,6 +50,7 @@ export function SharedNoteHeader({
   const badge = (className: string) => (
     <Badge className={clsx('h-[18px]! px-1.5! text-xs!', className)}>{t(`guestPage.${permission}`)}</Badge>
   )
+
   const refresh = () => void editing.refreshGuestContent()
   return (
     <div className="sticky top-0 z-20 border-line border-b bg-bg">

@@ -190,5 +190,6 @@ function useTitlePassed(
     observer.observe(title.current)
     return () => observer.disconnect()
   }, [scroller, title, isShown])
+
   return isPassed
 }

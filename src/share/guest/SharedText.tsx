@@ -98,6 +98,7 @@ function SharedHtml({ content, onDrawn, ...others }: TextProps) {
       isCurrent = false
     }
   }, [content])
+
   useEffect(() => {
     if (!drawn?.rest) return
     const timer = setTimeout(() => {
@@ -130,6 +131,7 @@ function Finished({ content, element, onDrawn }: FinishedProps) {
     markSharedLinks(element.current)
     onDrawn(element.current)
   }, [content, element, onDrawn])
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for every text
   useEffect(() => {
     const container = element.current

@@ -81,6 +81,7 @@ export function keepGuestComment(shareToken: string, text: string): void {
 // ---- where earlier versions kept them, for as long as the tab lived ----
 
 const textKeyOf = (shareToken: string) => `sorna-shared-draft:${shareToken}`
+
 const commentKeyOf = (shareToken: string) => `sorna-shared-comment:${shareToken}`
 
 function readEarlier(key: string): string {

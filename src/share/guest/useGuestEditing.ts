@@ -183,14 +183,17 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     // The last save may have arrived though its page died before it heard of that.
     changeAside(takeOverGuestDrafts(shareToken, { isOpen: true }).filter(isMissing))
   })
+
   useEffect(() => {
     if (!isClosed) lookForLeft()
   }, [isClosed])
+
   const close = useEffectEvent(() => {
     if (!sheet) return
     endSheet()
     setSheet(null)
   })
+
   useEffect(() => {
     if (isClosed) close()
   }, [isClosed])

@@ -35,6 +35,7 @@ export function useViewer(): Viewer | null {
       isCurrent = false
     }
   }, [])
+
   return viewer
 }
 

@@ -36,6 +36,7 @@ export function PublicOriginPanel({ publicOrigin, variant }: PublicOriginPanelPr
       <Details publicOrigin={publicOrigin} isAdministrator={isAdministrator} onClose={() => setOpen(false)} />
     </Popover>
   )
+
   if (variant === 'badge') {
     return panel(
       <Button

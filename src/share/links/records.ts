@@ -18,7 +18,6 @@ export interface ShareManagementList extends ShareManagementPage {
 
 export const SHARE_MANAGEMENT_PAGE_SIZE = 20
 export const noShares: ShareStats = { total: 0, active: 0, disabled: 0, expired: 0, exhausted: 0 }
-
 /** In the order in which they are offered. */
 export const sharePermissions: readonly SharePermission[] = ['view', 'comment', 'edit', 'edit_auth']
 

@@ -28,6 +28,7 @@ export function useIsAdministrator(): boolean | null {
       isCurrent = false
     }
   }, [])
+
   return isAdministrator
 }
 

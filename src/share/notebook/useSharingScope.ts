@@ -64,6 +64,7 @@ export function useSharingScope(
   useEffect(() => {
     if (invitation) setInvite(inviteFormOf(invitation))
   }, [invitation])
+
   useEffect(() => {
     if (publication) setOpen(publicFormOf(publication))
   }, [publication])

@@ -21,6 +21,7 @@ export function PublicTree({ notebook }: { notebook: PublicNotebook }) {
     const isFound = ({ title, contentText }: PublicTreeNote) => `${title} ${contentText}`.toLowerCase().includes(sought)
     return groupBy(sought ? notes.filter(isFound) : notes, ({ notebookId }) => notebookId)
   }, [notes, sought])
+
   const shown = sought ? notebooks.filter(({ id }) => byFolder.has(id)) : notebooks
   const mayEdit = info?.permission === 'write' && info.allowEdit
   const owner = info?.ownerDisplayName || info?.ownerUsername || ''

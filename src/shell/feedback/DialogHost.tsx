@@ -21,7 +21,6 @@ export const DialogView = onFirstUse(async () => (await import('./DialogView')).
 })
 
 const leavingDelay = 200
-
 let lastId = 0
 
 /** Shows the questions that any code asks, the latest on top. One host stands around every tree of pages. */

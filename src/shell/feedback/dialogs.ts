@@ -41,7 +41,6 @@ interface RegisteredDialogHost {
 
 /** How long a question waits for a host before the browser's own dialogs answer it. */
 const hostDelay = 100
-
 let host: RegisteredDialogHost | null = null
 let waiting: DialogRequest[] = []
 

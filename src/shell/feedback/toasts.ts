@@ -20,7 +20,6 @@ interface ToastAction {
 type ToastListener = (toasts: Toast[]) => void
 
 const usuallyShownFor = 2800
-
 const toasts = createValue<readonly Toast[]>([])
 let lastId = 0
 

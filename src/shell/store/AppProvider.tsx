@@ -8,7 +8,6 @@ import type { AppAction } from './reducer'
 import type { AppState } from './state'
 
 const reloadDelay = 250
-
 const AppContext = createContext<{ store: AppStore; actions: AppActions } | null>(null)
 
 /** Holds the state that several screens share, from sign-in to sign-out. */

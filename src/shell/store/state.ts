@@ -80,7 +80,6 @@ export const SIDEBAR_DEFAULT_WIDTH = 260
 export const NOTE_LIST_MIN_WIDTH = 220
 export const NOTE_LIST_MAX_WIDTH = 500
 export const NOTE_LIST_DEFAULT_WIDTH = 300
-
 const sidebarWidthKey = 'sorna-sidebar-width'
 const noteListWidthKey = 'sorna-notelist-width'
 

@@ -28,7 +28,6 @@ export interface ContextMenuControl {
 const closed: ContextMenuState = { isOpen: false, x: 0, y: 0, targetId: null, targetType: null }
 const footprint = { width: 192, height: 240 }
 const margin = 4
-
 let current = closed
 
 /** One owner's menu: where it stands and what it is about. Whatever happens outside the menu closes it. */

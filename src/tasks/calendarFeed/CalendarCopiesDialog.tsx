@@ -50,6 +50,7 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
       setState('failed')
     }
   }, [run])
+
   useEffect(() => void load(), [load])
 
   const fail = (error: unknown, otherwise: TextIn<'calendarCopies'>) =>

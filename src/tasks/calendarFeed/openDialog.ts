@@ -6,4 +6,5 @@ type CalendarDialog = 'feed' | 'copies' | null
 const shown = createValue<CalendarDialog>(null)
 
 export const showCalendarDialog = (dialog: CalendarDialog) => shown.set(dialog)
+
 export const useCalendarDialog = () => useValue(shown)

@@ -27,6 +27,7 @@ export function useCalendarFeed() {
       setState('failed')
     }
   }, [run])
+
   useEffect(() => void load(), [load])
 
   const act = async (name: FeedAction, send: () => Promise<{ feed: CalendarFeed }>, said: TextKey) => {

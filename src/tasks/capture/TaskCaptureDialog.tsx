@@ -70,6 +70,7 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
   useEffect(() => {
     if (isOld && !unsent) field.current?.select()
   }, [isOld, unsent])
+
   const parse = useMemo(() => parseQuickCapture(title), [title])
   const understood = parse.recognizedRanges
     .map(({ start, end }) => title.slice(start, end).trim())

@@ -50,6 +50,5 @@ export function TaskQuickCapture() {
       listening.abort()
     }
   }, [])
-
   return source && <TaskCaptureDialog source={source} isOld={isOld} onClose={() => setSource(null)} />
 }

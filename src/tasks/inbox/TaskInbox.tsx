@@ -68,6 +68,7 @@ export function TaskInbox(props: PlanningPanelProps) {
     },
     [run, t],
   )
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: a changed language asks for nothing
   useEffect(() => {
     void load(true)

@@ -107,6 +107,7 @@ function LabelForm({ label, field, action, onSave, onCancel }: LabelFormProps) {
   useEffect(() => {
     if (isOld) own.current?.select()
   }, [isOld])
+
   const save = async () => {
     // A second Enter makes no second label.
     if (!name.trim() || isSaving.current) return

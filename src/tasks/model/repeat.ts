@@ -183,6 +183,7 @@ function nextLunarDay(
 }
 
 const dayOf = (key: string) => Number(key.slice(8, 10))
+
 const monthOf = (key: string) => Number(key.slice(5, 7))
 
 /** That day of the month so many months later, or the month's last. */

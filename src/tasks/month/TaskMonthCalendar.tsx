@@ -60,6 +60,7 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
       setTarget(null)
     },
   })
+
   const listed = byDay.get(selected) ?? []
   return (
     <div className="flex min-h-0 flex-1 flex-col max-md:overflow-y-auto md:flex-row">

@@ -70,6 +70,7 @@ export function MyDay(props: PlanningPanelProps) {
     }
     setLoading(false)
   }, [run, day, t])
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: a changed language asks for nothing
   useEffect(() => {
     const refresh = () => void load()

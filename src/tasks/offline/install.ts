@@ -25,7 +25,6 @@ const replaced: readonly (keyof TaskOffline['members'])[] = [
 
 /** Tells other copies of this module that the members are in place. */
 const installed = Symbol.for('sorna.taskOfflineApi.v2.installed')
-
 let load: (() => Promise<TaskOffline>) | null = null
 
 /** What waits, was refused, or has got a new id; undefined before start-up. */

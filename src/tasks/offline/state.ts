@@ -217,6 +217,7 @@ export function saveTaskOfflineState(scope: TaskScope, changed: TaskOfflineState
 }
 
 const withoutDone = <T extends Copy>(copy: T): T => ({ ...copy, tasks: copy.tasks.filter((task) => !isDone(task)) })
+
 /** Ever less of what is done, until there is room. */
 const sizes: readonly ((copy: Copy) => Copy)[] = [
   (copy) => copy,

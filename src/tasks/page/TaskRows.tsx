@@ -65,6 +65,7 @@ export function TaskRows(props: TaskRowsProps) {
     (task: Task) => (isTree || !task.parentId ? undefined : listTaskAncestors(task, tasksById)),
     [isTree, tasksById],
   )
+
   const heightOf = useCallback(
     (index: number) => {
       const entry = entries[index]

@@ -8,6 +8,7 @@ export function useReminderCount() {
     const overview = await api.getReminderOverview(7).catch(() => null)
     if (overview) setCount(overview.missed.length + overview.today.length)
   }, [])
+
   useEffect(() => void reload(), [reload])
   return { count, reload }
 }

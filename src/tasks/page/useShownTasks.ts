@@ -36,6 +36,7 @@ export function useShownTasks(
     () => (isTree ? buildTaskTree(orderForTree(listed, compareRoots)) : []),
     [isTree, listed, compareRoots],
   )
+
   const rows = useMemo<VisibleTask[]>(() => {
     if (isTree) return flattenVisibleTaskTree(tree, expandedIds)
     return orderTasksIncompleteFirst(listed, compareRoots).map((task) => ({

@@ -13,6 +13,7 @@ export function useTypingKeys(fields: Record<string, RefObject<HTMLInputElement 
     event.preventDefault()
     field.focus()
   })
+
   useEffect(() => {
     if (!isOn) return
     window.addEventListener('keydown', follow)

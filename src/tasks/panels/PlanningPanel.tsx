@@ -21,9 +21,11 @@ export function useExpanded(
   const toggle = useCallback(() => {
     if (!standalone) setExpanded((before) => !before)
   }, [standalone])
+
   useEffect(() => {
     if (!standalone && !initiallyExpanded) writeFlag(key, isExpanded)
   }, [key, isExpanded, standalone, initiallyExpanded])
+
   return { isExpanded: standalone || isExpanded, toggle }
 }
 

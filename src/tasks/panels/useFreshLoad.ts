@@ -35,5 +35,6 @@ export function useFreshLoad() {
   const changed = useCallback(() => {
     changes.current += 1
   }, [])
+
   return useMemo(() => ({ run, changed }), [run, changed])
 }

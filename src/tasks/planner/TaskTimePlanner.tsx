@@ -89,6 +89,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
     }
     setLoading(false)
   }, [run, day, t])
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: a changed language asks for nothing
   useEffect(() => {
     if (isExpanded) void load()
@@ -99,6 +100,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
     const due = (task: Task) => task.dueAt || task.dueDate || '9999'
     return tasks.filter((task) => !isDone(task)).sort((a, b) => b.priority - a.priority || due(a).localeCompare(due(b)))
   }, [tasks])
+
   const selected = tasks.find(({ id }) => id === selectedId)
   const overlapping = useMemo(() => findOverlappingBlocks(blocks), [blocks])
   const todays = useMemo(() => withinDay(blocks, day), [blocks, day])

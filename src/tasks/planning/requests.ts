@@ -13,7 +13,6 @@ export interface PlannedBlock extends TimeBlock {
 }
 
 const blocks = '/user-preferences/task-time-blocks'
-
 const dayPlans = '/user-preferences/task-day-plans'
 
 /** Without the server, too: then with what was planned here. */

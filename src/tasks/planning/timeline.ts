@@ -6,7 +6,6 @@ type Dates = Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>
 export type MovedDates = Pick<Task, 'startDate' | 'dueDate'> & Partial<Pick<Task, 'dueAt'>>
 
 export const timelineRowHeight = 32
-
 /** How far behind a bar its arrow turns, in the timeline's own units. */
 const elbow = 8
 

@@ -52,6 +52,7 @@ export function ReminderCenter({ open, onClose, onSelectTask }: ReminderCenterPr
     }
     setLoading(false)
   }, [run])
+
   useEffect(() => {
     if (open) void load()
   }, [open, load])

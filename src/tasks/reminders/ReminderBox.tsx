@@ -40,12 +40,14 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
     },
     [taskId, onCountChange],
   )
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: the count's receiver is no reason to ask again
   const load = useCallback(async () => {
     const loaded = await api.getTaskReminders(taskId).catch(() => null)
     setFailed(!loaded)
     if (loaded) show(loaded)
   }, [taskId])
+
   useEffect(() => void load(), [load])
 
   const attempt = async (next: TaskReminder[], send: () => Promise<unknown>) => {

@@ -80,6 +80,7 @@ function CustomRule({ task, save }: RepeatEditorProps) {
   const number = (name: 'interval' | 'monthDay' | 'yearMonth' | 'yearDay', max: number, label: string) => (
     <NumberField label={label} value={draft[name]} max={max} onChange={(value) => change({ [name]: value })} />
   )
+
   const isLunar = draft.calendar === 'lunar'
 
   const chooseCalendar = (calendar: RepeatRuleDraft['calendar']) => {

@@ -26,6 +26,7 @@ export function useTaskPicture(id: string): string | undefined {
       isCurrent = false
     }
   }, [id])
+
   return address
 }
 

@@ -45,6 +45,7 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
     }
     setLoadingEvents(false)
   }, [run, year])
+
   useEffect(() => void loadEvents(), [loadEvents])
 
   const merged = useMemo(() => mergeEvents(events, tasks), [events, tasks])

@@ -38,6 +38,7 @@ export function TaskTemplatesDialog({ projects, onClose, onApplied }: TaskTempla
     },
     [t],
   )
+
   const load = useCallback(async () => {
     setTemplates(null)
     try {
@@ -47,6 +48,7 @@ export function TaskTemplatesDialog({ projects, onClose, onApplied }: TaskTempla
       setTemplates('failed')
     }
   }, [fail])
+
   useEffect(() => void load(), [load])
 
   const remove = async (id: string) => {

@@ -62,6 +62,7 @@ export function TaskGanttView({ tasks, projects, dependencies, onSelect, onUpdat
     () => Array.from({ length: count }, (_, index) => addDaysToDateKey(start, index)),
     [start, count],
   )
+
   const mayWrite = useMayWriteInSpace()
   const scheduled = useMemo(() => tasks.filter(hasGanttDates), [tasks])
   const unscheduled = useMemo(() => tasks.filter((task) => !hasGanttDates(task)), [tasks])
@@ -317,6 +318,7 @@ function Arrows({ scheduled, dependencies, days }: ArrowsProps) {
       return { id, points, isFaint: isDone(from.task) && isDone(to.task) }
     })
   }, [scheduled, dependencies, days])
+
   const height = scheduled.length * timelineRowHeight
   return (
     <>

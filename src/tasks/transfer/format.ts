@@ -86,7 +86,6 @@ const maxProjects = 500
 const maxTasks = 5000
 const maxRelations = 20_000
 export const TASK_BACKUP_MAX_FILE_BYTES = 10 * 2 ** 20
-
 /** As long as the server takes them: what is cut is lost. */
 const maxTitleLength = 20_000
 const maxDescriptionLength = 1_000_000
@@ -128,7 +127,9 @@ function wordOf(value: unknown, otherwise = ''): string {
 }
 
 export const normalizeTaskPriority = (value: unknown) => priorities[wordOf(value)] ?? 2
+
 export const parseYesFlag = (value: unknown) => (yes.includes(wordOf(value)) ? 1 : 0)
+
 export function normalizeRepeatKind(value: unknown): TaskRepeatKind {
   const word = wordOf(value)
   return repeatKinds.includes(word) ? (word as TaskRepeatKind) : 'none'

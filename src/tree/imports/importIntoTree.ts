@@ -25,7 +25,6 @@ interface TreeImportContext {
 const maxFiles = 100
 const maxFileSize = 20 * 2 ** 20
 const maxTotalSize = 100 * 2 ** 20
-
 let isRunning = false
 
 /** Markdown files, chosen now. Gives the first note. */

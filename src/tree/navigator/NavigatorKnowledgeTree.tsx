@@ -81,6 +81,7 @@ function NavigatorView(props: TreeViewProps) {
     },
     [actions, goTo],
   )
+
   const { openCreateMenu, openMenuAt } = props.handlers
   const handlers = useMemo((): TreeRowHandlers => {
     const open = (node: KnowledgeTreeNode) => (node.nodeType === 'folder' ? enter(node) : actions.open(node))
@@ -308,6 +309,7 @@ function useRecentNodes(nodes: readonly KnowledgeTreeNode[], activeNoteId: strin
     () => nodes.find(({ resourceType, resourceId }) => resourceType === 'note' && resourceId === activeNoteId)?.id,
     [nodes, activeNoteId],
   )
+
   useEffect(() => {
     if (openId) rememberOpenedNode(openId)
     const read = () => setEntries(readRecentNodes())
@@ -315,6 +317,7 @@ function useRecentNodes(nodes: readonly KnowledgeTreeNode[], activeNoteId: strin
     window.addEventListener('storage', read)
     return () => window.removeEventListener('storage', read)
   }, [openId])
+
   return entries
 }
 

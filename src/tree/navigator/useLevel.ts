@@ -59,6 +59,7 @@ export function useListPlace(
     const row = rows.find(({ dataset }) => dataset.knowledgeTreeNodeId === cameFrom) ?? rows[0]
     row?.focus({ preventScroll: true })
   }, [scroller, list, folder, hasKeyboard])
+
   return {
     onScroll: () => {
       if (scroller.current) tops.current.set(last.current.list, scroller.current.scrollTop)

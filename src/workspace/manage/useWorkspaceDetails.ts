@@ -47,5 +47,6 @@ export function useWorkspaceDetails(workspaceId: string, loadFailed: string) {
 
   const setFeatures = (change: (features: WorkspaceFeatures) => WorkspaceFeatures) =>
     setDetails((before) => before && { ...before, features: before.features && change(before.features) })
+
   return { details, isLoading, load, setFeatures }
 }

@@ -39,7 +39,6 @@ const syncingDelay = 450
 const returnDelay = 3000
 /** By then, several runs have had their turn. */
 const repeatTime = 100_000
-
 /** Above the status line of the editors. */
 const place = 'fixed right-3 bottom-[calc(36px+var(--safe-area-bottom,0px))] z-40 flex'
 
@@ -197,6 +196,7 @@ function useQueueLists() {
       for (const stop of stops) stop()
     }
   }, [])
+
   return { ...lists, readAgain }
 }
 
@@ -209,6 +209,7 @@ function useLasting(isOn: boolean, delay: number): boolean {
     const timer = setTimeout(() => setLasted(true), delay)
     return () => clearTimeout(timer)
   }, [isOn, delay])
+
   return isOn && hasLasted
 }
 
@@ -223,6 +224,7 @@ function useRepeatedFailure(state: SyncEngineState, isOnline: boolean): boolean 
     else failedAt.current ||= Date.now()
     setRepeated(hasFailed && Date.now() - failedAt.current > repeatTime)
   }, [state, isOnline])
+
   return isRepeated
 }
 

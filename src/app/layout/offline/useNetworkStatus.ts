@@ -13,6 +13,7 @@ export function useNetworkStatus(): NetworkStatus & { flush(force?: boolean): Pr
     tracker.current = new NetworkTracker(setStatus)
     return tracker.current.start()
   }, [])
+
   const flush = useCallback(async (force?: boolean) => (await tracker.current?.flush(force)) ?? false, [])
   return { ...status, flush }
 }

@@ -11,6 +11,7 @@ export function useRefusedTasks() {
   const read = useCallback(async () => {
     if (hasWaited()) setRefused((await taskOffline())?.listRefused() ?? [])
   }, [])
+
   useEffect(() => {
     void read()
     const stops = [on('sorna:task-offline-state-changed', read), on('sorna:workspace-changed', read)]
@@ -18,6 +19,7 @@ export function useRefusedTasks() {
       for (const stop of stops) stop()
     }
   }, [read])
+
   return useMemo(
     () => ({
       refused,

@@ -65,6 +65,7 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
       if (isLatest()) setState('failed')
     }
   }, [ask, month, workspaceId])
+
   useEffect(() => {
     void load()
     return () => void ask()

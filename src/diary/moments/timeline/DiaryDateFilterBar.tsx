@@ -34,6 +34,7 @@ export function DiaryDateFilterBar({ preset, customRange, onChange }: DiaryDateF
     setFrom(customRange.from ?? '')
     setTo(customRange.to ?? '')
   }, [customRange])
+
   const range = [customRange.from, customRange.to]
   const label =
     preset === 'custom' && (range[0] || range[1])

@@ -70,6 +70,7 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
     () => ({ ...range, mediaType, ...(mood && { mood }), ...(query && { q: query }) }),
     [range, mediaType, mood, query],
   )
+
   const [upTo, setUpTo] = useState(() => located && momentDay(located.createdAt))
   const isFiltered = preset !== 'all' || mediaType !== 'all' || mood !== '' || query !== ''
   const moments = useMoments(workspaceId, filters, isFiltered ? null : upTo)
@@ -104,6 +105,7 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
     setUpTo(momentDay(moment.createdAt) || null)
     setSought(moment)
   }, [])
+
   const arrived = useSyncExternalStore(onSending, () => lastSent(workspaceId))
   const shownArrival = useRef(arrived)
   useEffect(() => {

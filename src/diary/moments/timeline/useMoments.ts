@@ -57,6 +57,7 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
       if (isLatest()) setState('failed')
     }
   }, [ask, listed, upTo, workspaceId, reloadStats])
+
   useEffect(() => {
     void reload()
     return () => void ask()
@@ -104,5 +105,6 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
     }),
     [reloadStats],
   )
+
   return { ...page, stats, state, isLoadingMore, reload, loadMore, ...changes }
 }

@@ -61,6 +61,7 @@ export function MermaidView({ source }: { source: string }) {
     saveBlob(new Blob([result.svg], { type: 'image/svg+xml' }), 'mermaid.svg').catch((error) =>
       toast.error(String(error.message)),
     )
+
   const tools: [LucideIcon, TextKey, () => void][] = [
     [Code, 'diagram.copySource', () => void copy(source, 'diagram.sourceCopied')],
     [Copy, 'diagram.copySvg', () => void copy(result.svg, 'diagram.svgCopied')],

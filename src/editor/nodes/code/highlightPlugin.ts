@@ -36,11 +36,10 @@ type Message = { refresh: true } | { guessed: PendingBlock; segments: HighlightS
 
 const key = new PluginKey<HighlightState>('sornaCodeBlockHighlight')
 const typeName = 'codeBlock'
-const maxSyncCharacters = 2000
+const maxSyncLength = 2000
 const maxCached = 200
 const viewportMargin = 12_000
 const nothing: HighlightState = { decorations: DecorationSet.empty, pending: [] }
-
 const plainLanguages = new Set(['text', 'plaintext', 'plain', 'txt'])
 
 /** Colours code. An edit costs the code block it happened in; the others keep their colours. */
@@ -77,7 +76,7 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
         attempt(() => highlight.highlight(language, code)),
       )
     }
-    if (view?.composing || code.length > maxSyncCharacters) return null
+    if (view?.composing || code.length > maxSyncLength) return null
     return remember(
       cacheKey,
       attempt(() => highlight.highlightAuto(code)),

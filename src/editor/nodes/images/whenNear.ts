@@ -1,6 +1,5 @@
 /** How far outside the window a picture already counts as near: above, below, and inside the scrolled sheet. */
 const margin = '900px 0px'
-
 let observer: IntersectionObserver | null = null
 const waiting = new Map<Element, () => void>()
 

@@ -191,6 +191,7 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
     const hit = results[activeIndex]
     if (presses && hit && !note) presses > 1 ? select(hit, null) : open(hit)
   })
+
   useEffect(() => {
     if (searching) return
     answered()
@@ -285,6 +286,7 @@ function EntryRow({ entry, active }: { entry: Entry; active: boolean }) {
   useEffect(() => {
     if (active) row.current?.scrollIntoView?.({ block: 'nearest' })
   }, [active])
+
   const { icon: Icon, label, detail, busy, choose } = entry
   return (
     <li ref={row}>
@@ -322,6 +324,7 @@ function useNoteSearch(searchText: string) {
       clearTimeout(timer)
     }
   }, [searchText])
+
   const locked = useLockedNotebookIds()
   return { ...state, results: state.results.filter(({ notebookId }) => !locked.has(notebookId)) }
 }
@@ -349,6 +352,7 @@ function useNoteBlocks(note: NoteSearchHit | null) {
       isCurrent = false
     }
   }, [note, turn])
+
   return { ...state, reloadBlocks: () => setTurn((before) => before + 1) }
 }
 
@@ -362,6 +366,7 @@ function usePageKeys(keys: Record<string, () => boolean>, onOtherKey: () => void
     event.preventDefault()
     event.stopPropagation()
   })
+
   useEffect(() => {
     window.addEventListener('keydown', onKey, true)
     return () => window.removeEventListener('keydown', onKey, true)
@@ -372,6 +377,7 @@ function usePressOutside(panel: { current: HTMLElement | null }, onClose: () => 
   const onPress = useEffectEvent(({ target }: MouseEvent) => {
     if (!(target instanceof Node) || !panel.current?.contains(target)) onClose()
   })
+
   useEffect(() => {
     document.addEventListener('mousedown', onPress, true)
     return () => document.removeEventListener('mousedown', onPress, true)

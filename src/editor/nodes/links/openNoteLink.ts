@@ -6,7 +6,6 @@ import { announce, type SornaEvents } from '@/lib/events'
 import { keepBlockNavigation, type PendingBlockNavigation } from './blockNavigation'
 
 const resolveTimeout = 10_000
-
 /** Each opening makes an earlier one, whose block is still being looked up, pointless. */
 let openings = 0
 

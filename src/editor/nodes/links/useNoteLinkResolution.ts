@@ -28,5 +28,6 @@ export function useNoteLinkResolution(href: string): NoteLinkResolutionState {
       isCurrent = false
     }
   }, [href])
+
   return state
 }

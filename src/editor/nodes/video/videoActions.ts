@@ -32,8 +32,11 @@ interface VideoAction {
 }
 
 const attributesOf = ({ view }: ShownVideo) => view.node.attrs as VideoAttributes
+
 const addressOf = (video: ShownVideo) => attributesOf(video).originalUrl || attributesOf(video).src
+
 const isPaused = ({ player }: ShownVideo) => player.paused || player.ended
+
 const isWritable = ({ view }: ShownVideo) => isEditorWritable(view.editor)
 
 export const videoActions: readonly VideoAction[] = [

@@ -81,6 +81,7 @@ export function useSharedMarkdown(content: string): { text: ReactNode; isWhole: 
     const timer = setTimeout(() => setDrawn({ pieces, count: count + 1 }))
     return () => clearTimeout(timer)
   }, [pieces, count, isWhole])
+
   return { text: pieces.slice(0, count).map((piece) => <DrawnPiece key={piece.id} piece={piece} />), isWhole }
 }
 
@@ -139,6 +140,7 @@ function ColoredCode({ language, text, ...rest }: Props<'code'> & { language: st
       isCurrent = false
     }
   }, [text, language])
+
   const className = `hljs language-${language}`
   if (!html) {
     return (

@@ -79,6 +79,7 @@ export function weekdayOf(name = ''): number {
 const inDays = (days: number, { now }: Context) => ({ date: addDays(startOfDay(now), days) })
 
 const before = ({ text }: Context, { start }: TextRange) => text.slice(Math.max(0, start - nearby), start)
+
 const behind = ({ text }: Context, { end }: TextRange) => text.slice(end, end + nearby)
 
 export const dates: readonly Matcher<Day>[] = [

@@ -128,7 +128,9 @@ export function collect<T extends object>(matchers: readonly Matcher<T>[], conte
 type Criterion = (candidate: Ranked<object>) => number
 
 export const byPriority: Criterion = ({ priority }) => priority
+
 export const byStart: Criterion = ({ range }) => range.start
+
 export const byLength: Criterion = ({ range }) => range.start - range.end
 
 /** The first criterion that tells two candidates apart decides; then the order of the matchers. */
