@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { ChevronDown, ChevronRight } from 'lucide-react'
-import { useMemo, useState } from 'react'
+import { type KeyboardEvent, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
@@ -32,6 +32,15 @@ export function NotebookChoices({ note, onSelect }: NotebookChoicesProps) {
   return roots.map((root) => (
     <NotebookChoice key={root.id} notebook={root} depth={0} currentId={notebookId} onSelect={onSelect} />
   ))
+}
+
+/** Around the notebooks: from one entry to the next, as in a menu. */
+export function moveByArrow(event: KeyboardEvent<HTMLElement>): void {
+  const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0
+  if (!step) return
+  event.preventDefault()
+  const entries = [...event.currentTarget.querySelectorAll<HTMLElement>('.ui-menu-item:enabled')]
+  entries[(entries.indexOf(document.activeElement as HTMLElement) + step + entries.length) % entries.length]?.focus()
 }
 
 interface NotebookChoiceProps {

@@ -12,7 +12,7 @@ import { ScrollArea } from '@/ui/ScrollArea'
 import { aiTags, aiTitle } from './ai/commands'
 import { NotebookSuggestions } from './ai/NotebookSuggestions'
 import { useAiRunning } from './ai/running'
-import { NotebookChoices, NotebookPath } from './NotebookPicker'
+import { moveByArrow, NotebookChoices, NotebookPath } from './NotebookPicker'
 import { PaneMenu } from './PaneMenu'
 import type { PaneView } from './paneView'
 import { backlinks } from './relations/command'
@@ -51,23 +51,26 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
         }
         className="w-72 p-[5px]!"
       >
-        <NotebookSuggestions
-          note={note}
-          onSelect={(notebookId) => {
-            setPickerOpen(false)
-            void actions.moveTo(notebookId)
-          }}
-        />
-        <p className="ui-caption px-2.5 py-1.5">{t('editor.moveToLabel')}</p>
-        <ScrollArea className="max-h-[min(60dvh,420px)]">
-          <NotebookChoices
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: the buttons inside have the focus */}
+        <div onKeyDown={moveByArrow}>
+          <NotebookSuggestions
             note={note}
             onSelect={(notebookId) => {
               setPickerOpen(false)
               void actions.moveTo(notebookId)
             }}
           />
-        </ScrollArea>
+          <p className="ui-caption px-2.5 py-1.5">{t('editor.moveToLabel')}</p>
+          <ScrollArea className="max-h-[min(60dvh,420px)]">
+            <NotebookChoices
+              note={note}
+              onSelect={(notebookId) => {
+                setPickerOpen(false)
+                void actions.moveTo(notebookId)
+              }}
+            />
+          </ScrollArea>
+        </div>
       </Popover>
       {controller.isShared && presence.isConnected && <LiveBadge />}
       <FormatBadge note={note} />
