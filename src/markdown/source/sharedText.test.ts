@@ -68,6 +68,15 @@ it("takes back one's own words only", () => {
   expect([shown(), textOf(theirs).toString()]).toEqual(['theirs one', 'theirs one'])
 })
 
+it('takes back what was replaced by itself, however quickly it was done', () => {
+  const source = join('one one', 'one one', 'one one')
+  write(7, 7, '!')
+  view.dispatch({ changes: { from: 0, to: 3, insert: 'two' }, userEvent: 'input.replace' })
+  view.dispatch({ changes: { from: 4, to: 7, insert: 'two' }, userEvent: 'input.replace.all' })
+  const texts = [0, 1, 2].map(() => source.undo(view) && shown())
+  expect(texts).toEqual(['two one!', 'one one!', 'one one'])
+})
+
 it("leaves hidden markers where others' changes put them", () => {
   const text = 'one ^blk_11111111-1111-4111-8111-111111111111\n\ntwo'
   join(text, text, text)

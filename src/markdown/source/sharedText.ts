@@ -66,9 +66,15 @@ export function joinSharedText(view: EditorView, { text, awareness }: SharedText
       }
     })
   }
+  // However quickly it follows something else, replacing is taken back by itself.
+  const apart = EditorState.transactionExtender.of((transaction) => {
+    if (transaction.isUserEvent('input.replace')) undoManager.stopCapturing()
+    return null
+  })
   return {
     text: merged,
     extensions: [
+      apart,
       yCollab(text, awareness, { undoManager }),
       names,
       keymap.of(yUndoManagerKeymap),
