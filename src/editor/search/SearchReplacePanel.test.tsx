@@ -74,6 +74,7 @@ it('shows typed words from the caret on, and gives the text back where the searc
   enter()
   screen.getByText('1/3')
   fireEvent.click(screen.getByRole('button', { name: 'Replace…' }))
+  act(() => field()?.blur())
   fireEvent.click(screen.getByRole('button', { name: 'Replace all' }))
   expect(editor.getText()).not.toContain('word')
   expect(document.activeElement).toBe(field())

@@ -144,9 +144,10 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
     keepKeyboard()
   }
 
-  /** Where nothing is left to replace, a pressed button can't hold it any longer. */
+  /** Where nothing is left to replace, the button that was pressed can't hold it any longer. */
   const keepKeyboard = () => {
-    if (readSearch(editor.state).matches.length === 0) field.current?.focus()
+    const isInField = document.activeElement instanceof HTMLInputElement
+    if (!isInField && readSearch(editor.state).matches.length === 0) field.current?.focus()
   }
 
   const onEnter = (answer: (event: KeyboardEvent) => void) => (event: KeyboardEvent) => {
