@@ -45,8 +45,7 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
   const [isPhoneOutlineOpen, setPhoneOutlineOpen] = useState(false)
   const isOutlineShown = !isPhone && isOutlineOpen && !isFullscreen
   const areNotesOff = useAreNotesOff()
-  const mayTrash = !note.isLocked && !note.isTrashed && !controller.isOpenLocked && !areNotesOff
-  useDeleteKey(mayTrash, actions.askToTrash)
+  useDeleteKey(controller.isWritable && !controller.isReadOnly && !areNotesOff, actions.askToTrash)
 
   const view = {
     controller,
