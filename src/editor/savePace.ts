@@ -1,4 +1,3 @@
-/** However long somebody writes without a rest, a crash takes no more than this. */
 interface PaceHost<T> {
   /** A rest in typing so long lets the text leave. */
   pause: number
@@ -13,6 +12,7 @@ interface PaceHost<T> {
   save(): T
 }
 
+/** However long somebody writes without a rest, a crash takes no more than this. */
 const keepWithin = 800
 /** And so soon others see it. */
 const saveWithin = 2000
