@@ -37,7 +37,6 @@ export async function importArticle(
   if (!isArticleLink(page.url)) throw noArticle('')
   const article = readArticlePage(page.bytes.toString('utf8'))
   if ('refusal' in article) throw noArticle(article.refusal)
-
   const shown = new Set<string>()
   const html = { content: article.html, contentFormat: 'html' } as const
   replacePictures(html, (address) => {

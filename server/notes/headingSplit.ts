@@ -132,7 +132,6 @@ export function undoSplit(
   const split = findSplit(library, source.id, operationId)
   if (!split) throw notFound()
   if (split.isUndone) return { source, trashed: [] }
-
   requireOpen(source)
   const created = JSON.parse(split.createdNotes) as CreatedNote[]
   const left = created.flatMap(({ id, version }) => {

@@ -43,7 +43,6 @@ export function splitText(note: SplitNote, choice: SplitChoice, newId: () => str
   const isMarkdown = note.contentFormat === 'markdown'
   const cut = isMarkdown ? cutMarkdown : cutRichText
   const { texts, blocks } = cut(note, scan, chapters, choice.preservePreamble)
-
   // Links of the note to blocks of its own follow them.
   const moved = new Map<string, string>()
   for (const [index, { heading, inside }] of blocks.entries()) {

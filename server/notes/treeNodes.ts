@@ -39,7 +39,6 @@ export function readTree(
        ) ${living} ORDER BY sortOrder, title`,
     )
     .all(owner, owner) as StoredTreeNode[]
-
   const seen = rows.flatMap((row) => {
     const held = heldOn(row.id as NodeKey)
     return held ? { row, held } : []

@@ -135,7 +135,6 @@ export const blockRoutes: RouteFamily = (app, services) => {
       | string
       | undefined
     if (earlier) return { note, answer: JSON.parse(earlier) as object, isNew: false }
-
     const patch = patchers[note.contentFormat]
     if (!patch) throw patchRefusal('BLOCK_FORMAT_UNSUPPORTED')
     if (numberOf(input, 'expectedNoteVersion') !== note.version) {

@@ -105,7 +105,6 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
       remember(user, source, note, { attachmentId, sourceText, title: source.title })
       return { note, answer: { created: true, noteId: note.id, attachmentId } }
     }
-
     const note = library.note(user, row.noteId, 'write')
     const isOwnTitle = note.title !== row.title
     const title = isOwnTitle || note.isLocked ? note.title : source.title
@@ -116,7 +115,6 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
       const attachmentId = row.attachmentId ?? undefined
       return { note, answer: { [isRenamed ? 'updated' : 'skipped']: true, noteId: note.id, attachmentId } }
     }
-
     requireUnlocked(note)
     let copy: StoredNote | undefined
     if (fingerprint(note) !== row.textHash) {

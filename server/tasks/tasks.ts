@@ -126,7 +126,6 @@ export function createTaskStore(services: Services) {
     for (const name of ['startDate', 'dueDate', 'dueAt'] as const) if (name in input) change[name] = dateOf(input, name)
     if ('dueDate' in input) change.dueDate = taskDatePart(change.dueDate) || null
     if (change.dueAt && !change.dueDate) change.dueDate = taskDatePart(change.dueAt)
-
     if ('parentId' in input) change.parentId = parentOf(space, idOf(input, 'parentId'), self)
     if ('projectId' in input) {
       const projectId = idOf(input, 'projectId') ?? null

@@ -61,7 +61,6 @@ export function useAssistance(writing: Writing) {
       setResult('')
       setError('')
       setLoading(true)
-
       let text = ''
       let frame = 0
       const draw = () => {

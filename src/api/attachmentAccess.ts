@@ -192,7 +192,6 @@ function rewriteElement(element: Element): void {
   const attributes = addressAttributes.filter((name) => element.getAttribute(name))
   const srcset = element.getAttribute('srcset')
   if ((attributes.length === 0 && !srcset) || element.closest(editable)) return
-
   for (const name of attributes) {
     const value = element.getAttribute(name) ?? ''
     const owner = blobOwner(element, value)

@@ -33,7 +33,6 @@ const attachmentAccess: FetchLayer = (next) => async (input, init) => {
   // Any other server with the same paths must neither serve our attachments nor see our token.
   const isOwn = url.origin === parseAddress(getBaseUrl())?.origin
   if (isOwn) learnAttachmentOrigin(url)
-
   const isAttachment = attachmentIdFromUrl(url.href) !== null
   if (isRead && isAttachment) {
     const address = rewriteAttachmentUrl(url.href)
@@ -43,7 +42,6 @@ const attachmentAccess: FetchLayer = (next) => async (input, init) => {
       return response
     }
   }
-
   const refresh = (path: string, headers: Headers) =>
     refreshSignedAddresses(next, new URL(getBaseUrl() + path, url.origin), {
       headers,
@@ -60,7 +58,6 @@ const attachmentAccess: FetchLayer = (next) => async (input, init) => {
     if (!headers.has('X-Share-Session')) headers.set('X-Share-Session', getShareSessionId())
     await refresh(`/attachments/share-access?token=${encodeURIComponent(shareToken)}`, headers)
   }
-
   const response = await next(input, init)
   await refreshed
   if (response.ok && (noteId || shareToken)) scheduleAttachmentRewrite()

@@ -48,7 +48,6 @@ export function wrapApiMember<Group extends object, Name extends keyof Group>(
   installed.set(record, members.set(name, layers))
   if (layers.has(layer)) return () => {}
   layers.add(layer)
-
   const next = record[name]
   const outer = layer(next)
   let isCurrent = true

@@ -27,7 +27,6 @@ export function selectNotes({ parts }: SpaceListing, query: NoteQuery): NoteList
     // A workspace may have switched them off.
     (isForFavorites && own?.workspaceId !== null) || [from, to].some((day) => day && !isDateKey(day))
   if (!part || isOthers) return undefined
-
   const isForTrash = query.isTrashed === '1'
   const notes: NoteListItem[] = []
   for (const listed of part.notes.values()) {

@@ -109,13 +109,11 @@ function answeringFromRecords({ marker, tag }: Look): FetchLayer {
         // Lists that were asked for meanwhile may lack what was written.
         return next(input, init).finally(forgetRecords)
       }
-
       const path = url.pathname.slice(base.pathname.length)
       const query = url.searchParams
       const read = method === 'GET' ? answeredReads[path] : undefined
       const isOther = !read || [...query.keys()].some((name) => !read.parameters.includes(name))
       if (isOther || cache === 'no-store') return next(input, init)
-
       const entry = await findEntry(base.href, query.get('workspaceId') || personalWorkspace, {
         send: (address, call) => next(address, { headers, credentials, ...call }),
         tag,

@@ -26,7 +26,6 @@ function nativeReads(timeout: number): FetchLayer {
     const url = parseAddress(address)
     const isForPhone = url && isAndroidApp() && Date.now() >= restsUntil && isJsonRead(method, url, headers)
     if (!isForPhone) return next(input, init)
-
     try {
       const response = await within(timeout, signal, () => nativeHttpRequest(url.href, { method, headers }, 'text'))
       // A file would not survive its way as text.

@@ -32,14 +32,11 @@ export function optimisticOfflineWrite(
   // The folder may be gone when the note arrives, and its space isn't.
   const body = type === 'createNote' ? { ...(workspaceId !== personalWorkspace && { workspaceId }), ...given } : given
   const noteId = type === 'createNote' ? String(given?.id || (createClientUuid ?? randomUuid)()) : lastSegment(path)
-
   if (enqueueOfflineWrite({ type, noteId, url: path, method, body }) === false) return null
   announce('sorna:offline-queued')
-
   const now = new Date().toISOString()
   // The queue holds the text; a failing local copy only costs the view of it.
   updateLocalCopy(type, noteId, body ?? {}, now).catch(() => {})
-
   if (type === 'deleteNote') return markWaiting({})
   if (type === 'updateNote') return markWaiting({ id: noteId, version: 1, updatedAt: now, title: '', ...body })
   return markWaiting({ id: noteId, ...emptyNote(now), ...body })

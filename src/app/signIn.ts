@@ -63,7 +63,6 @@ export function followSignIn(show: (state: SignInState) => void, page: Page = lo
     const serverKey = authCacheServerKey(serverUrl)
     const cached = readCachedAuthUser(serverKey, token)
     if (cached) enter(token, cached)
-
     const answer = await askServer(token)
     // The token may have been replaced or removed meanwhile, and says nothing about its successor.
     if (!isActive || getAuthToken() !== token) return

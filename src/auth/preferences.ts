@@ -149,7 +149,6 @@ export function migrateLegacyPreferences(storage: Stored, userId: string): UserP
     const theme = storage.getItem(singleKeys.codeBlockTheme)
     const titleOnly = storage.getItem(singleKeys.noteListTitleOnly)
     if (!record && [showTime, mode, theme, titleOnly].every((value) => value === null)) return null
-
     const legacy = { ...recordOf(parsed(record)) }
     if (isAllowed('defaultEditorMode', mode)) legacy.defaultEditorMode = mode
     if (isAllowed('codeBlockTheme', theme)) legacy.codeBlockTheme = theme

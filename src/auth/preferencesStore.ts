@@ -61,7 +61,6 @@ export function createPreferencesStore() {
     const answer = await api.getUserPreferences().catch(() => null)
     if (!answer || refreshed !== refreshes || known !== acknowledged || getTokenUserId() !== userId) return
     if (answer.userId && answer.userId !== userId) return
-
     const stored = loadUserPreferencesRecord(localStorage, userId) ?? local
     const pending = stored?.pending ?? record.pending
     if (answer.hasPreferences) {
@@ -87,7 +86,6 @@ export function createPreferencesStore() {
       .catch(() => null)
     if (!answer || getTokenUserId() !== userId || record.userId !== userId) return
     acknowledged += 1
-
     const stored = loadUserPreferencesRecord(localStorage, userId) ?? { ...record, userId }
     const pending = { ...stored.pending }
     for (const key of keys) if (pending[key] === sent[key]) delete pending[key]

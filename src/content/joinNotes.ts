@@ -217,7 +217,6 @@ class Join {
     const isEven = shapes.size === 1 && shapes.has(evenTable)
     const changed = [own, other].filter((version) => version && !sameJson(version.node, base?.node))
     if (shapes.size > 1 && changed.length > 1) this.isUnclear = true
-
     const rows = this.lines(name, versions, 'rows')
     const columns = this.lines(name, versions, 'columns')
     const content = rows.flatMap((row) => {

@@ -49,7 +49,6 @@ function findMoved(
   const place = (name: string | undefined) => places.get(name as string) as number
   const moved = new Set<string>()
   if (known.every((name, index) => index === 0 || place(known[index - 1]) < place(name))) return moved
-
   // The heaviest row of names that kept their order. `rows[at]` is the best that ends in the stretch before place `at`
   // whose length is the lowest bit of `at`.
   interface Row {

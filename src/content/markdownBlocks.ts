@@ -177,7 +177,6 @@ function planOperations(
   const oldIds = new Set(before.map(({ blockId }) => blockId))
   const newBlocks = new Map(after.map((block) => [block.blockId, block]))
   const tooMany = () => operations.length > maxPatchOperations
-
   for (const { blockId, raw, contentHash } of before) {
     const content = newBlocks.get(blockId)?.raw
     if (content === undefined || content === raw) continue
@@ -189,7 +188,6 @@ function planOperations(
     operations.push({ type: 'delete', blockId, expectedHash: contentHash })
     if (tooMany()) return null
   }
-
   const order = before.filter(({ blockId }) => newBlocks.has(blockId)).map(({ blockId }) => blockId)
   const firstKept = after.find(({ blockId }) => oldIds.has(blockId))?.blockId
   let previous: string | undefined
@@ -204,7 +202,6 @@ function planOperations(
     }
     previous = blockId
   }
-
   for (const [index, { blockId, contentHash }] of after.entries()) {
     const present = order[index]
     if (present === blockId) continue

@@ -54,7 +54,6 @@ function changeChildren(transaction: Transaction, before: Node, after: Node, sta
     after.children,
     (index) => caret >= endOf(index) && caret < endOf(index + 1),
   )
-
   let end: Pair = [before.childCount, after.childCount]
   for (const pair of [...pairs.reverse(), [-1, -1] satisfies Pair]) {
     const [last, taken] = pair

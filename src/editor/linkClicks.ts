@@ -20,20 +20,17 @@ export function handleLinkClick(session: EditorSession, event: MouseEvent): bool
   const link = event.target instanceof Element ? event.target.closest('a') : null
   const href = link?.getAttribute('href') ?? ''
   if (!href) return false
-
   if (attachment.test(href)) {
     event.preventDefault()
     openAttachmentLink(session, href)
     return true
   }
-
   const [, scheme = '', address = ''] = /^(mailto|tel|sms):([^?]*)/i.exec(href) ?? []
   if (scheme) {
     event.preventDefault()
     void copyContact(t(contactLabels[scheme.toLowerCase() as keyof typeof contactLabels]), address)
     return true
   }
-
   if (href.startsWith('note:')) {
     event.preventDefault()
     openNoteAddress(session, href)

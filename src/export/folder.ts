@@ -56,7 +56,6 @@ export async function exportNotebook(
       return false
     }
     if (sizeOf(notes) > maxArchive) throw new Error(t('export.tooLarge'))
-
     const { notebookId, notebookName } = notebook
     const total = notes.length
     const folders = createArchiveFolders()
@@ -80,7 +79,6 @@ export async function exportNotebook(
       },
       notesAtOnce,
     )
-
     onProgress({ phase: 'packing', current: total, total, message: t('export.generatingZip') })
     const scope = { scope: 'notebook', rootNotebookId: notebookId, rootNotebookName: notebookName } as const
     const content = { totalNotes: total, notebooks: folders.counts(), imageStats: images, formatStats: formats.stats }
@@ -91,7 +89,6 @@ export async function exportNotebook(
     const day = new Date().toISOString().slice(0, 10)
     const name = `${sanitizeFileName(notebookName, t('common.untitledNote'))}_${day}.zip`
     if (!(await saveBlob(blob, name))) return 'cancelled'
-
     if (images.failed > 0) {
       const message = toldImages(images)
       onProgress({ phase: 'error', current: images.failed, total: images.ok + images.failed, message })

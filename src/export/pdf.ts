@@ -56,7 +56,6 @@ async function renderHtmlToPdf(html: string): Promise<Blob> {
     // Without the page's lower edge, for which alone a sheet might begin.
     const height = article.scrollHeight - Number.parseFloat(getComputedStyle(article).paddingBottom)
     frame.style.height = `${height + 40}px`
-
     const width = article.offsetWidth
     const styleText = [...page.querySelectorAll('style')].map(({ textContent }) => textContent).join('\n')
     const sliceHeight = Math.floor((pdfArea.height * width) / pdfArea.width)

@@ -38,7 +38,6 @@ export async function exportAllNotes(
       return false
     }
     const missing = notes.filter(({ id }) => waiting.has(id)).length
-
     const folders = createArchiveFolders()
     const pause = createPauses()
     const blank = { title: '\0' }
@@ -79,7 +78,6 @@ export async function exportAllNotes(
     }
     texts.pop()
     const records = new Blob([...parts, ...texts])
-
     onProgress({ phase: 'packing', current: 0, total: 100, message: t('export.generatingZip') })
     const { job } = await api.createMarkdownExportJob(records, { inlineImages, workspaceId })
     const { downloadToken, filename, warnings, message } = await waitForMarkdownExportJob(job, {

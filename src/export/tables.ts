@@ -120,7 +120,6 @@ function normalizeExportTable(table: HTMLTableElement): number[] {
   }
   const first = [...table.children].find(({ nodeName }) => nodeName !== 'CAPTION')
   table.insertBefore(group, first ?? null)
-
   stripTableWidthAttributes(table)
   force(table, { width: '100%', 'max-width': '100%', 'min-width': '0', 'table-layout': 'fixed', ...wraps })
   table.dataset.exportTableNormalized = 'true'

@@ -26,18 +26,15 @@ export function useMindMapKeys(keys: MindMapKeys): void {
       if (event.key === ' ') fold = event.repeat ? undefined : work
       else work?.()
     }
-
     const up = ({ key }: KeyboardEvent) => {
       if (key !== ' ') return
       isSpaceHeld.current = false
       fold?.()
       fold = undefined
     }
-
     const forget = () => {
       fold = undefined
     }
-
     const leave = () => {
       forget()
       isSpaceHeld.current = false
@@ -72,7 +69,6 @@ function handleMindMapKeyDown(
   const isOnButton = target.closest('button, a') !== null && (key === 'Enter' || key === ' ')
   if (isOnButton) return
   if (key === ' ') isSpaceHeld.current = true
-
   const state = editor.getState()
   const id = primaryOf(state)
   const isAlone = state.selection.length === 1

@@ -51,7 +51,6 @@ export async function importDroppedFiles(context: NoteContext, files: readonly F
     toast.warning(withNames(t('notes.drop.ignored', { count: ignored.length, kinds }), ignored), untilRead)
   }
   if (known.length === 0) return
-
   const areSeveral = known.length > 1
   const running = toast.info(
     areSeveral ? t('notes.drop.importingMany', { count: known.length }) : t('notes.drop.importingOne'),

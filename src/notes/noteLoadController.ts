@@ -60,7 +60,6 @@ export class NoteLoadController {
     const requestId = this.sequence
     const isCurrent = () => this.sequence === requestId
     sink.begin({ requestId, noteId, summary, startedAt: Date.now() })
-
     let shownAt: number | null = null
     const run: Run = { requestId, sink }
     const timeout = new Promise<never>((_, reject) => {
@@ -74,7 +73,6 @@ export class NoteLoadController {
     run.slowTimer = setTimeout(() => isCurrent() && sink.markSlow(requestId), slowDelay)
     this.active = run
     this.retryOptions = null
-
     try {
       const note = await Promise.race([request(), timeout])
       if (!isCurrent()) return cancelled

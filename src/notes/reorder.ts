@@ -32,7 +32,6 @@ export function planManualReorder(
   const target = rows.find(({ id }) => id === targetId)
   if (!dragged || !target || dragged === target) return null
   if (dragged.isLocked || target.isLocked || !canStandTogether(dragged, target)) return null
-
   const order = rows.filter((note) => note !== dragged)
   order.splice(order.indexOf(target), 0, dragged)
   const group = order.filter((note) => canStandTogether(note, dragged))

@@ -35,12 +35,10 @@ export function useNoteReorder(options: NoteReorderOptions) {
     let touch: { noteId: string; startX: number; startY: number; isDragging: boolean } | null = null
     const change = (id: string | null, over: string | null) =>
       setDragged((before) => (before.id === id && before.over === over ? before : { id, over }))
-
     const plan = (targetId: string | null): ManualReorderPlan | null => {
       const { rows, dragged, isPartial, canReorder } = latest.current
       return canReorder ? planManualReorder(rows, dragged.id, targetId, isPartial) : null
     }
-
     const save = async ({ notes, items }: ManualReorderPlan) => {
       // Notes of locked folders are in the store too, only not in the rows.
       const shown = new Set(notes.map(({ id }) => id))
@@ -54,7 +52,6 @@ export function useNoteReorder(options: NoteReorderOptions) {
         await latest.current.reload()
       }
     }
-
     return {
       onDragStart: (event: DragEvent) => {
         const id = noteIdOf(event.target)

@@ -133,7 +133,6 @@ function useServerNews(shown: { readonly current: { view: NoteListView } }, acti
       }
       waiting.clear()
     }
-
     const showChange = ({ note }: RealtimeMessages['note:list-updated']) => {
       // Icons are the cards' own business.
       if (!note?.id || note.icon !== undefined) return

@@ -212,7 +212,6 @@ export function saveDraft(text: NoteDraft): boolean {
     scope,
     ancestry,
   }
-
   // Versions that this very text brought about are no conflict, nor are those that came while only a title was typed.
   const isOwnStep =
     !!own && (own.draft.isTitleAlone || isConfirmedSlot(own.slot, own.draft) || grewThrough(own.draft, ancestry?.base))

@@ -262,7 +262,6 @@ async function pullServerLists(): Promise<void> {
     await putTags(tags.value)
   }
   await dropLeftWorkspaces()
-
   const reasons = [notebooks, notes, tags].map((list) => (list.status === 'rejected' ? list.reason : null))
   // Without a line, there is nothing to tell apart.
   if (reasons.every((reason) => reason instanceof TypeError)) throw reasons[0]
@@ -280,7 +279,6 @@ async function pullServerLists(): Promise<void> {
     return [t(key, { error: messageOf(reason) })]
   })
   if (parts.length > 0) throw new Error(t('offline.sync.incomplete', { parts: parts.join(t('offline.sync.between')) }))
-
   lastSyncAt = Date.now()
   await setMeta({ lastSyncAt })
   notifySummary()

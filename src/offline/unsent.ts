@@ -56,7 +56,6 @@ export function takeOverQueuedText(noteId: string): QueuedText | null {
     (!item ||
       isNewerText(draft, { ...item, ...queuedPayloadOf(item) }) ||
       (draft.page === item.page && hasGoneOnFrom(draft, queuedPayloadOf(item))))
-
   // What this page shows is its own; its other texts of the note wait on their own account.
   changeQueue((items) => {
     const owned = items.map((other) => {

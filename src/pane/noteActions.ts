@@ -42,7 +42,6 @@ export function useNoteActions(currentController: NoteController): NoteActions {
       const { note } = latest.current.controller
       if (note && flag.isOffered([note]) === true) await flag.run(context, [note])
     }
-
     const moveToTrash = async () => {
       const { controller, prefs } = latest.current
       const { note, isOpenLocked } = controller
@@ -67,7 +66,6 @@ export function useNoteActions(currentController: NoteController): NoteActions {
       void app.refreshNotebooks()
       app.refreshNotes()
     }
-
     return {
       toggleFavorite: () => toggle(favorite),
       togglePinned: () => toggle(pin),

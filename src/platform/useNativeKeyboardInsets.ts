@@ -14,7 +14,6 @@ export function useNativeKeyboardInsets(): void {
       style.setProperty('--keyboard-cover', `${cover.height()}px`)
       if (dataset.keyboard) requestAnimationFrame(keepCaretInView)
     }
-
     const resized = () => {
       cover.pageResized()
       write()

@@ -14,7 +14,6 @@ export function useNativeStatusBar(): void {
     // Some systems forget the first request while the app is still opening.
     const again = setTimeout(standBeside, 500)
     const stopMeasuring = getNativePlatform() === 'android' ? followInsets() : () => {}
-
     paintStatusBar()
     const theme = new MutationObserver(paintStatusBar)
     theme.observe(document.documentElement, { attributeFilter: ['class'] })

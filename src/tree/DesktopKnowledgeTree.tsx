@@ -57,7 +57,6 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
     const roots = children.get(null) ?? []
     const isOpen = (node: KnowledgeTreeNode) =>
       (isFiltering || tree.expanded.has(node.id)) && isNodeUnlocked(node, unlocked)
-
     const list = (wanted: boolean) =>
       listTreeRows(
         roots.filter(({ sharedRootId }) => !!sharedRootId === wanted),

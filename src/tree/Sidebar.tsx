@@ -140,7 +140,6 @@ function useTreeKey(root: RefObject<HTMLElement | null>): void {
     const focusTree = () => {
       if (root.current?.getClientRects().length) requestAnimationFrame(() => announce('sorna:focus-knowledge-tree'))
     }
-
     const focusByKey = (event: KeyboardEvent) => {
       if (isComposing(event) || !event.shiftKey || !(event.ctrlKey || event.metaKey)) return
       if (event.key.toLowerCase() !== 'k') return

@@ -24,7 +24,6 @@ export function useOpenTreeNote(variant: TreeVariant) {
       const { resourceId: noteId, title, nodeType } = node
       rememberOpenedNode(node.id)
       if (variant === 'mobile') context.app.setMobileSidebar(false)
-
       const folder = getNodeAncestors(node, treeStore.get().nodes).findLast(({ nodeType }) => nodeType === 'folder')
       const contentFormat = nodeType === 'markdown' ? 'markdown' : 'tiptap-json'
       const options = {

@@ -112,7 +112,6 @@ function takeListedNote(note: ListedNote): boolean {
   // Outside all folders, its space stands there.
   const listed = indexTreeNodes(nodes).get(`notebook:${note.notebookId}`)
   if (note.notebookId && folder !== listed) return false
-
   const shown: Partial<KnowledgeTreeNode> = {
     title: note.title ?? node.title,
     ...(note.contentFormat && { nodeType: note.contentFormat === 'markdown' ? 'markdown' : 'note' }),

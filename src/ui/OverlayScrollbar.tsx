@@ -38,7 +38,6 @@ export function OverlayScrollbar({ scroller, scrollerId, label }: OverlayScrollb
       thumb.current.style.height = `${thumbHeight}px`
       thumb.current.style.transform = `translateY(${thumbTop}px)`
     }
-
     const drawSoon = () => {
       frame ||= requestAnimationFrame(draw)
     }

@@ -76,7 +76,6 @@ async function importArchive(
   const layout = await readLayout(archive)
   const report = createReport(say)
   for (const { name } of layout.notebooks.filter(({ isEncrypted }) => isEncrypted)) report.encrypted.add(name)
-
   // What the documents are called, which blocks they refer to, and what they show.
   const read: Document[] = []
   const referredTo = new Set<string>()
@@ -109,7 +108,6 @@ async function importArchive(
   }
   if (read.length === 0) throw report.encrypted.size > 0 ? encrypted() : noDocuments()
   const documents = inOrder(read, layout.notebooks)
-
   const noteIds = new Map(documents.map(({ id, noteId }) => [id, noteId]))
   const links = new Map([...noteIds].map(([id, noteId]) => [id, `note:${noteId}`]))
   const anchors = new Map<string, string>()
@@ -122,7 +120,6 @@ async function importArchive(
     }
   }
   report.lostLinks = [...referredTo].filter((id) => !links.has(id)).length
-
   const brought = await bringShown(filing, archive, shown, report, onProgress)
   try {
     const notes: ArrivingNote[] = []

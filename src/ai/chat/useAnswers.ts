@@ -107,7 +107,6 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
       }
       typed.taken()
       nameAfter(question, id)
-
       const put = putInto(id)
       const { signal } = controller
       const { message, failure } = await receiveAnswer({ ask, question, before, answer, scope, signal, put })

@@ -88,7 +88,6 @@ export function buildAssistPrompt(request: AssistPromptRequest): AssistPromptPla
   const fits = estimateTokens(input) <= budget
   const direct = (promptText: string): AssistPromptPlan => ({ promptText, strategy: 'direct', truncated: false })
   if (!input) return direct('')
-
   if (action === 'title' || action === 'tags') {
     const digest = buildTitleTagDigest(title, content, budget)
     return fits ? direct(digest) : shortened(digest, 'trimmed', 'digested')

@@ -122,7 +122,6 @@ function useServerVersion(): ServerVersionInfo | null {
     const check = () => {
       api.getVersion().then(setServer, () => {}) // asked again soon
     }
-
     const checkOnReturn = () => {
       if (document.visibilityState === 'visible') check()
     }

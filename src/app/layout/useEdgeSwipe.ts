@@ -23,14 +23,12 @@ export function useEdgeSwipe({ mobileSidebarOpen, onSwipeRight, onSwipeLeft }: E
 
   useEffect(() => {
     let start: { x: number; y: number } | null = null
-
     const begin = (event: TouchEvent) => {
       const touch = event.touches[0]
       const isBlocked = event.target instanceof Element && event.target.closest(elsewhere) !== null
       const isTracked = touch && !isBlocked && (touch.clientX <= edge || isOpen())
       start = isTracked ? { x: touch.clientX, y: touch.clientY } : null
     }
-
     const end = (event: TouchEvent) => {
       const touch = event.changedTouches[0]
       if (!start || !touch) return
@@ -40,11 +38,9 @@ export function useEdgeSwipe({ mobileSidebarOpen, onSwipeRight, onSwipeLeft }: E
       start = null
       if (Math.abs(dy) <= steepest * Math.abs(dx)) swipe(dx, isFromEdge)
     }
-
     const cancel = () => {
       start = null
     }
-
     const listening = new AbortController()
     const { signal } = listening
     document.addEventListener('touchstart', begin, { passive: true, signal })

@@ -27,7 +27,6 @@ async function saveAll(getState: () => AppState): Promise<boolean> {
   while (getState().syncStatus === 'saving' && Date.now() < deadline)
   // The line may be back, and the queue not have noticed yet.
   if (countQueuedWrites() > 0) await Promise.race([sendWaitingNotes(), wait(deadline - Date.now())])
-
   const tasks = hasWaited() ? ((await taskOffline())?.pending() ?? 0) : 0
   const waiting = countQueuedWrites() + tasks + countWaitingMindMaps() + countPostedMoments()
   if (waiting === 0) return true

@@ -111,7 +111,6 @@ export function planTopLevelStructural(change: DocumentChange): BlockPatchPlan |
   const old = collectBlocks(change.old)
   const next = collectBlocks(change.next)
   if (!old || !next || (next.size === 0 && !change.before && !change.after)) return null
-
   const added = [...next.values()].filter(({ id }) => !old.has(id))
   const creations = added.map(creationOf)
   if (!creations.every((creation) => creation !== null)) return null
@@ -121,7 +120,6 @@ export function planTopLevelStructural(change: DocumentChange): BlockPatchPlan |
   })
   const kept = [...old.keys()].filter((id) => next.has(id))
   const deletions = [...old.keys()].filter((id) => !next.has(id)).map(deletion)
-
   // New blocks come last in the note: whatever follows the stretch is what they have to pass.
   const following = change.after && blockIdOf(change.after)
   const end = isBlockId(following) ? [following] : []

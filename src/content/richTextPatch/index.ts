@@ -48,7 +48,6 @@ export function computeBlockPatch(stored: string, written: string): BlockPatchPl
   if (isEmptyDocument(around.next) && !change.before && !change.after) around.next.content = []
   const isRight = (plan: BlockPatchPlan | null): plan is BlockPatchPlan =>
     plan !== null && leadTo(around.old, plan.operations, around.next) && !touchesOthers(plan, old, change)
-
   const hasTable = stored.includes('"table"') || written.includes('"table"')
   if (!hasTable || (hasSoundIds(old) && hasSoundIds(next))) {
     for (const strategy of documentStrategies) {

@@ -45,7 +45,6 @@ export function planListStructure(old: RichTextDocument, next: RichTextDocument)
   const newIds = missingFrom(after.ids, before.ids)
   const goneIds = missingFrom(before.ids, after.ids)
   if (!belongTo([...newIds, ...goneIds], changed)) return null
-
   const [item] = added
   const candidates: BlockPatchOperation[] = item
     ? [
@@ -129,7 +128,6 @@ export function planListBatch(old: RichTextDocument, next: RichTextDocument): Bl
   const goneNodes = removed.map(({ node }) => simpleListItem(node))
   if (!belongTo(missingFrom(after.ids, before.ids), newNodes)) return null
   if (!belongTo(missingFrom(before.ids, after.ids), goneNodes)) return null
-
   const batch = createBatch(old)
   const isDone =
     [...before.items.values()].every((item) => editItem(batch, item, after.items.get(item.id))) &&
@@ -250,7 +248,6 @@ export function planListHierarchy(old: RichTextDocument, next: RichTextDocument)
   if (before.items.size !== after.items.size) return null
   const pairs = [...before.items.values()].map((item) => ({ item, now: after.items.get(item.id) }))
   if (!pairs.every(hasSamePayload)) return null
-
   const moved = pairs.filter(
     ({ item, now }) => item.parent !== now.parent || item.previous !== now.previous || item.next !== now.next,
   )

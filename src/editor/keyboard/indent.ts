@@ -112,7 +112,6 @@ function moveIntoListAbove(tr: Transaction, position: number, block: Node): bool
   const list = place.nodeBefore
   const item = list?.lastChild
   if (!list || !item || !isList(list) || !isListItem(item)) return false
-
   const itemContent = item.content.addToEnd(block)
   if (!item.type.validContent(itemContent)) return false
   const next = place.parent.maybeChild(place.index() + 1)
@@ -121,7 +120,6 @@ function moveIntoListAbove(tr: Transaction, position: number, block: Node): bool
     .replaceChild(list.childCount - 1, item.copy(itemContent))
     .append(merged?.content ?? Fragment.empty)
   if (!list.type.validContent(content)) return false
-
   const listStart = position - list.nodeSize
   const { selection } = tr
   tr.replaceWith(listStart, position + block.nodeSize + (merged?.nodeSize ?? 0), list.copy(content))

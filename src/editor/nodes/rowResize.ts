@@ -79,7 +79,6 @@ class RowResizer {
     event.stopPropagation()
     const rowPosition = findRowPosition(view, row)
     if (rowPosition === null) return
-
     const { top, bottom, height } = row.getBoundingClientRect()
     const table = row.closest('table')?.getBoundingClientRect()
     const heightBefore = view.state.doc.nodeAt(rowPosition)?.attrs.height ?? null

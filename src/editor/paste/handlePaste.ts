@@ -53,27 +53,22 @@ function paste(
   const rawHtml = data.getData('text/html')
   const files = Array.from(data.files)
   describe(text, rawHtml, data.getData('text/rtf'), files)
-
   // Spreadsheets and office programs put a picture of the copied text beside it: there the text is meant.
   if (files.length > 0 && !(rawHtml && text.trim())) {
     void insertFiles(session, files, 'paste')
     return
   }
-
   const { selection, schema } = view.state
   if (selection.$from.parent.type.spec.code) {
     if (text) view.dispatch(view.state.tr.insertText(text.replace(/\r\n?/g, '\n')).scrollIntoView())
     return
   }
-
   if (linkSelectedText(view, text)) return
-
   // Copied in an editor of ours: the framework has read it back as it was.
   if (slice.size > 0 && /\bdata-pm-slice=/.test(rawHtml)) {
     insertSlice(view, event, slice, (transaction, replaced) => pasteCut(session.getNote().id, transaction, replaced))
     return
   }
-
   const links = wikiLinksToAnchors(text, t('editorTabs.noTitle'))
   if (links) {
     insertSlice(view, event, parseOpenSlice(schema, links), (transaction) => {
@@ -82,7 +77,6 @@ function paste(
     session.noteLinkPicker.set(closedNoteLinkPicker)
     return
   }
-
   const rtf = data.getData('text/rtf')
   const pictures = session.isGuest() ? 0 : countRtfPictures(rtf)
   if (pictures > 0) void pasteWithPictures(session, event, { rtf, rawHtml, text }, pictures)
@@ -113,7 +107,6 @@ function pasteText(
       return
     }
   }
-
   if (!html.trim()) {
     insertPlainText(view, text, markPastedText)
     tellFailedImages(session, pasted)

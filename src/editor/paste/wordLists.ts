@@ -11,7 +11,6 @@ export function buildWordLists(root: Element): void {
     const marker = paragraph.querySelector('[style*="mso-list"]')
     const kind = /^\W*[\da-z]+[.)]/i.test(marker?.textContent ?? '') ? 'ol' : 'ul'
     marker?.remove()
-
     if (paragraph.previousElementSibling !== lists[0]) lists = []
     lists = lists.slice(0, level)
     if (lists.length === level && lists.at(-1)?.localName !== kind) lists.pop()

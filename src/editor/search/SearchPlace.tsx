@@ -39,7 +39,6 @@ export function SearchPlace() {
       isSearching.set(true)
       setAsked((before) => before + 1)
     }
-
     const stopKey = followSearchKey(editor, editor.view.dom, open)
     const stopAsking = on('sorna:open-search', () => isEditorAsked(editor) && open())
     return () => {

@@ -108,7 +108,6 @@ function searchChanges({ doc, mapping }: Transaction, state: SearchReplaceState,
   const kept = state.matches.filter(({ to }) => to <= old.from)
   const matches = [...kept, ...found]
   for (const { from, to } of state.matches) if (from >= old.to) matches.push({ from: from + shift, to: to + shift })
-
   const activeIndex = activeAfterSearch(state.activeIndex, matches.length)
   if (!marksAll()) return redecorate(doc, { ...state, matches, activeIndex })
   const marked = state.decorations.map(mapping, doc)

@@ -26,7 +26,6 @@ export function TableSizePicker() {
           close()
           insertTableOfSize(session, rows, cols)
         }
-
         const handleKey = (event: KeyboardEvent) => {
           const step = { ArrowUp: [-1, 0], ArrowDown: [1, 0], ArrowLeft: [0, -1], ArrowRight: [0, 1] }[event.key]
           if (step) {

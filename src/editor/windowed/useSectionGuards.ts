@@ -13,11 +13,9 @@ export function useSectionGuards(scroller: RefObject<HTMLElement | null>, window
         windowed.fallBack('subdocument-cross-section-selection')
       }
     }
-
     const dragStarted = ({ target }: DragEvent) => {
       dragged = sectionAround(target)
     }
-
     const dropped = (event: DragEvent) => {
       const from = dragged
       dragged = null

@@ -33,13 +33,11 @@ export async function prepareReadingPreview(
   const loading = t('noteImage.loadingPicturesAndFonts')
   onProgress({ phase: 'assets', current: 0, total: 1, message: loading })
   await inlinePreviewPictures(text, failedResources)
-
   const { fontFamily, fontSize, lineHeight } = getComputedStyle(document.body)
   const family = fontFamily || systemFonts
   // The page has larger letters than the application, and its lines their own share of them.
   const share = Number.parseFloat(lineHeight) / Number.parseFloat(fontSize)
   const look = buildImageExportStyles(shown, family, share > 1.2 ? String(Math.max(share, 1.6)) : '1.75')
-
   const article = document.createElement('article')
   article.className = 'sorna-note-image-export-page'
   const title = document.createElement('h1')
@@ -49,7 +47,6 @@ export async function prepareReadingPreview(
   body.className = 'sorna-note-image-export-body'
   body.append(...text.childNodes)
   article.append(title, ...metaLine(note), body)
-
   const { host, remove } = mount(article, look + styles, backgroundOf(shown))
   try {
     await waitForPreviewReady(host, failedResources)

@@ -44,7 +44,6 @@ export async function convertDocx(
     images.push({ id, contentType: image.contentType || 'application/octet-stream', buffer })
     return { ...size, ...(alt !== undefined && { alt }), src: placeholderScheme + id, 'data-docx-image-id': id }
   })
-
   // The converter's own reader trusts the archive. It gets one that holds what was checked, and in place of each picture
   // only its path.
   const parts: Zippable = {}

@@ -65,14 +65,12 @@ export function resolveVaultLink(target: string, notePath: string, index: VaultA
   const stripped = stripLinkSuffix(written)
   const fromRoot = normalizeVaultPath(stripped)
   if (!vaultExtension(fromRoot) && !index.byPath.has(fromRoot)) return { status: 'note-link' }
-
   const folder = vaultDirName(notePath)
   const candidates = [resolveRelativeVaultPath(folder, stripped), fromRoot].filter(Boolean)
   const entry =
     candidates.map((path) => index.byPath.get(path)).find(Boolean) ??
     candidates.map((path) => index.byFoldedPath.get(path.toLocaleLowerCase())).find(Boolean)
   if (entry) return { status: 'resolved', entry }
-
   const namesakes = (index.byBaseName.get(vaultBaseName(fromRoot).toLocaleLowerCase()) ?? [])
     .map((namesake) => ({ namesake, distance: vaultPathDistance(folder, namesake) }))
     .sort((a, b) => a.distance - b.distance || a.namesake.vaultPath.localeCompare(b.namesake.vaultPath))

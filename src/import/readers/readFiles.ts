@@ -70,7 +70,6 @@ export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImport
   const metadata = (await readJson(find('metadata.json'))) as ExportMetadata | null
   const meta = metadata?.app === 'sorna-note' ? metadata : null
   const rootName = cleanFolderName(file.name.replace(/\.zip$/i, '')) || t(DEFAULT_IMPORT_NOTEBOOK_NAME)
-
   const own = meta ? entries.filter(({ vaultPath }) => !ownFiles.has(vaultPath)) : entries
   const shown = await shownFiles(own, buildAttachmentIndex(own))
   const notes = own.filter(

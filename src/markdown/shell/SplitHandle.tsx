@@ -19,7 +19,6 @@ export function SplitHandle({ area, ratio, onRatioChange }: SplitHandleProps) {
       const box = area.current?.getBoundingClientRect()
       if (box && box.width > 0) onRatioChange(clampSplitRatio(((clientX - box.left) / box.width) * 100))
     }
-
     const stop = () => {
       window.removeEventListener('pointermove', follow)
       window.removeEventListener('pointerup', stop)

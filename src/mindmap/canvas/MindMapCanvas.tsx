@@ -254,7 +254,6 @@ function useNodeActions(
       const isOneOfMany = selection.length > 1 && dragged && selection.includes(dragged) && selection.includes(id)
       return dragged !== null && dragged !== id && !isOneOfMany
     }
-
     const endDrag = () => {
       dragged = null
       setDropTarget(null)

@@ -120,14 +120,12 @@ function useWheelAndTouch(canvas: RefObject<HTMLElement | null>, view: CanvasVie
       return { x: clientX - left, y: clientY - top }
     }
     const isField = ({ target }: Event) => target instanceof Element && target.closest('input, textarea') !== null
-
     const zoom = (event: WheelEvent) => {
       if (isField(event)) return
       event.preventDefault()
       const step = -Math.sign(event.deltaY) * Math.min(Math.abs(event.deltaY), 100) * 0.003
       view.zoomBy(step, placeOf(event))
     }
-
     let start: { distance: number; zoom: number; middle: { x: number; y: number }; x: number; y: number } | undefined
     const touched = ({ touches }: TouchEvent) => {
       const [one, two] = [touches[0], touches[1]]
@@ -135,12 +133,10 @@ function useWheelAndTouch(canvas: RefObject<HTMLElement | null>, view: CanvasVie
       const [a, b] = [placeOf(one), placeOf(two ?? one)]
       return { middle: { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 }, distance: Math.hypot(a.x - b.x, a.y - b.y) }
     }
-
     const begin = (event: TouchEvent) => {
       const now = touched(event)
       start = now && !isField(event) ? { ...now, ...view.get() } : undefined
     }
-
     const move = (event: TouchEvent) => {
       const now = touched(event)
       if (!now || !start) return

@@ -13,7 +13,6 @@ export function parseMermaidMindmap(text: string): MindMapDocument {
   if (!lines[0]?.trim().startsWith('mindmap')) throw new Error(t('mindMap.notMermaid'))
   const rootAt = lines.findIndex((line) => line.trim().startsWith('root'))
   if (rootAt === -1) throw new Error(t('mindMap.noRoot'))
-
   const nodes = nodeCounter(mindMapImportMaxNodes)
   const rootText = nameOf(lines[rootAt]?.trim() ?? '')
   const root = nodes.make(rootText || t('mindMap.centralTopic'))

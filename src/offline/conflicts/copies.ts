@@ -175,7 +175,6 @@ async function bringWords(found: Note, unfit: Unfit, view?: View): Promise<Kept 
     const mark = markOf({ title, content: next.content })
     const copy = { id, made: [mark], kept: from.kept }
     if (joined.content === stored.content) return view || item.copy ? { conflictCopy: stored, copy } : {}
-
     for (const text of [stored, next]) keepSent(id, text.content)
     noteCopy(item, { ...copy, made: [...from.made, mark] })
     const { content, contentText } = joined

@@ -184,7 +184,6 @@ class Delivery {
       return 'again'
     }
     if (answer.ok) return this.settle(item, answer.data as Note | undefined)
-
     const code = fieldsOf(answer).code
     if (item.type === 'createNote' && answer.status === 409 && code === 'NOTE_ID_CONFLICT') {
       return item.merged || !this.unchanged(item) ? this.compare(item) : this.settle(item, undefined)
@@ -284,7 +283,6 @@ class Delivery {
     if (!answer.ok) return this.refuse(item, answer)
     const server = answer.data as Note
     if (!this.unchanged(item)) return 'again'
-
     const update = asUpdate(item, server)
     const isConverted = typeof update.body?.content === 'string' && isOtherFormat(update.body, server)
     // Whoever still writes in it brings the words along.

@@ -87,7 +87,6 @@ class Save {
     )
     if (ownWait && !this.isOutdatedBy(ownWait)) this.enqueue()
     this.hasWaited = ownWait !== undefined
-
     if (growsFromWaiting(this.noteId) && navigator.onLine !== false) {
       // Each window's words are best brought by itself, in their order. Without a server, all wait.
       await this.readServer()

@@ -69,7 +69,6 @@ export async function syncSpace(space: OfflineSyncScope, run: RunContext): Promi
   const after = Number(await markers.read('sequence')) || 0
   const plan = await offlineSyncRequests.plan(workspaceId, after, signal)
   await putListsOfSpace(db, workspaceId, plan.notebooks, plan.tags)
-
   const policy = policyOf(settings)
   const isUsable =
     !plan.resetRequired &&

@@ -20,7 +20,6 @@ async function syncManually(session: NoteSession): Promise<void> {
   if (session.unsaved && !(await saveAgain(session, { evenQueued: true }))) return
   // Markdown on its way by blocks tells its own end, and so do words that wait in a shared document.
   if (getState().syncStatus === 'saving' || typedBeyondNote(session) || session.shared?.isDirty) return
-
   actions.setSyncStatus('saving')
   try {
     const server = await readNoteFromServer(session.noteId)

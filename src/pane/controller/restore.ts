@@ -121,7 +121,6 @@ export function offerDraft(session: NoteSession): () => void {
   const draft = session.unsaved ? null : loadDraft(session.noteId)
   // This page's own text is on its way.
   if (!draft || draft.page === pageId) return () => {}
-
   const compare = async () => {
     session.setFlags({ isCheckingDraft: true })
     const server = await readServerCopy(session.noteId)

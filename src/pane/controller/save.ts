@@ -70,7 +70,6 @@ export async function saveUpdate(owner: NoteSession, update: EditorUpdate): Prom
   const typedTitle = joinTitles(baseTitle, update.title, before.title)
   const typed = { ...update, title: typedTitle }
   if (isRedundantTitleUpdate(before.title, typed)) return session.unsaved === null
-
   // A lock is no reason to refuse: an editor that is still handing over was writing before it came.
   const written = withWrittenFormat(mergeEditorUpdate(before, typed), before)
   const version = Math.min(before.version, update._baseVersion ?? before.version)
@@ -150,7 +149,6 @@ function takeAnswer(session: NoteSession, { turn, generation, sentAt, body }: Se
   actions.updateNoteTab({ id, title, updatedAt })
   // Typed on since: the next answer tells, and that save finds the server's version by itself.
   if (turn !== session.turn) return
-
   session.unsaved = null
   const { note } = session
   if (version >= note.version) {

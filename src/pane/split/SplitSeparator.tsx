@@ -42,7 +42,6 @@ export function SplitSeparator({ direction, area, ratio, onPreview, onChange }: 
         onPreview(shown)
       })
     }
-
     const end = () => {
       cancelAnimationFrame(frame)
       handle.removeEventListener('pointermove', follow)

@@ -27,18 +27,15 @@ export function useNoteTabs() {
   const actions = useMemo(() => {
     const tabs = () => getState().openNoteTabs
     const activeId = () => getState().activeNote?.id
-
     const leaveForNothing = () => {
       if (getState().noteLoadingState.pendingNoteId) cancelNoteLoad()
       closeNote(context)
     }
-
     /** Of several tabs some stay; one of them takes the place of an open note that goes. */
     const keepOnly = (kept: NoteTab[], heir: NoteTab) => {
       app.setNoteTabs(kept)
       if (!kept.some(({ id }) => id === activeId())) openTab(heir)
     }
-
     const create = async (contentFormat: ContentFormat, notebookId: string) => {
       setCreating(true)
       const isMarkdown = contentFormat === 'markdown'
@@ -51,7 +48,6 @@ export function useNoteTabs() {
       app.refreshNotes()
       setCreating(false)
     }
-
     return {
       open: (tab: NoteTab) => openTab(tab),
       close: (id: string): void => {

@@ -9,7 +9,6 @@ export function relocateAnchorQuote(text: string, anchor: CommentAnchor): Anchor
   if (!quote || !text) return null
   const old = Math.min(anchor.start, text.length)
   if (text.startsWith(quote, old)) return { start: old, end: old + quote.length, exact: true }
-
   let best: { at: number; score: number; distance: number } | undefined
   for (let at = text.indexOf(quote); at !== -1; at = text.indexOf(quote, at + quote.length)) {
     const distance = Math.abs(at - anchor.start)

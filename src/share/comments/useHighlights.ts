@@ -20,7 +20,6 @@ export function useHighlights(
       cancelAnimationFrame(frame)
       frame = requestAnimationFrame(() => paintCommentHighlights(noteId, comments, activeId))
     }
-
     const paintLater = () => {
       clearTimeout(timer)
       timer = setTimeout(paint, delay)

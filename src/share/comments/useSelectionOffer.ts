@@ -16,7 +16,6 @@ export function useSelectionOffer(): PendingSelectionComment | null {
         setOffer(isGivenUp ? null : captureSelectionAnchor((id) => findShownNote(getState(), id))),
       )
     }
-
     const pressed = ({ target }: PointerEvent) => {
       if (!(target instanceof Element) || target.closest('[data-inline-comment-ui]')) return
       isGivenUp = !mountedEditors().some(({ root }) => root.contains(target))

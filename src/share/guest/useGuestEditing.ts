@@ -162,7 +162,6 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
       void editor.current?.flushSave()
       return !saver.current?.hasUnsaved
     }
-
     const ask = (event: BeforeUnloadEvent) => {
       if (!isSafe()) event.preventDefault()
     }

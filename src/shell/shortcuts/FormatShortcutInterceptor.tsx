@@ -33,7 +33,6 @@ export function FormatShortcutInterceptor() {
     const platform = detectShortcutPlatform()
     const surface = detectShortcutSurface()
     if (surface === 'android') return
-
     const intercept = (event: KeyboardEvent) => {
       if (isComposing(event) || event.defaultPrevented) return
       const allowed = formatCommands.filter((id) => isShortcutAllowedHere(id, event.target))

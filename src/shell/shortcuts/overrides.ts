@@ -102,7 +102,6 @@ export function importShortcutOverrides(text: string, rules: ShortcutImportRules
   if (!isRecord(value)) throw refusal('badFormat')
   if (value.version !== 1) throw refusal('badVersion')
   if (!isRecord(value.platforms)) throw refusal('noPlatforms')
-
   const result = emptyShortcutOverrides()
   let count = 0
   for (const [key, commands] of Object.entries(value.platforms)) {

@@ -72,7 +72,6 @@ export function useContextMenu(): ContextMenuControl {
     const startTap = (event: Event) => {
       isTapOutside = isOutside(event)
     }
-
     const endTap = (event: Event) => {
       if (!isTapOutside) return
       event.preventDefault()

@@ -21,18 +21,15 @@ export function TaskQuickCapture() {
     const remember = ({ target }: Event) => {
       remembered.current = readSelection(target) ?? remembered.current
     }
-
     const forget = () => {
       remembered.current = emptySource
     }
-
     const open = (detail: Partial<CaptureSource> = {}) => {
       const given = Object.fromEntries(Object.entries(detail).filter(([, value]) => value !== undefined))
       const { text } = remembered.current
       setOld(!('text' in given) && text !== '' && readSelection(document.activeElement)?.text !== text)
       setSource({ ...remembered.current, ...given })
     }
-
     const openByKey = (event: KeyboardEvent) => {
       const isKey = (event.metaKey || event.ctrlKey) && event.shiftKey && event.key.toLowerCase() === 'a'
       if (!isKey || event.repeat || !getAuthToken()) return

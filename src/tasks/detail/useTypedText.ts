@@ -42,7 +42,6 @@ export function useTypedText({ taskId, field, stored, save }: TypedTextOptions) 
     let typedSince = 0
     let isComposing = false
     let hasSaved = false
-
     /**
      * Others' words don't carry the caret away. They have to be in the field before this task ends: the next key makes
      * its text of what stands there, and would take them away again.
@@ -54,19 +53,16 @@ export function useTypedText({ taskId, field, stored, save }: TypedTextOptions) 
       }
       setText(typing.text)
     }
-
     const follow = () => {
       // A word that is still being composed would fall apart.
       if (!isComposing && typing.follow(latest.current.stored)) show()
     }
-
     const commit = async () => {
       clearTimeout(timer)
       typedSince = 0
       if (await typing.save(latest.current.save)) hasSaved = true
       flushSync(follow)
     }
-
     return {
       follow,
       commit,

@@ -50,7 +50,6 @@ export function useTaskMetadata() {
         return false
       }
     }
-
     const putLabels = (taskId: string, labelIds: string[]) =>
       setMetadata((before) => ({ ...before, assignments: { ...before.assignments, [taskId]: labelIds } }))
     return {

@@ -153,7 +153,6 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
       counts.current.isStale = false
       void reload()
     }
-
     /** Shows a change, sends it, and takes the answer in. After a failure the server's state comes back. */
     const change = async (
       show: (tasks: readonly Task[]) => Task[],
@@ -176,7 +175,6 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
       if (isDone) told.current.onChanged()
       return isDone
     }
-
     /** One click never ends what took an hour. */
     const removeWithWayBack = async (ids: readonly string[]) => {
       const offline = await taskOffline()
@@ -208,10 +206,8 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
         },
       )
     }
-
     const patched = (id: string, fields: TaskChange) => (known: readonly Task[]) =>
       known.map((task) => (task.id === id ? { ...task, ...fields } : task))
-
     const create = async (fields: NewTask, reminders: readonly number[], pictures: readonly string[] = []) => {
       counts.current.changes += 1
       counts.current.running += 1
@@ -234,7 +230,6 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
         told.current.onChanged()
       }
     }
-
     return {
       create,
       /** The state that is wanted goes along: a task ticked elsewhere isn't reopened. */

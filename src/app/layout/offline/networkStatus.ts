@@ -129,7 +129,6 @@ export class NetworkTracker {
       this.markOffline()
       return false
     }
-
     const hasReturned = this.offlineSeen || !this.believedOnline
     if (hasReturned && Date.now() - this.offlineSince > noticedAfter) {
       this.writesBeforeRecovery = Math.max(this.writesBeforeRecovery, this.writesWhileOffline, countQueuedWrites())
@@ -138,7 +137,6 @@ export class NetworkTracker {
     this.writesWhileOffline = 0
     this.believedOnline = true
     this.set({ isOnline: true })
-
     // The last run may have failed for want of a server: nobody else would run it again once the queue is empty.
     const isEmpty = countQueuedWrites() === 0
     const hasSucceeded = await this.flush(isEmpty && (hasReturned || getSyncSummary().lastError !== null))

@@ -31,14 +31,12 @@ export function NoteLinkHoverPreview({ root }: { root: HTMLElement }) {
     let timer: ReturnType<typeof setTimeout> | undefined
     const noteLink = (event: Event) =>
       event.target instanceof Element ? event.target.closest<HTMLAnchorElement>('a[href^="note:"]') : null
-
     const onOver = (event: Event) => {
       const hovered = noteLink(event)
       if (!hovered) return
       clearTimeout(timer)
       setLink({ href: hovered.getAttribute('href') ?? '', ...placeCard(hovered) })
     }
-
     const onOut = (event: Event) => {
       if (!noteLink(event)) return
       timer = setTimeout(() => setLink(null), hideDelay)
