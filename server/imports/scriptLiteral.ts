@@ -1,5 +1,7 @@
 export type Literal = string | number | boolean | null | Literal[] | { [name: string]: Literal }
 
+const maxDepth = 50
+
 /**
  * Reads the object that a page's script gives to `name`, without ever running the script: objects, lists, texts (also in
  * the page's own `JsDecode('…')`), numbers, true, false and null. What else stands there counts as null.
@@ -8,7 +10,6 @@ export function readScriptObject(script: string, name: string): Record<string, L
   const assigned = script.indexOf(`${name} = {`)
   if (assigned === -1) return undefined
   let at = assigned + name.length + 3
-  const maxDepth = 50
 
   function blanks(): void {
     for (;;) {

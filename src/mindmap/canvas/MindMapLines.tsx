@@ -14,6 +14,8 @@ interface Point {
   y: number
 }
 
+const gap = 3
+
 /** Below the boxes: the branches, lines between any two nodes, and frames around several. */
 export const MindMapLines = memo(function MindMapLines({ layout, relations = [], boundaries = [] }: MindMapLinesProps) {
   return (
@@ -102,7 +104,6 @@ const centerOf = ({ x, y, width, height }: MindMapLayoutNode): Point => ({ x: x 
 function borderPoint(box: MindMapLayoutNode, towards: Point): Point {
   const center = centerOf(box)
   const [dx, dy] = [towards.x - center.x, towards.y - center.y]
-  const gap = 3
   const scale = Math.min((box.width / 2 + gap) / Math.abs(dx || 1e-9), (box.height / 2 + gap) / Math.abs(dy || 1e-9), 1)
   return { x: center.x + dx * scale, y: center.y + dy * scale }
 }
