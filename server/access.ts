@@ -243,10 +243,12 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     if (user.publication) return published(user, user.publication, space, right, table)
     const where = [spaceFilter(space, `${table}.`)]
     const values = [spaceValue(space)]
+
     function also(condition: string, ...more: string[]): void {
       where.push(condition)
       values.push(...more)
     }
+
     const tree = treeTables[table]
     const held = judge({ id: user.id }, { ...space, node: null })
     const isHeld = holds(held?.right, right)

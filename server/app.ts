@@ -220,6 +220,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
 
   warnOfUnnamedProxy(app)
   const askers = new WeakMap<FastifyRequest, string>()
+
   /** Visitors count by their network, and nobody who signs in there waits for the guests of links. */
   function askerOf(request: FastifyRequest): string {
     return (
@@ -227,6 +228,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
       `${networkOf(request.ip)} ${request.routeOptions.url?.startsWith('/api/auth/') ? 'signs in' : 'reads'}`
     )
   }
+
   acceptEmptyJson(app, (request, parse) => services.turns.take(askerOf(request), parse))
   answerErrors(app)
   closeToForeignPages(app, '/api/auth/register', noForeignAccounts)

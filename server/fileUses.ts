@@ -90,6 +90,7 @@ export function recordFileUses(
       db.prepare(`SELECT attachmentId FROM ${table} WHERE ${column} = ?`).pluck().all(holderId) as string[],
     )
   }
+
   const named = filesNamedIn(after)
   const namedBefore = filesNamedIn(before)
   const shown = idsIn('file_uses')
@@ -104,6 +105,7 @@ export function recordFileUses(
       !(refused.has(id) || namedBefore.has(id) || origin?.named.has(id))
     )
   }
+
   for (const id of shown) {
     if (!named.has(id)) db.prepare(`DELETE FROM file_uses WHERE ${column} = ? AND attachmentId = ?`).run(holderId, id)
   }

@@ -67,11 +67,13 @@ export const newSeal = () => randomBytes(9).toString('base64url')
 /** The door of shared notes. What a guest may do behind it, `access` decides. */
 export function createShareLinks({ db, access: everywhere, secrets, transaction, documents }: Services) {
   const access = everywhere.of('notes')
+
   function select(where: string) {
     return db.prepare(
       `SELECT ${shareColumns} FROM note_shares JOIN users ON users.id = userId AND users.isDisabled = 0 WHERE ${where}`,
     )
   }
+
   const findByToken = select('shareToken = @key')
   const findById = select('note_shares.id = @key')
   const findSession = db.prepare('SELECT 1 FROM note_share_sessions WHERE shareId = ? AND session = ?').pluck()

@@ -32,6 +32,7 @@ export async function streamAnswer(
   }
 
   const body = new PassThrough()
+
   function write({ name, data }: NamedEvent): boolean {
     return body.write(
       `${name ? `event: ${name}\n` : ''}data: ${typeof data === 'string' ? data : JSON.stringify(data)}\n\n`,

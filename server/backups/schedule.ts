@@ -44,6 +44,7 @@ export function createSchedule(
       ...(JSON.parse(readSetting(db, scheduleSetting, '{}')) as Partial<AutoBackupSettings>),
     }
   }
+
   const failures = () => JSON.parse(readSetting(db, failureSetting, '{"count":0,"reason":null}')) as Failures
   const noteFailures = (next: Failures) => writeSetting(db, failureSetting, JSON.stringify(next))
 

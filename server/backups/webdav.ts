@@ -16,6 +16,7 @@ const usualFolder = 'sorna-note/backups'
 /** Backups on a WebDAV server that an administrator has chosen. The password is for the server it was entered for. */
 export function createWebDavChannel({ db, secrets }: Services) {
   const stored = () => JSON.parse(readSetting(db, webDavSetting, 'null')) as Stored | null
+
   function status(): Status {
     return {
       lastTestAt: null,
@@ -25,7 +26,9 @@ export function createWebDavChannel({ db, secrets }: Services) {
       ...(JSON.parse(readSetting(db, statusSetting, '{}')) as Partial<Status>),
     }
   }
+
   const note = (next: Partial<Status>) => writeSetting(db, statusSetting, JSON.stringify({ ...status(), ...next }))
+
   function storedPassword(): string {
     const sealed = readSetting(db, passwordSetting)
     return sealed ? secrets.unseal(sealed) : ''

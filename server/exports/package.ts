@@ -101,14 +101,17 @@ export function createPackages({ settings, db, access, files, documents }: Servi
     const heldOn = access.heldInTree({ id: user.id }, space)
     const within = notebook && nodesOf(view, notebook)
     const isOut = (key: NodeKey) => heldOn(key)?.mayDownload === true && (within?.has(key) ?? true)
+
     function idsOf(table: 'notebooks' | 'notes', gone: string, toKey: (id: string) => NodeKey): string[] {
       const { where, values } = access.listed(user, space, 'read', { table })
       const all = view.prepare(`SELECT id FROM ${table} WHERE ${where} AND ${gone} = 0 ORDER BY sortOrder, id`)
       return (all.pluck().all(...values) as string[]).filter((id) => isOut(toKey(id)))
     }
+
     const notebookIds = idsOf('notebooks', 'isDeleted', notebookKey)
     const noteIds = idsOf('notes', 'isTrashed', noteKey)
     const nodes = new Set<string>([...notebookIds.map(notebookKey), ...noteIds.map(noteKey)])
+
     function known<T extends { parent: NodeKey | null }>(row: T): T {
       return row.parent && !nodes.has(row.parent) ? { ...row, parent: null } : row
     }

@@ -13,9 +13,11 @@ import { placeNode, splitNodeKey, subtree } from './tree'
 export function handOverNotebook(db: Database, notebook: StoredNotebook, receiver: string): void {
   const owner = notebook.userId
   const nodes = subtree(db, notebook.node)
+
   function idsIn(table: 'notes' | 'notebooks'): string {
     return JSON.stringify(nodes.flatMap((node) => (splitNodeKey(node)?.table === table ? splitNodeKey(node)?.id : [])))
   }
+
   const names = {
     id: notebook.id,
     owner,

@@ -69,11 +69,13 @@ export function splitNote(library: Library, reader: SplitReader, noteId: string,
 
   const before = deflateSync(JSON.stringify([source.content, source.contentText]))
   const { contentFormat } = source
+
   function plainText(content: string): string {
     return contentFormat === 'markdown'
       ? markdownToPlainText(content, reader.linkLabel)
       : richTextToPlainText(JSON.parse(content))
   }
+
   // Each new note goes before all others.
   const origin = originOf(db, source)
   const created = [...texts.chapters]

@@ -91,6 +91,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     const people: ListingPart['people'] = []
     const places = new Map<string, number>()
     const rights: ListedRights[] = []
+
     function placeOfPerson(id: string): number {
       let place = places.get(id)
       if (place === undefined) {
@@ -112,6 +113,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
       const held = heldOn(node)
       return held && [...raw.slice(0, -1), placeOfPerson(raw.at(-1) as string), placeOfRights(held)]
     }
+
     return { people, rights, refer }
   }
 

@@ -33,9 +33,11 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
   /** Everybody sees their own figures; those of the whole server are for administrators. */
   app.get('/data-file/info', async (request): Promise<DataFileInfo> => {
     const user = auth.requireUser(request)
+
     function sums(sql: string, ...values: unknown[]) {
       return db.prepare(sql).get(...values) as { count: number; bytes: number }
     }
+
     const notes = sums(
       `SELECT COUNT(*) AS count, COALESCE(SUM(octet_length(content) + octet_length(contentText)), 0) AS bytes
        FROM notes WHERE userId = ?`,
@@ -45,12 +47,14 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
       'SELECT COUNT(*) AS count, COALESCE(SUM(size), 0) AS bytes FROM attachments WHERE userId = ?',
       user.id,
     )
+
     function count(table: string, where = '1', ...values: unknown[]): number {
       return db
         .prepare(`SELECT COUNT(*) FROM ${table} WHERE ${where}`)
         .pluck()
         .get(...values) as number
     }
+
     const own = {
       totalBytes: notes.bytes + attachments.bytes,
       notes,

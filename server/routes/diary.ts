@@ -196,6 +196,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
       if (isGone) await files.remove(id)
     }
   }
+
   app.put<OneThing>('/diary/:id', async (request) => {
     const user = auth.requireUser(request)
     const stored = transaction(() => {

@@ -70,6 +70,7 @@ export const markdownExportRoutes: RouteFamily = (app, services) => {
         }
         yield '\n]'
       }
+
       reply.headers({
         'Content-Type': 'application/json; charset=utf-8',
         'Cache-Control': 'no-store',

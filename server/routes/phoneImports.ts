@@ -85,20 +85,24 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
     const job = jobs.find(auth.requireUser(request), request.params.id)
     const body = new PassThrough()
     let told = ''
+
     function look(): void {
       const now = JSON.stringify(job)
       if (now !== told) body.write(`data: ${now}\n\n`)
       told = now
       if (jobs.isOver(job)) end()
     }
+
     const timers = [
       setInterval(look, lookEvery),
       setInterval(() => body.write('event: heartbeat\ndata: {}\n\n'), beatEvery),
     ]
+
     function end(): void {
       for (const timer of timers) clearInterval(timer)
       body.end()
     }
+
     reply.raw.once('close', end)
     look()
     return reply

@@ -288,6 +288,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
   })
 
   let isCopying = false
+
   async function copyAll(): Promise<void> {
     if (isCopying) return
     isCopying = true
@@ -312,6 +313,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
       isCopying = false
     }
   }
+
   const timer = setInterval(copyAll, lookEvery).unref()
   app.addHook('onClose', async () => clearInterval(timer))
 }
@@ -346,6 +348,7 @@ function fieldsOf(input: Input, stored: StoredTarget | undefined) {
     }
     return value
   }
+
   return {
     name: text('name'),
     enabled: flagOf(input, 'enabled') ?? stored?.enabled ?? 1,

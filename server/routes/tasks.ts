@@ -321,6 +321,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
 
   /** `files`: those that the items show, as a list; null in older templates. */
   type StoredTemplate = Omit<TaskTemplate, 'items'> & { items: string; files: string | null }
+
   function originOf({ items, files, userId }: StoredTemplate & Space) {
     return arrivedWith(items, files ? JSON.parse(files) : shownFiles(services, { id: userId }, items))
   }

@@ -46,6 +46,7 @@ function readStoredTokens(): FolderUnlockTokenMap {
 /** The notebooks that a password closes, with all below them. `unlocked` holds ids of the content tree. */
 export function findLockedNotebookIds(notebooks: readonly Notebook[], unlocked: ReadonlySet<string>): Set<string> {
   const byId = new Map(notebooks.map((notebook) => [notebook.id, notebook]))
+
   function isClosed({ id, isPasswordProtected }: Notebook): boolean {
     return !!isPasswordProtected && !unlocked.has(`notebook:${id}`) && !unlocked.has(id)
   }
@@ -58,6 +59,7 @@ export function findLockedNotebookIds(notebooks: readonly Notebook[], unlocked: 
     }
     return false
   }
+
   return new Set(notebooks.filter(isBelowClosed).map(({ id }) => id))
 }
 

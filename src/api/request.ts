@@ -74,11 +74,13 @@ export async function apiRequest<T>(
   const method = (init.method ?? 'GET').toUpperCase()
 
   const mayQueue = (error: unknown) => !_skipOfflineQueue && !!apiServices().shouldQueueOffline?.(path, method, error)
+
   function queueOrThrow(error: unknown, reason = error): T {
     const answer = mayQueue(reason) ? optimisticOfflineWrite(path, method, init.body, workspaceId) : null
     if (!answer) throw inReadableWords(error)
     return answer as T
   }
+
   // The queue knows a network failure by its type, never by these messages.
   const offline = new TypeError('offline')
   if (navigator.onLine === false && mayQueue(offline)) return queueOrThrow(offline)
@@ -89,6 +91,7 @@ export async function apiRequest<T>(
     ...(sudoToken && { 'X-Sudo-Token': sudoToken }),
     ...ownHeaders,
   }
+
   async function send(address: string, { signal, ...request }: ServerRequest): Promise<Response> {
     try {
       return await sendNamed(address, { ...request, signal })

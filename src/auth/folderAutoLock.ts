@@ -116,10 +116,12 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
     },
     { signal },
   )
+
   function changeAccount(): void {
     forgetTimers()
     lockAllFolders({ reason: 'account-changed', broadcast: false })
   }
+
   on('sorna:token-changed', changeAccount, signal)
   const stopFollowingApp = onAppStateChange((isActive) => (isActive ? comeBack() : goToBackground()))
   scheduleIdleLock()

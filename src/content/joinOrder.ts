@@ -83,10 +83,13 @@ function arrange(
   belongs: (name: string) => boolean,
 ): string[] {
   const [own, other] = writers
+
   function isPlacedBy(writer: Writer, name: string): boolean {
     return writer.at.has(name) && (places.has(name) ? writer.moved.has(name) && !pinned.has(name) : true)
   }
+
   const behind = ({ names, at }: Writer, name: string) => names[(at.get(name) as number) - 1] ?? start
+
   function placerOf(name: string): Writer | null {
     const [byOwn, byOther] = [isPlacedBy(own, name), isPlacedBy(other, name)]
     if (byOwn && byOther) return behind(own, name) <= behind(other, name) ? own : other
@@ -116,6 +119,7 @@ function arrange(
   }
 
   const order: string[] = []
+
   function place(first: string): void {
     const waiting = [first]
     for (let name = waiting.pop(); name !== undefined; name = waiting.pop()) {
@@ -124,6 +128,7 @@ function arrange(
       while (after.length > 0) waiting.push(after.pop() as string)
     }
   }
+
   place(start)
   for (const name of base) if (!placerOf(name)) place(name)
   return order

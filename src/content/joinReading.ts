@@ -123,6 +123,7 @@ export function readBlocks(document: RichTextDocument, base?: Reading): Reading 
     const shape = shapeOf(cells, width)
     const isKnown = old !== undefined && old.shape === shape
     const isCounted = isKnown && shape !== evenTable
+
     function nameLines(
       lines: readonly (RichTextNode | undefined)[][],
       kind: 'row' | 'column',
@@ -154,6 +155,7 @@ export function readBlocks(document: RichTextDocument, base?: Reading): Reading 
       })
       return pairGaps(names, before, free)
     }
+
     const columnCells = Array.from({ length: width }, (_, index) => cells.map((row) => row[index]))
     const rowNames = nameLines(cells, 'row', [...(old?.rows.keys() ?? [])])
     const columns = nameLines(columnCells, 'column', [...(old?.columns ?? [])])

@@ -343,6 +343,7 @@ class MarkdownRenderer {
     // A row may be longer than the titles: its last cells have text, too.
     const longest = rows.reduce((most, row) => Math.max(most, row.length), titles.length)
     const added = longest * rows.length < maxCells ? longest : 0
+
     function whole(row: readonly string[]): string[] {
       return Array.from({ length: Math.max(added, row.length) }, (_, index) => row[index] ?? '')
     }
@@ -350,6 +351,7 @@ class MarkdownRenderer {
     function write(cells: readonly string[], tag: string): string {
       return `<tr>${cells.map((cell, column) => `<${tag}${aligns[column] ?? ''}>${cell}</${tag}>`).join('')}</tr>`
     }
+
     const head = header ? `<thead>${write(whole(titles), 'th')}</thead>` : ''
     const body = rows.length > 0 ? `<tbody>${rows.map((row) => write(whole(row), 'td')).join('')}</tbody>` : ''
     return { html: `<table>${head}${body}</table>`, blockId }

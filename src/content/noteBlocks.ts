@@ -10,6 +10,7 @@ const lineMarker = /(?:^|(?<![ \t])[ \t]+)\^(blk_[A-Za-z0-9_-]{6,})[ \t]*$/
 /** The text of a rich-text document or of one of its nodes: one line for each text block. */
 export function richTextToPlainText(node: RichTextDocument | RichTextNode): string {
   const lines: string[] = []
+
   function walk({ type, attrs, text, content }: RichTextNode): void {
     const kind = nodeKindOf(type)
     if (text !== undefined) add(text)
@@ -25,6 +26,7 @@ export function richTextToPlainText(node: RichTextDocument | RichTextNode): stri
     if (lines.length === 0) lines.push('')
     lines[lines.length - 1] += text
   }
+
   walk(node)
   return lines.join('\n')
 }

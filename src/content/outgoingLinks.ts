@@ -111,19 +111,23 @@ function richTextLinks(document: RichTextNode): OutgoingLink[] {
   function walk(node: RichTextNode, blockId: string | undefined): void {
     const ownId = node.attrs?.blockId
     const sourceBlockId = typeof ownId === 'string' && ownId ? ownId : blockId
+
     function add(href: unknown, linkText: string, context: string): void {
       const target = typeof href === 'string' ? parseNoteLink(href) : null
       if (target) links.push({ ...target, ...(sourceBlockId && { sourceBlockId }), linkText, context })
     }
+
     if (node.type === 'blockEmbed') add(node.attrs?.href, '', '')
     let context: string | undefined
     let open: { href: unknown; text: string } | undefined
+
     function close(): void {
       if (!open) return
       context ??= richTextToPlainText(node)
       add(open.href, open.text, context)
       open = undefined
     }
+
     for (const child of node.content ?? []) {
       const href = child.marks?.find(({ type }) => type === 'link')?.attrs?.href
       // Half of a link may be bold.

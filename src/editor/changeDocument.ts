@@ -85,6 +85,7 @@ function changeBlock(transaction: Transaction, before: Node, after: Node, positi
 /** Blocks are known by their ids, those without one by their neighbours. The block with the caret never moves: others do. */
 function pairBlocks(before: readonly Node[], after: readonly Node[], holdsCaret: (index: number) => boolean): Pair[] {
   const shorter = Math.min(before.length, after.length)
+
   function isSame(one: Node | undefined, other: Node | undefined): boolean {
     return (
       one !== undefined &&
@@ -92,6 +93,7 @@ function pairBlocks(before: readonly Node[], after: readonly Node[], holdsCaret:
       (one === other || (idOf(one) ? idOf(one) === idOf(other) : one.eq(other)))
     )
   }
+
   let start = 0
   while (start < shorter && isSame(before[start], after[start])) start += 1
   let end = 0

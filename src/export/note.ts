@@ -41,9 +41,9 @@ export async function exportSingleNote(
     } else {
       const { markdown, images: pasted } = noteToExportMarkdown(note, createArchiveFolder(name))
       const text = withBareAddresses(markdown)
-      if (pasted.length === 0 && !findAttachments(text).some(isBareAddress))
+      if (pasted.length === 0 && !findAttachments(text).some(isBareAddress)) {
         isSaved = await saveText(name, note, markdown)
-      else isSaved = await saveWithFiles(name, note, { markdown: text, inlineAssets: pasted }, onProgress)
+      } else isSaved = await saveWithFiles(name, note, { markdown: text, inlineAssets: pasted }, onProgress)
     }
     if (!isSaved) return 'cancelled'
     if (images.failed > 0) {

@@ -90,6 +90,7 @@ function copyForSlice(article: HTMLElement, { offset, height }: PageSlice): HTML
   const start = article.getBoundingClientRect().top
   const from = start + offset - margin
   const to = start + offset + height + margin
+
   function copy(element: Element): Node {
     if (element.tagName === 'IMG') return copyPicture(element as HTMLImageElement, from, to)
     if (!mayBeShortened.test(element.tagName) || !isStackOfBlocks(element)) return copyWhole(element)
@@ -126,6 +127,7 @@ function copyForSlice(article: HTMLElement, { offset, height }: PageSlice): HTML
     }
     return whole
   }
+
   return copy(article) as HTMLElement
 }
 

@@ -29,6 +29,7 @@ export function buildPdf(pictures: readonly PdfPicture[], title: string): Blob {
   const parts: (string | Blob)[] = ['%PDF-1.4\n']
   const offsets: number[] = []
   let length = 9
+
   function write(part: string | Blob): void {
     parts.push(part)
     length += typeof part === 'string' ? part.length : part.size
@@ -47,6 +48,7 @@ export function buildPdf(pictures: readonly PdfPicture[], title: string): Blob {
     write(content)
     write('\nendstream')
   }
+
   const firstPage = 4
   const ids = pictures.map((_, index) => `${firstPage + index * 3} 0 R`)
   object(() => write('<< /Type /Catalog /Pages 2 0 R >>'))

@@ -137,6 +137,7 @@ export function createNoteStore(total: number, { notebookId, workspaceId = getCu
     if (order !== undefined && first) start ??= order - first.place
     return notes.map(({ note }, index) => ({ ...note, id: answer.notes[index]?.id ?? '' }))
   }
+
   return store
 }
 

@@ -95,10 +95,12 @@ async function importFileRecords(
   const links = archivedLinks()
 
   let failure: unknown
+
   function finish({ record }: Sent, created: CreatedNote): void {
     stored.push(record)
     links.add(record, created)
   }
+
   const sender = createNoteSender<Sent>(store, {
     stored: finish,
     failed({ record }, error) {

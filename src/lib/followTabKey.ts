@@ -13,11 +13,14 @@ export function followTabKey(text: HTMLElement, tell: (isIndenting: boolean) => 
   /** The last thing that happened on the page was this key. */
   let isWalking = false
   let hasEscaped = false
+
   function set(next: boolean): void {
     if (next !== isIndenting) tell(next)
     isIndenting = next
   }
+
   const work = () => set(true)
+
   function watch(event: Event): void {
     isWalking = event instanceof KeyboardEvent && event.key === 'Tab'
   }
@@ -33,6 +36,7 @@ export function followTabKey(text: HTMLElement, tell: (isIndenting: boolean) => 
   function enter({ relatedTarget }: FocusEvent): void {
     if (isWalking && !(relatedTarget instanceof Node && text.contains(relatedTarget))) set(false)
   }
+
   // The text may keep its events from everybody who comes later.
   const listening = new AbortController()
   const first = { capture: true, signal: listening.signal }

@@ -4,6 +4,7 @@ export function readTable(text: string, separator = ','): string[][] | undefined
   let record: string[] = []
   let field = ''
   let isQuoted = false
+
   function endField(): void {
     record.push(field)
     field = ''
@@ -15,6 +16,7 @@ export function readTable(text: string, separator = ','): string[][] | undefined
     if (record.some((one) => one !== '')) records.push(record)
     record = []
   }
+
   for (let at = text.startsWith('\ufeff') ? 1 : 0; at < text.length; at += 1) {
     const sign = text[at] as string
     if (sign === '"') {

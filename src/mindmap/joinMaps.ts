@@ -41,12 +41,14 @@ export function joinMindMaps(
     if (parent !== null) children.set(parent, (children.get(parent) ?? new Set()).add(id))
   }
   let built = 0
+
   function build(id: string): MindMapNode {
     built += 1
     const [old, own, other] = [before, here, there].map((places) => places.get(id)?.node.children.map(({ id }) => id))
     const order = joinOrder(children.get(id) ?? new Set(), old ?? [], own ?? [], other ?? [])
     return { ...(joined.get(id)?.fields as unknown as MindMapNode), children: order.map(build) }
   }
+
   if (!joined.has(mine.root.id) || mine.root.id !== theirs.root.id) return null
   const root = build(mine.root.id)
   // The rest hangs on something deleted, or two branches were moved below one another.

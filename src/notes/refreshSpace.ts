@@ -88,6 +88,7 @@ export function followReturns(): () => void {
   const { signal } = listening
   let leftAt = 0
   let timer: ReturnType<typeof setTimeout> | undefined
+
   function schedule(reason: RefreshReason, delay = usualDelay): void {
     if (document.visibilityState === 'hidden') return
     clearTimeout(timer)
@@ -113,10 +114,12 @@ export function followReturns(): () => void {
   )
   window.addEventListener('online', () => schedule('online', shortDelay), { signal })
   window.addEventListener('pageshow', ({ persisted }) => persisted && schedule('pageshow', shortDelay), { signal })
+
   function heard(): void {
     lastSnapshotAt = Date.now()
     announceRefresh(underWay?.reason ?? 'sync-snapshot')
   }
+
   on(SYNC_SNAPSHOT_APPLIED_EVENT, heard, signal)
   const poll = getDesktopBridge()?.isDesktop ? setInterval(() => schedule('poll', 0), pollEvery) : undefined
   return () => {

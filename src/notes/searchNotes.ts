@@ -16,9 +16,11 @@ export function searchNotes(query: string): Promise<SearchHit[]> {
   if (pending?.key === key) return pending.hits
   const search = { key, hits: run() }
   pending = search
+
   function forget(): void {
     if (pending === search) pending = null
   }
+
   search.hits.then(forget, forget)
   return search.hits
 

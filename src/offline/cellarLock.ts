@@ -15,6 +15,7 @@ export function inOneWindow<T>(name: string, work: () => Promise<T>): Promise<T>
 /** For pages on plain http, to which browsers lend no locks. */
 async function withLease<T>(key: string, work: () => Promise<T>): Promise<T> {
   const claim = createClientUuid()
+
   function holder(): string | undefined {
     const [held, page, until] = (localStorage.getItem(key) ?? '').split(' ')
     const isAlive = Number(until) > Date.now() && (page === pageId || isOtherPageOpen(page))
@@ -29,6 +30,7 @@ async function withLease<T>(key: string, work: () => Promise<T>): Promise<T> {
       return false
     }
   }
+
   while (holder() !== claim) {
     if (holder() !== undefined) {
       await wait(4 * claimTime)

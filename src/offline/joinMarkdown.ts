@@ -16,13 +16,16 @@ export function joinMarkdown(
   written: readonly WrittenText[] = [],
 ): string | null {
   const typed = new Set(written.flatMap(({ content, under }) => missingIn(under, content)))
+
   function hasArrived(text: string): boolean {
     const words = wordsOf(text)
     const isThere = goesOn(words, wordsOf(own)) && goesOn(words, wordsOf(other), (_, later) => typed.has(later))
     return isThere && !goesOn(words, wordsOf(base))
   }
+
   const start = sent.findLast(hasArrived) ?? base
   const [mine, theirs] = [wordChanges(start, own), wordChanges(start, other)]
+
   /** What one of them has gone on from counts once, and a space at the end is missing only until somebody writes on. */
   function isIn(change: TextChange, others: readonly TextChange[], isBegun: (word: string, later: string) => boolean) {
     return others.some((twin) => {
@@ -34,6 +37,7 @@ export function joinMarkdown(
       )
     })
   }
+
   const left = mine.filter((one) => !isIn(one, theirs, (_, later) => typed.has(later)))
   // Two changes may say the same, but for a space: one of them stays.
   const rest = theirs.filter((one) => !isIn(one, left, (word) => typed.has(word)))

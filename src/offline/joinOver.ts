@@ -199,12 +199,14 @@ function withKnownLines(document: RichTextDocument, known: readonly RichTextDocu
   const present = readLines(document)
   const missing = new Map<string, [id: string, line: RichTextNode][]>()
   const all = new Set<string>()
+
   function textOf(node: RichTextNode): string {
     return JSON.stringify(inEditorForm(node), (name, value) => {
       if (name === 'blockId') return undefined
       return name === 'text' ? String(value).replace(/\s+/g, ' ').trim() : value
     })
   }
+
   for (const [id, line] of known.flatMap((text) => [...readLines(text)])) {
     all.add(id)
     if (present.has(id)) continue
@@ -213,6 +215,7 @@ function withKnownLines(document: RichTextDocument, known: readonly RichTextDocu
   }
   if (missing.size === 0) return document
   const given = new Set<string>()
+
   function give(node: RichTextNode): RichTextNode {
     if (!isLine(node)) return node.content ? { ...node, content: node.content.map(give) } : node
     if (all.has(String(node.attrs?.blockId))) return node
@@ -221,5 +224,6 @@ function withKnownLines(document: RichTextDocument, known: readonly RichTextDocu
     given.add(id)
     return line
   }
+
   return { ...document, content: document.content?.map(give) }
 }

@@ -125,6 +125,7 @@ export function storeText(
   alsoHolds: readonly { noteId: string; body: NotePayload | null }[] = [],
 ): void {
   let refusal: unknown
+
   function attempt(): boolean {
     try {
       writeKey(key, text)
@@ -134,6 +135,7 @@ export function storeText(
       return false
     }
   }
+
   if (attempt()) return
   try {
     dropConflictTexts()

@@ -29,6 +29,7 @@ let waiting: Waiting = { ...none, versions: new Map() }
 export function createPatience(tell: (isLong: boolean) => void) {
   let isLong = false
   let timer: ReturnType<typeof setTimeout> | undefined
+
   function stop(): void {
     clearTimeout(timer)
     timer = undefined
@@ -39,6 +40,7 @@ export function createPatience(tell: (isLong: boolean) => void) {
     isLong = !isLong
     tell(isLong)
   }
+
   return {
     waits(): void {
       if (isLong) stop()

@@ -100,8 +100,9 @@ function stretchesOf(base: string, text: string): TextChange[] {
   }
   return joined.map(({ from, to, insert }) => {
     const before = base.slice(from, to)
-    if (insert.startsWith(before) && !insert.endsWith(before))
+    if (insert.startsWith(before) && !insert.endsWith(before)) {
       return { from: to, to, insert: insert.slice(before.length) }
+    }
     let kept = 0
     while (kept < Math.min(before.length, insert.length) && before.at(-1 - kept) === insert.at(-1 - kept)) kept += 1
     return { from, to: to - kept, insert: insert.slice(0, insert.length - kept) }

@@ -61,9 +61,11 @@ async function join(): Promise<void> {
   if (typeof BroadcastChannel === 'undefined') return
   const joined = new BroadcastChannel('sorna-offline-pages')
   channel = joined
+
   function say(kind: Greeting): void {
     joined.postMessage({ kind, page: pageId, hasLock: release !== null } satisfies PageMessage)
   }
+
   joined.onmessage = ({ data }: MessageEvent<PageMessage>) => {
     if (data.kind === 'closed') {
       part(data.page)
@@ -73,10 +75,12 @@ async function join(): Promise<void> {
     if (data.kind === 'opened') say('present')
     if (data.kind === 'event' && data.to === pageId) dispatchToPage(pageId, data.name, data.detail)
   }
+
   async function open(): Promise<void> {
     await holdOwnLock()
     say('opened')
   }
+
   window.addEventListener('pagehide', () => {
     say('closed')
     release?.()

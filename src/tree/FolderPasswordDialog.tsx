@@ -82,8 +82,9 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
         description: t('tree.password.removeConfirm'),
         danger: true,
       }))
-    )
+    ) {
       return
+    }
     await run(async () => {
       await knowledgeTreeApi.removeFolderPassword(node.id, current)
       onChanged(node.id, false)

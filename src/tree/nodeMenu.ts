@@ -14,6 +14,7 @@ export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): C
   const { canCreate, canEdit, canManageMembers, canMove, canDelete, canDownload, canReshare } = node.access.capabilities
   const isNote = node.resourceType === 'note'
   const isOwn = !node.sharedRootId
+
   function item(id: TextIn<'tree.menu'>, more: Partial<ContextMenuItem> = {}): ContextMenuItem {
     return {
       id,

@@ -37,6 +37,7 @@ function followTree(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   const reload = () => void treeStore.reload()
   let heardAt = 0
+
   function reloadSoon(): void {
     heardAt = Date.now()
     // While others write without a pause, news come all the same.

@@ -293,6 +293,7 @@ export function ignoreOpeningTouch(): () => void {
     if (event.cancelable) event.preventDefault()
     forget()
   }
+
   window.addEventListener('touchstart', forget, true)
   window.addEventListener('touchend', swallow, { capture: true, passive: false })
   return forget

@@ -32,6 +32,7 @@ export function onFirstUse<T extends object>(
   { Waiting = WaitingScreen, WayOut, isExtra, Failed }: StandIns<T> = {},
 ): OnFirstUse<T> {
   let Loaded: ComponentType<T> | undefined
+
   async function load(): Promise<void> {
     Loaded ??= await fetchCode()
   }
@@ -65,6 +66,7 @@ export function onFirstUse<T extends object>(
       </div>
     )
   }
+
   return Object.assign(LoadedOnFirstUse, { load })
 }
 

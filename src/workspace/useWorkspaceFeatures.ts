@@ -28,6 +28,7 @@ export function followWorkspaceFeatures(): () => void {
     features.set(null)
     void load()
   }
+
   startOver()
   const stops = [
     on('sorna:workspace-changed', startOver),

@@ -137,9 +137,11 @@ export function createEvidence(services: Services) {
     const found = new Map(files.map((file) => [file.attachmentId, file]))
     const { near, isStale, isSearched } = (await nearest) ?? { near: [], isStale: false, isSearched: false }
     const scores = new Map<string, number>()
+
     function add(ids: readonly string[]): void {
       for (const [place, id] of ids.entries()) scores.set(id, (scores.get(id) ?? 0) + weightOf(place))
     }
+
     add(byWords)
     add([...found.keys()])
     add(near.map(({ noteId }) => noteId))
@@ -157,10 +159,12 @@ export function createEvidence(services: Services) {
     }
     const places = new Map(near.map(({ noteId, hashes }) => [noteId, hashes]))
     const isByWords = new Set(byWords)
+
     function reason(id: string): string {
       if (!isByWords.has(id)) return say(ways.meaning)
       return say(places.has(id) ? ways.wordsAndMeaning : ways.words)
     }
+
     const sources = best.flatMap(([id]) => {
       const document = found.get(id)
       return document ? quoteDocument(document, asked, say(ways.words)) : quote([id], asked, places, reason)

@@ -255,6 +255,7 @@ async function renew(
 ): Promise<number> {
   const { services, library } = filing
   const { access, transaction, realtime } = services
+
   function untouched(): StoredNote | undefined {
     const note = library.find(known.noteId)
     const isFree = note && !note.isLocked && access.of('notes').may(user, 'write', note)
@@ -267,6 +268,7 @@ async function renew(
     item.warnings = [...(item.warnings ?? []), text]
     return 0
   }
+
   if (!untouched()) return keep()
   const brought = await bringMedia(filing, archive, [{ favorite }])
   try {

@@ -86,12 +86,14 @@ export function openedFolders(
     if (action === 'create') made.push(node.record)
     else if (mode === 'merge' && action === 'keep' && !isClosedHere.get({ key })) merged.push(node.record)
   }
+
   function warn(type: string, folders: typeof made, en: string, zh: string): PackageWarning[] {
     const names = folders.map(({ name }) => name)
     if (names.length === 0) return []
     const message = say({ en: `${en} “${names.join('”, “')}”`, zh: `${zh}「${names.join('」「')}」` })
     return [{ type, message }]
   }
+
   const locked = warn(
     'password-lost',
     made.filter(({ wasClosed }) => wasClosed === 'password'),
@@ -121,6 +123,7 @@ export function openedFolders(
       ),
     ]
   }
+
   function isRestored({ id }: PackageNotebook): boolean | undefined {
     return (
       mappings !== undefined &&
@@ -130,6 +133,7 @@ export function openedFolders(
       )
     )
   }
+
   return [
     ...locked,
     ...warn(

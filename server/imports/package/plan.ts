@@ -82,6 +82,7 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
   const takenAt = takenNames(library, order)
 
   const isLocked = (notebookId: string | null) => notebookId !== null && locked.has(notebookId)
+
   function report(action: string, { record }: PackageNode, originalName: string, importedName?: string): number {
     return conflicts.push({ action, originalName, sourceId: record.id, ...(importedName && { importedName }) })
   }

@@ -80,6 +80,7 @@ export async function openPackage(
   })
   const errors: string[] = []
   const warnings: PackageWarning[] = []
+
   function complain(en: string, zh: string): void {
     if (errors.length < maxErrors) errors.push(say({ en, zh }))
   }

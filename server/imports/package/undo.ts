@@ -122,9 +122,9 @@ export function createHistory(services: Services, library: Library) {
       if (!library.access.may(user, 'maintain', here)) throw forbidden()
       if (isNote ? here.version !== after.version : here.name !== after.name || here.icon !== after.icon) {
         object(`“${name}” has been changed since.`, `「${name}」在导入后被修改`)
-      } else if (here.treeParent !== after.treeParent)
+      } else if (here.treeParent !== after.treeParent) {
         object(`“${name}” has been moved since.`, `「${name}」在导入后被移动`)
-      else if (findLater.get(thing, batchId, batchId)) {
+      } else if (findLater.get(thing, batchId, batchId)) {
         object(
           `A later import has changed “${name}”. Undo that one first.`,
           `之后的导入更新了「${name}」，请先撤销那次导入`,

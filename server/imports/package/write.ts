@@ -108,6 +108,7 @@ function store(
     `INSERT OR REPLACE INTO import_origins (node, sourceInstanceId, sourceId, sourceState, storedState, importedAt)
      VALUES (?, ?, ?, ?, ?, ?)`,
   )
+
   function come(node: string, sourceId: string, was: string, is: string): void {
     if (sourceInstanceId) remember.run(node, sourceInstanceId, sourceId, was, is, now)
   }
@@ -136,12 +137,14 @@ function store(
 
   const stepsHere = new Map([...plan.steps.values()].map((step) => [step.key, step]))
   const isNew = (key: NodeKey | null) => key !== null && stepsHere.get(key)?.action === 'create'
+
   /** A page that something hangs on may not be there yet: the folder above it is. */
   function folderAbove(key: NodeKey | null): NodeKey | null {
     let at = key
     while (at?.startsWith('note:') && isNew(at)) at = stepsHere.get(at)?.parent ?? null
     return at
   }
+
   // New things keep their order among each other, and stand before what is there.
   const orders = opened.nodes.map(({ record }) => record.sortOrder)
   const shift = firstOrder(db, place) - orders.reduce((most, one) => Math.max(most, one), Number.NEGATIVE_INFINITY)

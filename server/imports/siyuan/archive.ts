@@ -100,6 +100,7 @@ export async function readLayout(archive: Archive): Promise<SiyuanArchive> {
     const plain = path.replace(/^\//, '').replace(/[?#].*$/, '')
     return [...new Set([path.replace(/^\//, ''), plain, decoded(plain)])]
   }
+
   return {
     notebooks,
     documents,

@@ -105,9 +105,9 @@ function inline(text: string, place: FilePlace): string {
         html += `<${name}>`
       }
     } else if (tag === 'br') html += '<br>'
-    else if (tag === 'img')
+    else if (tag === 'img') {
       html += picture(file || attributeOf(attributes, 'src'), attributeOf(attributes, 'imgdes'), place)
-    else if ((tag === 'sound' || tag === 'video') && file) {
+    } else if ((tag === 'sound' || tag === 'video') && file) {
       const address = place(file)
       const sign = tag === 'sound' ? '🔊' : '🎬'
       html += address

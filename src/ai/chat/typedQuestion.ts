@@ -28,6 +28,7 @@ export function createTypedQuestions() {
     else shelf.drop(talk)
     show()
   }
+
   const show = () => text.set(without(words.text, onWay))
 
   return {

@@ -204,6 +204,7 @@ const joinLine: Join = (original, shown, answer, left) => {
       marks.flatMap((mark) => (mark.type === 'link' ? [[mark.attrs?.href, mark]] : [])),
     ),
   )
+
   function withKnownLinks(marks: readonly RichTextMark[] = []): RichTextMark[] {
     return marks.map((mark) => (mark.type === 'link' ? (links.get(mark.attrs?.href) ?? mark) : mark))
   }

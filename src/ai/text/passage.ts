@@ -114,6 +114,7 @@ function withMarks(
 ): { original: RichTextDocument; kept: Map<string, RichTextNode> } {
   const kept: Map<string, RichTextNode> = new Map()
   let count = 0
+
   function keep(node: RichTextNode): RichTextNode {
     let mark: string
     do mark = `⟦${++count}⟧`
@@ -130,6 +131,7 @@ function withMarks(
     })
     return content ? { ...node, content } : node
   }
+
   return { original: walk(document) as RichTextDocument, kept }
 }
 
@@ -170,6 +172,7 @@ function readMarkdown(markdown: string, schema: Schema): RichTextDocument {
 /** Each kept thing in the place of its mark. What the model has left out stands at the end. */
 function putBack(blocks: readonly RichTextNode[], kept: Passage['kept'], withAll: boolean): RichTextNode[] {
   const waiting = new Map(kept)
+
   function take(mark: string): RichTextNode | undefined {
     const node = waiting.get(mark)
     waiting.delete(mark)
@@ -201,6 +204,7 @@ function putBack(blocks: readonly RichTextNode[], kept: Passage['kept'], withAll
     if (node.type === 'codeBlock' || !node.content) return [node]
     return nodeKindOf(node.type)?.holds === 'text' ? line(node) : [{ ...node, content: node.content.flatMap(walk) }]
   }
+
   const content = blocks.flatMap(walk)
   if (!withAll) return content
   const left = [...waiting.values()]

@@ -301,6 +301,7 @@ export const transferRoutes = {
     const path = withQuery('/export/import', workspaceQuery(workspaceId))
     const places = new Map(notes.map((note, index) => [note, index]))
     let first: number | undefined
+
     /** Each batch would stand above the one before it. */
     function placed(note: ImportNote): ImportNote {
       return first === undefined ? note : { sortOrder: first + (places.get(note) ?? 0), ...note }
@@ -313,6 +314,7 @@ export const transferRoutes = {
       first ??= answer.notes?.[0]?.sortOrder
       return answer
     }
+
     const answers: ImportBatchAnswer[] = []
     for (const batch of splitImportBatches(notes)) answers.push(...(await sendInBatches(batch, send)))
     return mergeImportResults(answers)

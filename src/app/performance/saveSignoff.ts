@@ -88,9 +88,11 @@ function createRecorder(): SaveSignoffRecorder {
       mediaResources.push(mediaSampleOf(entry as PerformanceResourceTiming, phase))
     }),
   ]
+
   function stop(): void {
     for (const observer of observers) observer?.disconnect()
   }
+
   window.addEventListener('beforeunload', stop, { once: true })
 
   const watchSaves: FetchLayer = (next) => (input, init) => {

@@ -101,6 +101,7 @@ function decideRichTextRuntime(profile: ContentProfile): EditorRuntimeDecision {
   const { viewport, lightweight, emergency } = EDITOR_RUNTIME_THRESHOLDS.richText
   const mediaNodes = profile.imageCount + profile.attachmentCount + profile.embedCount + profile.tableCount
   const heavyNodes = mediaNodes + profile.codeBlockCount
+
   function sizes(tier: { characters: number; nodes: number }, characters = profile.characters): Check[] {
     return [
       ['serialized-size', characters >= tier.characters],
@@ -111,6 +112,7 @@ function decideRichTextRuntime(profile: ContentProfile): EditorRuntimeDecision {
   function manyCodeBlocks(tier: { heavyNodes: number }): Check {
     return ['code-block-count', profile.codeBlockCount >= Math.ceil(tier.heavyNodes / 2)]
   }
+
   return decideByTiers(profile, [
     ['emergency-readonly', sizes(emergency, profile.writtenCharacters)],
     [

@@ -68,6 +68,7 @@ export function createFormatPainter(getEditor: () => Editor | null): FormatPaint
     follow(editor) {
       const surface = editor.view.dom
       let isPressed = false
+
       function paintSoon(pause: number): void {
         clearTimeout(timer)
         timer = setTimeout(() => paint(editor), pause)
@@ -98,6 +99,7 @@ export function createFormatPainter(getEditor: () => Editor | null): FormatPaint
         isPressed = false
         paintSoon(0)
       }
+
       editor.on('selectionUpdate', selected)
       editor.on('transaction', changed)
       editor.on('blur', blurred)

@@ -119,12 +119,14 @@ function blockFormat({ type, attrs }: Node): BlockFormat {
 
 function paintText(tr: Transaction, { from, to, node, block }: TextPiece, marks: CapturedTextFormat['marks']): void {
   const { schema } = block.type
+
   function replace(name: string, attributes: Attrs | null): void {
     const type = schema.marks[name]
     if (!type) return
     tr.removeMark(from, to, type)
     if (attributes && block.type.allowsMarkType(type)) tr.addMark(from, to, type.create(attributes))
   }
+
   for (const name of toggledMarks) replace(name, marks[name] ? {} : null)
   replace('highlight', marks.highlight ? { color: marks.highlight } : null)
 

@@ -30,6 +30,7 @@ function convertTaskBox(state: EditorState): Transaction | null {
 
   const isChecked = box[1] !== ' '
   const withoutBox = (text: Node) => text.copy(text.content.cut(box[0].length))
+
   function put(from: number, to: number, list: Node, textEnd: number): Transaction {
     const transaction = state.tr.replaceWith(from, to, list)
     return transaction.setSelection(TextSelection.create(transaction.doc, textEnd))

@@ -68,6 +68,7 @@ export async function insertFiles(
   const end = isLeft ? null : anchors.take()
   const failed: string[] = []
   let skipped: File[] = []
+
   function isHere(anchor: InsertAnchor | null): boolean {
     return !!anchor?.active && anchor.noteId === noteId && session.getNote().id === noteId
   }
@@ -77,6 +78,7 @@ export async function insertFiles(
     if (gap) for (const file of skipped) gaps?.set(file, gap)
     skipped = []
   }
+
   let blockId = ''
   notices.show('converting', t(`tiptap.${uploading}`))
   for (const file of files) follow?.(file, 'waiting')

@@ -9,6 +9,7 @@ export function wikiLinksToAnchors(text: string, untitledLabel: string): HTMLEle
   const page = container.ownerDocument
   const hasLines = /[\r\n]/.test(text.trim())
   let line: HTMLElement = container
+
   function startLine(): void {
     if (hasLines) line = container.appendChild(page.createElement('p'))
   }
@@ -19,6 +20,7 @@ export function wikiLinksToAnchors(text: string, untitledLabel: string): HTMLEle
       if (piece) line.append(piece)
     }
   }
+
   startLine()
   let position = 0
   for (const { from, to, href, alias, embed } of links) {

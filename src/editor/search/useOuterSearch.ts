@@ -41,13 +41,16 @@ function keepMatchInView({ view }: Editor): () => void {
     const match = !view.isDestroyed && readSearch(view.state).matches[0]
     if (match) scrollMatchIntoView(view, match)
   }
+
   const sizes = new ResizeObserver(show)
   sizes.observe(view.dom)
+
   function letGo(): void {
     clearTimeout(timer)
     sizes.disconnect()
     listening.abort()
   }
+
   const timer = setTimeout(letGo, settlingDelay)
   const listening = new AbortController()
   const moving = { capture: true, signal: listening.signal }

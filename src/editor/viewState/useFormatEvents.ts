@@ -56,6 +56,7 @@ function reportFormats(editor: Editor): () => void {
   if (!isDesktopApp()) return () => {}
   let timer: ReturnType<typeof setTimeout> | undefined
   let lastSent = ''
+
   function report(): void {
     timer = undefined
     if (editor.isDestroyed) return
@@ -76,6 +77,7 @@ function reportFormats(editor: Editor): () => void {
     lastSent = ''
     sendDesktopFormatState(null)
   }
+
   editor.on('selectionUpdate', schedule)
   editor.on('transaction', schedule)
   editor.on('focus', schedule)

@@ -162,6 +162,7 @@ export function numberingPart(numbered: readonly ListInstance[]): string {
     )
     return `<w:num w:numId="${numId}"><w:abstractNumId w:val="${definitionId}"/>${overrides.join('')}</w:num>`
   }
+
   return [
     `${declaration}<w:numbering xmlns:w="${namespaces.w}">`,
     definition(0, 'bullet', () => '•'),

@@ -68,10 +68,12 @@ export async function runDocxImport({
   if (refusal) throw refusal
 
   const metrics: WordImportMetrics = { originalBytes: file.size }
+
   function report(stage: WordImportStage, percent: number, message = t(`wordImport.says.${stage}`)): void {
     onProgress({ stage, percent, message, metrics })
     if (signal.aborted && stage !== 'complete') throw importError('IMPORT_CANCELLED', 'cancelled')
   }
+
   const parsed = await parseDocxInWorker(file, signal, onProgress)
   const { images, converterWarnings: warnings, archiveStats, parseDurationMs } = parsed
   const imageCount = images.length

@@ -127,9 +127,9 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
       if (kind === 'files') await saveFiles()
       else await importIntoNote(kind)
     } catch (error) {
-      if (error instanceof NothingImportedError)
+      if (error instanceof NothingImportedError) {
         toast.error(t(kind === 'new' ? 'androidShare.noEmptyNote' : 'androidShare.nothing'))
-      else {
+      } else {
         console.error('[AndroidShareImport] import failed', error)
         toast.error(messageOf(error, t('androidShare.failed')))
       }

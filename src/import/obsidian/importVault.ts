@@ -110,6 +110,7 @@ async function run(
     result.noteCount += 1
     result.stored.push(vaultPath)
   }
+
   const sender = createNoteSender<PlacedNote & { entry: VaultEntry }>(store, {
     stored: ({ entry }) => finish(entry),
     failed: ({ entry }, error) => errors.push(`${entry.vaultPath}: ${messageOf(error)}`),
@@ -119,6 +120,7 @@ async function run(
     const { vaultPath } = entry
     const text = await textOf(place)
     const notebookPath = [root, ...entry.notebookPath.map(sanitizeVaultFolderName)]
+
     function convert(addresses: ReadonlyMap<string, string>, written = text) {
       const rewritten = rewriteVaultReferences(written, vaultPath, index, addresses, {
         asLinks: contentFormat !== 'markdown',
@@ -126,6 +128,7 @@ async function run(
       const { content, text: contentText } = buildVaultNoteContent(rewritten, entry, contentFormat)
       return { content, contentText, contentFormat }
     }
+
     const note: ImportNote = {
       id: ids.take(vaultPath),
       title: vaultNoteTitle(text, noteName(entry)),
@@ -224,9 +227,11 @@ async function run(
   result.missingReferences.push(...missing)
   result.ambiguousReferences.push(...ambiguous)
   const unused = [...index.byPath.keys()].filter((path) => !referenced.has(path))
+
   function warn(count: number, what: 'unusedFiles' | 'missingFiles' | 'ambiguousFiles'): void {
     if (count > 0) result.warnings.push(t(`vaultImport.${what}`, { count }))
   }
+
   warn(unused.length, 'unusedFiles')
   warn(missing.size, 'missingFiles')
   warn(ambiguous.size, 'ambiguousFiles')

@@ -6,6 +6,7 @@ export function afterPaint(work: () => void): () => void {
     frame = requestAnimationFrame(run)
   })
   const timer = setTimeout(run, maxDelay)
+
   function callOff(): void {
     cancelAnimationFrame(frame)
     clearTimeout(timer)
@@ -15,5 +16,6 @@ export function afterPaint(work: () => void): () => void {
     callOff()
     work()
   }
+
   return callOff
 }

@@ -17,6 +17,7 @@ export function openBackgroundReader(
   let timer: ReturnType<typeof setTimeout> | undefined
   let asked: { id: number; doc: Text } | null = null
   let known: { doc: Text; analysis: MarkdownAnalysis } | null = null
+
   function openClient() {
     return createMarkdownAnalysisClient({
       onResult({ requestId, result }) {
@@ -30,7 +31,9 @@ export function openBackgroundReader(
         console.warn('[LargeMarkdownSafeEditor] background analysis failed; fallback scheduled', error),
     })
   }
+
   let client: ReturnType<typeof openClient> | undefined
+
   function readAfter(delay: number): void {
     clearTimeout(timer)
     onReading(true)

@@ -47,6 +47,7 @@ export function rehypeRestoreMarkup(prepared: PreparedMarkdown): (tree: Root) =>
     }
     parent.children = children as typeof parent.children
   }
+
   return (tree: Root) => restore(tree, false, false)
 }
 

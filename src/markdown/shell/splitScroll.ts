@@ -20,9 +20,11 @@ export function startSplitScrollSync(view: EditorView, source: HTMLElement, prev
   let frame = 0
   /** Read once for each layout of the preview. */
   let anchors: readonly Anchor[] | null = null
+
   function forget(): void {
     anchors = null
   }
+
   const sizes = new ResizeObserver(forget)
   const changes = new MutationObserver(forget)
   changes.observe(preview, { childList: true, subtree: true, attributeFilter: ['data-md-pos'] })
@@ -58,6 +60,7 @@ export function startSplitScrollSync(view: EditorView, source: HTMLElement, prev
   function movePreview(): void {
     preview.scrollTop = interpolate(readAnchors(), 'pos', 'top', positionAt(view, topOf(view, source)))
   }
+
   const sourceScrolled = follow(source, movePreview)
   const previewScrolled = follow(preview, moveSource)
   source.addEventListener('scroll', sourceScrolled, { passive: true })

@@ -68,6 +68,7 @@ function createPanel(view: EditorView): Panel {
   })
 
   const replacement = input(t('searchReplace.replacePlaceholder'))
+
   function replaceBy(command: Command): boolean {
     const query = queryFor(find.value, replacement.value)
     view.dispatch({ effects: setSearchQuery.of(query) })
@@ -85,6 +86,7 @@ function createPanel(view: EditorView): Panel {
   const counter = document.createElement('output')
   counter.className = 'min-w-12 px-1 text-center text-sm text-tertiary tabular-nums'
   let counting: ReturnType<typeof setTimeout> | undefined
+
   /** It looks through the whole text, and waits for a pause. */
   function countSoon(): void {
     clearTimeout(counting)

@@ -169,9 +169,9 @@ function useFitting(
       const readable = fitViewportToNodes(nodes, size, options)
       const isWhole = readable.zoom > readableZoom
       const whole = { padding: 24, minZoom, maxZoom: readableZoom }
-      if (persist)
+      if (persist) {
         view.set({ ...(isWhole ? readable : fitViewportToNodes(nodes, size, whole)), userSet: true }, { persist })
-      else view.set(isWhole ? readable : withRootInSight(readable, root, size))
+      } else view.set(isWhole ? readable : withRootInSight(readable, root, size))
     }
     if (!isStored && !view.get().userSet) fit.current(false)
   }, [fit, view, nodes, isStored])
@@ -303,6 +303,7 @@ function startResize(editor: MindMapEditor, view: CanvasView, id: string, width:
   const { zoom } = view.get()
   const before = editor.getState().document
   let last = clampMindMapNodeWidth(width)
+
   function move(now: globalThis.PointerEvent): void {
     if (now.pointerId !== pointerId) return
     const next = clampMindMapNodeWidth(width + (now.clientX - startX) / zoom)
@@ -315,6 +316,7 @@ function startResize(editor: MindMapEditor, view: CanvasView, id: string, width:
     listening.abort()
     if (last !== clampMindMapNodeWidth(width)) editor.record(before)
   }
+
   const listening = new AbortController()
   const { signal } = listening
   window.addEventListener('pointermove', move, { signal })

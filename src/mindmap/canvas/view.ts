@@ -14,6 +14,7 @@ export function createCanvasView(onUserMove: (view: MindMapViewport) => void) {
   let view: MindMapViewport = { x: 0, y: 0, zoom: 1, userSet: false }
   let size: Size = { width: 0, height: 0 }
   const listeners = createListeners()
+
   function tell(): void {
     listeners.tell()
   }

@@ -31,15 +31,18 @@ export function placeToolbar(
     { x: Math.round(node.x - gap - bar.width), y: middle },
   ]
   const isInside = ({ x }: { x: number }) => x >= edge && x + bar.width <= canvas.width - edge
+
   function isFree({ x, y }: { x: number; y: number }): boolean {
     return !visible.some(
       (box) => box.x < x + bar.width && box.x + box.width > x && box.y < y + bar.height && box.y + box.height > y,
     )
   }
+
   const nearest = beside.find((place) => isInside(place) && isFree(place))
   if (nearest) return nearest
 
   let best = { ...wanted, distance: Number.POSITIVE_INFINITY }
+
   function tryRow(y: number): void {
     const away = 1.5 * Math.abs(y - wanted.y)
     if (away >= best.distance || y < edge || y + bar.height > canvas.height - edge) return
@@ -52,6 +55,7 @@ export function placeToolbar(
       best = { x: Math.round(x), y, distance }
     }
   }
+
   tryRow(wanted.y)
   // Above the node, then further and further away.
   tryRow(Math.round(node.y - gap - bar.height))

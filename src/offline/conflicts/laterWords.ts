@@ -156,21 +156,25 @@ function findNew(own: Blocks, { copy, note, base, sent }: Others): RichTextNode[
   function isNew(block: RichTextNode): boolean {
     return withInner(block).every((each) => !idOf(each) || !(inNote.has(idOf(each)) || atFirst.has(idOf(each))))
   }
+
   function restOf(block: RichTextNode): RichTextNode[] {
     if (isBlank(block) || known.has(withoutIds(block))) return []
     if (holdOf(block) === 'text') {
       const rest = restOfLine(block, twinsOf(block), inNote.get(idOf(block)))
       return rest.length > 0 || isShown(block) ? rest : [block]
     }
-    if (holdOf(block) === 'blocks' && (parts.has(block.type) || !isNew(block)))
+    if (holdOf(block) === 'blocks' && (parts.has(block.type) || !isNew(block))) {
       return (block.content ?? []).flatMap(restOf)
+    }
     return [block]
   }
+
   /** A word of somebody else's may begin like this writer's, and marks or pictures may be all that is new. */
   function isShown(line: RichTextNode): boolean {
     const shown = new Set([inNote, inCopy, atFirst].flatMap((lines) => signsOf(lines.get(idOf(line)) ?? { type: '' })))
     return signsOf(line).every((sign) => shown.has(sign))
   }
+
   /** Earlier states of a line whose words have all arrived somewhere, or were there before. */
   function twinsOf(line: RichTextNode): RichTextNode[] {
     const [now, kept, before, ...since] = [inNote, inCopy, atFirst, ...later].map((lines) => lines.get(idOf(line)))
@@ -178,6 +182,7 @@ function findNew(own: Blocks, { copy, note, base, sent }: Others): RichTextNode[
       [now, kept].some((other) => other && goesOn(wordsOf(twin), wordsOf(other), () => false))
     return [...(before ? [before] : []), ...since.filter((twin) => twin !== undefined).filter(hasArrived)]
   }
+
   return own.flatMap(restOf)
 }
 

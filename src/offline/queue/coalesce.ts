@@ -40,6 +40,7 @@ export function addWrite(queue: readonly OfflineQueueItem[], item: OfflineQueueI
   }
 
   const hasText = hasContentFields(item.body)
+
   function put(host: OfflineQueueItem, merged: OfflineQueueItem): OfflineQueueItem[] {
     return queue.map((other) => (other === host ? merged : other))
   }
@@ -283,9 +284,11 @@ export function settleQueuedText(
 
     const isNewer = (name: string) => item.writtenAt >= sentAt && item.body?.[name] !== sent[name as keyof NotePayload]
     const isTextNewer = isNewer('title') || isNewer('content')
+
     function wasSent(name: string): boolean {
       return sent[name === 'contentText' ? 'content' : (name as keyof NotePayload)] !== undefined
     }
+
     const left = pick(item.body, (name) => !isTextField(name) || !wasSent(name) || isTextNewer)
     if (!hasContentFields(left)) return withoutText(item)
     // Text by somebody else may stand beside the saved field: then the older version must stay, to be noticed.

@@ -38,8 +38,9 @@ export async function forgetUnopenedNotes(userId: string): Promise<void> {
     const opened = await getMeta(openedKey(noteId))
     // Of earlier versions nobody knows: their month begins today.
     if (typeof opened !== 'number') await setMeta({ [openedKey(noteId)]: Date.now() })
-    else if (Date.now() - opened > unopenedTime && !unsent.has(noteId) && !hasWaitingWords(noteId))
+    else if (Date.now() - opened > unopenedTime && !unsent.has(noteId) && !hasWaitingWords(noteId)) {
       unopened.push(noteId)
+    }
   }
   const { forgetNotes } = await import('../leaving')
   await forgetNotes(userId, unopened)

@@ -205,9 +205,9 @@ function VersionList({ ref, list, selectedId, onSelect }: VersionListProps) {
         className="mt-1 flex items-center justify-between gap-2"
       />
     )
-  } else if (state === 'failed')
+  } else if (state === 'failed') {
     end = <EmptyState failed icon={<CloudOff />} title={t('versionPanel.listFailed')} action={retry} />
-  else if (total === 0) {
+  } else if (total === 0) {
     end = <EmptyState icon={<History />} title={t('versions.empty')} description={t('versions.emptyHint')} />
   } else if (versions.length < total) end = <WhenNear key={versions.length} run={loadMore} />
   return (

@@ -84,6 +84,7 @@ async function syncFolder(folderId: string, reason: Reason): Promise<FolderSyncR
   const userId = getTokenUserId()
 
   const log = (type: 'sync' | 'warn' | 'error', message: string) => appendFolderSyncLog(folderId, type, message)
+
   async function fail(error: string, scanResult: FolderSyncScanResult, message = error): Promise<FolderSyncRunResult> {
     await log('error', message)
     return failedFolderSyncResult(folderId, error, scanResult)

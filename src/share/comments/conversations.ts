@@ -52,6 +52,7 @@ export function createConversations() {
   const asks = new Map<string, ReturnType<typeof latest>>()
 
   const get = (noteId: string) => all.get().get(noteId) ?? emptyConversation
+
   function change(noteId: string, fields: Partial<Conversation>): void {
     all.set(new Map(all.get()).set(noteId, { ...get(noteId), ...fields }))
   }

@@ -71,9 +71,9 @@ function openLink(event: Pick<MouseEvent, 'preventDefault'>, link: HTMLAnchorEle
 }
 
 async function copyContact(kind: TextKey | undefined, value: string): Promise<void> {
-  if (await copyTextToClipboard(value))
+  if (await copyTextToClipboard(value)) {
     toast.success(t('guestText.copiedContact', { kind: kind ? t(kind) : '', value }))
-  else toast.info(t('guestText.contact', { kind: kind ? t(kind) : '', value }))
+  } else toast.info(t('guestText.contact', { kind: kind ? t(kind) : '', value }))
 }
 
 async function copyCode(button: HTMLElement): Promise<void> {

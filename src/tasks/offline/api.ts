@@ -65,6 +65,7 @@ const maxAskedFor = 100
 export function createTaskOfflineMembers(server: ServerMembers, options: TaskOfflineOptions) {
   lendRoom(dropPlanCopies)
   lendRoom(shrinkTaskCopies)
+
   function scopeNow(): TaskScope {
     return {
       server: options.getServerUrl(),
@@ -76,6 +77,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
 
   let running: Promise<void> | undefined
   let again: ReturnType<typeof setTimeout> | undefined
+
   /** Sends what waits, in every space of the user. Never fails: what could not be sent goes on waiting. */
   function flush(): Promise<void> {
     if (!isOnline()) return Promise.resolve()
@@ -512,6 +514,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     const { idMap } = loadTaskOfflineState(scopeNow())
     return (id) => resolveMappedId(idMap, id)
   }
+
   const resolveTaskId = (id: string) => readTaskIds()(id)
 
   /** Changes that the server has refused, in all that is open now. */

@@ -63,9 +63,11 @@ export function installTaskOfflineApi(
   const result = { flush: async () => (await layer()).flush(), pending: async () => (await layer()).pending() }
   api[installed] = result
   window.addEventListener('online', () => void result.flush())
+
   async function sendLeft(): Promise<void> {
     if (hasWaited()) await result.flush()
   }
+
   void recovered.then(sendLeft)
   onPageGone(() => void sendLeft())
   // The browser that died may have lost the sign-in as well.

@@ -12,6 +12,7 @@ export async function collectTaskBackupV2(onProgress?: OnProgress): Promise<Task
   function step(current: number, message: string, phase = 'collect'): void {
     onProgress?.({ phase, current, total: 3, message })
   }
+
   step(0, t('taskTransferFiles.readingTasks'))
   const server = await openTaskServer()
   const [tasks, projects, dependencies] = await Promise.all([server.tasks(), server.projects(), server.dependencies()])

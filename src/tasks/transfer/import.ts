@@ -155,9 +155,11 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
     skippedReminders: 0,
     warnings,
   }
+
   function tell(phase: string, current: number, total: number, message: string): void {
     onProgress?.({ phase, current, total, message })
   }
+
   const [existing, projects, dependencies] = await Promise.all([
     server.tasks(),
     server.projects(),

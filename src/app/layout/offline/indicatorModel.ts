@@ -32,6 +32,7 @@ export function buildOfflineIndicatorModel(input: OfflineIndicatorInput): Offlin
   function say(key: TextIn<'offline.indicator'>, count?: number): string {
     return t(`offline.indicator.${key}`, count === undefined ? {} : { count })
   }
+
   const pill = (tone: 'offline' | 'syncing') => ({ tone, label: say(tone), action: 'none', compact: true }) as const
   if (!input.isOnline) return input.suppressOffline ? null : pill('offline')
 

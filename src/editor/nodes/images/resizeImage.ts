@@ -48,6 +48,7 @@ export function createResizeHandles(target: ResizeTarget): ResizeHandles {
     const listeners = new AbortController()
     const { style } = document.body
     let width = drag.startWidth
+
     function end(result: number | null): void {
       listeners.abort()
       stopDrag = () => {}
@@ -65,6 +66,7 @@ export function createResizeHandles(target: ResizeTarget): ResizeHandles {
       badge.textContent = `${Math.round(width)}px${isSymmetric ? ' · ⌥' : ''}`
       dom.append(badge)
     }
+
     style.userSelect = 'none'
     style.cursor = corner === 'nw' || corner === 'se' ? 'nwse-resize' : 'nesw-resize'
     const { signal } = listeners

@@ -32,9 +32,9 @@ type OlderPlayer = HTMLVideoElement & { webkitRequestFullscreen?(): void; webkit
 
 /** Plays it, too: an untouched video has no buttons of its own yet. */
 export function playFullscreen(player: OlderPlayer): void {
-  if (player.requestFullscreen)
+  if (player.requestFullscreen) {
     player.requestFullscreen().catch(() => {}) // the page's host may forbid it
-  else if (player.webkitRequestFullscreen) player.webkitRequestFullscreen()
+  } else if (player.webkitRequestFullscreen) player.webkitRequestFullscreen()
   else player.webkitEnterFullscreen?.()
   if (player.paused) void togglePlaying(player)
 }

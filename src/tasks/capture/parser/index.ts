@@ -54,9 +54,11 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   const date = found && repeat && overlaps(found.range, repeat.range) ? undefined : found
 
   const consumed: TextRange[] = []
+
   function consume(...parts: (Found<object> | undefined)[]): void {
     for (const part of parts) if (part) consumed.push(part.range)
   }
+
   // "3点到5点": what a task can't hold is left in its title, the whole of it.
   if (!time?.staysInTitle) consume(repeat, date, time, half)
 
