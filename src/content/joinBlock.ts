@@ -9,6 +9,8 @@ const exchangeable = new Set(['paragraph', 'heading'])
 const signs = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{N}]+|\S/gu
 const words = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{N}]+/gu
 
+export const isTextLine = ({ type }: RichTextNode) => exchangeable.has(type)
+
 /** A block that holds no other blocks. null: both changed the same of it. */
 export function joinLeaf(base: Node, own: RichTextNode, other: RichTextNode): RichTextNode | null {
   if (sameJson(own, other) || sameJson(base, other)) return own
@@ -17,7 +19,7 @@ export function joinLeaf(base: Node, own: RichTextNode, other: RichTextNode): Ri
   // One may have changed its words, and the other made a heading of it.
   const types = new Set([base.type, own.type, other.type])
   const isText = !!(base.content || own.content || other.content)
-  if (!isText || (types.size > 1 && ![...types].every((type) => exchangeable.has(type)))) return null
+  if (!isText || (types.size > 1 && ![base, own, other].every(isTextLine))) return null
   const isOthers = sameJson(base.content, own.content)
   if (!isOthers && !sameJson(base.content, other.content) && !sameJson(own.content, other.content)) return null
   const { content } = isOthers ? other : own

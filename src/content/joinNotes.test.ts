@@ -172,7 +172,53 @@ test.each([
     '{a:1 | b:2; c:3 | d:four} / e:5',
     '{1 | 2; 3 | four} / 5',
   ],
-  ['paragraphs that were joined', 'a:1 / b:two words', 'a:1 two words', 'a:1 / b:two long words', clash],
+  [
+    'a paragraph that became the end of another',
+    'a:1 / b:two / c:3',
+    'a:1two / c:3',
+    'a:1 / b:two! / c:3',
+    '1two! / 3',
+  ],
+  [
+    'the same, with a space, and words in the first',
+    'a:1 / b:two words',
+    'a:1 two words',
+    'a:one / b:two words',
+    'one two words',
+  ],
+  ['several that became one', 'a:1 / b:two / c:three', 'a:1twothree', 'a:1 / b:two! / c:three!', '1two!three!'],
+  [
+    'an item that became the end of another',
+    '[a:1, b:two [c:3]]',
+    '[a:1two [c:3]]',
+    '[a:1, b:two! [c:3]]',
+    '[1two! [3]]',
+  ],
+  ['a new line between two that became one', 'a:1 / b:two', 'a:1two', 'a:1 / n:new / b:two!', '1two! / new'],
+  ['two that became one, both wrote at its end', 'a:1 / b:two', 'a:1two?', 'a:1 / b:two!', clash],
+  ['a short word that another ends with', 'a:1 / b:a', 'a:1 banana', 'a:1 / b:a pear', '1 banana / a pear'],
+  [
+    'a paragraph divided, and continued',
+    'a:one two / b:3',
+    'a:one / n:two / b:3',
+    'a:one two! / b:3',
+    'one / two! / 3',
+  ],
+  [
+    'one that got another beginning',
+    'a:one two / b:3',
+    'a:one / n:two / b:3',
+    'a:so one two / b:3',
+    'so one / two / 3',
+  ],
+  ['one divided in two places', 'a:one two three', 'a:one / n:two three', 'a:one two / m:three', 'one / two / three'],
+  [
+    'an item divided, and continued',
+    '[a:one two [b:3]]',
+    '[a:one, n:two [b:3]]',
+    '[a:one two! [b:3]]',
+    '[one, two! [3]]',
+  ],
   ['cut and pasted, with another id', 'a:1 / b:two words', 'n:two words / a:1', 'a:1 / b:two long words', clash],
 ])('%s', (_, base, own, other, expected) => {
   const [before, mine, theirs] = [base, own, other].map(read) as [RichTextDocument, RichTextDocument, RichTextDocument]
@@ -205,8 +251,8 @@ test.each([
     '[a:uno, b:2, m:more]',
     '[uno, 2, new, more]',
   ],
-  ['a line that was divided', 'a:one two / b:3', 'a:one / n:two / b:three', 'a:one two more / b:3', null],
-  ['a line that took in the next one', 'a:one / b:two / c:3', 'a:one two / c:three', 'a:one! / b:two / c:3', null],
+  ['a line that was divided', 'a:one two / b:3', 'a:one / n:two? / b:three', 'a:one two! / b:3', 'one / two! / three'],
+  ['a line that took in the next one', 'a:1 / b:two / c:3', 'a:1two? / c:three', 'a:1 / b:two! / c:3', '1two! / three'],
   ['words that were put elsewhere', 'a:one two six / b:3', 'a:one / b:two six 3', 'a:one two six more / b:3', null],
   ['a line that has become a heading', 'a:1 / b:2', '#a:one / b:two', 'a:uno / b:2', null],
 ])('where both wrote in one block, the text is the other’s but for all else: %s', (_, base, own, other, expected) => {
@@ -313,7 +359,7 @@ function change(document: RichTextDocument, random: (below: number) => number, m
     const siblings = place.parent.content as RichTextNode[]
     const node = siblings[place.at] as RichTextNode
     const isText = node.type === 'paragraph'
-    const kind = random(8)
+    const kind = random(9)
     if (kind <= 1 && isText) {
       const words = textOf(node).split(' ').filter(Boolean)
       words.splice(random(words.length + 1), random(2), word())
@@ -336,8 +382,17 @@ function change(document: RichTextDocument, random: (below: number) => number, m
       node.content = [{ type: 'text', text: first }]
       siblings.splice(place.at + 1, 0, paragraph(rest.join(' ')))
     } else if (kind === 6 && isText && siblings[place.at + 1]?.type === 'paragraph') {
-      const text = `${textOf(node)} ${textOf(siblings[place.at + 1] as RichTextNode)}`.trim()
+      const text = [textOf(node), textOf(siblings[place.at + 1] as RichTextNode)].join(random(2) ? ' ' : '').trim()
       if (text) node.content = [{ type: 'text', text }]
+      siblings.splice(place.at + 1, 1)
+    } else if (kind === 8 && isList(place.parent) && siblings[place.at + 1]) {
+      // Backspace at the start of the next item.
+      const last = node.content?.at(-1)
+      const [line, ...below] = siblings[place.at + 1]?.content ?? []
+      if (last?.type !== 'paragraph' || line?.type !== 'paragraph') continue
+      const text = textOf(last) + textOf(line)
+      if (text) last.content = [{ type: 'text', text }]
+      node.content?.push(...below)
       siblings.splice(place.at + 1, 1)
     } else if (kind === 7 && isText && !isList(place.parent)) {
       siblings[place.at] = {
@@ -357,7 +412,8 @@ const longNote = read(
   ].join(' / '),
 )
 
-const wordsIn = (text: string): string[] => [...text.matchAll(/\w+/g)].map(([word]) => word)
+/** Also where two lines have become one without a space between them. */
+const wordsIn = (text: string): string[] => text.match(/[a-z]+\d+/g) ?? []
 
 function dice(seed: number): (below: number) => number {
   let state = seed

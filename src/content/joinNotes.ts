@@ -1,6 +1,7 @@
 import type { RichTextDocument, RichTextNode } from './formats'
 import { isBlank, joinLeaf, joinShell, wordsOf } from './joinBlock'
 import { joinOrder } from './joinOrder'
+import { partAlike, unite } from './joinParted'
 import {
   type Block,
   type Blocks,
@@ -31,8 +32,9 @@ interface JoinedText {
 
 /**
  * Joins what two writers have made of one rich-text note, block by block: what only one changed, added, moved or removed
- * is taken from that one, and what one removed and the other changed stays, as changed. Blocks are known by their ids, so
- * texts that are stored without any get theirs first (`withDerivedIds`).
+ * is taken from that one, and what one removed and the other changed stays, as changed. A paragraph that one divided, or made
+ * a part of another, is so with the other's words. Blocks are known by their ids, so texts that are stored without any get
+ * theirs first (`withDerivedIds`).
  *
  * `sent` are texts that this writer sent without hearing of them again: what `other` holds as one of them was changed by
  * nobody else. `readEarlier` knows texts that both writers had before the base, the newest at the end: what one of them has
@@ -46,8 +48,11 @@ export function joinRichText(
   readEarlier?: () => readonly RichTextDocument[],
 ): JoinedText {
   const before = readEarlier ? withReturned(base, own, other, readEarlier) : base
-  const join = new Join(...foldRuns([before, own, other]), sent)
-  const doc = join.run()
+  const isSent = knowSent(sent)
+  const { documents, united } = partAlike(foldRuns([before, own, other]), isSent)
+  const join = new Join(...documents, isSent)
+  const joined = join.run()
+  const doc = joined && unite(joined, united)
   if (doc && join.clashing.size === 0) return { doc, clashes: false }
   return { doc: own, clashes: true, readRest: () => (join.hasMovedWords() ? null : doc) }
 }
@@ -79,7 +84,7 @@ class Join {
     base: RichTextDocument,
     own: RichTextDocument,
     other: RichTextDocument,
-    private readonly sent: readonly RichTextDocument[],
+    private readonly wasSent: IsSent,
   ) {
     const reading = readBlocks(base)
     this.base = reading.blocks
@@ -273,14 +278,6 @@ class Join {
     }
   }
 
-  private sentBlocks: Map<string, RichTextNode[]> | undefined
-
-  private wasSent(name: string, node: RichTextNode): boolean {
-    if (this.sent.length === 0) return false
-    this.sentBlocks ??= collectBlocks(this.sent.map(inEditorForm))
-    return this.sentBlocks.get(name)?.some((sent) => sameJson(sent, node)) ?? false
-  }
-
   // Whether nothing went astray
 
   private isWhole(writer: Blocks): boolean {
@@ -374,6 +371,17 @@ function asItem(item: RichTextNode, type: string): RichTextNode {
   if (item.type === type) return item
   const { blockId, lineHeight } = item.attrs ?? {}
   return inEditorForm({ ...item, type, attrs: { blockId, lineHeight } })
+}
+
+type IsSent = (name: string, node: RichTextNode) => boolean
+
+function knowSent(sent: readonly RichTextDocument[]): IsSent {
+  let blocks: Map<string, RichTextNode[]> | undefined
+  return (name, node) => {
+    if (sent.length === 0) return false
+    blocks ??= collectBlocks(sent.map(inEditorForm))
+    return blocks.get(name)?.some((known) => sameJson(known, node)) ?? false
+  }
 }
 
 function collectBlocks(documents: readonly RichTextNode[]): Map<string, RichTextNode[]> {

@@ -112,6 +112,15 @@ it.each([
   expect(texts()).toEqual([joined])
 })
 
+it('whoever writes on in a paragraph finds the words where others have put it: at the end of the one above', async () => {
+  const { type } = await open()
+  server.change('n1', { content: rich('a:onetwo c:three') })
+  await type('a:one b:two! c:three')
+  await type('a:one b:two!! c:three')
+  await type('a:one b:two!!! c:THREE')
+  expect(texts()).toEqual(['a:onetwo!!! c:THREE'])
+})
+
 it('so does whoever corrects a word that has gone there together with those of others', async () => {
   const { type, page } = await open()
   server.isDown = true
