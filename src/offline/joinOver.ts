@@ -33,8 +33,11 @@ export function joinOver(
     return { content, contentText, isDelivered: content === server.content }
   }
   const documentOf = (text: string) => read(server.id, text)
-  const [old, own, stored] = [base, mine.content ?? '', server.content].map(documentOf)
-  if (!old || !own || !stored) return null
+  const [begun, own, stored] = [base, mine.content ?? '', server.content].map(documentOf)
+  if (!begun || !own || !stored) return null
+  const old = withoutReturned(begun, own, stored, () =>
+    written.filter(({ content }) => sent.includes(content)).map((text) => [text.under, text.content].map(documentOf)),
+  )
   // A save may come late: what was sent after it is none of its past.
   const at = sent.lastIndexOf(mine.content ?? '')
   const end = at === -1 ? sent.length : at
@@ -60,6 +63,41 @@ export function joinOver(
   return isDelivered
     ? { content: server.content, contentText: server.contentText, isDelivered }
     : { content: JSON.stringify(doc), contentText: richTextToPlainText(doc), isDelivered }
+}
+
+/**
+ * The base without what this writer had taken away, and has put back since: the server lacks it because the first of the two
+ * has arrived, not because others removed it.
+ */
+function withoutReturned(
+  base: RichTextDocument,
+  own: RichTextDocument,
+  other: RichTextDocument,
+  readSteps: () => (RichTextDocument | null)[][],
+): RichTextDocument {
+  const [before, mine, theirs] = [base, own, other].map(readIds) as [Set<string>, Set<string>, Set<string>]
+  const missing = new Set([...before].filter((id) => mine.has(id) && !theirs.has(id)))
+  if (missing.size === 0) return base
+  const taken = readSteps().flatMap(([under, text]) => {
+    const left = text && readIds(text)
+    return under && left ? [...readIds(under)].filter((id) => !left.has(id)) : []
+  })
+  const returned = new Set(taken.filter((id) => missing.has(id)))
+  function leave<T extends RichTextNode>(node: T): T {
+    const content = node.content?.filter(({ attrs }) => !returned.has(String(attrs?.blockId))).map(leave)
+    return { ...node, ...(content && { content }) }
+  }
+  return returned.size > 0 ? leave(base) : base
+}
+
+function readIds(document: RichTextNode): Set<string> {
+  const ids = new Set<string>()
+  function visit({ attrs, content }: RichTextNode): void {
+    if (attrs?.blockId) ids.add(String(attrs.blockId))
+    content?.forEach(visit)
+  }
+  visit(document)
+  return ids
 }
 
 const formatOf = ({ contentFormat }: NotePayload) => contentFormat || 'tiptap-json'

@@ -112,6 +112,23 @@ it.each([
   expect(texts()).toEqual([joined])
 })
 
+it.each([
+  ['deleted', 'a:one c:three'],
+  ['made a part of the one above', 'a:onetwo c:three'],
+])('a paragraph that was %s comes back when its writer undoes that while others write', async (_, text) => {
+  for (const isAnswerLost of [true, false]) {
+    server.add({ id: 'n1', content: rich('a:one b:two c:three'), contentFormat: 'tiptap-json' })
+    const { type, page } = await open()
+    server.losesNextAnswer = isAnswerLost
+    if (!isAnswerLost) server.change('n1', { content: rich('a:one b:two c:THREE') })
+    await type(text)
+    server.change('n1', { content: rich(text.replace('three', 'THREE')) })
+    await type('a:one b:two c:three')
+    await page.syncNow()
+    expect(texts()).toEqual(['a:one b:two c:THREE'])
+  }
+})
+
 it('whoever writes on in a paragraph finds the words where others have put it: at the end of the one above', async () => {
   const { type } = await open()
   server.change('n1', { content: rich('a:onetwo c:three') })
