@@ -69,6 +69,20 @@ it.each<[string, JSONContent[], JSONContent[], string]>([
   expect(outline(editor)).toBe(expected)
 })
 
+it.each<[string, string, JSONContent[], JSONContent[], string]>([
+  ['made the end of the one above', 'tak', [a, taken, b], [named('ataken', 'a'), b], 'atak!en / b'],
+  ['joined with the one below', 'taken', [a, taken, b], [a, named('takenb', 'taken')], 'a / taken!b'],
+  ['divided before the caret', 'taken', [taken, b], [named('ta', 'taken'), named('ken', 'n'), b], 'ta / ken! / b'],
+  ['divided behind it', 'ta', [taken, b], [named('tak', 'taken'), named('en', 'n'), b], 'ta!k / en / b'],
+  ['continued at its end', 'taken', [taken, b], [named('taken, too', 'taken'), b], 'taken, too! / b'],
+])('the caret stays between its words when their paragraph is %s', (_, words, before, after, expected) => {
+  const { editor } = openEditor(doc(...before))
+  select(editor, words)
+  receive(editor, ...after)
+  type(editor, '!')
+  expect(editor.getText({ blockSeparator: ' / ' })).toBe(expected)
+})
+
 it('no key there touches the neighbours, and undoing leads back there', () => {
   const editor = openWithout([a, taken, b], [a, b])
   for (const key of ['Backspace', 'Delete']) expect(press(editor, key)).toBe(true)

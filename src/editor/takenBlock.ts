@@ -5,6 +5,7 @@ import { Plugin, Selection, type SelectionBookmark, type Transaction } from '@ti
 import type { Mappable } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
 import { insertedText } from './keyboard/writeBehind'
+import { findPartedLine } from './partedLine'
 
 /*
  * Somebody else may take away the paragraph that one writes in, most often to paste it elsewhere. Until it is back, the
@@ -72,7 +73,10 @@ export const isInBlock = ({ $head }: Selection, { id }: CaretHome) => $head.pare
 /** For a change of others, which may have taken the caret's block away. */
 export function holdCaret(before: Selection, transaction: Transaction): void {
   const home = findCaretHome(before)
-  if (!home || before instanceof WaitingCaret || isInBlock(transaction.selection, home)) return
+  if (!home || before instanceof WaitingCaret) return
+  const parted = findPartedLine(before, transaction)
+  if (parted) transaction.setSelection(parted)
+  if (parted || isInBlock(transaction.selection, home)) return
   const { $head } = before
   const { doc, mapping } = transaction
   const [from, to] = [mapping.map($head.before(), -1), mapping.map($head.after(), 1)]
