@@ -45,6 +45,8 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
   const scrolling = useRef(0)
   /** The reader has been led to the active match. */
   const hasMoved = useRef(false)
+  /** Half a word is no word: the text would jump to whatever begins like its keys. */
+  const isWordOpen = useRef(false)
   /** The caret, later the place found last: words being typed are sought from there on. */
   const start = useRef(0)
 
@@ -94,7 +96,7 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
   const seek = useEffectEvent(() => {
     tellSearch(editor, { query, ...options })
     activateFrom(editor, start.current)
-    if (hasMoved.current) showActive()
+    if (hasMoved.current && !isWordOpen.current) showActive()
   })
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: other words are sought anew
@@ -184,6 +186,13 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
           onChange={(event) => {
             hasMoved.current = true
             setQuery(event.target.value)
+          }}
+          onCompositionStart={() => {
+            isWordOpen.current = true
+          }}
+          onCompositionEnd={() => {
+            isWordOpen.current = false
+            showActive()
           }}
           onKeyDown={onEnter((event) => go(event.shiftKey ? -1 : 1))}
           className="h-8 min-w-0 flex-1"

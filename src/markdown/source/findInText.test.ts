@@ -71,6 +71,12 @@ it('tells which of the places is shown, and that there are none', async () => {
     find.dispatchEvent(new Event('input'))
     await vi.waitFor(() => expect(counter?.textContent).toBe(place))
   }
+  // A word that is still being composed moves nothing.
+  find.value = 'one'
+  find.dispatchEvent(new InputEvent('input', { isComposing: true }))
+  await vi.waitFor(() => expect(counter?.textContent).toBe('0/1'))
+  find.dispatchEvent(new CompositionEvent('compositionend'))
+  await vi.waitFor(() => expect(counter?.textContent).toBe('1/1'))
   view.destroy()
 })
 

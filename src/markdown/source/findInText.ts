@@ -61,11 +61,14 @@ function createPanel(view: EditorView): Panel {
   const find = input(t('searchReplace.findPlaceholder'))
   find.setAttribute('main-field', 'true')
   find.value = getSearchQuery(view.state).search
-  find.addEventListener('input', () => {
+  function seek(event: Event): void {
     const query = queryFor(find.value)
     view.dispatch({ effects: setSearchQuery.of(query) })
-    if (query.valid) showFirst(view, query)
-  })
+    // Half a word is no word: the text would jump to whatever begins like its keys.
+    if (query.valid && !(event as InputEvent).isComposing) showFirst(view, query)
+  }
+  find.addEventListener('input', seek)
+  find.addEventListener('compositionend', seek)
 
   const replacement = input(t('searchReplace.replacePlaceholder'))
 
