@@ -48,7 +48,7 @@ export function needsSecret({ accessMode }: Pick<StoredPublication, 'accessMode'
 }
 
 /** What somebody may do in the notebook who joins it from its public page. */
-export function joinedRight({ permission, allowEdit, allowComment }: StoredPublication): Right {
+export function joinedRight({ permission, allowComment, allowEdit }: StoredPublication): Right {
   if (permission === 'write' && allowEdit) return 'write'
   return permission !== 'read' && allowComment ? 'comment' : 'read'
 }

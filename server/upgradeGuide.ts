@@ -74,7 +74,7 @@ export function upgradeSteps(installation: Installation, now: Date, sourceUrl?: 
   ]
 }
 
-function elsewhere({ unit, processId, env }: Installation): { stop: string; start: string[] } {
+function elsewhere({ processId, env, unit }: Installation): { stop: string; start: string[] } {
   if (unit) {
     const systemctl = unit.isOfUser ? 'systemctl --user' : 'sudo systemctl'
     const name = quoteForShell(unit.name)

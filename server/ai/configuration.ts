@@ -76,7 +76,7 @@ export function createConfiguration(db: Database, secrets: Secrets) {
     return { url, key, provider, mayBePrivate: mayBePrivate && origin !== '' }
   }
 
-  function endpointOf({ userId, apiUrl, apiKey, provider }: StoredProfile): Endpoint {
+  function endpointOf({ userId, provider, apiUrl, apiKey }: StoredProfile): Endpoint {
     return endpoint(userId, apiUrl, keyOf(apiKey), provider)
   }
 

@@ -201,7 +201,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
   }
 
   /** The restored database on its way to this server. */
-  function adapt(path: string, { isForeign, key }: Checked, preRestore: string): void {
+  function adapt(path: string, { key, isForeign }: Checked, preRestore: string): void {
     const next = new SqliteDatabase(path)
     try {
       next.pragma('foreign_keys = OFF')
@@ -299,7 +299,7 @@ function damaged(error: unknown): Error {
   })
 }
 
-function warningsFor(missing: readonly string[], { isForeign, key }: Checked): Said[] {
+function warningsFor(missing: readonly string[], { key, isForeign }: Checked): Said[] {
   const warnings: Said[] = []
   if (missing.length > 0) {
     const names = missing.slice(0, maxNamed).join('\n')

@@ -174,7 +174,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     return copy
   }
 
-  function tell(user: SignedInUser, { note, copy, answer }: Imported): FolderSyncImportResult {
+  function tell(user: SignedInUser, { answer, note, copy }: Imported): FolderSyncImportResult {
     if (answer.updated) realtime.publishNoteUpdated(note, user)
     if (!answer.skipped) library.tellListed(user, note)
     if (copy) library.tellListed(user, copy)

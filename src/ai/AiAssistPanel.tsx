@@ -90,12 +90,12 @@ const highlight = 'sorna-ai-selection'
 export function AiAssistPanel({
   selectedText,
   fullText,
+  isReplaceable = true,
   textBefore,
   readable = asItStands,
   onInsert,
   onReplace,
   onClose,
-  isReplaceable = true,
   position,
 }: AiAssistPanelProps) {
   const { t } = useTranslation()

@@ -66,7 +66,7 @@ interface ApiRequestOptions extends Omit<RequestInit, 'body' | 'headers'> {
 /** Sends one JSON request to the server and gives its answer. Note writes go to the offline queue when it is away. */
 export async function apiRequest<T>(
   path: string,
-  { sudoToken, _skipOfflineQueue, headers: ownHeaders, ...init }: ApiRequestOptions = {},
+  { headers: ownHeaders, sudoToken, _skipOfflineQueue, ...init }: ApiRequestOptions = {},
 ): Promise<T> {
   const token = getAuthToken()
   const workspaceId = getCurrentWorkspace()

@@ -52,7 +52,7 @@ export function deriveMissingIds(noteId: string, document: AnyBlock): string[] {
 
 const typeOf = ({ type }: AnyBlock) => (typeof type === 'string' ? type : type.name)
 
-function wordsOf({ text, attrs, content }: AnyBlock): string {
+function wordsOf({ attrs, text, content }: AnyBlock): string {
   let words = text ?? String(attrs?.latex ?? attrs?.src ?? attrs?.href ?? '')
   content?.forEach((child) => {
     words += wordsOf(child)

@@ -63,22 +63,22 @@ interface FolderImportProps<One extends Entry, Scan extends { entries: readonly 
 
 /** The way of somebody else's folder into the notes: pick it, see what is in there, import it, and read what failed. */
 export function FolderImport<One extends Entry, Scan extends { entries: One[] }, Outcome extends Result>({
-  pathOf,
-  isListed,
-  rootNameOf,
-  foundText,
-  importing,
-  run,
   title,
   description,
   pickers,
-  reportOf,
-  choices,
+  pathOf,
+  isListed,
+  placeOf,
+  rootNameOf,
+  foundText,
   figuresOf,
+  choices,
   hasSelectAll,
   empty,
-  placeOf,
+  importing,
   startText,
+  run,
+  reportOf,
 }: FolderImportProps<One, Scan, Outcome>) {
   const { t } = useTranslation()
   const reload = useReloadNotes()

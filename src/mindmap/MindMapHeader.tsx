@@ -60,15 +60,15 @@ export function MindMapHeader({
   saveState,
   editor,
   view,
-  onToggle,
-  onOpenList,
-  isOutlineOpen,
-  onFit,
   isFullscreen,
+  isOutlineOpen,
   isMinimapShown,
+  isSearchOpen,
+  onOpenList,
+  onFit,
+  onToggle,
   onExportMarkdown,
   onImportMarkdown,
-  isSearchOpen,
 }: MindMapHeaderProps) {
   const { t } = useTranslation()
   const canUndo = useEditor(editor, (state) => state.past.length > 0)

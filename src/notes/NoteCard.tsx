@@ -90,7 +90,7 @@ export const NoteCard = memo(function NoteCard(props: NoteCardProps) {
   )
 })
 
-function CardHeader({ note, isShared, searchQuery, draggable, canReorder, dragHint, t }: NoteCardProps) {
+function CardHeader({ note, t, isShared, draggable, canReorder, dragHint, searchQuery }: NoteCardProps) {
   const title = note.title || t('common.untitledNote')
   const isMarkdown = note.contentFormat === 'markdown'
   return (

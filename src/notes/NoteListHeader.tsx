@@ -25,13 +25,13 @@ interface NoteListHeaderProps {
 
 /** The view's title and tools. */
 export function NoteListHeader({
-  isCalendarOpen,
-  hasDay,
   sort,
   onSort,
+  isCalendarOpen,
+  hasDay,
   onToggleCalendar,
-  onEmptyTrash,
   onCreate,
+  onEmptyTrash,
 }: NoteListHeaderProps) {
   const { t } = useTranslation()
   const { prefs, setPref } = useUserPreferences()

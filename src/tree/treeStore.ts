@@ -159,7 +159,7 @@ export function createTreeStore() {
 }
 
 /** Nothing can be said of the space yet. One that is known to be empty stays as it is while it loads again. */
-export function isAwaited({ isLoading, isKnown, nodes, error }: TreeState): boolean {
+export function isAwaited({ nodes, isKnown, isLoading, error }: TreeState): boolean {
   return isLoading && !isKnown && nodes.length === 0 && !error
 }
 

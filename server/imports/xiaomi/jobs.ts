@@ -84,7 +84,7 @@ export function createCloudJobs(filing: Filing) {
     return { job, isNew: true }
   }
 
-  function keep({ order, job: now }: Held, rest: readonly string[], job = now): void {
+  function keep({ job: now, order }: Held, rest: readonly string[], job = now): void {
     const { user, space, notebookId } = order
     const target: CloudTarget = { workspaceId: space.workspaceId, notebookId }
     insertKept.run(user.id, JSON.stringify(job), JSON.stringify(rest), JSON.stringify(target))

@@ -49,7 +49,7 @@ function deriveEmbeddingSource(settings: Partial<AiSettings>): EmbeddingSource {
   return settings.ai_embedding_url?.trim() || settings.ai_embedding_key_set ? 'custom' : 'chat'
 }
 
-export const hasStoredKey = ({ keySet, url, keyUrl }: EmbeddingSettingsForm) => keySet && hasSameOrigin(url, keyUrl)
+export const hasStoredKey = ({ url, keySet, keyUrl }: EmbeddingSettingsForm) => keySet && hasSameOrigin(url, keyUrl)
 
 export function buildEmbeddingProbeBody(form: EmbeddingSettingsForm): EmbeddingProbe {
   const { source } = form

@@ -186,4 +186,4 @@ function importModeFor({
   return targetNotebookId ? 'into-target' : 'new-root'
 }
 
-const wordsOf = ({ errors, error }: PackageImportPreview) => (errors?.length ? errors.join('；') : error)
+const wordsOf = ({ error, errors }: PackageImportPreview) => (errors?.length ? errors.join('；') : error)

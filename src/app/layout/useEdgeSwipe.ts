@@ -14,7 +14,7 @@ const steepest = 0.6
 const elsewhere = '[data-swipe-blocker], [role="dialog"], [role="alertdialog"]'
 
 /** Tells of a swipe from the left edge while the drawer is closed, and of one to the left while it is open. */
-export function useEdgeSwipe({ mobileSidebarOpen, onSwipeRight, onSwipeLeft }: EdgeSwipe): void {
+export function useEdgeSwipe({ onSwipeRight, onSwipeLeft, mobileSidebarOpen }: EdgeSwipe): void {
   const isOpen = useEffectEvent(() => mobileSidebarOpen)
   const swipe = useEffectEvent((dx: number, isFromEdge: boolean) => {
     if (dx > distance && isFromEdge && !mobileSidebarOpen) onSwipeRight()

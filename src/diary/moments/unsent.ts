@@ -125,7 +125,7 @@ export class UnsentMoment {
   }
 
   /** `deletes`: nothing else shows the file. */
-  remove({ localKey, id, status, previewUrl }: ComposerMediaItem, deletes: boolean): void {
+  remove({ localKey, id, previewUrl, status }: ComposerMediaItem, deletes: boolean): void {
     this.change({ items: this.get().items.filter((item) => item.localKey !== localKey) })
     this.files.delete(localKey)
     releasePreview(previewUrl)

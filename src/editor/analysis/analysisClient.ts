@@ -32,8 +32,8 @@ export function createAnalysisClient<Source, Result>(
   {
     onResult,
     onError,
-    fallbackDelayMs = 32,
     workerFactory = () => (typeof Worker === 'undefined' ? null : createWorker()),
+    fallbackDelayMs = 32,
   }: AnalysisClientOptions<Result>,
 ): AnalysisClient<Source> {
   let worker: Worker | null = null

@@ -144,7 +144,7 @@ function paintBlock(
   tr: Transaction,
   block: Node,
   position: number,
-  { textAlign, lineHeight, nodeType, headingLevel = 1 }: BlockFormat,
+  { nodeType, headingLevel = 1, textAlign, lineHeight }: BlockFormat,
   withType: boolean,
 ): boolean {
   const wanted = block.type.schema.nodes[nodeType]

@@ -107,7 +107,7 @@ class RowResizer {
     this.write(drag, this.heightOf(drag), true)
   }
 
-  private heightOf({ startHeight, startY }: Drag): number {
+  private heightOf({ startY, startHeight }: Drag): number {
     return Math.round(Math.max(minRowHeight, startHeight + this.pointer.y - startY))
   }
 

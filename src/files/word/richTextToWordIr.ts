@@ -83,7 +83,7 @@ const textHeight = usualPage.h - usualMargins.top - usualMargins.bottom
 /** A note's document as Word has it. What isn't one gives an empty document; nothing fails for a picture. */
 export async function richTextToWordIr(
   input: RichTextDocument | string,
-  { title, author, loadPicture = fetchPictureForWord, nameFile = askFileName, drawFormula }: RichTextToWordOptions = {},
+  { title, author, loadPicture = fetchPictureForWord, drawFormula, nameFile = askFileName }: RichTextToWordOptions = {},
 ): Promise<WordIr> {
   const document = typeof input === 'string' ? parse(input) : input
   if (document?.type !== 'doc') return { meta: { title, author }, sections: [{ body: [paragraph([])] }] }

@@ -192,7 +192,7 @@ function fingerprints({ content, contentText }: Pick<Note, 'content' | 'contentT
   return [content, contentText ?? ''].map((text) => `${text.length}-${crc32(new TextEncoder().encode(text))}`)
 }
 
-function isThere(note: Note, { sent, files }: ShareProgress): boolean {
+function isThere(note: Note, { files, sent }: ShareProgress): boolean {
   if (!sent) return false
   const isSame = fingerprints(note).some((text) => sent.includes(text))
   return isSame || Object.values(files).some(({ url }) => note.content.includes(url))

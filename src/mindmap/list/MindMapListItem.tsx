@@ -25,12 +25,12 @@ export function MindMapListItem({
   item,
   active,
   indent,
+  onSelect,
+  onDelete,
+  onToggleStar,
   onMenu,
   onDragStart,
   onDragEnd,
-  onSelect,
-  onToggleStar,
-  onDelete,
 }: MindMapListItemProps) {
   const { t } = useTranslation()
   const press = useLongPress(onMenu)

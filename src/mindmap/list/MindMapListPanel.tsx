@@ -37,8 +37,8 @@ export function MindMapListPanel({
   openId,
   onOpen,
   onClose,
-  onMenu,
   onCreate,
+  onMenu,
 }: MindMapListPanelProps) {
   const { t } = useTranslation()
   const { maps = [], folders, mayWrite } = list

@@ -349,7 +349,7 @@ function isNotAboutTheItem(answer: TransportAnswer): boolean {
 }
 
 /** Only the note itself confirms that its text has arrived. */
-function isFromServer({ data, status }: TransportAnswer, method: string): boolean {
+function isFromServer({ status, data }: TransportAnswer, method: string): boolean {
   if (method === 'DELETE') return data !== undefined || status === 204
   return typeof (data as Partial<Note> | null | undefined)?.version === 'number'
 }

@@ -34,12 +34,12 @@ export function SharedNoteHeader({
   editing,
   viewerName,
   isTitleShown,
-  onOpenOutline,
   canComment,
+  canEdit,
   areCommentsOpen,
   onToggleComments,
+  onOpenOutline,
   onRename,
-  canEdit,
 }: HeaderProps) {
   const { t } = useTranslation()
   const { copy, comments, hasNewVersion } = shared

@@ -45,6 +45,7 @@ interface FrameProps {
 /** The common frame of inbox, day and hours: one line as on the task list, one quiet sentence, then the work. */
 export function PlanningPanel({
   icon,
+  title,
   detail,
   subtitle,
   actions,
@@ -52,7 +53,6 @@ export function PlanningPanel({
   standalone,
   onToggle,
   children,
-  title,
 }: FrameProps) {
   const body = useId()
   const sign = (

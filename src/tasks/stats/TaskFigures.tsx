@@ -137,7 +137,7 @@ function Records({ recent }: TaskFiguresProps) {
   )
 }
 
-function Trends({ merged, now }: TaskFiguresProps) {
+function Trends({ now, merged }: TaskFiguresProps) {
   const { t } = useTranslation()
   const format = useDatePatterns()
   const weeks = weekTrend(merged, now)
@@ -162,7 +162,7 @@ function Trends({ merged, now }: TaskFiguresProps) {
   )
 }
 
-function HeatMap({ merged, now }: TaskFiguresProps) {
+function HeatMap({ now, merged }: TaskFiguresProps) {
   const { t } = useTranslation()
   return (
     <StatsSection title={t('stats.task.heatmapTitle')}>

@@ -269,7 +269,7 @@ function changedCodeBlocks({ steps, mapping, doc }: Transaction): CodeBlock[] {
   return [...blocks.values()]
 }
 
-function isInDocument(document: Node, { code, language }: PendingBlock): boolean {
+function isInDocument(document: Node, { language, code }: PendingBlock): boolean {
   return collectCodeBlocks(document, null).some(
     ({ node }) => node.textContent === code && languageOf(node) === language,
   )
