@@ -5,6 +5,7 @@ import { promisify } from 'node:util'
 import { brotliCompress, constants, gzip } from 'node:zlib'
 import fastifyStatic from '@fastify/static'
 import type { FastifyInstance } from 'fastify'
+import { withLineFeeds } from '@/lib/withLineFeeds'
 import { unknownRoute } from './refusal'
 
 const compressible: Record<string, string> = {
@@ -83,7 +84,7 @@ export async function readBuildId(folder: string): Promise<string | undefined> {
  */
 function policyFor(page: string): string {
   // Browsers read every line end as "\n".
-  const inline = [...page.replace(/\r\n?/g, '\n').matchAll(/<script>(.*?)<\/script>/gs)].map(
+  const inline = [...withLineFeeds(page).matchAll(/<script>(.*?)<\/script>/gs)].map(
     ([, script = '']) => `'sha256-${createHash('sha256').update(script).digest('base64')}'`,
   )
   return [

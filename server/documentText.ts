@@ -1,6 +1,7 @@
 import { extname } from 'node:path'
 import { decodeText } from '@/lib/decodeText'
 import { readTable } from '@/lib/readTable'
+import { withLineFeeds } from '@/lib/withLineFeeds'
 import { convertText } from './contentWorker'
 import { Refusal } from './refusal'
 import { createWorkQueue } from './workQueue'
@@ -59,7 +60,7 @@ function readerFor(filename: string): ((bytes: Uint8Array) => Promise<string>) |
 
 const readAs = async (kind: Kind, bytes: Uint8Array) => (await read({ kind, bytes })) as string
 
-const linesOf = (text: string) => text.replace(/^\ufeff/, '').replace(/\r\n?/g, '\n')
+const linesOf = (text: string) => withLineFeeds(text.replace(/^\ufeff/, ''))
 
 /** Text that knows nothing of Markdown: what looks like a mark at a line's beginning is none. */
 function paragraphs(text: string): string {

@@ -3,6 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { AttachmentHealthReport } from '@/api/routes/admin'
 import type { RichTextNode } from '@/content/formats'
 import { orphans } from './fileLibrary'
+import { fileAddress } from './fileUses'
 import type { Library } from './notes/library'
 import { saveText } from './notes/notes'
 import { notFound, Refusal } from './refusal'
@@ -17,7 +18,6 @@ interface StoredFile {
 }
 
 const portion = 50
-const fileAddress = /\/api\/(?:task-)?attachments\/([0-9a-f]{8}-[0-9a-f-]{27})/gi
 const maxAddressLength = 500
 
 /** Whether the files of all notes still exist, and which ones the notes name in vain. */

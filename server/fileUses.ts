@@ -9,7 +9,7 @@ export interface TextOrigin {
   shown: ReadonlySet<string>
 }
 
-const fileAddress = /\/api\/(?:task-)?attachments\/([0-9a-f]{8}-[0-9a-f-]{27})/gi
+export const fileAddress = /\/api\/(?:task-)?attachments\/([0-9a-f]{8}-[0-9a-f-]{27})/gi
 
 /**
  * A note also shows what was uploaded to it a moment before its text says so. Once any text has named a file, only texts

@@ -43,3 +43,8 @@ export type RouteFamily = (app: FastifyInstance, services: Services) => void
 
 /** The sign-in page names it until somebody has signed in. */
 export const defaultAdminPassword = 'tulip586'
+/** What access tokens may ask for, too, if they were made for it. */
+export const forReading = { config: { scope: 'notes:read' } } as const
+export const forWriting = { config: { scope: 'notes:write' } } as const
+/** Nobody has to sign in for it. */
+export const forVisitors = { config: { open: true } } as const

@@ -1,4 +1,5 @@
 import * as Y from 'yjs'
+import { withLineFeeds } from '@/lib/withLineFeeds'
 import type { Database } from '../types'
 
 /*
@@ -19,8 +20,6 @@ export const isWhole = (doc: Y.Doc) => originOf(doc).length === 1
 const originOf = (doc: Y.Doc) => doc.getArray<number>('origin')
 
 export const isIncomplete = ({ store }: Y.Doc) => store.pendingStructs !== null || store.pendingDs !== null
-
-export const withLineFeeds = (text: string) => text.replace(/\r\n?/g, '\n')
 
 /** What some work has changed in a document, as one update; undefined: nothing. */
 export function changesBy(doc: Y.Doc, work: () => void): Uint8Array | undefined {

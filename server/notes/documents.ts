@@ -11,10 +11,11 @@ import type { ContentFormat } from '@/api/records'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { textChanges } from '@/lib/textChanges'
 import { awarenessUserColor } from '@/lib/userColor'
+import { withLineFeeds } from '@/lib/withLineFeeds'
 import { afterCommit } from '../db'
 import { filesNamedIn } from '../fileUses'
 import type { Access, Database, Gate, Right, Transaction } from '../types'
-import { changesBy, createDocumentStore, isIncomplete, isWhole, textOf, withLineFeeds } from './documentStore'
+import { changesBy, createDocumentStore, isIncomplete, isWhole, textOf } from './documentStore'
 import { findNote, type StoredNote, saveText } from './notes'
 
 /*

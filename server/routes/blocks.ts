@@ -13,7 +13,7 @@ import { linkLabel, listBacklinks, maxBacklinks, readerOf, readGraph } from '../
 import { type StoredNote, saveText } from '../notes/notes'
 import { listedFolder } from '../notes/tree'
 import { invalid, notFound, Refusal } from '../refusal'
-import type { RouteFamily } from '../services'
+import { forReading, forWriting, type RouteFamily } from '../services'
 import type { SignedInUser } from '../types'
 
 interface OneNote {
@@ -25,8 +25,6 @@ type PatchedText = Pick<StoredNote, 'content' | 'contentText'>
 /** A retry follows within a minute; the last few answers per note are enough to know it again. */
 const keptAnswers = 5
 const keptFor = 10 * 60_000
-const forReading = { config: { scope: 'notes:read' } } as const
-const forWriting = { config: { scope: 'notes:write' } } as const
 
 export const blockRoutes: RouteFamily = (app, services) => {
   const { access, auth, db, transaction, realtime } = services

@@ -6,6 +6,7 @@ import type { ContentFormat } from '@/api/records'
 import type { FolderSyncImportResult } from '@/api/routes/transfer'
 import { stripBlockMarkers } from '@/content/blockMarkers'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
+import { withLineFeeds } from '@/lib/withLineFeeds'
 import { createArrivals } from '../arrivingFiles'
 import { type ArrivedFile, createAttachments, trueType } from '../attachments'
 import { convertText } from '../contentWorker'
@@ -186,7 +187,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     const input = inputOf(request.body)
     const source = sourceOf(input, request)
     const isHtml = /^\.html?$/i.test(extname(textOf(input, 'filename') ?? ''))
-    const content = (textOf(input, 'contentText') ?? '').replace(/^\ufeff/, '').replace(/\r\n?/g, '\n')
+    const content = withLineFeeds((textOf(input, 'contentText') ?? '').replace(/^\ufeff/, ''))
     const isKnown = rowOf(user, source.sourcePathHash)?.sha256 === source.sha256
     const plainText =
       isHtml && !isKnown ? (await convertText({ text: content, from: 'html', to: 'markdown' })).contentText : ''

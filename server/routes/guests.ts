@@ -6,14 +6,13 @@ import { addComment, commentOf, listComments } from '../notes/comments'
 import { createLibrary } from '../notes/library'
 import { findNote, type StoredNote, saveText } from '../notes/notes'
 import { invalid, Refusal } from '../refusal'
-import type { RouteFamily } from '../services'
+import { forVisitors, type RouteFamily } from '../services'
 import { createShareLinks, type ShareGuest } from '../shareLinks'
 
 interface OneToken {
   Params: { token: string }
 }
 
-const forVisitors = { config: { open: true } } as const
 const maxNameLength = 32
 /** At once, beyond what the note says already. */
 const maxAdded = 2 * 2 ** 20

@@ -7,14 +7,11 @@ import { createLibrary } from '../notes/library'
 import { type StoredNote, saveText } from '../notes/notes'
 import { createSectionDocuments, manifestOf, type SectionSet } from '../notes/sectionDocuments'
 import { invalid, notFound, Refusal } from '../refusal'
-import type { OneThing, RouteFamily } from '../services'
+import { forReading, forWriting, type OneThing, type RouteFamily } from '../services'
 
 interface OneSection {
   Params: { id: string; sectionId: string }
 }
-
-const forReading = { config: { scope: 'notes:read' } } as const
-const forWriting = { config: { scope: 'notes:write' } } as const
 
 /** Long rich-text notes, read and written section by section. */
 export const noteSectionRoutes: RouteFamily = (app, services) => {

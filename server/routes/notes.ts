@@ -24,14 +24,12 @@ import {
 import { firstOpenFolder, listedFolder, placeNode, spaceValue } from '../notes/tree'
 import { Refusal, sayTo } from '../refusal'
 import { reorder } from '../reorder'
-import type { InSpace, OneThing, RouteFamily } from '../services'
+import { forReading, forWriting, type InSpace, type OneThing, type RouteFamily } from '../services'
 import type { SignedInUser, Space } from '../types'
 
 type NoteListQuery = Omit<NoteQuery, 'tagIds' | 'changedFrom' | 'changedBefore'> &
   Partial<Record<'workspaceId' | 'tagId' | 'tagIds' | 'dateFrom' | 'dateTo', string>>
 
-const forReading = { config: { scope: 'notes:read' } } as const
-const forWriting = { config: { scope: 'notes:write' } } as const
 /** A long Word document, with its pictures still in the text. */
 const forLargeText = { ...forWriting, bodyLimit: 128 * 2 ** 20 } as const
 

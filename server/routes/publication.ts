@@ -31,7 +31,7 @@ import {
   type StoredPublication,
 } from '../publications'
 import { invalid, notFound, Refusal, type Said, sayTo } from '../refusal'
-import type { OneThing, RouteFamily } from '../services'
+import { forVisitors, type OneThing, type RouteFamily } from '../services'
 import { createShareLinks, newSeal, newShareToken } from '../shareLinks'
 import type { SignedInUser } from '../types'
 import { expiryOf, minPasswordLength } from './sharing'
@@ -55,7 +55,6 @@ interface Folder {
   parentId: string | null
 }
 
-const forVisitors = { config: { open: true } } as const
 const maxNameLength = 32
 const modes: readonly PublicationMode[] = ['public', 'link', 'code', 'password']
 const secretLabels: Partial<Record<PublicationMode, Said>> = {

@@ -6,7 +6,7 @@ import { findNoteHead } from '../notes/notes'
 import { bestMatches, type IndexedText, searchedText, sourceFilesOf, sourceTextOf } from '../notes/searchIndex'
 import { countMatches, excerpt, highlight, matchExpression, matchedField, queryTerms } from '../notes/searchText'
 import { listedFolder, listedFolderColumn } from '../notes/tree'
-import type { InSpace, RouteFamily } from '../services'
+import { forReading, type InSpace, type RouteFamily } from '../services'
 import type { SignedInUser, Space } from '../types'
 
 interface FoundNote extends SearchHit, Space {
@@ -22,7 +22,6 @@ const maxText = 10_000_000
 /** Bytes of a note that comes with its whole text at once. */
 const shortText = maxText / maxHits
 const size = 'octet_length(notes.content) + octet_length(notes.contentText)'
-const forReading = { config: { scope: 'notes:read' } } as const
 
 export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) => {
   const whole = db.prepare('SELECT content, contentText, contentFormat FROM notes WHERE id = ?')

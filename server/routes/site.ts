@@ -8,7 +8,7 @@ import { readBuildId } from '../clientPages'
 import { inputOf, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid, notFound, sayTo } from '../refusal'
-import type { OneThing, RouteFamily } from '../services'
+import { forVisitors, type OneThing, type RouteFamily } from '../services'
 import { readSetting, writeSetting } from '../siteSettings'
 
 interface StoredFont {
@@ -18,7 +18,6 @@ interface StoredFont {
   format: string
 }
 
-const forVisitors = { config: { open: true } } as const
 /** Set by a release that older clients can't speak with any more. */
 const minClientVersion: string | undefined = undefined
 const maxFontSize = 64 * 2 ** 20

@@ -1,6 +1,5 @@
-import { t } from '@/i18n'
 import type { AiModel, AiProfile, AiProfileForm, EmbeddingProbe, EmbeddingTest } from './records'
-import { directJson, route, withQuery, workspaceQuery } from './routeHelpers'
+import { directJson, requestFailed, route, withQuery, workspaceQuery } from './routeHelpers'
 
 /* The providers of models that a user has entered. Only the server talks to them, and it may take its time. */
 
@@ -26,19 +25,21 @@ export const aiProfilesApi = {
 }
 
 export function discoverEmbeddingModels(probe: EmbeddingProbe): Promise<{ models: AiModel[] }> {
-  return directJson<{ models: AiModel[] }>('/ai/embeddings/models', { method: 'POST', body: probe, failure })
+  return directJson<{ models: AiModel[] }>('/ai/embeddings/models', {
+    method: 'POST',
+    body: probe,
+    failure: requestFailed,
+  })
 }
-
-const failure = (status: number) => t('api.failed.request', { status })
 
 type Method = 'POST' | 'PUT' | 'DELETE'
 
 function profiles<T>(path = '', method?: Method, body?: object): Promise<T> {
-  return directJson<T>(profilesPath + path, { method, body, failure })
+  return directJson<T>(profilesPath + path, { method, body, failure: requestFailed })
 }
 
 export function testEmbeddingModel(probe: EmbeddingProbe): Promise<EmbeddingTest> {
-  return directJson<EmbeddingTest>('/ai/embeddings/test', { method: 'POST', body: probe, failure })
+  return directJson<EmbeddingTest>('/ai/embeddings/test', { method: 'POST', body: probe, failure: requestFailed })
 }
 
 /** Starts it for the current space; it goes on by itself. */
@@ -46,6 +47,6 @@ export function rebuildEmbeddingIndex(): Promise<unknown> {
   return directJson<unknown>(withQuery('/ai/embeddings/rebuild', workspaceQuery()), {
     method: 'POST',
     body: { clearExisting: true },
-    failure,
+    failure: requestFailed,
   })
 }

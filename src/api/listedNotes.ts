@@ -2,7 +2,7 @@ import { isDateKey, toDateKey } from '@/lib/dateKeys'
 import { parseServerDate } from '@/lib/serverTime'
 import type { SpaceListing } from './listingRecords'
 import type { NoteListItem } from './records'
-import { isTrashed, noteItem } from './spaceListing'
+import { compare, isTrashed, noteItem } from './spaceListing'
 
 export interface NoteQuery {
   notebookId?: string
@@ -46,8 +46,6 @@ function isBetween(time: string, from: string | undefined, to: string | undefine
   const day = changed ? toDateKey(changed) : ''
   return (!from || day >= from) && (!to || day <= to)
 }
-
-const compare = (a: string | number, b: string | number) => (a < b ? -1 : a > b ? 1 : 0)
 
 function compareBy(sortBy: string | undefined, direction: 1 | -1, a: NoteListItem, b: NoteListItem): number {
   if (sortBy === 'title') return direction * compareCodePoints(lowered(a.title), lowered(b.title))

@@ -4,7 +4,7 @@ import { saveHeldFile } from './downloadLink'
 import { readEvents } from './eventStream'
 import { folderUnlockHeaders } from './folderUnlock'
 import type { AiDiagnostics, AiReference, AiReliableStatus, ReliableAskRequest } from './records'
-import { directJson, failedAnswer, withQuery, workspaceQuery } from './routeHelpers'
+import { directJson, failedAnswer, requestFailed, withQuery, workspaceQuery } from './routeHelpers'
 import { getBaseUrl } from './serverAddress'
 import './texts'
 
@@ -14,16 +14,18 @@ import './texts'
  */
 
 export function getAiReliableStatus(): Promise<AiReliableStatus> {
-  return directJson<AiReliableStatus>(reliablePath('/status'), { cache: 'no-store', failure })
+  return directJson<AiReliableStatus>(reliablePath('/status'), { cache: 'no-store', failure: requestFailed })
 }
 
 const reliablePath = (path: string) => withQuery(`/user-preferences/ai-reliable${path}`, workspaceQuery())
 
-const failure = (status: number) => t('api.failed.request', { status })
-
 /** Off: no text leaves for any model, until it is on again. */
 export function setAiConfigEnabled(enabled: boolean): Promise<AiReliableStatus> {
-  return directJson<AiReliableStatus>(reliablePath('/config-enabled'), { method: 'PUT', body: { enabled }, failure })
+  return directJson<AiReliableStatus>(reliablePath('/config-enabled'), {
+    method: 'PUT',
+    body: { enabled },
+    failure: requestFailed,
+  })
 }
 
 interface ReliableAskCallbacks {
@@ -45,7 +47,7 @@ export function reliableAsk(
     signal,
   }
   return callServer(getBaseUrl() + reliablePath('/ask'), call, async (response) => {
-    if (!response.ok) throw await failedAnswer(response, failure)
+    if (!response.ok) throw await failedAnswer(response, requestFailed)
     return readAnswer(response, callbacks)
   })
 }

@@ -1,3 +1,4 @@
+import { t } from '@/i18n'
 import { callServer, type ServerCall } from './callServer'
 import type { SpaceListing } from './listingRecords'
 import { isWaitingAnswer } from './offlineWrites'
@@ -152,3 +153,9 @@ export function guestRequest<T>(
   const headers = Object.fromEntries(shareSessionHeaders())
   return directJson<T>(path, { ...options, headers, token: accessToken || null })
 }
+
+// What a failing answer without words of its own says.
+
+export const requestFailed = (status: number) => t('api.failed.request', { status })
+
+export const httpFailure = (status: number) => `HTTP ${status}`

@@ -16,7 +16,7 @@ export interface ServerUrlParts {
 
 export const SERVER_URL_CHANGED_EVENT = 'sorna:server-url-changed'
 const serverUrlKey = 'sorna-server-url'
-const emptyParts: ServerUrlParts = { protocol: 'http', host: '', port: '', path: '' }
+export const emptyServer: ServerUrlParts = { protocol: 'http', host: '', port: '', path: '' }
 
 export function bracketIpv6Host(text: string): string {
   const host = text.trim()
@@ -75,7 +75,7 @@ export function extractServerHost(value: string): string {
 
 export function parseServerUrl(value: string | null | undefined): ServerUrlParts {
   const url = parseUrl(normalizeServerUrl(value))
-  if (!url) return { ...emptyParts }
+  if (!url) return { ...emptyServer }
   return {
     protocol: url.protocol === 'https:' ? 'https' : 'http',
     host: url.hostname,

@@ -174,4 +174,4 @@ export function listedNotebooks([own]: readonly ListedPart[]): Notebook[] {
     }))
 }
 
-const compare = (a: string | number, b: string | number) => (a < b ? -1 : a > b ? 1 : 0)
+export const compare = (a: string | number, b: string | number) => (a < b ? -1 : a > b ? 1 : 0)

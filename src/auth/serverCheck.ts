@@ -3,6 +3,7 @@ import { diagnoseConnection, testServerConnection } from '@/api/connectionTest'
 import {
   bracketIpv6Host,
   buildServerUrl,
+  emptyServer,
   isServerNamedByLink,
   parseServerUrl,
   type ServerUrlParts,
@@ -17,7 +18,6 @@ import './texts'
 export type ConnectionStatus = 'idle' | 'checking' | 'ok' | 'fail'
 
 const lastGoodKey = 'sorna-server-url-last'
-export const emptyServer: ServerUrlParts = { protocol: 'http', host: '', port: '', path: '' }
 let question: Promise<boolean> | null = null
 
 /** Where the page starts: the stored server, the last one that answered, or in the desktop shell the page's own. */

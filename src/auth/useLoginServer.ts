@@ -2,7 +2,8 @@ import { useEffect, useState } from 'react'
 import { getServerUrl } from '@/api'
 import { fetchRegisterConfig } from '@/api/registration'
 import type { ServerUrlParts } from '@/api/serverAddress'
-import { type ConnectionStatus, checkServer, emptyServer, initialServer } from './serverCheck'
+import { emptyServer } from '@/api/serverAddress'
+import { type ConnectionStatus, checkServer, initialServer } from './serverCheck'
 
 export type LoginServer = ReturnType<typeof useLoginServer>
 

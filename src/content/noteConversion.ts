@@ -1,6 +1,7 @@
 import { api } from '@/api'
 import type { ContentFormat, Note } from '@/api/records'
 import { t } from '@/i18n'
+import { withLineFeeds } from '@/lib/withLineFeeds'
 import { closesFence, type Fence, openingFence } from './codeRanges'
 import { markdownToPlainText, markdownToTiptapJSON, normalizeToMarkdown } from './contentFormat'
 import { detectFormat, EMPTY_RICH_TEXT_DOC, type RichTextDocument, type RichTextNode } from './formats'
@@ -96,7 +97,7 @@ function isMarkdown(content: string | null | undefined, stored: ContentFormat | 
 
 /** Takes out what only the other format, or an export, had put into the text. */
 export function cleanConvertedMarkdown(markdown: string | null | undefined): string {
-  const text = (markdown ?? '').replace(/\r\n?/g, '\n')
+  const text = withLineFeeds(markdown ?? '')
   const unmarked = text.replace(markersAtLineEnd, (markers) => (markers.endsWith('  ') ? '  ' : ''))
   const tidy = unmarked.replace(blanksAtLineEnd, (blanks, at: number) => {
     const isBreak =

@@ -1,3 +1,4 @@
+import { withLineFeeds } from '@/lib/withLineFeeds'
 import { detectFormat, markdownToPlainText } from './contentFormat'
 import type { ContentJob, ConversionJob, ConversionLoss, ConvertedText } from './conversionJobs'
 import { findConversionLoss } from './conversionLoss'
@@ -15,7 +16,7 @@ export function runContentJob(job: ContentJob): ConvertedText | ConversionLoss {
 
 /** One conversion, wherever there is a document to parse in. Throws rather than giving an empty text for a full one. */
 export function runConversion({ text, from = formatOf(text), to }: ConversionJob): ConvertedText {
-  const markdown = from === 'markdown' ? text.replace(/\r\n?/g, '\n') : htmlToMarkdown(htmlOf(text, from))
+  const markdown = from === 'markdown' ? withLineFeeds(text) : htmlToMarkdown(htmlOf(text, from))
   const contentText = markdownToPlainText(markdown)
   if (to === 'markdown') {
     if (!markdown.trim() && /[^\s<>]/.test(from === 'html' ? text.replace(/<[^>]*>/g, '') : markdown)) {

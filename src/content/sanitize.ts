@@ -1,4 +1,5 @@
 import DOMPurify, { type Config, type UponSanitizeAttributeHookEvent } from 'dompurify'
+import { words } from '@/lib/words'
 import { relBeside } from './linkRule'
 import { noteTags } from './noteTags'
 
@@ -17,8 +18,6 @@ let plainPurifier: typeof DOMPurify | null = null
 let editorPurifier: typeof DOMPurify | null = null
 let displayPurifier: typeof DOMPurify | null = null
 let guestPurifier: typeof DOMPurify | null = null
-
-const words = (text: string) => text.trim().split(/\s+/)
 
 const otherAttributes = words(`
   class id dir lang title target rel name alt width height style loading referrerpolicy controls preload colspan

@@ -10,6 +10,7 @@ import { sanitize, sanitizeDisplayHtml, sanitizeFormulaHtml } from '@/content/sa
 import { findSidewaysPictures, frameSidewaysPicture } from '@/content/turnedPictures'
 import { renderLatex } from '@/content/typesetter'
 import { forEachFew } from '@/lib/forEachFew'
+import { words } from '@/lib/words'
 import { type ExportImageStats, noImagesYet } from './archiveForm'
 import { inlineRemoteImages } from './assets'
 import { formulaStyles } from './fonts'
@@ -35,8 +36,6 @@ type Show = (body: HTMLElement) => void | Promise<void>
 
 /** No diagram is taller than a page. */
 const maxDiagramHeight = 960
-
-const words = (text: string) => text.trim().split(/\s+/)
 
 const settings = {
   ADD_TAGS: words('img figure figcaption input'),

@@ -1,6 +1,8 @@
+import { words } from './words'
+
 /* What a file is, by its name and its declared type. */
 
-const docxType = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'
+export const docxType = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'
 
 const languagesByType: Record<string, string> = {
   'application/json': 'json',
@@ -11,8 +13,6 @@ const languagesByType: Record<string, string> = {
   'text/javascript': 'javascript',
   'application/javascript': 'javascript',
 }
-
-const words = (text: string) => text.trim().split(/\s+/)
 
 const videoExtensions = words('mp4 webm ogg ogv m4v mov mkv avi')
 const audioExtensions = words('mp3 wav ogg oga aac m4a flac')

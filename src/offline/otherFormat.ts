@@ -8,6 +8,7 @@ import { sameJson } from '@/content/richTextPatch/sameJson'
 import { t } from '@/i18n'
 import { mergeIncoming } from '@/lib/mergeTexts'
 import { type TextChange, wordChanges } from '@/lib/textChanges'
+import { withLineFeeds } from '@/lib/withLineFeeds'
 import type { GrownFrom, JoinedText, NotePayload } from './ancestryRecords'
 import { goesOn } from './joinTitles'
 
@@ -23,7 +24,7 @@ export function joinOtherFormat(mine: NotePayload, server: Note, { base }: Grown
   /** Spaces and signs that the other format writes in its own way are no change of anybody's. */
   const convert = (content: string) =>
     isMarkdown ? toMarkdown(content, format) : toMarkdown(toRichText(content), 'tiptap-json')
-  const incoming = isMarkdown ? server.content.replace(/\r\n?/g, '\n') : toMarkdown(server.content, 'tiptap-json')
+  const incoming = isMarkdown ? withLineFeeds(server.content) : toMarkdown(server.content, 'tiptap-json')
   const typed = convert(own)
   const delivered = { content: server.content, contentText: server.contentText, isDelivered: true }
   if (base === undefined) return goesOn(wordsOf(typed), wordsOf(incoming)) ? delivered : null

@@ -9,6 +9,7 @@ import {
   type DirectJsonOptions,
   directJson,
   getJson,
+  requestFailed,
   route,
   sendForm,
   sendJson,
@@ -193,5 +194,3 @@ async function withOwnMessage<T>(key: TextKey, path: string, options?: Omit<Dire
     throw error instanceof ApiError ? new ApiError(t(key), error) : error
   }
 }
-
-const requestFailed = (status: number) => t('api.failed.request', { status })

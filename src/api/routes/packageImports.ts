@@ -3,7 +3,7 @@ import { callServer } from '../callServer'
 import { folderUnlockHeaders } from '../folderUnlock'
 import { finishLongWork } from '../longWork'
 import { apiErrorFrom } from '../request'
-import { directJson, route, whenGiven, withQuery, workspaceQuery } from '../routeHelpers'
+import { directJson, httpFailure, route, whenGiven, withQuery, workspaceQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import type { WorkspaceRole } from './accounts'
 
@@ -175,8 +175,6 @@ export const packageImportRoutes = {
       }),
   },
 }
-
-const httpFailure = (status: number) => `HTTP ${status}`
 
 function importModeFor({
   strategy,

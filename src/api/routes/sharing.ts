@@ -1,9 +1,17 @@
-import { t } from '@/i18n'
 import { registerAccessUrls } from '../attachmentAccess'
 import { normalizeSharedCommentName, underGuestName } from '../guestName'
 import type { ContentFormat, Done, Flag, Note, Notebook } from '../records'
 import { ApiError } from '../request'
-import { always, cacheNoteAnswer, getJson, guestRequest, route, sendJson, withQuery } from '../routeHelpers'
+import {
+  always,
+  cacheNoteAnswer,
+  getJson,
+  guestRequest,
+  requestFailed,
+  route,
+  sendJson,
+  withQuery,
+} from '../routeHelpers'
 
 type NotebookRole = 'viewer' | 'editor' | 'owner'
 
@@ -254,28 +262,40 @@ export const sharingRoutes = {
 
   // Calls of a share link's guests. `accessToken`: what `verifySharePassword` answered.
   getShareInfo: (token: string) =>
-    guestRequest<SharedNoteInfo>(route`/shared/${token}`, { cache: 'no-store', failure }),
+    guestRequest<SharedNoteInfo>(route`/shared/${token}`, { cache: 'no-store', failure: requestFailed }),
   verifySharePassword: (token: string, password: string) =>
     guestRequest<{ accessToken: string }>(route`/shared/${token}/verify`, {
       method: 'POST',
       body: { password },
-      failure,
+      failure: requestFailed,
     }),
   getSharedContent: (token: string, accessToken?: string) =>
-    guestRequest<SharedNoteContent>(route`/shared/${token}/content`, { accessToken, cache: 'no-store', failure }),
+    guestRequest<SharedNoteContent>(route`/shared/${token}/content`, {
+      accessToken,
+      cache: 'no-store',
+      failure: requestFailed,
+    }),
   updateSharedContent: (token: string, content: SharedNoteUpdate, accessToken?: string) =>
     guestRequest<SharedNoteSaveResult>(route`/shared/${token}/content`, {
       method: 'PUT',
       body: content,
       accessToken,
-      failure,
+      failure: requestFailed,
     }),
   pollSharedNote: (token: string, accessToken?: string) =>
-    guestRequest<{ version: number }>(route`/shared/${token}/poll`, { accessToken, cache: 'no-store', failure }),
+    guestRequest<{ version: number }>(route`/shared/${token}/poll`, {
+      accessToken,
+      cache: 'no-store',
+      failure: requestFailed,
+    }),
   getSharedComments: async (token: string, accessToken?: string): Promise<NoteComment[]> => {
     try {
       const path = route`/shared/${token}/comments`
-      const comments = await guestRequest<NoteComment[]>(path, { accessToken, cache: 'no-store', failure })
+      const comments = await guestRequest<NoteComment[]>(path, {
+        accessToken,
+        cache: 'no-store',
+        failure: requestFailed,
+      })
       return comments.map(normalizeSharedCommentName)
     } catch (error) {
       if (error instanceof ApiError) return [] // the note reads well without them
@@ -285,10 +305,8 @@ export const sharingRoutes = {
   addSharedComment: async (token: string, comment: { content: string; guestName?: string }, accessToken?: string) => {
     const path = route`/shared/${token}/comments`
     const added = await underGuestName(comment, (body) =>
-      guestRequest<NoteComment>(path, { method: 'POST', body, accessToken, failure }),
+      guestRequest<NoteComment>(path, { method: 'POST', body, accessToken, failure: requestFailed }),
     )
     return normalizeSharedCommentName(added)
   },
 }
-
-const failure = (status: number) => t('api.failed.request', { status })

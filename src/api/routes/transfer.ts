@@ -19,6 +19,7 @@ import {
   directRequest,
   failedAnswer,
   getJson,
+  httpFailure,
   route,
   sendForm,
   sendJson,
@@ -157,8 +158,6 @@ export interface FolderSyncImportResult {
   /** Somebody threw the note away: it follows its file there. */
   isTrashed?: boolean
 }
-
-const httpFailure = (status: number) => `HTTP ${status}`
 
 const folderSyncCall = { credentials: 'include', failure: httpFailure } as const
 

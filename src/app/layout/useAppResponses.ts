@@ -16,12 +16,11 @@ import {
   useAppActions,
   useAppSnapshot,
   useAppValue,
-  type ViewMode,
+  viewsWithEditor,
 } from '@/shell/store'
 
 /** For a message that stays until somebody closes it. */
 const untilRead = 0
-const viewsWithList: readonly ViewMode[] = ['all', 'notebook', 'favorites', 'tag', 'trash']
 
 /** Answers what happens outside the screens: on the server, in other windows, in the offline queue. */
 export function useAppResponses(): void {
@@ -110,7 +109,7 @@ function useLostNotebook(actions: AppActions, getState: () => AppState): void {
 function goToNoteList(actions: AppActions, getState: () => AppState): void {
   flushSync(() => {
     const { viewMode, noteListCollapsed } = getState()
-    if (!viewsWithList.includes(viewMode)) actions.setViewMode('all')
+    if (!viewsWithEditor.includes(viewMode)) actions.setViewMode('all')
     actions.setEditorFullscreen(false)
     actions.setMobileSidebar(false)
     actions.setMobileView('list')

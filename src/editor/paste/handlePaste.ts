@@ -6,6 +6,7 @@ import { markdownToHtml } from '@/content/markdownToHtml'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { sanitizeEditorHtml } from '@/content/sanitize'
 import { t } from '@/i18n'
+import { withLineFeeds } from '@/lib/withLineFeeds'
 import { showChoiceDialog } from '@/shell/feedback'
 import { insertAt } from '../commands/insertMedia'
 import { pasteCut } from '../cutLines'
@@ -60,7 +61,7 @@ function paste(
   }
   const { selection, schema } = view.state
   if (selection.$from.parent.type.spec.code) {
-    if (text) view.dispatch(view.state.tr.insertText(text.replace(/\r\n?/g, '\n')).scrollIntoView())
+    if (text) view.dispatch(view.state.tr.insertText(withLineFeeds(text)).scrollIntoView())
     return
   }
   if (linkSelectedText(view, text)) return
@@ -102,7 +103,7 @@ function pasteText(
       return
     }
     if (text.includes('\n') && looksLikeCode(text)) {
-      const code = schema.nodes.codeBlock?.create(null, schema.text(text.replace(/\r\n?/g, '\n')))
+      const code = schema.nodes.codeBlock?.create(null, schema.text(withLineFeeds(text)))
       if (code) view.dispatch(view.state.tr.replaceSelectionWith(code, false).scrollIntoView())
       return
     }

@@ -1,4 +1,3 @@
-import type { ChainedCommands } from '@tiptap/core'
 import {
   Bold,
   CalendarDays,
@@ -33,6 +32,7 @@ import {
 import type { DescribedIn, TextKey } from '@/i18n'
 import { JOURNAL_SLASH_ITEMS, journalItemTexts } from '@/notes/journals/slashItems'
 import { openAiAssistant } from '../commands/aiAssistant'
+import { apply } from '../commands/apply'
 import { insertDivider, insertEmptyMathBlock, insertMermaidDecision, insertTableOfSize } from '../commands/insertBlocks'
 import { insertFootnote } from '../commands/insertFootnote'
 import { runJournalItem } from '../commands/insertJournalLink'
@@ -58,12 +58,6 @@ export interface SlashCommandItem {
 
 type Category = 'catHeadings' | 'catLists' | 'catFormat' | 'catInline' | 'catInsert' | 'catAI'
 type Entry = [id: DescribedIn<'slash'>, icon: LucideIcon, keywords: string, action: SlashCommandItem['action']]
-
-function apply(commands: (chain: ChainedCommands) => ChainedCommands): (session: EditorSession) => void {
-  return ({ editor }) => {
-    if (editor) commands(editor.chain().focus()).run()
-  }
-}
 
 /** Each entry's texts are those of `slash.<id>` and `slash.<id>Desc`. */
 const entries: Record<Category, readonly Entry[]> = {

@@ -1,4 +1,4 @@
-import type { ChainedCommands, Editor } from '@tiptap/core'
+import type { Editor } from '@tiptap/core'
 import { redoDepth, undoDepth } from '@tiptap/pm/history'
 import type { Node } from '@tiptap/pm/model'
 import {
@@ -40,6 +40,7 @@ import { useTranslation } from 'react-i18next'
 import type { TextIn } from '@/i18n'
 import { getActiveListKind } from '../activeList'
 import { openAiAssistant } from '../commands/aiAssistant'
+import { apply } from '../commands/apply'
 import {
   canToggleCodeBlock,
   insertDivider,
@@ -53,7 +54,7 @@ import { insertImageFromUrl, insertVideoLink } from '../commands/insertMedia'
 import { moveBlocks } from '../commands/moveBlocks'
 import { captureSelectionToInbox } from '../commands/selection'
 import { toggleHeadingSmart } from '../commands/toggleHeading'
-import type { EditorSession, ListKind } from '../editorSession'
+import type { ListKind } from '../editorSession'
 import { FormatPainterButton } from '../formatPainter/FormatPainterButton'
 import { toggleBulletListAndJoin, toggleOrderedListAndJoin } from '../joinLists'
 import { editLink } from '../links'
@@ -98,11 +99,20 @@ export const aiEntry: ToolbarButtonEntry = {
   isEssential: true,
 }
 
-/** Runs framework commands on the selection. */
-function apply(commands: (chain: ChainedCommands) => ChainedCommands): (session: EditorSession) => void {
-  return ({ editor }) => {
-    if (editor) commands(editor.chain().focus()).run()
-  }
+const undo: ToolbarButtonEntry = {
+  name: 'undo',
+  icon: Undo2,
+  run: apply((chain) => chain.undo()),
+  isEnabled: ({ state }) => undoDepth(state) > 0,
+  isEssential: true,
+}
+
+const redo: ToolbarButtonEntry = {
+  name: 'redo',
+  icon: Redo2,
+  run: apply((chain) => chain.redo()),
+  isEnabled: ({ state }) => redoDepth(state) > 0,
+  isEssential: true,
 }
 
 const hasMark = (mark: string) => (editor: Editor) => editor.isActive(mark)
@@ -137,22 +147,6 @@ function align(name: TextIn<'tiptap'>, icon: ComponentType, side: string): Toolb
     run: apply((chain) => chain.setTextAlign(side)),
     isActive: isIn(({ attrs }) => attrs.textAlign === side),
   }
-}
-
-const undo: ToolbarButtonEntry = {
-  name: 'undo',
-  icon: Undo2,
-  run: apply((chain) => chain.undo()),
-  isEnabled: ({ state }) => undoDepth(state) > 0,
-  isEssential: true,
-}
-
-const redo: ToolbarButtonEntry = {
-  name: 'redo',
-  icon: Redo2,
-  run: apply((chain) => chain.redo()),
-  isEnabled: ({ state }) => redoDepth(state) > 0,
-  isEssential: true,
 }
 
 const headings = ([1, 2, 3, 4, 5, 6] as const).map(heading)

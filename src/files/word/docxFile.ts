@@ -1,6 +1,6 @@
+import { docxType } from '@/lib/fileKinds'
 import { pickFile } from '@/platform/pickFile'
 
-export const docxType = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'
 export const docxAccept = `.docx,${docxType}`
 
 export const isDocxName = (name: string) => /\.docx$/i.test(name)

@@ -2,7 +2,7 @@ import { type Zippable, zipSync } from 'fflate'
 import { t } from '@/i18n'
 import { clamp } from '@/lib/clamp'
 import { crc32 } from '@/lib/crc32'
-import { docxType } from './docxFile'
+import { docxType } from '@/lib/fileKinds'
 import {
   appProperties,
   boxInstance,

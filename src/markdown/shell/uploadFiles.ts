@@ -12,6 +12,7 @@ import {
 } from '@/editor/media/uploads'
 import { chooseLibraryFile } from '@/files/fileDialogs'
 import { t } from '@/i18n'
+import { withLineFeeds } from '@/lib/withLineFeeds'
 import { changeNoteText } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { fileLink, imageLine, nameWithoutExtension, videoBlock } from './fileMarkup'
@@ -84,7 +85,7 @@ type Markup = (view: Pick<EditorView, 'state'>, place: InsertPlace) => string
 async function addToLeftNote(noteId: string, before: string, markup: Markup): Promise<string> {
   let added = ''
   await changeNoteText(noteId, (note) => {
-    const text = note.content.replace(/\r\n?/g, '\n')
+    const text = withLineFeeds(note.content)
     const at = findEnd(text, before)
     added = text.slice(0, at) + markup({ state: EditorState.create({ doc: text }) }, { from: at, to: at })
     const content = added + text.slice(at)

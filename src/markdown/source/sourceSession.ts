@@ -6,6 +6,7 @@ import type { DocumentHeading, EditorHandle, EditorSnapshot, EditorUpdate, Share
 import { SavePace } from '@/editor/savePace'
 import { TypedTitle, type TypedTitleField } from '@/editor/typedTitle'
 import { mergeIncoming } from '@/lib/mergeTexts'
+import { withLineFeeds } from '@/lib/withLineFeeds'
 import type { TextCounts } from './countText'
 import { localTextSource, setTextSource, type TextSource } from './createView'
 import { createEmittedTexts } from './emittedTexts'
@@ -50,7 +51,7 @@ let joinSharedText: JoinSharedText | null = null
 
 export function noteText(note: Note): string {
   const text = note.content ?? ''
-  return text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text
+  return withLineFeeds(text)
 }
 
 /** The text of one note between its editor and its stored form. It lives as long as the editor. */

@@ -9,7 +9,7 @@ import {
   findShownNote,
   type NoteTab,
   type PendingNoteSummary,
-  type ViewMode,
+  viewsWithEditor,
 } from '@/shell/store'
 import { applyLargeRichTextPolicy } from '../largeNotePolicy'
 import { isOutsideFolders } from '../notebookPaths'
@@ -26,8 +26,6 @@ interface OpenNoteOptions {
   hasLeft?: boolean
   onError?(error: unknown): void
 }
-
-const viewsWithEditor: readonly ViewMode[] = ['all', 'notebook', 'favorites', 'tag', 'trash']
 
 /** The one way into a note, from wherever it is asked for. */
 export function openNote(

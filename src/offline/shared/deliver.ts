@@ -2,6 +2,7 @@ import { realtimeClient } from '@/api/realtime'
 import type { Note } from '@/api/records'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { t } from '@/i18n'
+import { withLineFeeds } from '@/lib/withLineFeeds'
 import { baseOf } from '../ancestry'
 import type { Ancestry } from '../ancestryRecords'
 import { holdText, recallSharedBase } from '../grownFrom'
@@ -99,7 +100,7 @@ export async function leaveAsWhole(
   // Somebody has opened the note meanwhile, and writes on in this document.
   if (isWrittenInBeside(provider)) return false
   const content = text.toString()
-  if (content !== server?.content.replace(/\r\n?/g, '\n')) {
+  if (content !== (server && withLineFeeds(server.content))) {
     const title = server?.title ?? copy.title
     const contentText = markdownToPlainText(content, t('links.defaultLabel'))
     const body = { title, content, contentText, contentFormat: 'markdown', version: copy.version }

@@ -5,6 +5,7 @@ import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { buildConvertedNoteContent } from '@/content/noteConversion'
 import { t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
+import { withLineFeeds } from '@/lib/withLineFeeds'
 import { changeNoteText, inOneWindow, type KeptWords, type Shelf } from '@/offline'
 import { joinOtherFormat } from '@/offline/otherFormat'
 import { joinOtherPages } from '@/offline/page'
@@ -64,7 +65,7 @@ export function typeUnseen(note: Note, { caret, typed, isTried }: KeptKeys): Tex
   const { content, contentText, contentFormat } = note
   const isMarkdown = contentFormat === 'markdown'
   const before = isMarkdown
-    ? content.replace(/\r\n?/g, '\n')
+    ? withLineFeeds(content)
     : buildConvertedNoteContent(content, contentText, 'markdown', contentFormat).content
   const title = document.createElement('textarea')
   title.value = note.title

@@ -3,6 +3,7 @@ import type { Note } from '@/api/records'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { t } from '@/i18n'
 import { wait } from '@/lib/wait'
+import { withLineFeeds } from '@/lib/withLineFeeds'
 import {
   cacheNoteContent,
   dropDraftText,
@@ -446,8 +447,6 @@ class Participation implements SharedNote {
     void closeSharedNote(this.provider)
   }
 }
-
-const withLineFeeds = (text: string) => text.replace(/\r\n?/g, '\n')
 
 /** Refused for what was sent, not for who sent it: with a fresh copy the note can be shared again. */
 const beginsAnew = (reason: Reason) => !['forbidden', 'not_found', 'other_format'].includes(reason)

@@ -1,6 +1,7 @@
 import type { Note } from '@/api/records'
 import type { EditorHandle, EditorSnapshot, EditorUpdate } from '@/editor/saveContract'
 import type { HalfWord } from '@/editor/typedTitle'
+import { withLineFeeds } from '@/lib/withLineFeeds'
 import { type DraftText, isTextKept, setUnkept } from '@/offline'
 import { type AppActions, type AppState, findPlace, mainPlace, type NotePlace, type SyncStatus } from '@/shell/store'
 import { getEditorKind, getEditorModeForKind, getPaneKey } from '../editorMode'
@@ -270,8 +271,6 @@ export function typedBeyondNote(session: NoteSession): (NoteText & { isTitleAlon
 export function isTextOfNote({ note, editor }: NoteSession, content: string | undefined): boolean {
   return getEditorKind(note) === 'markdown' ? content === withLineFeeds(note.content) : !editor?.holdsText?.()
 }
-
-const withLineFeeds = (text: string) => text.replace(/\r\n?/g, '\n')
 
 /** Neither on the server nor on this device. */
 export function isUnkept(noteId: string, text: (NoteText & Partial<UnsavedText>) | null): boolean {

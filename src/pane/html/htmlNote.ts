@@ -1,4 +1,5 @@
 import { sanitize } from '@/content/sanitize'
+import { words } from '@/lib/words'
 
 /*
  * Web pages and clips as notes: what they are made of comes from outside. Whole pages are shown in a frame that runs no
@@ -9,6 +10,23 @@ import { sanitize } from '@/content/sanitize'
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these very characters
 const blanks = /[\u0000-\u0020]/g
 const script = /^(?:javascript|vbscript):/i
+
+const fragmentProfile = {
+  ALLOWED_TAGS: words(`
+    h1 h2 h3 h4 h5 h6 p br hr strong b em i u s del ins mark sub sup small abbr time code kbd samp var div span section
+    article aside header footer nav main figure figcaption details summary blockquote pre address ul ol li dl dt dd table
+    thead tbody tfoot tr th td caption colgroup col img picture source video audio a style
+  `),
+  ALLOWED_ATTR: words(`
+    href src alt title width height class id style target rel colspan rowspan scope headers controls autoplay loop muted
+    poster preload datetime open loading decoding
+  `),
+  ALLOW_DATA_ATTR: true,
+  // Or styles at the very start are lost.
+  FORCE_BODY: true,
+}
+
+const addresses = words('href xlink:href src action formaction data poster background ping')
 
 export function isFullHtmlDocument(content: string): boolean {
   const head = content
@@ -36,26 +54,7 @@ function serialize({ doctype, documentElement }: Document): string {
 
 const parse = (html: string) => new DOMParser().parseFromString(html, 'text/html')
 
-const words = (text: string) => text.trim().split(/\s+/)
-
-const fragmentProfile = {
-  ALLOWED_TAGS: words(`
-    h1 h2 h3 h4 h5 h6 p br hr strong b em i u s del ins mark sub sup small abbr time code kbd samp var div span section
-    article aside header footer nav main figure figcaption details summary blockquote pre address ul ol li dl dt dd table
-    thead tbody tfoot tr th td caption colgroup col img picture source video audio a style
-  `),
-  ALLOWED_ATTR: words(`
-    href src alt title width height class id style target rel colspan rowspan scope headers controls autoplay loop muted
-    poster preload datetime open loading decoding
-  `),
-  ALLOW_DATA_ATTR: true,
-  // Or styles at the very start are lost.
-  FORCE_BODY: true,
-}
-
 export const sanitizeHtmlNoteFragment = (html: string) => sanitize(html, fragmentProfile)
-
-const addresses = words('href xlink:href src action formaction data poster background ping')
 
 /**
  * A whole page, ready for a frame that runs no scripts. What opens outside the frame, in a window of its own, isn't held

@@ -7,7 +7,7 @@ import { messageOf } from '@/lib/errors'
 import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
-import { findShownNote, useAppSnapshot, useAppValue } from '@/shell/store'
+import { findShownNote, useAppSnapshot, useAppValue, viewsWithEditor } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
 import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
@@ -29,13 +29,12 @@ import { useSelectionOffer } from './useSelectionOffer'
 import './texts'
 
 /** Elsewhere the panel waits until notes are shown again. */
-const viewsWithNotes: readonly string[] = ['all', 'notebook', 'favorites', 'tag', 'trash']
 
 /** The comments of the note on screen: in a column beside it, and as highlights in its text. */
 export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequest | null }) {
   const { t } = useTranslation()
   const getState = useAppSnapshot()
-  const isWithNotes = useAppValue(({ viewMode }) => viewsWithNotes.includes(viewMode))
+  const isWithNotes = useAppValue(({ viewMode }) => viewsWithEditor.includes(viewMode))
   const { note, choose } = useCommentedNote()
   const noteId = note?.id
   const [isOpen, setOpen] = useState(false)

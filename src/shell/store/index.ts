@@ -23,5 +23,6 @@ export {
   SIDEBAR_DEFAULT_WIDTH,
   type SyncStatus,
   type ViewMode,
+  viewsWithEditor,
 } from './state'
 export { type ContextMenuControl, type ContextMenuState, useContextMenu } from './useContextMenu'

@@ -82,6 +82,9 @@ export const NOTE_LIST_MAX_WIDTH = 500
 export const NOTE_LIST_DEFAULT_WIDTH = 300
 const sidebarWidthKey = 'sorna-sidebar-width'
 const noteListWidthKey = 'sorna-notelist-width'
+/** The views that are nothing but the note list on a phone. */
+/** In these an open note is in sight. */
+export const viewsWithEditor: readonly ViewMode[] = ['all', 'notebook', 'favorites', 'tag', 'trash']
 
 export function createInitialNoteLoadingState(): NoteLoadingState {
   return {
@@ -135,7 +138,6 @@ export function storeLayout(before: AppState, after: AppState): void {
   }
 }
 
-/** The views that are nothing but the note list on a phone. */
 export const isListOnlyViewMode = (viewMode: ViewMode) => ['favorites', 'trash', 'tag', 'search'].includes(viewMode)
 
 /** The views that fill the main area, where the others have list and editor. */

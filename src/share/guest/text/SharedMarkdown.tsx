@@ -12,6 +12,7 @@ import { videoFrameAllow, videoFrameSandbox } from '@/content/schema/video'
 import { renderLatex } from '@/content/typesetter'
 import { MermaidView } from '@/editor/nodes/code/MermaidView'
 import { t } from '@/i18n'
+import { words } from '@/lib/words'
 import { collectReferences, definitionsFor } from '@/markdown/live/references'
 import { noteDialect } from '@/markdown/preview/dialect'
 import { remarkLentDefinitions } from '@/markdown/preview/lentDefinitions'
@@ -35,8 +36,6 @@ interface Piece {
 
 /** About two screens of text. */
 const pieceLength = { heading: 6000, block: 8000 }
-
-const words = (text: string) => text.trim().split(/\s+/)
 
 /** All that a guest may meet. Nothing of the renderer's own schema is merged in. */
 const schema: Schema = {

@@ -1,0 +1,2 @@
+/** A long list, written as a text. */
+export const words = (text: string) => text.trim().split(/\s+/)
