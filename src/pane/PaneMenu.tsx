@@ -191,7 +191,8 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
       }
       className="ui-menu max-h-[min(70dvh,var(--radix-popover-content-available-height))] w-64 p-[5px]!"
     >
-      {note.contentFormat !== 'markdown' && !controller.isHtmlView && (
+      {/* Markdown that can be written in has it among its tools. */}
+      {(note.contentFormat !== 'markdown' || !controller.isEditable) && !controller.isHtmlView && (
         <Item icon={<Search />} onClick={closing(() => afterMenu(() => announce('sorna:open-search')))}>
           {t('editor.searchInNote')}
         </Item>

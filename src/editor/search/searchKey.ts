@@ -1,3 +1,4 @@
+import { isDesktopApp } from '@/platform/desktopBridge'
 import { isEditorAsked, mountedEditors } from '../focusedEditor'
 
 /** Title, tools and text of a note. */
@@ -24,6 +25,6 @@ function isMeant(editor: object, text: HTMLElement): boolean {
   const around = frame ?? activeElement?.closest(`:has(${noteFrame})`)
   if (!around?.contains(text)) return false
   const isOnlyOne = mountedEditors().filter(({ root }) => around.contains(root)).length === 1
-  // A source behind its preview shows no places: there, the browser finds.
-  return (isOnlyOne || isEditorAsked(editor)) && text.checkVisibility()
+  // In a preview, the browser finds. The desktop program has no search of its own.
+  return (isOnlyOne || isEditorAsked(editor)) && (text.checkVisibility() || isDesktopApp())
 }

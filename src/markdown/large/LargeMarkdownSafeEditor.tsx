@@ -89,7 +89,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
   }, [current])
 
   useEffect(() => (view ? followBlockNavigation(note.id, view) : undefined), [view, note.id])
-  useFormatEvents(view, note.id, title)
+  useFormatEvents(view, note.id, title, () => setSnapshot(null))
   useEffect(() => {
     if (!view || !searchQuery?.trim()) return
     showFoundWords(view, searchQuery)

@@ -105,7 +105,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   }, [isSplit, view, preview])
 
   useEffect(() => (view ? followBlockNavigation(note.id, view) : undefined), [view, note.id])
-  useFormatEvents(view, note.id, title)
+  useFormatEvents(view, note.id, title, () => setChosenMode('source'))
 
   const reveal = useEffectEvent((position: number) => {
     if (!view) return

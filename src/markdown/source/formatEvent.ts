@@ -4,6 +4,7 @@ import { useEffect } from 'react'
 import { isEditorAddressed, isEditorAsked, joinEditors, markEditorFocused } from '@/editor/focusedEditor'
 import { followSearchKey } from '@/editor/search/searchKey'
 import { on } from '@/lib/events'
+import { useLatest } from '@/lib/useLatest'
 import type { FormatAction } from '@/shell/shortcuts'
 import type { TitleHandle } from '@/ui/TitleField'
 import {
@@ -26,8 +27,14 @@ const marks: Record<NonNullable<FormatAction['mark']>, MarkdownCommand> = {
   code: toggleInlineCode,
 }
 
-/** Of two editors on the page, the one focused last answers. */
-export function useFormatEvents(view: EditorView | null, noteId: string, title: TitleHandle): void {
+/** Of two editors on the page, the one focused last answers. `showSource` brings the text out from behind a preview. */
+export function useFormatEvents(
+  view: EditorView | null,
+  noteId: string,
+  title: TitleHandle,
+  showSource: () => void,
+): void {
+  const latest = useLatest(showSource)
   useEffect(() => {
     if (!view) return
     const leaveEditors = joinEditors(view, { kind: 'markdown', root: view.contentDOM, title, view, noteId })
@@ -36,7 +43,14 @@ export function useFormatEvents(view: EditorView | null, noteId: string, title: 
     const stopFormats = on('sorna:format', (action) => {
       if (action && !view.state.readOnly && isEditorAddressed(view)) applyFormat(view, action)
     })
-    const search = () => openSearchPanel(view)
+    const search = () => {
+      if (view.dom.checkVisibility()) {
+        openSearchPanel(view)
+        return
+      }
+      latest.current()
+      requestAnimationFrame(() => openSearchPanel(view))
+    }
     const stopSearchKey = followSearchKey(view, view.dom, search)
     const stopSearch = on('sorna:open-search', () => isEditorAsked(view) && search())
     return () => {
