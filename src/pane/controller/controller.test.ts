@@ -2,7 +2,7 @@ import { act, cleanup } from '@testing-library/react'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
 import type { RichTextNode } from '@/content/formats'
-import { openPage, signIn, TestServer } from '@/offline/testBench'
+import { closeAllPages, openPage, signIn, TestServer } from '@/offline/testBench'
 
 let server: TestServer
 
@@ -14,6 +14,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   cleanup()
+  closeAllPages()
   vi.restoreAllMocks()
   vi.unstubAllGlobals()
 })

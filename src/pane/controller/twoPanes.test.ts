@@ -1,7 +1,7 @@
 import { act, cleanup } from '@testing-library/react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
-import { openPage, signIn, TestServer } from '@/offline/testBench'
+import { closeAllPages, openPage, signIn, TestServer } from '@/offline/testBench'
 
 /*
  * Two notes side by side, written in while they change places, make room for others, and the server comes and goes. Once
@@ -18,6 +18,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   cleanup()
+  closeAllPages()
   vi.restoreAllMocks()
   vi.unstubAllGlobals()
 })
