@@ -11,7 +11,7 @@ import {
   Search,
   SquareCheck,
 } from 'lucide-react'
-import { type CSSProperties, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { type CSSProperties, type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -192,7 +192,8 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
     if (presses && hit && !note) presses > 1 ? select(hit, null) : open(hit)
   })
 
-  useEffect(() => {
+  // Before the next key can come: it would be lost between the answer and what follows from it.
+  useLayoutEffect(() => {
     if (searching) return
     answered()
     earlyPresses.current = 0
