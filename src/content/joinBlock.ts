@@ -3,13 +3,13 @@ import { sameJson } from './richTextPatch/sameJson'
 
 /* What two writers made of one block. */
 
-type Node = RichTextNode | undefined
-
 const exchangeable = new Set(['paragraph', 'heading'])
 const signs = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{N}]+|\S/gu
 const words = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{N}]+/gu
 
 export const isTextLine = ({ type }: RichTextNode) => exchangeable.has(type)
+
+type Node = RichTextNode | undefined
 
 /** A block that holds no other blocks. null: both changed the same of it. */
 export function joinLeaf(base: Node, own: RichTextNode, other: RichTextNode): RichTextNode | null {

@@ -64,6 +64,8 @@ interface Versions {
   other: Block | undefined
 }
 
+type IsSent = (name: string, node: RichTextNode) => boolean
+
 class Join {
   private readonly base: Blocks
   private readonly own: Blocks
@@ -372,8 +374,6 @@ function asItem(item: RichTextNode, type: string): RichTextNode {
   const { blockId, lineHeight } = item.attrs ?? {}
   return inEditorForm({ ...item, type, attrs: { blockId, lineHeight } })
 }
-
-type IsSent = (name: string, node: RichTextNode) => boolean
 
 function knowSent(sent: readonly RichTextDocument[]): IsSent {
   let blocks: Map<string, RichTextNode[]> | undefined

@@ -11,7 +11,6 @@ import { sameJson } from './richTextPatch/sameJson'
  */
 
 type Versions<T> = [base: T, own: T, other: T]
-type Parts = [before: string, rest: string]
 
 /** A line that is the end of another now: of the first of these that is still there. */
 interface United {
@@ -20,6 +19,11 @@ interface United {
 }
 
 type IsSent = (id: string, line: RichTextNode) => boolean
+
+/** Anything shorter may also be the end of another word. */
+const shortText = 3
+/** Nobody joins more lines than that by hand, but many are pasted or deleted at once. */
+const searched = 20_000
 
 /** `isSent` tells which lines of the other text are just as this writer has sent them. */
 export function partAlike(
@@ -65,6 +69,8 @@ export function unite<T extends RichTextNode>(node: T, united: readonly United[]
   }
   return { ...node, content: content.filter((_, index) => !gone.has(index)) }
 }
+
+type Parts = [before: string, rest: string]
 
 /** Enter: a writer's new line was the end of the one before it, and still is for the opposite writer. */
 function partDivided(
@@ -178,8 +184,6 @@ function followCut(text: string, [before, rest]: Parts): number[] {
   return [changes.reduce((at, { from, to, insert }) => at + insert.length - (to - from), before.length)]
 }
 
-/** Anything shorter may also be the end of another word. */
-const shortText = 3
 const isInWord = (text: string, at: number) => /^[\p{L}\p{N}]{2}$/u.test(text.slice(at - 1, at + 1))
 
 /** Not only a few words that stand everywhere. */
@@ -199,9 +203,6 @@ interface Missing {
   parts: Parts
   between: string[]
 }
-
-/** Nobody joins more lines than that by hand, but many are pasted or deleted at once. */
-const searched = 20_000
 
 /** Lines that one text has, and another may have as the end of a line that has changed. */
 function findMissing(text: Text, shorter: Text): Missing[] {

@@ -61,12 +61,14 @@ function createPanel(view: EditorView): Panel {
   const find = input(t('searchReplace.findPlaceholder'))
   find.setAttribute('main-field', 'true')
   find.value = getSearchQuery(view.state).search
+
   function seek(event: Event): void {
     const query = queryFor(find.value)
     view.dispatch({ effects: setSearchQuery.of(query) })
     // Half a word is no word: the text would jump to whatever begins like its keys.
     if (query.valid && !(event as InputEvent).isComposing) showFirst(view, query)
   }
+
   find.addEventListener('input', seek)
   find.addEventListener('compositionend', seek)
 
