@@ -455,12 +455,12 @@ function throughLink({ right, mayDownload, mayReshare }: Held, link: LinkLimits,
   return { right: holds(right, link.right) ? link.right : right, mayDownload, mayReshare: false }
 }
 
-function heldThrough({ right, mayDownload, mayReshare }: Grant, inWorkspace: boolean): Held | undefined {
+function heldThrough({ right, mayDownload, mayReshare }: Grant, isInWorkspace: boolean): Held | undefined {
   if (right === 'none') return undefined
   return {
     right,
     mayDownload: mayDownload === 1,
-    mayReshare: mayReshare === 1 || holds(right, inWorkspace ? 'write' : 'manage'),
+    mayReshare: mayReshare === 1 || holds(right, isInWorkspace ? 'write' : 'manage'),
   }
 }
 

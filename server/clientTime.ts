@@ -18,17 +18,17 @@ export function timeZoneOf(request: FastifyRequest): string {
 }
 
 function isZone(zone: string): boolean {
-  let is = known.get(zone)
-  if (is === undefined) {
+  let isValid = known.get(zone)
+  if (isValid === undefined) {
     try {
       new Intl.DateTimeFormat('en', { timeZone: zone })
-      is = true
+      isValid = true
     } catch {
-      is = false
+      isValid = false
     }
-    if (known.size < 1000) known.set(zone, is)
+    if (known.size < 1000) known.set(zone, isValid)
   }
-  return is
+  return isValid
 }
 
 /** "2024-05-06T09:30:00" by the clocks of that zone. */

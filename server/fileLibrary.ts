@@ -173,9 +173,9 @@ export function createFileLibrary({ db, access }: Services, { signedAddresses, d
       const isKnown = readable.get(noteId)
       if (isKnown !== undefined) return isKnown
       const thing = access.noteThing(noteId)
-      const may = thing !== undefined && !locked.has(notebookId ?? '') && access.may(user, 'read', thing)
-      readable.set(noteId, may)
-      return may
+      const isReadable = thing !== undefined && !locked.has(notebookId ?? '') && access.may(user, 'read', thing)
+      readable.set(noteId, isReadable)
+      return isReadable
     }
     const uses = new Map<string, Use[]>(rows.map(({ id }) => [id, []]))
     for (const use of found) if (mayRead(use)) uses.get(use.attachmentId)?.push(use)

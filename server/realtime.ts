@@ -18,7 +18,7 @@ interface Connection {
   socket: WebSocket
   rooms: Set<string>
   presence: { noteId: string | null; editing: boolean }
-  answered: boolean
+  hasAnswered: boolean
   /** What plain text calls a link without words of its own. */
   linkLabel?: string
   send<T extends keyof RealtimeMessages>(type: T, message: RealtimeMessages[T]): void
@@ -114,9 +114,9 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     publishNoteIcon(noteId: string, icon: string | null, actor: Actor) {
       sendTo(connectionsOf(actor.id), 'note:list-updated', { note: { id: noteId, icon }, ...actorFields(actor) })
     },
-    /** `trashed`: it can still be restored. */
-    publishNoteDeleted(note: Placed, actor: Actor, trashed: boolean) {
-      publish(note, 'note:deleted', { noteId: note.id, id: note.id, trashed, ...actorFields(actor) })
+    /** `isTrashed`: it can still be restored. */
+    publishNoteDeleted(note: Placed, actor: Actor, isTrashed: boolean) {
+      publish(note, 'note:deleted', { noteId: note.id, id: note.id, trashed: isTrashed, ...actorFields(actor) })
     },
     publishNotesDeleted(space: Thing, noteIds: string[], actor: Actor) {
       if (noteIds.length > 0) publish(space, 'notes:deleted', { noteIds, ...actorFields(actor) })
@@ -275,7 +275,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       token,
       rooms: new Set(),
       presence: { noteId: null, editing: false },
-      answered: true,
+      hasAnswered: true,
       linkLabel,
       send: (type, message) => sendTo([listener], type, message),
     }
@@ -291,7 +291,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       if (!isDone) socket.pause()
     })
     socket.on('pong', () => {
-      connection.answered = true
+      connection.hasAnswered = true
     })
     socket.on('error', () => socket.terminate())
     socket.on('close', () => guarded(() => leave(connection)))
@@ -301,8 +301,8 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
   /** A page that lost its network never says goodbye. */
   function checkConnections(): void {
     for (const connection of connections.values()) {
-      if (!connection.answered) connection.socket.terminate()
-      connection.answered = false
+      if (!connection.hasAnswered) connection.socket.terminate()
+      connection.hasAnswered = false
       connection.socket.ping()
     }
     dropEndedSessions()

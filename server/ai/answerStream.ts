@@ -18,7 +18,7 @@ export async function streamAnswer(
   request: FastifyRequest,
   reply: FastifyReply,
   answer: (signal: AbortSignal) => AsyncIterable<string> | Promise<AsyncIterable<string>>,
-  { before = () => [], named = false }: { before?: () => readonly NamedEvent[]; named?: boolean } = {},
+  { before = () => [], knowsEvents = false }: { before?: () => readonly NamedEvent[]; knowsEvents?: boolean } = {},
 ): Promise<never> {
   const gone = new AbortController()
   reply.raw.once('close', () => gone.abort())
@@ -50,13 +50,13 @@ export async function streamAnswer(
         beat.refresh()
       }
       if (!isBegun) for (const event of before()) write(event)
-      write(named ? { name: 'done', data: '[DONE]' } : { data: '[DONE]' })
+      write(knowsEvents ? { name: 'done', data: '[DONE]' } : { data: '[DONE]' })
       body.end()
     } catch (error) {
       if (gone.signal.aborted) return
       const { status, error: message } = errorAnswer(error as Error & { code: string }, request)
       if (status === 500) console.error(`${request.method} ${request.routeOptions.url}:`, error)
-      if (!named) {
+      if (!knowsEvents) {
         body.destroy(error as Error)
         return
       }

@@ -32,9 +32,9 @@ interface PackageRequest {
   space: Thing
   /** Folders that are closed to the user for now. */
   locked: ReadonlySet<string>
-  withPermissions?: boolean
+  includesPermissions?: boolean
   /** Only this folder, with or without those in it. */
-  notebook?: { id: string; withFoldersBelow: boolean }
+  notebook?: { id: string; includesFoldersBelow: boolean }
 }
 
 /** What a package lacks, and the first few of it by name. */
@@ -211,7 +211,7 @@ export function createPackages({ settings, db, access, files, documents }: Servi
   ): AsyncGenerator<ZipPart> {
     yield { name: 'manifest.json', bytes: JSON.stringify(manifest, null, 2) }
     for (const name of Object.values(lists)) yield { name, path: join(folder, name) }
-    if (request.withPermissions) {
+    if (request.includesPermissions) {
       yield { name: permissionsFile, bytes: JSON.stringify(readPermissions(request.space), null, 2) }
     }
     for (const { id, filename, isMissing } of held) {
@@ -280,10 +280,10 @@ function instanceId(db: Database): string {
   return id
 }
 
-function nodesOf(view: Database, { id, withFoldersBelow }: NonNullable<PackageRequest['notebook']>): Set<string> {
+function nodesOf(view: Database, { id, includesFoldersBelow }: NonNullable<PackageRequest['notebook']>): Set<string> {
   const root = notebookKey(id)
   const all = subtree(view, root)
-  if (withFoldersBelow) return new Set(all)
+  if (includesFoldersBelow) return new Set(all)
   const direct = view.prepare("SELECT 'note:' || id FROM notes WHERE notebookId = ?").pluck().all(id) as string[]
   return new Set([root, ...direct])
 }

@@ -87,7 +87,7 @@ export const aiRoutes: RouteFamily = (app, services) => {
         return told.answer(signal)
       },
       {
-        named: true,
+        knowsEvents: true,
         before: () =>
           told
             ? [

@@ -24,8 +24,8 @@ export const packageRoutes: RouteFamily = (app, services) => {
   async function sendPackage(request: FastifyRequest<{ Querystring: PackageQuery }>, reply: FastifyReply) {
     const user = auth.requireUser(request)
     const { workspaceId, includePermissions, notebookId, includeSubNotebooks } = request.query
-    const withPermissions = includePermissions === 'true' && workspaceId !== undefined
-    const space = library.access.openSpace(user, workspaceId, withPermissions ? 'manage' : 'read')
+    const includesPermissions = includePermissions === 'true' && workspaceId !== undefined
+    const space = library.access.openSpace(user, workspaceId, includesPermissions ? 'manage' : 'read')
     access.requireTransfer(user, space, 'export')
     const folder = notebookId ? library.notebook(user, notebookId, 'read') : undefined
     if (folder && !sameSpace(folder, space)) throw crossWorkspace()
@@ -33,8 +33,8 @@ export const packageRoutes: RouteFamily = (app, services) => {
       user,
       space,
       locked: access.lockedFor(request, user),
-      withPermissions: withPermissions && space.workspaceId !== null,
-      notebook: folder && { id: folder.id, withFoldersBelow: includeSubNotebooks !== 'false' },
+      includesPermissions: includesPermissions && space.workspaceId !== null,
+      notebook: folder && { id: folder.id, includesFoldersBelow: includeSubNotebooks !== 'false' },
     })
     const filename = `sorna-note-${new Date().toISOString().slice(0, 10)}.sorna.zip`
     reply.headers({

@@ -31,7 +31,7 @@ const QuickLoginEnrollPrompt = onFirstUse(
 
 /** Shows the workspace to whoever is signed in, and the login page to everybody else. */
 export function AuthGate() {
-  const [{ signedIn, user }, show] = useState<SignInState>({ signedIn: null, user: null })
+  const [{ isSignedIn, user }, show] = useState<SignInState>({ isSignedIn: null, user: null })
   const signIn = useRef<SignIn>(null)
   // Only the Android app keeps a session behind the phone's lock. A refusal of the one in use ends that one, too.
   const [mayUnlock, setMayUnlock] = useState(() => isAndroidApp() && !getAuthToken())
@@ -45,8 +45,8 @@ export function AuthGate() {
 
   const wasSignedIn = useRef(false)
   useEffect(() => {
-    if (signedIn) wasSignedIn.current = true
-  }, [signedIn])
+    if (isSignedIn) wasSignedIn.current = true
+  }, [isSignedIn])
 
   const userId = user?.id
   useEffect(() => {
@@ -65,11 +65,11 @@ export function AuthGate() {
   }, [user])
 
   useEffect(() => {
-    if (signedIn !== null) void hideNativeSplashScreen()
-  }, [signedIn])
+    if (isSignedIn !== null) void hideNativeSplashScreen()
+  }, [isSignedIn])
 
-  if (signedIn === null) return <Verifying />
-  if (signedIn) {
+  if (isSignedIn === null) return <Verifying />
+  if (isSignedIn) {
     return (
       <AppProvider>
         <TooltipProvider wording={withShortcutHint}>
@@ -89,7 +89,7 @@ export function AuthGate() {
       />
     )
   }
-  const clientMode = isClientMode()
+  const isClient = isClientMode()
   return (
     <LoginPage
       onLogin={(token, account) => {
@@ -97,9 +97,9 @@ export function AuthGate() {
         accept(token, account)
       }}
       onAccountLogin={accept}
-      isClientMode={clientMode}
+      isClientMode={isClient}
       isUnexpected={wasSignedIn.current}
-      onDisconnect={clientMode ? () => signIn.current?.disconnect() : undefined}
+      onDisconnect={isClient ? () => signIn.current?.disconnect() : undefined}
     />
   )
 }

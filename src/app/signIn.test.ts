@@ -17,7 +17,7 @@ const settled = () => new Promise((resolve) => setTimeout(resolve, 5))
 
 async function openPage(token?: string): Promise<void> {
   if (token) localStorage.setItem('sorna-token', token)
-  state = { signedIn: null, user: null }
+  state = { isSignedIn: null, user: null }
   signIn = followSignIn((next) => {
     state = next
   }, page)
@@ -60,7 +60,7 @@ it.each([
 ])('opens or closes by what the server says of the token: %s', async (_, prepare, signedIn, keepsToken) => {
   prepare()
   await openPage(tokenOf('u1'))
-  expect(state.signedIn).toBe(signedIn)
+  expect(state.isSignedIn).toBe(signedIn)
   expect(localStorage.getItem('sorna-token') !== null).toBe(keepsToken)
 })
 
@@ -72,7 +72,7 @@ it('drops a refusal of a token that has been replaced since', async () => {
   refuse(Response.json({}, { status: 401 }))
   await settled()
   expect(localStorage.getItem('sorna-token')).toBe(tokenOf('u1', 'new'))
-  expect(state.signedIn).toBe(true)
+  expect(state.isSignedIn).toBe(true)
 })
 
 it('follows other tabs', async () => {
@@ -83,17 +83,17 @@ it('follows other tabs', async () => {
 
   await elsewhere('sorna-auth-changed', '1|password_changed')
   expect(localStorage.getItem('sorna-token')).toBe(tokenOf('u1', 'a'))
-  expect(state.signedIn).toBe(true)
+  expect(state.isSignedIn).toBe(true)
 
   await elsewhere('sorna-token', tokenOf('u1', 'b'))
   expect(page.reload).toHaveBeenCalledTimes(1)
 
   await elsewhere('sorna-token', null)
-  expect(state).toEqual({ signedIn: false, user: null })
+  expect(state).toEqual({ isSignedIn: false, user: null })
   expect(tokenChanged).toHaveBeenCalledTimes(1)
 
   await elsewhere('sorna-token', tokenOf('u1', 'c'))
-  expect(state.signedIn).toBe(true)
+  expect(state.isSignedIn).toBe(true)
   window.removeEventListener('sorna:token-changed', tokenChanged)
 })
 
@@ -104,7 +104,7 @@ it('starts the page over for another user', async () => {
   answer(200, user('u2'))
   localStorage.setItem('sorna-token', tokenOf('u2'))
   signIn?.accept(tokenOf('u2'), user('u2'))
-  expect(state.signedIn).toBe(false)
+  expect(state.isSignedIn).toBe(false)
   expect(page.reload).toHaveBeenCalledTimes(1)
 })
 

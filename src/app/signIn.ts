@@ -11,7 +11,7 @@ import { authCacheServerKey, cacheAuthUser, readCachedAuthUser } from './authCac
 
 /** Not yet known: null. */
 export interface SignInState {
-  signedIn: boolean | null
+  isSignedIn: boolean | null
   user: User | null
 }
 
@@ -44,12 +44,12 @@ export function followSignIn(show: (state: SignInState) => void, page: Page = lo
     }
     servedUserId = user.id
     usedToken = token
-    show({ signedIn: true, user })
+    show({ isSignedIn: true, user })
   }
 
   function leave(): void {
     usedToken = null
-    show({ signedIn: false, user: null })
+    show({ isSignedIn: false, user: null })
   }
 
   async function verify(): Promise<void> {

@@ -26,11 +26,11 @@ export function ServerAddressField({ id, value, onChange, onHostBlur, autoFocus,
   }, [value])
 
   /** An emptied or unreadable text leaves no server behind that the password could go to. */
-  const report = (typed: string, reformat: boolean): boolean => {
+  const report = (typed: string, isWhole: boolean): boolean => {
     const parts = splitServerInput(typed, value.protocol)
     typedParts.current = parts ?? { ...value, host: '', port: '', path: '' }
     onChange(typedParts.current)
-    setText(parts && reformat ? formatServerInput(parts) : typed)
+    setText(parts && isWhole ? formatServerInput(parts) : typed)
     return parts !== null
   }
   return (

@@ -76,12 +76,12 @@ function isAllowed(key: keyof UserPreferences, value: unknown): boolean {
 export function normalizeUserPreferences(
   input: unknown,
   fallback: UserPreferences = DEFAULT_USER_PREFERENCES,
-  legacyShowTime: boolean | null = null,
+  wasTimeShown: boolean | null = null,
 ): UserPreferences {
   const given = recordOf(input)
   const entries = USER_PREFERENCE_KEYS.map((key) => {
     if (isAllowed(key, given[key])) return [key, given[key]]
-    if (key === 'showNoteListUpdatedTime' && legacyShowTime !== null) return [key, legacyShowTime]
+    if (key === 'showNoteListUpdatedTime' && wasTimeShown !== null) return [key, wasTimeShown]
     return [key, fallback[key]]
   })
   return Object.fromEntries(entries) as unknown as UserPreferences

@@ -29,14 +29,14 @@ export function closesFence(line: string, fence: Fence): boolean {
 export function findCodeRanges(text: string): CodeRange[] {
   if (!text.includes('`') && !text.includes('~~~')) return []
   const ranges: CodeRange[] = []
-  let fence: (Fence & { from: number; quoted: boolean }) | null = null
+  let fence: (Fence & { from: number; isQuoted: boolean }) | null = null
   let proseStart = 0
   for (let lineStart = 0; lineStart < text.length; ) {
     const lineFeed = text.indexOf('\n', lineStart)
     const lineEnd = lineFeed === -1 ? text.length : lineFeed
     const nextLine = lineFeed === -1 ? text.length : lineFeed + 1
     const line = text.slice(lineStart, lineEnd).replace(/\r$/, '')
-    if (fence?.quoted && !/^[ \t]*>/.test(line)) {
+    if (fence?.isQuoted && !/^[ \t]*>/.test(line)) {
       ranges.push({ from: fence.from, to: lineStart, kind: 'block' })
       proseStart = lineStart
       fence = null
@@ -53,7 +53,7 @@ export function findCodeRanges(text: string): CodeRange[] {
       const opened = openingFence(rest)
       if (opened && !(opened.character === '`' && rest.slice(opened.length).includes('`'))) {
         addCodeSpans(ranges, text, proseStart, lineStart)
-        fence = { ...opened, from: lineStart, quoted: marks.includes('>') }
+        fence = { ...opened, from: lineStart, isQuoted: marks.includes('>') }
       }
     }
     lineStart = nextLine

@@ -39,11 +39,11 @@ interface Block {
   kind: 'text' | 'list' | 'other'
 }
 
-function joinBlocks(blocks: readonly Block[], inItem = false): string {
+function joinBlocks(blocks: readonly Block[], isInItem = false): string {
   return blocks.reduce((text, block, index) => {
     const previous = blocks[index - 1]
     if (!previous) return block.text
-    const isTight = inItem && previous.kind === 'text' && block.kind === 'list' && mayFollowDirectly(previous, block)
+    const isTight = isInItem && previous.kind === 'text' && block.kind === 'list' && mayFollowDirectly(previous, block)
     return `${text}${isTight ? '\n' : '\n\n'}${block.text}`
   }, '')
 }
@@ -53,8 +53,8 @@ function mayFollowDirectly(paragraph: Block, list: Block): boolean {
   return /^(?:[-*]|1[.)]) \S/.test(list.text) && !/^<[^>]+>$/.test(paragraph.text)
 }
 
-/** `inItem`: the paragraphs of a list item carry no marker, the item does. */
-function writeBlocks(parent: Node, inItem = false): Block[] {
+/** `isInItem`: the paragraphs of a list item carry no marker, the item does. */
+function writeBlocks(parent: Node, isInItem = false): Block[] {
   const blocks: Block[] = []
   let run: Node[] = []
   function endRun(): void {
@@ -68,17 +68,17 @@ function writeBlocks(parent: Node, inItem = false): Block[] {
   for (const node of parent.childNodes) {
     if (isBlockElement(node)) {
       endRun()
-      blocks.push(...writeBlock(node, inItem))
+      blocks.push(...writeBlock(node, isInItem))
     } else if (isElement(node) && [...node.querySelectorAll('*')].some(isBlockElement)) {
       endRun()
-      blocks.push(...writeBlocks(node, inItem))
+      blocks.push(...writeBlocks(node, isInItem))
     } else run.push(node)
   }
   endRun()
   return blocks
 }
 
-function writeBlock(element: HTMLElement, inItem: boolean): Block[] {
+function writeBlock(element: HTMLElement, isInItem: boolean): Block[] {
   const special = specialBlocks.find(([attribute]) => element.hasAttribute(attribute))
   if (special) return asBlock(special[1](element).trim())
   const blockId = element.getAttribute('data-block-id')
@@ -92,7 +92,7 @@ function writeBlock(element: HTMLElement, inItem: boolean): Block[] {
     )?.[1]
     if (alignment && !blockId) return asBlock(alignedBlock(element, alignment.toLowerCase()))
     const start = heading ? `${'#'.repeat(Number(heading[1]))} ` : ''
-    return asBlock(start + text + (inItem && !heading ? '' : marker), 'text')
+    return asBlock(start + text + (isInItem && !heading ? '' : marker), 'text')
   }
   switch (element.nodeName) {
     case 'UL':
@@ -109,7 +109,7 @@ function writeBlock(element: HTMLElement, inItem: boolean): Block[] {
     case 'HR':
       return asBlock('* * *')
     default:
-      return writeBlocks(element, inItem)
+      return writeBlocks(element, isInItem)
   }
 }
 
@@ -166,14 +166,14 @@ function alignedBlock(element: HTMLElement, alignment: string): string {
 }
 
 /** An element as it is, on one line: a blank line would end the HTML. */
-function rawHtml(element: HTMLElement, inner = false): string {
+function rawHtml(element: HTMLElement, omitsTag = false): string {
   const copy = element.cloneNode(true) as HTMLElement
   for (const columns of copy.querySelectorAll('colgroup')) columns.remove()
   if (copy.nodeName === 'TABLE') copy.removeAttribute('style')
   for (const { lastChild } of copy.querySelectorAll('pre > code')) {
     if (lastChild?.nodeType === 3) lastChild.textContent = withoutLastBreak(lastChild)
   }
-  return (inner ? copy.innerHTML : copy.outerHTML).trim().replaceAll('\n', '&#10;')
+  return (omitsTag ? copy.innerHTML : copy.outerHTML).trim().replaceAll('\n', '&#10;')
 }
 
 /** The line break that ends code shows nothing. */
@@ -201,7 +201,7 @@ function writeQuote(element: HTMLElement, marker: string): string {
 }
 
 function writeList(list: HTMLElement): string {
-  const other = hasOtherMarks(list)
+  const isSecond = hasOtherMarks(list)
   const start = Number(list.getAttribute('start') ?? 1) || 1
   const items: string[] = []
   for (const child of list.children) {
@@ -209,7 +209,7 @@ function writeList(list: HTMLElement): string {
       const item = child as HTMLElement
       const number = item.hasAttribute('data-block-id') ? start : start + items.length
       const isOrdered = list.nodeName === 'OL' && item.dataset.type !== 'taskItem'
-      items.push(writeItem(item, isOrdered ? `${number}${other ? ')' : '.'}` : other ? '*' : '-'))
+      items.push(writeItem(item, isOrdered ? `${number}${isSecond ? ')' : '.'}` : isSecond ? '*' : '-'))
     } else {
       // Some writers put an inner list beside its item.
       const inner = joinBlocks(writeBlock(child as HTMLElement, true)).replace(/^(?=.)/gm, '  ')

@@ -56,7 +56,7 @@ type InlinePlace = 'text' | 'heading' | 'cell'
 export function writeInline(nodes: readonly Node[], place: InlinePlace = 'text'): string {
   collapseBlanks(nodes)
   const hasDollars = nodes.reduce((count, node) => count + countDollars(node), 0) > 1
-  const text = trimBlanks(writeNodes(nodes, { place, dollars: hasDollars })).replace(/(?<! ) {3,}\n/g, '  \n')
+  const text = trimBlanks(writeNodes(nodes, { place, hasDollars })).replace(/(?<! ) {3,}\n/g, '  \n')
   if (/^(?:<br>)*$/.test(text)) return ''
   if (place === 'heading') return text.replace(/(^|[ \t])(?=#+$)/, '$1\\')
   if (place === 'cell') return text
@@ -120,7 +120,7 @@ function countDollars(node: Node): number {
 interface Surroundings {
   place: InlinePlace
   /** More than one dollar sign stands in the text, so any of them could open a formula. */
-  dollars: boolean
+  hasDollars: boolean
 }
 
 function writeNodes(nodes: Iterable<Node>, around: Surroundings): string {
@@ -202,7 +202,7 @@ function isOwnAddress(link: Element): boolean {
 
 const escapeFew = (text: string) => text.replace(/`|<(?=[a-z/!?])/gi, '\\$&')
 
-function escapeProse(text: string, { dollars }: Surroundings): string {
+function escapeProse(text: string, { hasDollars }: Surroundings): string {
   // Here it is the label of a link or picture, which a bracket could end.
   if (hasFewEscapes) return escapeFew(text).replace(/[[\]]/g, '\\$&')
   function isLetter(character: string | undefined): boolean {
@@ -218,7 +218,7 @@ function escapeProse(text: string, { dollars }: Surroundings): string {
     .replace(/[*`[\]]|<(?=[a-z/!?]|$)|&(?=#?\w+;)|~(?=~)|(?<=~)~|!$|\^(?=blk_)/gi, '\0$&')
     .replace(/\0`$/, '&#96;') // Before a code span a backslash is not enough for every reader.
     .replaceAll('\0', '\\')
-  return dollars ? escaped.replaceAll('$', '\\$') : escaped
+  return hasDollars ? escaped.replaceAll('$', '\\$') : escaped
 }
 
 /** The text that will stand beside an element; empty at the edge of its line. */

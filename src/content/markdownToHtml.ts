@@ -63,7 +63,7 @@ interface Rendered {
   /** The id of a marker that found no element in there. */
   blockId: string | null
   /** The marker stands before the text: it belongs to the block above. */
-  markerFirst?: boolean
+  isMarkerFirst?: boolean
 }
 
 class MarkdownRenderer {
@@ -134,17 +134,17 @@ class MarkdownRenderer {
     }
     for (const [index, node] of blocks.entries()) {
       if (this.isVideoLink(node, pieces.at(-1))) continue
-      const { html, blockId, markerFirst } = this.block(node)
-      const ofContainer =
+      const { html, blockId, isMarkerFirst } = this.block(node)
+      const isOfContainer =
         container !== undefined && isTextBlock(node) && index === (container === 'first' ? 0 : blocks.length - 1)
-      const isAbove = blockId !== null && (markerFirst || !html)
-      if (isAbove && !(ofContainer && (container === 'first' || this.isApart(blocks[index - 1], node)))) {
+      const isAbove = blockId !== null && (isMarkerFirst || !html)
+      if (isAbove && !(isOfContainer && (container === 'first' || this.isApart(blocks[index - 1], node)))) {
         giveLast(blockId)
         if (html) pieces.push(html)
         continue
       }
       if (html) pieces.push(html)
-      if (ofContainer) rest ??= blockId
+      if (isOfContainer) rest ??= blockId
       else if (blockId) giveLast(blockId)
     }
     return { html: pieces.join(''), blockId: rest }
@@ -446,7 +446,7 @@ class MarkdownRenderer {
       position = child.to
     }
     html += this.prose(this.source.slice(position, node.to))
-    return { html, blockId, markerFirst: isMarkerFirst && html.trim() !== '' }
+    return { html, blockId, isMarkerFirst: isMarkerFirst && html.trim() !== '' }
   }
 
   private inlineNode(node: SyntaxNode): string {

@@ -77,7 +77,7 @@ interface NoteLinkMarkup extends NoteLinkTarget {
   href: string
   /** Empty when the link has none. */
   alias: string
-  embed: boolean
+  isEmbed: boolean
 }
 
 /** Every wiki link and block embed of a Markdown text, code left out. */
@@ -102,13 +102,13 @@ function readMarkup([, mark, href = '', noteId = '', blockId, alias = '']: RegEx
     noteId: noteId.toLowerCase(),
     blockId: blockId ?? null,
     alias: alias.replaceAll('\\]', ']'),
-    embed: mark === '!',
+    isEmbed: mark === '!',
   }
 }
 
-export function noteLinkHtml({ href, alias, embed }: Pick<NoteLinkMarkup, 'href' | 'alias' | 'embed'>): string {
+export function noteLinkHtml({ href, alias, isEmbed }: Pick<NoteLinkMarkup, 'href' | 'alias' | 'isEmbed'>): string {
   const target = escapeHtmlText(href)
-  if (embed) return `<div data-sorna-block-embed="${target}"></div>`
+  if (isEmbed) return `<div data-sorna-block-embed="${target}"></div>`
   const mode = titleModeFor(alias)
   const label = escapeHtmlText(alias || noteLinkLabel)
   return `<a href="${target}" data-sorna-title-mode="${mode}" rel="${noteLinkRel(mode)}">${label}</a>`

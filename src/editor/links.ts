@@ -14,8 +14,8 @@ export interface DetectedTarget {
 const newLink = 'https://'
 
 /** A number to call (where one can call) or an address to open, somewhere in a selected text. */
-export function detectPhoneOrUrl(text: string, touch = isTouchDevice()): DetectedTarget | null {
-  const phone = touch && /(?<!\d)1[3-9]\d{9}(?!\d)/.exec(text)?.[0]
+export function detectPhoneOrUrl(text: string, isTouch = isTouchDevice()): DetectedTarget | null {
+  const phone = isTouch && /(?<!\d)1[3-9]\d{9}(?!\d)/.exec(text)?.[0]
   if (phone) return { type: 'phone', value: phone, href: `tel:${phone}` }
   const run = /\b(?:https?:\/\/|www\.)[^\s<>"'`，。！？；：（）【】]*/i.exec(text)?.[0]
   const url = run?.replace(/[.,!?;:]+$/, '')

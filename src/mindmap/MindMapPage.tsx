@@ -164,7 +164,7 @@ export function MindMapPage() {
               <MindMapListPanel
                 list={list}
                 query={query}
-                starredOnly={isStarredOnly}
+                isStarredOnly={isStarredOnly}
                 openId={open?.map.id ?? null}
                 onOpen={show}
                 onClose={close}
@@ -267,7 +267,7 @@ function OpenMindMap({
   const [isSearchOpen, setSearchOpen] = useState(false)
   const area = useRef<HTMLElement>(null)
   const isSpaceHeld = useRef(false)
-  const fit = useRef<(persist: boolean) => void>(() => {})
+  const fit = useRef<(persists: boolean) => void>(() => {})
   const rootText = useEditor(editor, (state) => state.document.root.text)
   const nodeStyle = useEditor(editor, (state) => nodeStyleOf(state.document))
   const hasSelection = useEditor(editor, (state) => state.selection.length > 0 && !state.editingId)

@@ -192,7 +192,7 @@ export function isOtherFormat(
 
 interface Meeting {
   /** No editor still shows the older text. */
-  unattended: boolean
+  isUnattended: boolean
   join?: Join
 }
 
@@ -204,7 +204,7 @@ export function rebase<T extends object>(
   payload: T,
   ancestry: Ancestry | undefined,
   server: Note,
-  { unattended, join }: Meeting,
+  { isUnattended, join }: Meeting,
 ): Rebased<T> {
   const next = { ...payload } as T & NotePayload
   let changes = false
@@ -217,7 +217,7 @@ export function rebase<T extends object>(
     const mine = next[field]
     if (typeof mine !== 'string' || mine === server[field]) continue
     if (isOwnPast(field)) changes = true
-    else if (contentFingerprint(mine) === ancestry?.base?.[field] && (field === 'title' || unattended)) {
+    else if (contentFingerprint(mine) === ancestry?.base?.[field] && (field === 'title' || isUnattended)) {
       // A word of it that had arrived unanswered is to go again.
       const joined = field === 'content' && !isConverted ? join?.(next, server) : null
       if (joined && !joined.isDelivered) {
@@ -251,8 +251,8 @@ export function rebase<T extends object>(
     if (typeof next.content === 'string' || isOwnPast('content')) changes = true
     else delete next.contentFormat
   }
-  const others = Object.keys(next).some((name) => name !== 'version' && !isTextField(name))
-  if (!changes && !others) return { kind: 'delivered' }
+  const hasOthers = Object.keys(next).some((name) => name !== 'version' && !isTextField(name))
+  if (!changes && !hasOthers) return { kind: 'delivered' }
   return { kind: 'send', payload: { ...next, version: server.version }, isJoined }
 }
 

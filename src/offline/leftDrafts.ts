@@ -87,7 +87,7 @@ export async function queueLeftDraftsOf(copy: Note): Promise<void> {
 async function fitsOn(copy: Note, draft: NoteDraft): Promise<boolean> {
   if (copy.version <= draft.baseVersion) return true
   if (copy.contentFormat === 'markdown') return false
-  const { kind } = await rebaseOrJoin(draftTextFor(draft, copy), draft.ancestry, copy, { unattended: true })
+  const { kind } = await rebaseOrJoin(draftTextFor(draft, copy), draft.ancestry, copy, { isUnattended: true })
   return kind !== 'conflict'
 }
 
@@ -115,7 +115,7 @@ async function queueDraft(draft: NoteDraft): Promise<boolean> {
   const server = await readNoteFromServer(noteId)
   const text = draftTextFor(draft, server)
   if (!isOpenNote(server) || text.content === server.content) return false
-  const { kind } = await rebaseOrJoin(text, ancestry, server, { unattended: true })
+  const { kind } = await rebaseOrJoin(text, ancestry, server, { isUnattended: true })
   if (kind === 'delivered') forceClearDraft(noteId, page)
   // Its writer may have come back to it meanwhile.
   const isLeft = listLeftDrafts().some((left) => isSameDraft(left, draft))

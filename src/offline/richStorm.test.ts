@@ -70,7 +70,7 @@ class Writer {
       const draft = page.loadDraft('n1')
       if (!draft || draft.page === page.pageId) return
       const { title, content, contentText, ancestry } = draft
-      const rest = await page.rebaseOrJoin({ title, content, contentText }, ancestry, note, { unattended: true })
+      const rest = await page.rebaseOrJoin({ title, content, contentText }, ancestry, note, { isUnattended: true })
       if (rest.kind === 'delivered') return page.forceClearDraft('n1', draft.page)
       page.takeOverDraft(draft)
       this.show(rest.kind === 'send' ? { ...note, ...rest.payload } : { ...note, content, version: draft.baseVersion })
@@ -85,7 +85,7 @@ class Writer {
     const text = { title, content, contentText }
     this.show({ ...note, ...waiting, version } as Note)
     if (version < note.version || page.holdsWaitingWords(note)) {
-      const rebased = await page.rebaseOrJoin(text, page.ancestryOf('n1', version), note, { unattended: true })
+      const rebased = await page.rebaseOrJoin(text, page.ancestryOf('n1', version), note, { isUnattended: true })
       if (rebased.kind !== 'conflict' && page.holdsWaitingWords(note)) page.goOnAmongOthers('n1', note.version)
       if (rebased.kind === 'delivered') return this.show(note)
       if (rebased.kind === 'send') this.show({ ...note, ...(rebased.payload as Partial<Note>), version: note.version })

@@ -110,9 +110,11 @@ function leaveConflicts(noteId: string): void {
   removeConflictRecord(noteId)
   if (own.length === 0) return
   const ids = own.map(({ id }) => id)
-  const left = changeQueue((items) => items.map((item) => (ids.includes(item.id) ? { ...item, page: disowned } : item)))
+  const isLeft = changeQueue((items) =>
+    items.map((item) => (ids.includes(item.id) ? { ...item, page: disowned } : item)),
+  )
   const draft = readDraft(noteId)
-  if (left && own.some(({ body }) => body?.content === draft?.content)) forceClearDraft(noteId, pageId)
+  if (isLeft && own.some(({ body }) => body?.content === draft?.content)) forceClearDraft(noteId, pageId)
 }
 
 /** The newest text of the note that still waits for the server, to be read only: it stays whose it is. */

@@ -29,9 +29,9 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
   const space = useShownSpace()
   const [isMenuOpen, setMenuOpen] = useState(false)
   const [isMoveListOpen, setMoveListOpen] = useState(false)
-  const openMenu = (open: boolean, withMoveList = false) => {
+  const openMenu = (open: boolean, showsMoveList = false) => {
     setMenuOpen(open)
-    if (open) setMoveListOpen(withMoveList)
+    if (open) setMoveListOpen(showsMoveList)
   }
   return (
     <header

@@ -71,7 +71,7 @@ interface SettingsTab {
   labelKey: TextKey
   icon: ReactNode
   Panel: ComponentType<{ isAdmin: boolean; currentUserId: string }>
-  adminOnly?: true
+  isForAdmins?: true
   /** Without it, the tab is there for everybody. */
   isOffered?(circumstances: Circumstances): boolean
 }
@@ -90,13 +90,13 @@ const settingsTabs: readonly SettingsTab[] = [
   { id: 'ai', labelKey: 'settings.ai', icon: <Sparkles />, Panel: AiSettingsTab },
   { id: 'security', labelKey: 'settings.security', icon: <Shield />, Panel: SecuritySettingsPage },
   { id: 'tokens', labelKey: 'settings.tokens', icon: <KeyRound />, Panel: AccessTokensPage },
-  { id: 'users', labelKey: 'settings.users', icon: <Users />, Panel: UserManagementTab, adminOnly: true },
+  { id: 'users', labelKey: 'settings.users', icon: <Users />, Panel: UserManagementTab, isForAdmins: true },
   {
     id: 'workspaces',
     labelKey: 'settings.workspaces',
     icon: <Building2 />,
     Panel: WorkspaceManagementTab,
-    adminOnly: true,
+    isForAdmins: true,
   },
   { id: 'data', labelKey: 'settings.dataManagement', icon: <Database />, Panel: DataManagerPanel },
   {
@@ -134,7 +134,7 @@ export function SettingsContent({ onClose, defaultTab }: { onClose(): void; defa
     hasReleases: useLatestRelease().hasReleases,
   }
   const offered = settingsTabs.filter(
-    ({ adminOnly, isOffered }) => (isAdmin || !adminOnly) && (isOffered?.(circumstances) ?? true),
+    ({ isForAdmins, isOffered }) => (isAdmin || !isForAdmins) && (isOffered?.(circumstances) ?? true),
   )
 
   useEffect(() => on('sorna:close-settings', onClose), [onClose])

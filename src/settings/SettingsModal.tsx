@@ -19,7 +19,7 @@ export function SettingsModal({ open, onClose, defaultTab = 'appearance' }: Sett
       open={open}
       onOpenChange={onClose}
       title={t('settings.title')}
-      titleHidden
+      isTitleHidden
       size="xl"
       data-swipe-blocker="settings-modal"
       className="md:h-[80vh] md:min-h-[500px] md:max-w-[896px]"

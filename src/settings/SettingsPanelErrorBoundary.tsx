@@ -5,11 +5,11 @@ import { EmptyState } from '@/ui/EmptyState'
 import './texts'
 
 /** One broken panel leaves the others usable. Each tab has a boundary of its own, so coming back is a new try. */
-export class SettingsPanelErrorBoundary extends Component<{ children: ReactNode }, { failed: boolean }> {
-  override state = { failed: false }
+export class SettingsPanelErrorBoundary extends Component<{ children: ReactNode }, { hasFailed: boolean }> {
+  override state = { hasFailed: false }
 
   static getDerivedStateFromError() {
-    return { failed: true }
+    return { hasFailed: true }
   }
 
   override componentDidCatch(error: Error, { componentStack }: ErrorInfo) {
@@ -17,7 +17,7 @@ export class SettingsPanelErrorBoundary extends Component<{ children: ReactNode 
   }
 
   override render() {
-    if (!this.state.failed) return this.props.children
+    if (!this.state.hasFailed) return this.props.children
     return (
       <EmptyState
         icon={<TriangleAlert />}

@@ -57,9 +57,9 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
     const roots = children.get(null) ?? []
     const isOpen = (node: KnowledgeTreeNode) =>
       (isFiltering || tree.expanded.has(node.id)) && isNodeUnlocked(node, unlocked)
-    const list = (wanted: boolean) =>
+    const list = (isShared: boolean) =>
       listTreeRows(
-        roots.filter(({ sharedRootId }) => !!sharedRootId === wanted),
+        roots.filter(({ sharedRootId }) => !!sharedRootId === isShared),
         children,
         isOpen,
         newIn ?? undefined,

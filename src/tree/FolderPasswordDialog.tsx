@@ -91,7 +91,7 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
     }, 'removeFailed')
   }
 
-  const field = { shown: isShown, onShownChange: setShown }
+  const field = { isShown, onShownChange: setShown }
   return (
     <Dialog
       open

@@ -25,7 +25,7 @@ interface NewNodeRowProps {
 export function NewNodeRow({ entry, level, isBare = false, variant, actions }: NewNodeRowProps) {
   const { t } = useTranslation()
   const input = useRef<HTMLInputElement>(null)
-  const { parentId, kind, title, saving, error } = entry
+  const { parentId, kind, title, isSaving, error } = entry
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another kind or place is another new node
   useEffect(() => {
@@ -38,7 +38,7 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
     if (error) input.current?.focus()
   }, [error])
 
-  const naming = useFieldLayer(true, () => saving || actions.cancelCreate())
+  const naming = useFieldLayer(true, () => isSaving || actions.cancelCreate())
   const submit = () => void actions.submitCreate(entry)
   return (
     <div
@@ -50,7 +50,7 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
       <Input
         ref={input}
         value={title}
-        disabled={saving}
+        disabled={isSaving}
         aria-label={t('tree.create.nameLabel')}
         aria-invalid={error !== null}
         onChange={(event) => actions.changeNewNode(event.target.value)}
@@ -63,16 +63,16 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
       />
       <IconButton
         label={t('tree.create.confirm')}
-        disabled={saving}
+        disabled={isSaving}
         onMouseDown={(event) => event.preventDefault()}
         onClick={submit}
         className="-mr-1 size-[22px]"
       >
-        {saving ? <Spinner /> : <Check className="size-3.5" />}
+        {isSaving ? <Spinner /> : <Check className="size-3.5" />}
       </IconButton>
       <IconButton
         label={t('tree.create.cancel')}
-        disabled={saving}
+        disabled={isSaving}
         onMouseDown={(event) => event.preventDefault()}
         onClick={actions.cancelCreate}
         className="size-[22px]"

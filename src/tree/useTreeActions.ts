@@ -119,7 +119,7 @@ export function useTreeActions(variant: TreeVariant) {
         }
         setFilter('')
         if (parent && !treeStore.get().expanded.has(parent.id)) setOpen([parent], true)
-        setNewNode({ parentId: parent?.id ?? null, kind, title: defaultNodeTitle(kind), saving: false, error: null })
+        setNewNode({ parentId: parent?.id ?? null, kind, title: defaultNodeTitle(kind), isSaving: false, error: null })
       },
 
       /** Documents below a node or at the root: of the files that were dropped there, or of those chosen now. */
@@ -154,13 +154,13 @@ export function useTreeActions(variant: TreeVariant) {
       cancelCreate: () => setNewNode(null),
 
       submitCreate: async (entry: NewNodeEntry): Promise<void> => {
-        if (entry.saving) return
+        if (entry.isSaving) return
         const title = entry.title.trim()
         if (!title) {
           setNewNode({ ...entry, error: t('tree.create.nameRequired') })
           return
         }
-        setNewNode({ ...entry, title, saving: true, error: null })
+        setNewNode({ ...entry, title, isSaving: true, error: null })
         const { parentId, kind } = entry
         let node: KnowledgeTreeNode
         let isWaiting = false
@@ -178,7 +178,7 @@ export function useTreeActions(variant: TreeVariant) {
           })
         } catch (error) {
           takeTyping()
-          setNewNode({ ...entry, title, saving: false, error: failureMessage(error, 'tree.create.failed') })
+          setNewNode({ ...entry, title, isSaving: false, error: failureMessage(error, 'tree.create.failed') })
           return
         }
         // Whoever has gone to another space meanwhile finds it when they come back.
@@ -195,7 +195,7 @@ export function useTreeActions(variant: TreeVariant) {
         if (isWaiting) app.refreshNotes()
         else await finish('node-created-inline')
         // Until the new list stands, the field holds the new node's place.
-        setNewNode((before) => (before?.saving && before.parentId === parentId ? null : before))
+        setNewNode((before) => (before?.isSaving && before.parentId === parentId ? null : before))
       },
 
       rename: async (node: KnowledgeTreeNode): Promise<void> => {

@@ -17,7 +17,7 @@ export interface NewNodeEntry {
   parentId: string | null
   kind: NodeKind
   title: string
-  saving: boolean
+  isSaving: boolean
   error: string | null
 }
 

@@ -6,30 +6,30 @@ import { Input, type InputProps } from './Input'
 
 interface PasswordInputProps extends Omit<InputProps, 'type' | 'className'> {
   /** Where one eye opens the eyes of several fields. */
-  shown?: boolean
-  onShownChange?(shown: boolean): void
+  isShown?: boolean
+  onShownChange?(isShown: boolean): void
   /** For secrets that are no passwords. */
   showLabel?: string
   hideLabel?: string
 }
 
 /** Its text can be looked at. */
-export function PasswordInput({ shown, onShownChange, showLabel, hideLabel, ...rest }: PasswordInputProps) {
+export function PasswordInput({ isShown, onShownChange, showLabel, hideLabel, ...rest }: PasswordInputProps) {
   const { t } = useTranslation()
   const [isOwnShown, setOwnShown] = useState(false)
-  const isShown = shown ?? isOwnShown
+  const isPlain = isShown ?? isOwnShown
   return (
     <div className="relative w-full">
-      <Input {...rest} type={isShown ? 'text' : 'password'} spellCheck={false} className="w-full pr-9" />
+      <Input {...rest} type={isPlain ? 'text' : 'password'} spellCheck={false} className="w-full pr-9" />
       <IconButton
-        label={isShown ? (hideLabel ?? t('common.hidePassword')) : (showLabel ?? t('common.showPassword'))}
+        label={isPlain ? (hideLabel ?? t('common.hidePassword')) : (showLabel ?? t('common.showPassword'))}
         onClick={() => {
-          setOwnShown(!isShown)
-          onShownChange?.(!isShown)
+          setOwnShown(!isPlain)
+          onShownChange?.(!isPlain)
         }}
         className="absolute top-1/2 right-1 -translate-y-1/2"
       >
-        {isShown ? <EyeOff /> : <Eye />}
+        {isPlain ? <EyeOff /> : <Eye />}
       </IconButton>
     </div>
   )

@@ -38,13 +38,13 @@ export function SidebarSearchInput({
   const [text, setText] = useState(getSidebarSearchValue)
   const [isPending, setPending] = useState(isSidebarSearchPending)
   const typing = useRef({
-    composing: false,
+    isComposing: false,
     /** A composition has ended, and its text is not scheduled yet. */
-    justComposed: false,
+    hasJustComposed: false,
     composed: undefined as string | undefined,
     timer: undefined as ReturnType<typeof setTimeout> | undefined,
     value: undefined as string | undefined,
-    restoreFocus: false,
+    restoresFocus: false,
   }).current
 
   const stopTimer = useCallback(() => {
@@ -59,7 +59,7 @@ export function SidebarSearchInput({
       if (value === undefined) return
       setSidebarSearchPending(false)
       publishSidebarSearch(value)
-      if (typing.restoreFocus) restoreFocusSoon(inputRef)
+      if (typing.restoresFocus) restoreFocusSoon(inputRef)
     },
     [typing, stopTimer],
   )
@@ -79,12 +79,12 @@ export function SidebarSearchInput({
     setText(value)
     const native = event.nativeEvent as InputEvent
     // What a script writes is shown, but it is no search.
-    if (typing.composing || native.isComposing || !native.isTrusted) return
-    typing.justComposed = false
+    if (typing.isComposing || native.isComposing || !native.isTrusted) return
+    typing.hasJustComposed = false
     const isKnown = value === typing.composed
     typing.composed = undefined
     if (isKnown) return
-    typing.restoreFocus = hasFocus()
+    typing.restoresFocus = hasFocus()
     schedule(value)
   }
 
@@ -92,8 +92,8 @@ export function SidebarSearchInput({
     const followText = (sync?: { value: string }) => {
       const next = sync?.value
       if (typeof next !== 'string') return
-      if (!shouldApplySearchSync(next, typing.value, typing.timer !== undefined, typing.composing)) return
-      typing.justComposed = false
+      if (!shouldApplySearchSync(next, typing.value, typing.timer !== undefined, typing.isComposing)) return
+      typing.hasJustComposed = false
       typing.composed = undefined
       if (next === typing.value) {
         stopTimer()
@@ -121,19 +121,19 @@ export function SidebarSearchInput({
         aria-busy={isPending}
         onChange={change}
         onCompositionStart={(event) => {
-          Object.assign(typing, { composing: true, justComposed: false, composed: undefined, value: undefined })
+          Object.assign(typing, { isComposing: true, hasJustComposed: false, composed: undefined, value: undefined })
           stopTimer()
           setSidebarSearchPending(false)
           onCompositionStart?.(event)
         }}
         onCompositionEnd={(event) => {
           const input = event.currentTarget
-          Object.assign(typing, { composing: false, justComposed: true, restoreFocus: hasFocus() })
+          Object.assign(typing, { isComposing: false, hasJustComposed: true, restoresFocus: hasFocus() })
           setText(input.value)
           // Some browsers send one more change after the composition, some don't; the word counts once.
           queueMicrotask(() => {
-            if (!typing.justComposed || !input.isConnected) return
-            typing.justComposed = false
+            if (!typing.hasJustComposed || !input.isConnected) return
+            typing.hasJustComposed = false
             typing.composed = input.value
             schedule(input.value)
           })
@@ -181,10 +181,10 @@ function setSidebarSearchPending(pending: boolean): void {
 function shouldApplySearchSync(
   value: string,
   pendingValue: string | undefined,
-  timerRunning: boolean,
-  composing: boolean,
+  isTimerRunning: boolean,
+  isComposing: boolean,
 ): boolean {
-  return !composing && (!timerRunning || value === pendingValue)
+  return !isComposing && (!isTimerRunning || value === pendingValue)
 }
 
 /** The search centre may take the keyboard when the results arrive; whoever still types gets it back. */

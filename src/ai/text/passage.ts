@@ -170,7 +170,7 @@ function readMarkdown(markdown: string, schema: Schema): RichTextDocument {
 }
 
 /** Each kept thing in the place of its mark. What the model has left out stands at the end. */
-function putBack(blocks: readonly RichTextNode[], kept: Passage['kept'], withAll: boolean): RichTextNode[] {
+function putBack(blocks: readonly RichTextNode[], kept: Passage['kept'], keepsAll: boolean): RichTextNode[] {
   const waiting = new Map(kept)
 
   function take(mark: string): RichTextNode | undefined {
@@ -206,7 +206,7 @@ function putBack(blocks: readonly RichTextNode[], kept: Passage['kept'], withAll
   }
 
   const content = blocks.flatMap(walk)
-  if (!withAll) return content
+  if (!keepsAll) return content
   const left = [...waiting.values()]
   const things = left.filter(isInline)
   return [

@@ -189,10 +189,10 @@ function applyListItemDelete(document: RichTextDocument, { blockId }: ListItemDe
 }
 
 /** An item leaves its list, and takes the list along when it was the only one. */
-function takeOut(place: Place, evenLast = true): void {
+function takeOut(place: Place, takesEmptyList = true): void {
   const list = parentOf(place)
   remove(place.node, list)
-  if (evenLast && list.content?.length === 0) remove(list, place.around.at(-2) as RichTextNode)
+  if (takesEmptyList && list.content?.length === 0) remove(list, place.around.at(-2) as RichTextNode)
 }
 
 function applyListItemMove(document: RichTextDocument, operation: ListItemMove): boolean {

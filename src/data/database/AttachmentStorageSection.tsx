@@ -63,9 +63,9 @@ export function AttachmentStorageSection() {
     setRunning(null)
   }
 
-  const save = (test: boolean) =>
+  const save = (isTest: boolean) =>
     run(
-      test ? 'test' : 'save',
+      isTest ? 'test' : 'save',
       async () => {
         const { enabled, endpoint, bucket, accessKeyId, prefix } = config
         const region = config.region || 'auto'
@@ -75,7 +75,7 @@ export function AttachmentStorageSection() {
         )
         if (saved === 'cancelled') return null
         await load()
-        if (!test) return { kind: 'success', text: t('attachmentStorage.saved') }
+        if (!isTest) return { kind: 'success', text: t('attachmentStorage.saved') }
         const tested = await write((token) => api.attachmentsAdmin.testStorageConfig(token))
         if (tested === 'cancelled') return null
         return tested.ok

@@ -145,21 +145,21 @@ function paintBlock(
   block: Node,
   position: number,
   { nodeType, headingLevel = 1, textAlign, lineHeight }: BlockFormat,
-  withType: boolean,
+  changesType: boolean,
 ): boolean {
   const wanted = block.type.schema.nodes[nodeType]
   const $block = tr.doc.resolve(position)
   const fits =
     wanted === block.type ||
     (wanted?.validContent(block.content) && $block.parent.canReplaceWith($block.index(), $block.index() + 1, wanted))
-  const type = withType && fits && wanted ? wanted : block.type
+  const type = changesType && fits && wanted ? wanted : block.type
   const attributes: Record<string, unknown> = { ...block.attrs, textAlign, lineHeight }
-  if (withType && fits && nodeType === 'heading') attributes.level = headingLevel
+  if (changesType && fits && nodeType === 'heading') attributes.level = headingLevel
   const declared = Object.entries(attributes).filter(([name]) => name in (type.spec.attrs ?? {}))
   if (type === block.type) {
     for (const [name, value] of declared) {
       if (value !== block.attrs[name]) tr.setNodeAttribute(position, name, value)
     }
   } else tr.setNodeMarkup(position, type, Object.fromEntries(declared), block.marks)
-  return !withType || !!fits
+  return !changesType || !!fits
 }

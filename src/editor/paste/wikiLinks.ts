@@ -23,8 +23,8 @@ export function wikiLinksToAnchors(text: string, untitledLabel: string): HTMLEle
 
   startLine()
   let position = 0
-  for (const { from, to, href, alias, embed } of links) {
-    write(text.slice(position, embed ? from + 1 : from))
+  for (const { from, to, href, alias, isEmbed } of links) {
+    write(text.slice(position, isEmbed ? from + 1 : from))
     const anchor = page.createElement('a')
     anchor.href = href
     anchor.rel = noteLinkRel(titleModeFor(alias))

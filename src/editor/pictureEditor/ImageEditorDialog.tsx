@@ -176,7 +176,7 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
       open
       size="xl"
       title={t('tiptap.imageEdit')}
-      titleHidden
+      isTitleHidden
       dismissible={false}
       onOpenChange={() => {}}
       onKeyDown={pressed}

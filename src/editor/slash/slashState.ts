@@ -58,10 +58,10 @@ function charAtPosition({ doc }: EditorState, position: number): string {
 }
 
 /** null: the menu has nothing to go by any more. */
-function readSlashQuery(state: EditorState, from: number, composing = false): string | null {
+function readSlashQuery(state: EditorState, from: number, isComposing = false): string | null {
   const { selection, doc } = state
-  if (!selection.empty && !composing) return null
-  const end = composing ? selection.to : selection.from
+  if (!selection.empty && !isComposing) return null
+  const end = isComposing ? selection.to : selection.from
   if (from < 0 || end < from + 1 || end > doc.content.size) return null
   if (!doc.resolve(from).sameParent(doc.resolve(end)) || charAtPosition(state, from) !== '/') return null
   const query = doc.textBetween(from + 1, end, undefined, leaf)

@@ -42,7 +42,7 @@ interface CellAction {
   isEnabled?(editor: Editor): boolean
   danger?: boolean
   /** Only where there is room for it. */
-  onSheetOnly?: boolean
+  isOnlyOnSheet?: boolean
 }
 
 const groups: Record<'row' | 'col' | 'more', readonly CellAction[]> = {
@@ -70,7 +70,7 @@ const groups: Record<'row' | 'col' | 'more', readonly CellAction[]> = {
       isEnabled: (editor) => editor.can().splitCell(),
     },
     { name: 'toggleHeaderRow', icon: PanelTop, run: (chain) => chain.toggleHeaderRow() },
-    { name: 'toggleHeaderColumn', icon: PanelLeft, run: (chain) => chain.toggleHeaderColumn(), onSheetOnly: true },
+    { name: 'toggleHeaderColumn', icon: PanelLeft, run: (chain) => chain.toggleHeaderColumn(), isOnlyOnSheet: true },
     { name: 'resizeTable', icon: Scaling, run: 'resize' },
   ],
 }
@@ -155,7 +155,7 @@ function CellStrip({ menu, onRun }: CellToolsProps) {
       {Object.entries(groups).map(([name, group]) => (
         <Fragment key={name}>
           {group
-            .filter(({ onSheetOnly }) => !onSheetOnly)
+            .filter(({ isOnlyOnSheet }) => !isOnlyOnSheet)
             .map((action) => (
               <StripButton key={action.name} action={action} onRun={onRun} />
             ))}

@@ -123,7 +123,7 @@ async function run(
 
     function convert(addresses: ReadonlyMap<string, string>, written = text) {
       const rewritten = rewriteVaultReferences(written, vaultPath, index, addresses, {
-        asLinks: contentFormat !== 'markdown',
+        linksSounds: contentFormat !== 'markdown',
       })
       const { content, text: contentText } = buildVaultNoteContent(rewritten, entry, contentFormat)
       return { content, contentText, contentFormat }

@@ -137,14 +137,14 @@ function resolveReference(
 /**
  * Puts the addresses of uploaded files and stored notes (by their vault paths) in the place of what names them; all else
  * stays as written.
- * `asLinks`: where the text goes, nothing can play a sound in place.
+ * `linksSounds`: where the text goes, nothing can play a sound in place.
  */
 export function rewriteVaultReferences(
   text: string,
   notePath: string,
   index: VaultAttachmentIndex,
   urls: ReadonlyMap<string, string>,
-  { asLinks = false } = {},
+  { linksSounds = false } = {},
 ): string {
   let result = ''
   let position = 0
@@ -162,9 +162,9 @@ export function rewriteVaultReferences(
         case 'markdown-image':
           return entry.kind === 'image'
             ? `![${label}](${address})`
-            : attachmentMarkdown(entry, address, label || escapeMarkdownLabel(entry.fileName), asLinks)
+            : attachmentMarkdown(entry, address, label || escapeMarkdownLabel(entry.fileName), linksSounds)
         case 'obsidian-embed':
-          return attachmentMarkdown(entry, address, escapeMarkdownLabel(label || entry.fileName), asLinks)
+          return attachmentMarkdown(entry, address, escapeMarkdownLabel(label || entry.fileName), linksSounds)
       }
     }
     // A link without words would show nothing.
@@ -175,9 +175,9 @@ export function rewriteVaultReferences(
   return result + text.slice(position)
 }
 
-function attachmentMarkdown({ kind }: VaultEntry, address: string, label: string, asLinks: boolean): string {
+function attachmentMarkdown({ kind }: VaultEntry, address: string, label: string, linksSounds: boolean): string {
   if (kind === 'image') return `![${label}](${address})`
-  if (kind === 'video' || (kind === 'audio' && !asLinks)) return `<${kind} controls src="${address}"></${kind}>`
+  if (kind === 'video' || (kind === 'audio' && !linksSounds)) return `<${kind} controls src="${address}"></${kind}>`
   return `[📎 ${label}](${address})`
 }
 

@@ -59,11 +59,11 @@ export function livePreview(places: BlockPlaces): Extension {
     provide: (field) => EditorView.decorations.from(field, ({ drawn }) => drawn),
   })
   /** Left alone, the caret would pass over drawn blocks. */
-  const step = (forward: boolean) => (view: EditorView) => {
+  const step = (isForward: boolean) => (view: EditorView) => {
     const { state } = view
     const { main, ranges } = state.selection
     const line = state.doc.lineAt(main.head)
-    const next = line.number + (forward ? 1 : -1)
+    const next = line.number + (isForward ? 1 : -1)
     if (ranges.length > 1 || !main.empty || next < 1 || next > state.doc.lines) return false
     const { from, to } = state.doc.line(next)
     let isDrawn = false
@@ -72,7 +72,7 @@ export function livePreview(places: BlockPlaces): Extension {
       return false
     })
     // A long line has several rows to go through first.
-    const target = isDrawn ? view.moveVertically(main, forward).head : main.head
+    const target = isDrawn ? view.moveVertically(main, isForward).head : main.head
     if (!isDrawn || (target !== main.head && target >= line.from && target <= line.to)) return false
     const anchor = Math.min(from + main.head - line.from, to)
     view.dispatch({ selection: { anchor }, scrollIntoView: true, userEvent: 'select' })

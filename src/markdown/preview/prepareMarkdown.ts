@@ -92,9 +92,9 @@ function findMarkup(source: string): Found[] {
     found.push({ from, to, markup })
   }
   for (const { from, to } of findBlockMarkers(source)) add(from, to, null)
-  for (const { from, to, href, alias, embed } of findNoteLinkMarkup(source)) {
+  for (const { from, to, href, alias, isEmbed } of findNoteLinkMarkup(source)) {
     const written = source.slice(from, to)
-    add(from, to, embed ? { type: 'embed', href, source: written } : { type: 'link', href, alias, source: written })
+    add(from, to, isEmbed ? { type: 'embed', href, source: written } : { type: 'link', href, alias, source: written })
   }
   for (const { from, to, src, name } of findVideoLines(source)) {
     add(from, to, { type: 'video', url: src, name, source: source.slice(from, to) })

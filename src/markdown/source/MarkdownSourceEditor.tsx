@@ -110,8 +110,8 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   const reveal = useEffectEvent((position: number) => {
     if (!view) return
     const anchor = clamp(position, 0, view.state.doc.length)
-    const scrolled = preview && scrollPreviewToPosition(preview, anchor)
-    if (viewMode === 'preview' && scrolled) return
+    const hasScrolled = preview && scrollPreviewToPosition(preview, anchor)
+    if (viewMode === 'preview' && hasScrolled) return
     const effects = EditorView.scrollIntoView(anchor, { y: 'start', yMargin: 40 })
     view.dispatch({ selection: { anchor }, effects })
     if (isOneSheet) view.focus()

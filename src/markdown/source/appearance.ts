@@ -88,7 +88,7 @@ export const markdownHighlighting: Extension = [
 export const appearance: Extension = [markTheme, sheetTheme, markdownHighlighting, codeLines]
 
 /** Colours are tokens and change by themselves; this is for what the editor component draws on its own. */
-export const themeFor = (dark: boolean) => EditorView.darkTheme.of(dark)
+export const themeFor = (isDark: boolean) => EditorView.darkTheme.of(isDark)
 
 function findCodeLines({ state, viewport }: EditorView): DecorationSet {
   const lines: Range<Decoration>[] = []

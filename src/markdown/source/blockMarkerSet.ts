@@ -202,12 +202,12 @@ export const blockMarkerSet: Extension = [
 ]
 
 /** Moves the caret over a marker as if it were the line break behind it. */
-function stepOver({ state, dispatch }: EditorView, extend: boolean): boolean {
+function stepOver({ state, dispatch }: EditorView, isExtending: boolean): boolean {
   const { head, anchor, empty } = state.selection.main
-  const tail = state.selection.ranges.length === 1 && (empty || extend) ? tailAt(state, head) : null
+  const tail = state.selection.ranges.length === 1 && (empty || isExtending) ? tailAt(state, head) : null
   if (!tail || tail.from !== head || tail.to >= state.doc.length) return false
   const next = tail.to + 1
-  dispatch(state.update({ selection: { anchor: extend ? anchor : next, head: next }, scrollIntoView: true }))
+  dispatch(state.update({ selection: { anchor: isExtending ? anchor : next, head: next }, scrollIntoView: true }))
   return true
 }
 

@@ -59,7 +59,7 @@ interface MarkdownViewOptions {
   parent: HTMLElement
   source: TextSource
   editable: boolean
-  dark: boolean
+  isDark: boolean
   placeholder: string
   /** For those who don't see it. */
   label?: string
@@ -71,7 +71,7 @@ interface MarkdownViewOptions {
 
 /** The source editor of a Markdown note, without anything around it. */
 export function createMarkdownView(options: MarkdownViewOptions): EditorView {
-  const { parent, source, editable, dark, extensions, look = sheetLook, label = options.placeholder } = options
+  const { parent, source, editable, isDark, extensions, look = sheetLook, label = options.placeholder } = options
   const view = new EditorView({
     parent,
     // The component would look for other line ends, which takes three times as long.
@@ -87,7 +87,7 @@ export function createMarkdownView(options: MarkdownViewOptions): EditorView {
       EditorView.contentAttributes.of({ spellcheck: 'false', 'aria-label': label }),
       placeholder(options.placeholder),
       look,
-      themeSlot.of(themeFor(dark)),
+      themeSlot.of(themeFor(isDark)),
       editableSlot.of(editability(editable)),
       liveSlot.of([]),
       extensions,
@@ -113,9 +113,9 @@ export function setTextSource(view: EditorView, { extensions }: TextSource): voi
   view.dispatch({ effects: sourceSlot.reconfigure(extensions) })
 }
 
-export function setDarkTheme(view: EditorView, dark: boolean): void {
-  if (view.state.facet(EditorView.darkTheme) === dark) return
-  view.dispatch({ effects: themeSlot.reconfigure(themeFor(dark)) })
+export function setDarkTheme(view: EditorView, isDark: boolean): void {
+  if (view.state.facet(EditorView.darkTheme) === isDark) return
+  view.dispatch({ effects: themeSlot.reconfigure(themeFor(isDark)) })
 }
 
 export function setEditable(view: EditorView, editable: boolean): void {

@@ -14,7 +14,7 @@ it('finds and replaces nothing that nobody sees', () => {
     parent: document.body,
     source,
     editable: true,
-    dark: false,
+    isDark: false,
     placeholder: '',
     extensions: [],
   })
@@ -33,7 +33,7 @@ function openPanel(editable = true) {
     parent: document.body,
     source,
     editable,
-    dark: false,
+    isDark: false,
     placeholder: '',
     extensions: [],
   })

@@ -6,7 +6,7 @@ it('the key that opens the shortcut help hides nothing, and Tab indents once som
     parent: document.body,
     source: localTextSource('a line'),
     editable: true,
-    dark: false,
+    isDark: false,
     placeholder: '',
     extensions: [],
   })

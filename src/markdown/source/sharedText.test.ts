@@ -22,7 +22,7 @@ const shown = () => view.state.doc.toString()
 function join(stored: string, typed: string, incoming: string): TextSource {
   textOf(theirs).insert(0, incoming)
   applyUpdate(mine, encodeStateAsUpdate(theirs), 'server')
-  const base = { parent: document.body, editable: true, dark: false, placeholder: '', extensions: [] }
+  const base = { parent: document.body, editable: true, isDark: false, placeholder: '', extensions: [] }
   view = createMarkdownView({ ...base, source: localTextSource(typed) })
   const text = { text: textOf(mine), awareness: new Awareness(mine) }
   const source = joinSharedText(view, { ...text, whenSafe: async () => true, editorClosed() {} }, stored)

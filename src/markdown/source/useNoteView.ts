@@ -73,7 +73,7 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
       parent,
       source: localTextSource(noteText(note), inputs.handover?.getUndoHistory()),
       editable,
-      dark: isDark,
+      isDark,
       placeholder: t('tiptap.placeholder'),
       ...(manner && { look: manner.look, label: manner.label }),
       extensions: [

@@ -37,7 +37,7 @@ interface MindMapCanvasProps {
   isMinimapShown: boolean
   isSpaceHeld: RefObject<boolean>
   /** Fits the map; the header's button calls it, too. */
-  fit: RefObject<(persist: boolean) => void>
+  fit: RefObject<(persists: boolean) => void>
 }
 
 const readableZoom = 0.6
@@ -158,10 +158,10 @@ function useFitting(
   view: CanvasView,
   { nodes }: MindMapLayoutResult,
   isStored: boolean,
-  fit: RefObject<(persist: boolean) => void>,
+  fit: RefObject<(persists: boolean) => void>,
 ): void {
   useLayoutEffect(() => {
-    fit.current = (persist) => {
+    fit.current = (persists) => {
       const size = view.size()
       const [root] = nodes
       if (size.width === 0 || size.height === 0 || !root) return
@@ -169,8 +169,8 @@ function useFitting(
       const readable = fitViewportToNodes(nodes, size, options)
       const isWhole = readable.zoom > readableZoom
       const whole = { padding: 24, minZoom, maxZoom: readableZoom }
-      if (persist) {
-        view.set({ ...(isWhole ? readable : fitViewportToNodes(nodes, size, whole)), userSet: true }, { persist })
+      if (persists) {
+        view.set({ ...(isWhole ? readable : fitViewportToNodes(nodes, size, whole)), userSet: true }, { persists })
       } else view.set(isWhole ? readable : withRootInSight(readable, root, size))
     }
     if (!isStored && !view.get().userSet) fit.current(false)
@@ -228,7 +228,7 @@ function useMatchInSight(view: CanvasView, layout: MindMapLayoutResult, search: 
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a step moves the view
   useEffect(() => {
     const node = layout.byId.get(search?.results[search.at] ?? '')
-    if (node) view.centerOn(node.x + node.width / 2, node.y + node.height / 2, { persist: false })
+    if (node) view.centerOn(node.x + node.width / 2, node.y + node.height / 2, { persists: false })
   }, [steps])
 }
 

@@ -85,7 +85,7 @@ export function useCanvasGestures({ canvas, view, isSpaceHeld, onFrame }: Canvas
         if (now.mode === 'pan') {
           cancelAnimationFrame(frame.current)
           const place = { x: now.from.x + event.clientX - now.startX, y: now.from.y + event.clientY - now.startY }
-          view.set({ ...view.get(), ...place, userSet: true }, { persist: true })
+          view.set({ ...view.get(), ...place, userSet: true }, { persists: true })
           return
         }
         const drawn = frameTo(now, event)

@@ -19,18 +19,18 @@ export function createCanvasView(onUserMove: (view: MindMapViewport) => void) {
     listeners.tell()
   }
 
-  function set(next: MindMapViewport, { persist = false } = {}): void {
+  function set(next: MindMapViewport, { persists = false } = {}): void {
     view = next
     tell()
-    if (persist) onUserMove({ ...view, width: size.width })
+    if (persists) onUserMove({ ...view, width: size.width })
   }
 
   /** The point under the pointer stays there. */
-  function zoomTo(zoom: number, at = { x: size.width / 2, y: size.height / 2 }, { persist = true } = {}): void {
+  function zoomTo(zoom: number, at = { x: size.width / 2, y: size.height / 2 }, { persists = true } = {}): void {
     const next = clamp(zoom, minZoom, maxZoom)
     const ratio = next / view.zoom
     const [x, y] = [at.x - (at.x - view.x) * ratio, at.y - (at.y - view.y) * ratio]
-    set({ x, y, zoom: next, userSet: true }, { persist })
+    set({ x, y, zoom: next, userSet: true }, { persists })
   }
 
   return {
@@ -48,10 +48,15 @@ export function createCanvasView(onUserMove: (view: MindMapViewport) => void) {
       size = next
       tell()
     },
-    centerOn(x: number, y: number, options = { persist: true }) {
+    centerOn(x: number, y: number, options = { persists: true }) {
       const { zoom } = view
       set(
-        { x: size.width / 2 - x * zoom, y: size.height / 2 - y * zoom, zoom, userSet: view.userSet || options.persist },
+        {
+          x: size.width / 2 - x * zoom,
+          y: size.height / 2 - y * zoom,
+          zoom,
+          userSet: view.userSet || options.persists,
+        },
         options,
       )
     },

@@ -19,7 +19,7 @@ import '../texts'
 interface MindMapListPanelProps {
   list: MindMapList
   query: string
-  starredOnly: boolean
+  isStarredOnly: boolean
   openId: string | null
   onOpen(id: string): void
   onClose(): void
@@ -33,7 +33,7 @@ const uncategorized = '__uncategorized__'
 export function MindMapListPanel({
   list,
   query,
-  starredOnly,
+  isStarredOnly,
   openId,
   onOpen,
   onClose,
@@ -52,7 +52,7 @@ export function MindMapListPanel({
   const sought = query.trim().toLowerCase()
   const isKnown = new Set(folders.map(({ id }) => id))
   const visible = maps.filter(
-    ({ title, starred }) => (!sought || title.toLowerCase().includes(sought)) && (!starredOnly || starred),
+    ({ title, starred }) => (!sought || title.toLowerCase().includes(sought)) && (!isStarredOnly || starred),
   )
   const mapsIn = (folderId: string | null) =>
     visible.filter((map) => (map.folderId && isKnown.has(map.folderId) ? map.folderId : null) === folderId)
@@ -189,7 +189,7 @@ export function MindMapListPanel({
   const top = foldersIn(null).filter(isShown)
   const loose = mapsIn(null)
   if (top.length === 0 && loose.length === 0 && visible.length === 0) {
-    if (sought || starredOnly) return <EmptyState icon={<Search />} title={t('mindMap.noResults')} />
+    if (sought || isStarredOnly) return <EmptyState icon={<Search />} title={t('mindMap.noResults')} />
     const create = mayWrite && <Button onClick={onCreate}>{t('mindMap.createFirst')}</Button>
     return <EmptyState icon={<Network />} title={t('mindMap.empty')} action={create} />
   }

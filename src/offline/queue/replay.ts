@@ -288,7 +288,7 @@ class Delivery {
     // Whoever still writes in it brings the words along.
     if (isConverted && (item.page === pageId ? takeAlong(server) : isOtherPageOpen(item.page))) return 'passed'
     const ancestry = item.type === 'createNote' ? withPassed(item.ancestry, blank) : item.ancestry
-    const result = await rebaseOrJoin(update.body ?? {}, ancestry, server, { unattended: true })
+    const result = await rebaseOrJoin(update.body ?? {}, ancestry, server, { isUnattended: true })
     if (!this.unchanged(item)) return 'again'
     if (result.kind === 'delivered') return this.settle(item, server)
     if (result.kind === 'send' && isConverted) return this.convert(update, result.payload, server)

@@ -226,7 +226,7 @@ class Save {
     if (isConverted && !isTitleAlone && isFollowed(this.noteId)) {
       throw makeCodedError('NOTE_CONVERTED', '', { status: 409, server })
     }
-    const result: Rebased<NoteChange> = await rebaseOrJoin(this.payload, ancestry, server, { unattended: false })
+    const result: Rebased<NoteChange> = await rebaseOrJoin(this.payload, ancestry, server, { isUnattended: false })
     if (result.kind === 'conflict') throw refuse()
     if (result.kind === 'delivered') return this.confirm(cacheNoteAnswer(server))
     this.payload = result.payload

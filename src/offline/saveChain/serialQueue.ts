@@ -57,7 +57,7 @@ interface NoteSaveBatch<Payload, Answer> {
 interface KeyState<Payload, Answer> {
   confirmedVersion: number
   pending: NoteSaveBatch<Payload, Answer> | null
-  running: boolean
+  isRunning: boolean
 }
 
 /**
@@ -92,10 +92,10 @@ class NoteUpdateSerialQueue<Payload, Answer extends { version: number }> {
     baseVersion: number
     payload: Payload
   }): Promise<SaveOutcome<Payload, Answer>> {
-    const state = this.states.get(key) ?? { confirmedVersion: baseVersion, pending: null, running: false }
+    const state = this.states.get(key) ?? { confirmedVersion: baseVersion, pending: null, isRunning: false }
     this.states.set(key, state)
     // An idle note may have been opened again since, with a restored text on an older version: its caller knows best.
-    if (!state.running) state.confirmedVersion = baseVersion
+    if (!state.isRunning) state.confirmedVersion = baseVersion
     return new Promise((resolve, reject) => {
       const waiter = { resolve, reject }
       if (state.pending) {
@@ -104,7 +104,7 @@ class NoteUpdateSerialQueue<Payload, Answer extends { version: number }> {
         if ((payload as NoteChange).content !== undefined) state.pending.version = baseVersion
         state.pending.waiters.push(waiter)
       } else state.pending = { payload, version: baseVersion, waiters: [waiter] }
-      if (!state.running) void this.drain(key, state)
+      if (!state.isRunning) void this.drain(key, state)
     })
   }
 
@@ -113,7 +113,7 @@ class NoteUpdateSerialQueue<Payload, Answer extends { version: number }> {
   }
 
   private async drain(key: string, state: KeyState<Payload, Answer>): Promise<void> {
-    state.running = true
+    state.isRunning = true
     for (let batch = this.takePending(state); batch; batch = this.takePending(state)) {
       const { payload, version, waiters } = batch
       const baseVersion = Math.max(state.confirmedVersion, version)
@@ -132,7 +132,7 @@ class NoteUpdateSerialQueue<Payload, Answer extends { version: number }> {
         for (const { reject } of waiters) reject(error)
       }
     }
-    state.running = false
+    state.isRunning = false
   }
 
   private takePending(state: KeyState<Payload, Answer>): NoteSaveBatch<Payload, Answer> | null {

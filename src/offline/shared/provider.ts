@@ -169,10 +169,10 @@ export class YjsNoteProvider {
   whenStored(patience: number): Promise<boolean> {
     return new Promise((resolve) => {
       const isStored = () => this.status === 'synced' && !this.getDurabilityState().dirty
-      function end(stored: boolean): void {
+      function end(hasArrived: boolean): void {
         clearTimeout(timer)
         for (const stop of stops) stop()
-        resolve(stored)
+        resolve(hasArrived)
       }
       const timer = setTimeout(() => end(false), patience)
       const look = () => isStored() && end(true)

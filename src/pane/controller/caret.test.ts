@@ -24,7 +24,7 @@ function enter(editor: Partial<MountedEditor>, root: HTMLElement): () => void {
 /** Shows the text to its writer. "‸" is where the caret stands. */
 function open(format: Format, text: string, isWritable = true) {
   if (format === 'markdown') {
-    const shown = { parent: document.body, editable: isWritable, dark: false, placeholder: '', extensions: [] }
+    const shown = { parent: document.body, editable: isWritable, isDark: false, placeholder: '', extensions: [] }
     const view = createMarkdownView({ ...shown, source: localTextSource(text.replace('‸', '')) })
     onTestFinished(() => view.destroy())
     view.dispatch({ selection: { anchor: Math.max(0, text.indexOf('‸')) } })

@@ -81,7 +81,7 @@ async function showJoined(session: NoteSession, note: Note): Promise<void> {
   const { title, content, contentText, baseVersion } = unsaved
   const text: Partial<NoteText> = { title, content, contentText }
   const ancestry = ancestryOf(note.id, baseVersion)
-  const rebased = await rebaseOrJoin(text, ancestry, note, { unattended: true }).catch(() => null)
+  const rebased = await rebaseOrJoin(text, ancestry, note, { isUnattended: true }).catch(() => null)
   session.setFlags({ isCheckingDraft: false })
   // A save of it may have ended meanwhile, well or not.
   if (session.turn !== turn || !session.unsaved) return
@@ -174,7 +174,7 @@ async function findRest(draft: NoteDraft, server: Note): Promise<Rest | null> {
     return joined === server.title ? { kind: 'delivered' } : { kind: 'send', payload: { title: joined } }
   }
   const text: Partial<NoteText> = draftTextFor(draft, server)
-  const rebased = await rebaseOrJoin(text, ancestry, server, { unattended: true })
+  const rebased = await rebaseOrJoin(text, ancestry, server, { isUnattended: true })
   return rebased.kind === 'conflict' ? null : rebased
 }
 

@@ -300,7 +300,7 @@ async function followConversion(session: NoteSession, server: Note): Promise<voi
   const { baseVersion, contentFormat } = unsaved
   const { title = unsaved.title, content, contentText } = takeSnapshot(session) ?? unsaved
   const typed = { title, content, contentText, contentFormat, version: baseVersion }
-  const rebased = isWritableNote(server) && rebase(typed, ancestry, server, { unattended: true, join })
+  const rebased = isWritableNote(server) && rebase(typed, ancestry, server, { isUnattended: true, join })
   if (!rebased || rebased.kind === 'conflict') {
     recordVersionConflict(noteId, typed, baseVersion, server)
     const isQueued = !isUnkept(noteId, unsaved)

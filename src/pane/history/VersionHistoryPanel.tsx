@@ -79,7 +79,7 @@ export function VersionHistoryPanel(props: VersionHistoryPanelProps) {
       open
       onOpenChange={onClose}
       title={t('versions.title')}
-      titleHidden
+      isTitleHidden
       size="xl"
       // What is typed before the restored text arrives would go with the old one.
       dismissible={!isRestoring}

@@ -127,7 +127,7 @@ export function AccountSecurityForm() {
         <Row id={`${id}-newPassword`} label={t('securitySettings.newPassword')}>
           <PasswordInput
             {...field('newPassword')}
-            shown={isNewPasswordShown}
+            isShown={isNewPasswordShown}
             onShownChange={setNewPasswordShown}
             placeholder={t('securitySettings.newPasswordPlaceholder')}
             autoComplete="new-password"

@@ -120,7 +120,7 @@ export function SharedNoteOutline(props: OutlineProps) {
 export function OutlineSheet({ onClose, onChoose, ...props }: OutlineProps & { onClose(): void }) {
   const { t } = useTranslation()
   return (
-    <Dialog open titleHidden title={t('share.outline.title')} onOpenChange={onClose}>
+    <Dialog open isTitleHidden title={t('share.outline.title')} onOpenChange={onClose}>
       <header className="flex items-center justify-between py-2 pr-2 pl-5 font-semibold text-lg">
         <span aria-hidden>{t('share.outline.title')}</span>
         <IconButton size="lg" title="" label={t('share.outline.close')} onClick={onClose}>

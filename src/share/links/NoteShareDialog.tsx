@@ -27,7 +27,7 @@ export function NoteShareDialog({ noteId, noteTitle, initialShareId, onClose }: 
   const shares = useNoteShares(noteId, initialShareId)
   const { links, isLoading, form } = shares
   return (
-    <Dialog open size="xl" title={t('shareLinks.shareNote')} titleHidden onOpenChange={onClose}>
+    <Dialog open size="xl" title={t('shareLinks.shareNote')} isTitleHidden onOpenChange={onClose}>
       <header className="flex shrink-0 items-start gap-2 pt-4 pr-3 pb-3.5 pl-6 max-md:pl-[18px]">
         <div className="min-w-0 flex-1">
           <p aria-hidden className="font-semibold text-lg tracking-tight">

@@ -20,7 +20,14 @@ export function NotebookShareDialog({ notebook, onClose }: { notebook: SharedFol
   const sharing = useNotebookSharing(notebook)
   const scope = useSharingScope(notebook.id, sharing)
   return (
-    <Dialog open size="lg" title={t(`notebookSharing.${view}`)} titleHidden dismissible={false} onOpenChange={() => {}}>
+    <Dialog
+      open
+      size="lg"
+      title={t(`notebookSharing.${view}`)}
+      isTitleHidden
+      dismissible={false}
+      onOpenChange={() => {}}
+    >
       <header className="flex shrink-0 items-start gap-2 border-line border-b pt-4 pr-3 pb-3.5 pl-6 max-md:pl-[18px]">
         {view !== 'overview' && (
           <IconButton label={t('common.back')} size="md" onClick={() => setView('overview')} className="-ml-2">

@@ -12,7 +12,7 @@ interface HostedRequest {
   /** false once answered, while the dialog still fades away. */
   open: boolean
   /** true once the dialog stands on the page. */
-  ready: boolean
+  isReady: boolean
 }
 
 export const DialogView = onFirstUse(async () => (await import('./DialogView')).DialogView, {
@@ -51,7 +51,7 @@ export function DialogHost({ children }: { children: ReactNode }) {
     setDialogHost({
       push: (request) => {
         const id = ++lastId
-        change([...requests.current, { id, request, origin: focusOrigin(), open: true, ready: false }])
+        change([...requests.current, { id, request, origin: focusOrigin(), open: true, isReady: false }])
         return id
       },
       resolve: answer,
@@ -72,7 +72,7 @@ export function DialogHost({ children }: { children: ReactNode }) {
   const topId = open.at(-1)?.id
 
   // Each dialog hides the page behind it from screen readers, so those asked together come one after the other.
-  const firstNew = requests.current.findIndex(({ ready }) => !ready)
+  const firstNew = requests.current.findIndex(({ isReady }) => !isReady)
   const drawn = firstNew === -1 ? requests.current : requests.current.slice(0, firstNew + 1)
   return (
     <>
@@ -85,7 +85,9 @@ export function DialogHost({ children }: { children: ReactNode }) {
           isTop={id === topId}
           onCancel={() => answer(id, null)}
           onConfirm={(value) => answer(id, value ?? true)}
-          onReady={() => change(requests.current.map((entry) => (entry.id === id ? { ...entry, ready: true } : entry)))}
+          onReady={() =>
+            change(requests.current.map((entry) => (entry.id === id ? { ...entry, isReady: true } : entry)))
+          }
           onClosed={() => giveFocusBack(origin)}
         />
       ))}

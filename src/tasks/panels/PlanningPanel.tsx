@@ -15,9 +15,9 @@ export interface PlanningPanelProps {
 export function useExpanded(
   key: `sorna-${string}-expanded`,
   { initiallyExpanded, standalone }: PlanningPanelProps,
-  first: boolean,
+  isExpandedAtFirst: boolean,
 ) {
-  const [isExpanded, setExpanded] = useState(() => standalone || initiallyExpanded || readFlag(key, first))
+  const [isExpanded, setExpanded] = useState(() => standalone || initiallyExpanded || readFlag(key, isExpandedAtFirst))
   const toggle = useCallback(() => {
     if (!standalone) setExpanded((before) => !before)
   }, [standalone])

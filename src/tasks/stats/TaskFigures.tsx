@@ -131,7 +131,7 @@ function Records({ recent }: TaskFiguresProps) {
         title: titleText(taskTitle),
         detail: t(eventType === 'completed' ? 'stats.task.recordCompleted' : 'stats.task.recordCreated'),
         date: format(time, 'yyyy-MM-dd HH:mm'),
-        completed: eventType === 'completed',
+        isCompleted: eventType === 'completed',
       }))}
     />
   )

@@ -121,7 +121,7 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
                 title: titleText(taskTitle),
                 detail: t(eventType === 'completed' ? 'stats.task.recordCompleted' : 'stats.task.recordCreated'),
                 date: format(time, 'MM/dd HH:mm'),
-                completed: eventType === 'completed',
+                isCompleted: eventType === 'completed',
               }))}
             />
             <StatsItemList
@@ -133,7 +133,7 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
                 title: habitTitle,
                 detail: note || t('stats.habit.emptyNote'),
                 date: checkinDate,
-                completed: status === 'success',
+                isCompleted: status === 'success',
               }))}
             />
           </div>

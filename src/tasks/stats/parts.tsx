@@ -120,7 +120,7 @@ interface StatsItem {
   title: string
   detail: string
   date?: string
-  completed: boolean
+  isCompleted: boolean
 }
 
 interface StatsItemListProps {
@@ -142,16 +142,16 @@ export function StatsItemList({ title, description, emptyText, items }: StatsIte
 export function StatsItems({ items }: Pick<StatsItemListProps, 'items'>) {
   return (
     <ul className="divide-y divide-line">
-      {items.map(({ id, title, detail, date, completed }) => (
+      {items.map(({ id, title, detail, date, isCompleted }) => (
         <li key={id} className="flex items-center gap-3 py-2">
           <span
             aria-hidden
             className={clsx(
               'grid size-6 shrink-0 place-items-center rounded-button',
-              completed ? 'bg-success-muted text-success' : 'bg-accent-muted text-accent',
+              isCompleted ? 'bg-success-muted text-success' : 'bg-accent-muted text-accent',
             )}
           >
-            {completed ? <Check className="size-3.5" /> : <Circle className="size-3" />}
+            {isCompleted ? <Check className="size-3.5" /> : <Circle className="size-3" />}
           </span>
           <span className="min-w-0 flex-1">
             <span className="block truncate">{title}</span>

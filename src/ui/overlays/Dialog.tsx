@@ -17,7 +17,7 @@ export interface DialogProps extends Omit<ComponentProps<'div'>, 'title'> {
   onOpenChange(open: boolean): void
   title: ReactNode
   /** Keeps the title for screen readers only, for dialogs that draw a header of their own. */
-  titleHidden?: boolean
+  isTitleHidden?: boolean
   description?: ReactNode
   icon?: ReactNode
   /** sm 384, md 512, lg 768, xl 1024 px. On phones the first two are sheets at the bottom, the others fill the screen. */
@@ -37,7 +37,7 @@ export function Dialog({
   open,
   onOpenChange,
   title,
-  titleHidden = false,
+  isTitleHidden = false,
   description,
   icon,
   size = 'md',
@@ -86,7 +86,7 @@ export function Dialog({
               className,
             )}
           >
-            {titleHidden ? (
+            {isTitleHidden ? (
               <Radix.Title className="sr-only">{title}</Radix.Title>
             ) : (
               <header className="flex shrink-0 items-start gap-2.5 pt-4 pr-3 pb-3 pl-5">
@@ -106,7 +106,7 @@ export function Dialog({
               </header>
             )}
             <InsideDialog value={true}>
-              <ErrorBoundary>{titleHidden ? children : <DialogBody>{children}</DialogBody>}</ErrorBoundary>
+              <ErrorBoundary>{isTitleHidden ? children : <DialogBody>{children}</DialogBody>}</ErrorBoundary>
             </InsideDialog>
             {footer && (
               <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 border-line border-t px-5 py-3">

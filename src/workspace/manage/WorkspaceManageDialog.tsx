@@ -30,7 +30,7 @@ export function WorkspaceManageDialog({ workspaceId, onClose }: { workspaceId: s
     t('workspaceManage.workspace')
   )
   return (
-    <Dialog open size="lg" onOpenChange={onClose} title={name} titleHidden className="md:h-[80vh]">
+    <Dialog open size="lg" onOpenChange={onClose} title={name} isTitleHidden className="md:h-[80vh]">
       <header className="flex shrink-0 items-center gap-2 px-5 pt-4 pb-2">
         <span aria-hidden className="min-w-0 flex-1 truncate font-semibold text-lg tracking-tight">
           {name}

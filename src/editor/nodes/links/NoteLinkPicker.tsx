@@ -81,9 +81,9 @@ const maxHeight = 420
 export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose }: NoteLinkPickerProps) {
   const { t } = useTranslation()
   const { searchText, alias } = splitNoteLinkQuery(query)
-  const { results, searching } = useNoteSearch(searchText)
+  const { results, isSearching } = useNoteSearch(searchText)
   const [note, setNote] = useState<NoteSearchHit | null>(null)
-  const { blocks, loadingBlocks, reloadBlocks } = useNoteBlocks(note)
+  const { blocks, isLoadingBlocks, reloadBlocks } = useNoteBlocks(note)
   const [aliasText, setAliasText] = useState(alias)
   const [activeIndex, setActiveIndex] = useState(0)
   const [isCreating, setCreating] = useState(false)
@@ -151,7 +151,7 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
 
   // Only an answer can tell that there is no such note yet.
   const isNew =
-    !searching && searchText && !results.some(({ title }) => title.trim().toLowerCase() === searchText.toLowerCase())
+    !isSearching && searchText && !results.some(({ title }) => title.trim().toLowerCase() === searchText.toLowerCase())
   const entries: Entry[] = note
     ? [
         { key: 'note', icon: FileText, label: t('links.wholeNote'), choose: () => select(note, null) },
@@ -194,10 +194,10 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
 
   // Before the next key can come: it would be lost between the answer and what follows from it.
   useLayoutEffect(() => {
-    if (searching) return
+    if (isSearching) return
     answered()
     earlyPresses.current = 0
-  }, [searching])
+  }, [isSearching])
 
   const keys: Record<string, () => boolean> = {
     Backspace: () => {
@@ -208,7 +208,7 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
     ArrowDown: () => move(1),
     ArrowUp: () => move(-1),
     Enter: () => {
-      if (!note && searching) earlyPresses.current += 1
+      if (!note && isSearching) earlyPresses.current += 1
       else entries[activeIndex]?.choose()
       return true
     },
@@ -245,7 +245,7 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
           {note ? note.title || t('links.untitled') : searchText || t('links.search')}
         </span>
         {!note && alias && <span className="text-tertiary text-xs">{t('links.alias', { alias })}</span>}
-        {(note ? loadingBlocks : searching) && <Spinner />}
+        {(note ? isLoadingBlocks : isSearching) && <Spinner />}
       </header>
       {note && (
         <label className="flex flex-col gap-1 border-line border-b px-3 py-2 text-tertiary text-xs">
@@ -262,7 +262,7 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
         {entries.map((entry, index) => (
           <EntryRow key={entry.key} entry={entry} active={index === activeIndex} />
         ))}
-        {entries.length === 0 && !searching && <Hint>{t('links.searchHint')}</Hint>}
+        {entries.length === 0 && !isSearching && <Hint>{t('links.searchHint')}</Hint>}
       </ul>
     </div>,
     document.body,
@@ -310,14 +310,17 @@ function EntryRow({ entry, active }: { entry: Entry; active: boolean }) {
 }
 
 function useNoteSearch(searchText: string) {
-  const [state, setState] = useState<{ results: NoteSearchHit[]; searching: boolean }>({ results: [], searching: true })
+  const [state, setState] = useState<{ results: NoteSearchHit[]; isSearching: boolean }>({
+    results: [],
+    isSearching: true,
+  })
   useEffect(() => {
     let isCurrent = true
-    setState((before) => ({ ...before, searching: true }))
+    setState((before) => ({ ...before, isSearching: true }))
     const timer = setTimeout(() => {
       api.searchNotes(searchText, maxHits).then(
-        (results) => isCurrent && setState({ results, searching: false }),
-        () => isCurrent && setState({ results: [], searching: false }),
+        (results) => isCurrent && setState({ results, isSearching: false }),
+        () => isCurrent && setState({ results: [], isSearching: false }),
       )
     }, searchDelay)
     return () => {
@@ -331,23 +334,23 @@ function useNoteSearch(searchText: string) {
 }
 
 function useNoteBlocks(note: NoteSearchHit | null) {
-  const [state, setState] = useState<{ blocks: NoteBlockSummary[]; loadingBlocks: boolean }>({
+  const [state, setState] = useState<{ blocks: NoteBlockSummary[]; isLoadingBlocks: boolean }>({
     blocks: [],
-    loadingBlocks: false,
+    isLoadingBlocks: false,
   })
   const [turn, setTurn] = useState(0)
   // biome-ignore lint/correctness/useExhaustiveDependencies: another turn asks again
   useEffect(() => {
     if (!note) return
     let isCurrent = true
-    setState({ blocks: [], loadingBlocks: true })
+    setState({ blocks: [], isLoadingBlocks: true })
     // Of a note on screen, the server may not know the last words yet.
     const sent = openNotes.settle(note.id).catch(() => null)
     sent
       .then(() => api.getNoteBlocks(note.id, maxBlocks))
       .then(
-        ({ blocks }) => isCurrent && setState({ blocks: blocks ?? [], loadingBlocks: false }),
-        () => isCurrent && setState({ blocks: [], loadingBlocks: false }),
+        ({ blocks }) => isCurrent && setState({ blocks: blocks ?? [], isLoadingBlocks: false }),
+        () => isCurrent && setState({ blocks: [], isLoadingBlocks: false }),
       )
     return () => {
       isCurrent = false
