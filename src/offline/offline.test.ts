@@ -1,6 +1,7 @@
 import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
+import type { ConflictResolvedDetail } from './conflicts/resolve'
 import { closeAllPages, openPage, signIn, TestServer } from './testBench'
 
 let server: TestServer
@@ -311,6 +312,12 @@ describe('another device', () => {
 
   const rich = (...lines: string[]) => JSON.stringify({ type: 'doc', content: lines.map(line) })
   const plain = (...lines: string[]) => lines.join('\n\n')
+  function linesOf({ content, contentFormat }: Note): string {
+    if (contentFormat === 'markdown') return content.split('\n\n').join('|')
+    return JSON.parse(content)
+      .content.map((block: ReturnType<typeof line>) => block.content[0]!.text)
+      .join('|')
+  }
   const nothing = () => {}
   const lostAnswer = () => {
     server.losesNextAnswer = true
@@ -385,12 +392,40 @@ describe('another device', () => {
         }
         await page.syncNow()
       }
-      const linesOf = ({ content }: Note) =>
-        contentFormat === 'markdown'
-          ? content.split('\n\n')
-          : JSON.parse(content).content.map((block: ReturnType<typeof line>) => block.content[0]!.text)
-      expect(copies().map((copy) => linesOf(copy).join('|'))).toEqual(expected)
+      expect(copies().map(linesOf)).toEqual(expected)
       expect(page.countQueuedWrites()).toBe(0)
+    },
+  )
+
+  it.each([
+    ['a rich text', 'tiptap-json', rich, []],
+    ['a rich text to which somebody adds at once', 'tiptap-json', rich, ['b1']],
+    ['Markdown to which somebody adds at once', 'markdown', plain, ['b1']],
+  ] as const)(
+    'meets a copy that the browser has sent twice, and its writer hears of it: %s',
+    async (_, contentFormat, write, theirs) => {
+      server.add({ id: 'n1', content: write('Head', 'old', 'end'), contentFormat })
+      const page = await openPage()
+      note = await page.api.getNote('n1')
+      server.change('n1', { content: write('Head', 'theirs', 'end') })
+      server.before = ({ method, path, body }) => {
+        if (method !== 'POST' || path !== '/notes') return undefined
+        const updatedAt = new Date().toISOString()
+        server.add({ ...body, id: body.id!, updatedAt, content: write('Head', 'Bert n', 'end', ...theirs) })
+        return undefined
+      }
+      const kept: ConflictResolvedDetail[] = []
+      const listen = (event: Event) => kept.push((event as CustomEvent).detail)
+      window.addEventListener('sorna:note-conflict-auto-resolved', listen, { once: true })
+      await page.type(note, write('Head', 'Bert n', 'end'))
+      await page.syncNow()
+      const { copyNotices } = await import('./conflicts/copyNotices')
+      expect(copyNotices.list()).toMatchObject([{ id: copies()[0]?.id }])
+      // As the pane does with what was typed since.
+      const content = write('Head', 'Bert naps', 'end')
+      page.recordVersionConflict('n1', { title: 'Title', content, contentFormat }, 1, kept[0]!.note, kept[0]!.copy)
+      await page.syncNow()
+      expect(copies().map(linesOf)).toEqual([['Head', 'Bert naps', 'end', ...theirs].join('|')])
     },
   )
 

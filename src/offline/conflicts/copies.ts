@@ -116,7 +116,7 @@ function isShared({ notebookId, workspaceId, updatedAt }: Note, place: Place): b
   return isInPlace && isInSpace && Date.now() - parseServerTimestamp(updatedAt) <= maxDelay
 }
 
-/** null: there is a note with this id. */
+/** null: somebody else's note has this id. */
 async function makeCopy(place: Place, id: string, { item, note, local }: Unfit): Promise<Kept | null> {
   const { content, contentText, contentFormat = note?.contentFormat } = local
   const copy = { id, title: conflictCopyTitle(local.title, new Date()), content, contentText, contentFormat }
@@ -127,7 +127,8 @@ async function makeCopy(place: Place, id: string, { item, note, local }: Unfit):
     const conflictCopy = await api.createNoteConfirmed({ ...copy, ...place, copyOf: item.noteId })
     return { conflictCopy, copy: { id, made, kept: 0 } }
   } catch (error) {
-    if (codeOf(error) === 'NOTE_ID_CONFLICT') return null
+    // Over a line that breaks, browsers send a request again by themselves: it may be this very copy.
+    if (codeOf(error) === 'NOTE_ID_CONFLICT') return goOn({ id, made }, { item, note, local })
     throw error
   }
 }
@@ -141,9 +142,11 @@ async function goOn({ id, ...copy }: ConflictCopy, unfit: Unfit): Promise<Kept |
   if (made.some((mark) => mark.content === content)) {
     return bringWords(stored, unfit, { text: stored.content, kept: kept ?? 0, made })
   }
+  const text = await recallBase(id, { base: made.at(-1), passed: [] })
+  if (text === undefined) return null
   // Before the first answer, the copy may be somebody else's.
-  const text = kept === undefined ? undefined : await recallBase(id, { base: made.at(-1), passed: [] })
-  return text === undefined || kept === undefined ? null : bringWords(stored, unfit, { text, kept, made })
+  const isOwn = kept !== undefined || (await import('./laterWords')).beginsWith(stored, text)
+  return isOwn ? bringWords(stored, unfit, { text, kept: kept ?? 0, made }) : null
 }
 
 /** A copy as its writer would have it, had nobody else written there. */

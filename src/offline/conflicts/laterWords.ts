@@ -26,6 +26,16 @@ export function countBlocks({ content, contentFormat }: Text): number {
   return contentFormat === 'markdown' ? piecesOf(content).length : (readBlocks(content)?.length ?? 0)
 }
 
+/** Whether nothing but further blocks has come to this text. */
+export function beginsWith({ content, contentFormat }: Text, text: string): boolean {
+  const read = (from: string) =>
+    contentFormat === 'markdown'
+      ? piecesOf(from).map((piece) => piece.text.trimEnd())
+      : (readBlocks(from) ?? []).map((block) => JSON.stringify(block))
+  const [stored, begin] = [read(content), read(text)] as const
+  return begin.length > 0 && begin.every((block, index) => block === stored[index])
+}
+
 /** What somebody has written in a note, and can't be brought there. */
 interface Unfit {
   noteId: string
