@@ -11,7 +11,7 @@ import { type Input, shortName } from './input'
 import { serverTimestamp } from './notes/time'
 import { createPublications, isPublicationScope, type PublicationScope } from './publications'
 import { forbidden, invalid, notFound, Refusal } from './refusal'
-import { equal } from './secrets'
+import { areEqual } from './secrets'
 import type { Services } from './services'
 import { createShareLinks, isShareScope, type ShareScope } from './shareLinks'
 import { thumbnailPlace } from './thumbnails'
@@ -117,12 +117,12 @@ export function createAttachments(services: Services) {
   function openedBy(id: string, signature: Signature): 'nothing' | 'sight' | 'download' | undefined {
     const { scope, user = '', sig = '' } = signature
     if (scope === 'direct') {
-      const isOpen = equal(sig, signatureOf(id, user, scope)) && !!findUser.get(user)
+      const isOpen = areEqual(sig, signatureOf(id, user, scope)) && !!findUser.get(user)
       if (isOpen && !findFile.get(id)) throw notFound()
       return isOpen && access.heldOnFile({ id: user }, id) === 'download' ? 'download' : 'nothing'
     }
     const { exp = '' } = signature
-    if (!equal(sig, signatureOf(id, exp, scope ?? ''))) return undefined
+    if (!areEqual(sig, signatureOf(id, exp, scope ?? ''))) return undefined
     const opened = isShareScope(scope)
       ? shareLinks.opensFile(scope, id)
       : isPublicationScope(scope)

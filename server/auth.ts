@@ -230,7 +230,7 @@ export function createAuth(db: Database, secrets: Secrets) {
     const said = { en: 'Please confirm with your password.', zh: '请输入密码确认此操作' }
     if (typeof token !== 'string' || !token) throw new Refusal(403, 'SUDO_REQUIRED', said)
     const isLasting = (lastingSudo.get(user.sessionId ?? '') ?? 0) > Date.now()
-    const granted = secrets.readToken('sudo', token, { evenOver: isLasting })
+    const granted = secrets.readToken('sudo', token, { mayBeOver: isLasting })
     if (user.sessionId === null || granted?.sessionId !== user.sessionId) throw new Refusal(403, 'SUDO_INVALID', said)
   }
 

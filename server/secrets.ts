@@ -38,12 +38,12 @@ export function createSecrets(folder: string) {
   function readToken<T extends TokenPayload>(
     use: TokenUse,
     token: string,
-    { evenOver = false } = {},
+    { mayBeOver = false } = {},
   ): (T & { sessionId: string }) | undefined {
     const [header = '', payload = '', signature = ''] = token.split('.')
-    if (!equal(signature, mac(use, `${header}.${payload}`))) return undefined
+    if (!areEqual(signature, mac(use, `${header}.${payload}`))) return undefined
     const content = decode<T>(payload)
-    return evenOver || content.exp * 1000 > Date.now()
+    return mayBeOver || content.exp * 1000 > Date.now()
       ? { ...content, sessionId: decode<{ sid: string }>(header).sid }
       : undefined
   }
@@ -66,7 +66,7 @@ export function createSecrets(folder: string) {
   return { mac, signToken, readToken, seal, unseal }
 }
 
-export function equal(given: string, expected: string): boolean {
+export function areEqual(given: string, expected: string): boolean {
   const a = Buffer.from(given)
   const b = Buffer.from(expected)
   return a.length === b.length && timingSafeEqual(a, b)

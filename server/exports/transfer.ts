@@ -7,7 +7,7 @@ import { arrivedWith, filesNamedIn, originOf } from '../fileUses'
 import { endTrial, putOnTrial, takeAllBack } from '../imports/onTrial'
 import { repeatedly } from '../imports/repeatedly'
 import { findNotebook, type StoredNotebook } from '../notes/folders'
-import { type Library, sameSpace } from '../notes/library'
+import { isSameSpace, type Library } from '../notes/library'
 import { firstOrder, insertNote, noteTags, type StoredNote, trashNote } from '../notes/notes'
 import { joinTags } from '../notes/tags'
 import { serverTimestamp } from '../notes/time'
@@ -49,7 +49,7 @@ export function createTransfers(services: Services, library: Library) {
     const block = (code: string, en: string, zh: string) => blockers.push({ code, said: { en, zh } })
     const space: Space = { userId: user.id, workspaceId: request.targetWorkspaceId }
     const found = findNotebook(db, request.targetNotebookId)
-    const target = found && !found.isDeleted && sameSpace(found, space) ? found : undefined
+    const target = found && !found.isDeleted && isSameSpace(found, space) ? found : undefined
     if (!target || !access.may(user, 'write', target)) {
       block('TARGET_FORBIDDEN', 'You may not write in the chosen folder.', '你没有目标笔记本的写入权限')
     } else if (locked.has(target.id)) {
@@ -65,7 +65,7 @@ export function createTransfers(services: Services, library: Library) {
       } else {
         notes.push(note)
         const title = note.title || '—'
-        if (sameSpace(note, space)) {
+        if (isSameSpace(note, space)) {
           block('SAME_SPACE', `“${title}” is in the chosen space already.`, `「${title}」已在目标空间中`)
         } else if (!access.mayDownload(user, note)) {
           block('SOURCE_FORBIDDEN', `“${title}” may not be taken elsewhere.`, `你没有带走「${title}」的权限`)

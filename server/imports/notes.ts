@@ -6,7 +6,7 @@ import type { ArrivedFile, Attachments } from '../attachments'
 import { arrivedWith, filesNamedIn } from '../fileUses'
 import { mediaEnding, mediaTypeOf } from '../mediaType'
 import { insertNotebook, type StoredNotebook } from '../notes/folders'
-import { crossWorkspace, type Library, sameSpace } from '../notes/library'
+import { crossWorkspace, isSameSpace, type Library } from '../notes/library'
 import { findNoteHead, firstOrder, insertNote, type NoteFields, type NoteHead, type StoredNote } from '../notes/notes'
 import { indexRest } from '../notes/searchIndex'
 import { joinTags } from '../notes/tags'
@@ -222,7 +222,7 @@ export function fileNotesOnce(
       if (holders.length % 500 === 0) await nextTurn()
     }
     const known = holders.map((note) =>
-      note && note.userId === user.id && !note.isTrashed && sameSpace(space, note) ? note : undefined,
+      note && note.userId === user.id && !note.isTrashed && isSameSpace(space, note) ? note : undefined,
     )
     // An id that is taken otherwise gives way to a new one.
     const rest = notes
@@ -247,7 +247,7 @@ export function targetFolder(
 ): StoredNotebook | undefined {
   if (!notebookId || notebookId === spaceValue(space)) return undefined
   const folder = library.notebook(user, notebookId, 'write')
-  if (!sameSpace(space, folder)) throw crossWorkspace()
+  if (!isSameSpace(space, folder)) throw crossWorkspace()
   return folder
 }
 

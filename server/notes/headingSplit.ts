@@ -7,7 +7,7 @@ import { originOf } from '../fileUses'
 import { type Input, idOf, numberOf, textOf } from '../input'
 import { invalid, notFound, Refusal, type Say } from '../refusal'
 import type { NodeKey, SignedInUser, Space } from '../types'
-import { crossWorkspace, type Library, sameSpace } from './library'
+import { crossWorkspace, isSameSpace, type Library } from './library'
 import { countBlockLinks, type Reader } from './links'
 import { insertNote, type StoredNote, saveText, trashNote } from './notes'
 import { type SplitTexts, splitText } from './sectionTexts'
@@ -189,7 +189,7 @@ function placeOf(
   const folder = !notebookId || notebookId === listedFolder(source) ? source.notebookId : notebookId
   const parent = folder ? library.notebook(user, folder, 'write') : undefined
   const place = library.placeFor(user, parent, source.workspaceId)
-  if (!sameSpace(place, source)) throw crossWorkspace()
+  if (!isSameSpace(place, source)) throw crossWorkspace()
   return place
 }
 

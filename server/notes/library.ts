@@ -56,7 +56,7 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
   /** A node may move wherever its user may write, but never out of the branch that was shared with them. */
   function checkMove(user: SignedInUser, moved: Thing & { node: NodeKey }, parent: Thing | undefined): void {
     access.require(user, 'maintain', moved)
-    if (parent && !sameSpace(moved, parent)) throw crossWorkspace()
+    if (parent && !isSameSpace(moved, parent)) throw crossWorkspace()
     if (parent?.node && isInSubtree(db, parent.node, moved.node)) throw belowItself()
     const target = parent ?? { ...moved, node: null }
     const root = access.sharedRoot(user, moved)
@@ -122,6 +122,6 @@ export function crossWorkspace(): Refusal {
   )
 }
 
-export function sameSpace(a: Space, b: Space): boolean {
+export function isSameSpace(a: Space, b: Space): boolean {
   return a.workspaceId === b.workspaceId && (a.workspaceId !== null || a.userId === b.userId)
 }

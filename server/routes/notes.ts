@@ -6,7 +6,7 @@ import { originOf } from '../fileUses'
 import { countOf, flagOf, type Input, idOf, inputOf, listOf, textOf } from '../input'
 import { findNotebook } from '../notes/folders'
 import { splitNote, undoSplit } from '../notes/headingSplit'
-import { createLibrary, type Library, sameSpace } from '../notes/library'
+import { createLibrary, isSameSpace, type Library } from '../notes/library'
 import { listBacklinks, maxBacklinks, readerOf } from '../notes/links'
 import { noteFieldsOf } from '../notes/noteFields'
 import { listNotes, type NoteQuery } from '../notes/noteList'
@@ -57,7 +57,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
   function spaceOfList(user: SignedInUser, workspaceId?: string, notebookId?: string): Space {
     const space = access.openSpace(user, workspaceId)
     const folder = notebookId ? findNotebook(db, notebookId) : undefined
-    return (folder && access.sharedSpaces(user).find((shared) => sameSpace(shared, folder))) ?? space
+    return (folder && access.sharedSpaces(user).find((shared) => isSameSpace(shared, folder))) ?? space
   }
 
   app.post('/notes', forLargeText, (request) => {

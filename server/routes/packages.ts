@@ -5,7 +5,7 @@ import { createPackages } from '../exports/package'
 import { importSpace } from '../imports/notes'
 import { createPackageImports, type PackageOrder } from '../imports/package'
 import { countOf, type Input, inputOf } from '../input'
-import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
+import { createLibrary, crossWorkspace, isSameSpace } from '../notes/library'
 import { invalid, isUuid, sayTo } from '../refusal'
 import type { OneThing, RouteFamily } from '../services'
 
@@ -28,7 +28,7 @@ export const packageRoutes: RouteFamily = (app, services) => {
     const space = library.access.openSpace(user, workspaceId, includesPermissions ? 'manage' : 'read')
     access.requireTransfer(user, space, 'export')
     const folder = notebookId ? library.notebook(user, notebookId, 'read') : undefined
-    if (folder && !sameSpace(folder, space)) throw crossWorkspace()
+    if (folder && !isSameSpace(folder, space)) throw crossWorkspace()
     const { stream, missing } = await packages.pack({
       user,
       space,
@@ -57,7 +57,7 @@ export const packageRoutes: RouteFamily = (app, services) => {
     const space = importSpace(services, user, workspaceId)
     const isTarget = targetNotebookId && importMode !== 'sync'
     const target = isTarget ? library.notebook(user, targetNotebookId, 'write') : undefined
-    if (target && !sameSpace(target, space)) throw crossWorkspace()
+    if (target && !isSameSpace(target, space)) throw crossWorkspace()
     const mode = (importMode || (target ? 'into-target' : 'new-root')) as PackageImportMode
     if (!['new-root', 'into-target', 'merge', 'sync'].includes(mode)) {
       throw invalid('There is no such way to import.', '导入方式无效')

@@ -8,7 +8,7 @@ import { type CloudOrder, type CloudTarget, createCloudJobs } from '../imports/x
 import { listNotes, RefusedCookie, verifyCookie } from '../imports/xiaomi/service'
 import { plainStart } from '../imports/xiaomi/text'
 import { type Input, idOf, inputOf, listOf, textOf } from '../input'
-import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
+import { createLibrary, crossWorkspace, isSameSpace } from '../notes/library'
 import { sayTo } from '../refusal'
 import type { InSpace, OneThing, RouteFamily } from '../services'
 
@@ -31,7 +31,7 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
   function orderFor(request: FastifyRequest, { workspaceId, notebookId }: CloudTarget): CloudOrder {
     const user = auth.requireUser(request)
     const space = importSpace(services, user, workspaceId ?? undefined)
-    if (notebookId && !sameSpace(library.notebook(user, notebookId, 'write'), space)) throw crossWorkspace()
+    if (notebookId && !isSameSpace(library.notebook(user, notebookId, 'write'), space)) throw crossWorkspace()
     return { user, space, notebookId, say: sayTo(request) }
   }
 

@@ -1,7 +1,7 @@
 import type { Statement } from 'better-sqlite3'
 import type { SearchHit } from '@/api/records'
 import { findNotebook } from '../notes/folders'
-import { sameSpace } from '../notes/library'
+import { isSameSpace } from '../notes/library'
 import { findNoteHead } from '../notes/notes'
 import { bestMatches, type IndexedText, searchedText, sourceFilesOf, sourceTextOf } from '../notes/searchIndex'
 import { countMatches, excerpt, highlight, matchExpression, matchedField, queryTerms } from '../notes/searchText'
@@ -74,7 +74,7 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
     let found = amongBest(2 * maxHits)
     // The best of all spaces may lie in others.
     if (found.length < maxHits && hasMore.get(expression, 2 * maxHits)) found = amongBest(-1)
-    const theirs = found.filter((note) => space.workspaceId === null && !sameSpace(space, note))
+    const theirs = found.filter((note) => space.workspaceId === null && !isSameSpace(space, note))
     for (const note of theirs) Object.assign(note, folderOfShared(user, note.id))
     const sources = sourceFilesOf(
       db,

@@ -2,7 +2,7 @@ import { createAttachments } from '../attachments'
 import { timeZoneOf } from '../clientTime'
 import { importSpace } from '../imports/notes'
 import { importSiyuanArchive, type SiyuanOrder } from '../imports/siyuan'
-import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
+import { createLibrary, crossWorkspace, isSameSpace } from '../notes/library'
 import { invalid, sayTo } from '../refusal'
 import type { RouteFamily } from '../services'
 
@@ -22,7 +22,7 @@ export const siyuanImportRoutes: RouteFamily = (app, services) => {
       const { workspaceId, targetNotebookId, contentFormat = 'tiptap-json' } = request.query
       const space = importSpace(services, user, workspaceId)
       const target = targetNotebookId ? library.notebook(user, targetNotebookId, 'write') : undefined
-      if (target && !sameSpace(target, space)) throw crossWorkspace()
+      if (target && !isSameSpace(target, space)) throw crossWorkspace()
       if (contentFormat !== 'markdown' && contentFormat !== 'tiptap-json') {
         throw invalid('Unknown note format.', '未知的笔记格式')
       }

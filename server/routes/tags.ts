@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Tag } from '@/api/records'
 import { colorOf, inputOf, requiredText, textOf } from '../input'
-import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
+import { createLibrary, crossWorkspace, isSameSpace } from '../notes/library'
 import { listTags } from '../notes/tags'
 import { serverTimestamp } from '../notes/time'
 import { forbidden } from '../refusal'
@@ -77,7 +77,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const note = library.note(user, request.params.noteId, 'write')
     const tag = tagOf(user, request.params.tagId, 'write')
-    if (!sameSpace(note, tag)) throw crossWorkspace()
+    if (!isSameSpace(note, tag)) throw crossWorkspace()
     db.prepare('INSERT OR IGNORE INTO note_tags (noteId, tagId) VALUES (?, ?)').run(note.id, tag.id)
     return { success: true }
   })

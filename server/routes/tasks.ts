@@ -10,7 +10,7 @@ import { computeTaskStats, matchesTaskFilter } from '@/tasks/model/filter'
 import { localDay, localTime, startOfDay, timeZoneOf } from '../clientTime'
 import { arrivedWith, shownFiles } from '../fileUses'
 import { colorOf, countOf, type Input, idOf, inputOf, listOf, numberOf, requiredText, textOf } from '../input'
-import { sameSpace } from '../notes/library'
+import { isSameSpace } from '../notes/library'
 import { serverTimestamp } from '../notes/time'
 import { invalid, Refusal } from '../refusal'
 import { reorder } from '../reorder'
@@ -287,7 +287,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     return transaction((): TaskDependency => {
       const predecessor = store.task(user, textOf(input, 'predecessorTaskId') ?? '', 'write')
       const successor = store.task(user, textOf(input, 'successorTaskId') ?? '', 'write')
-      if (!sameSpace(predecessor, successor)) {
+      if (!isSameSpace(predecessor, successor)) {
         throw invalid('Both tasks must be in one space.', '两个任务必须在同一空间', 'OTHER_SPACE')
       }
       const edge = { predecessorTaskId: predecessor.id, successorTaskId: successor.id }

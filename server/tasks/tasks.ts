@@ -10,7 +10,7 @@ import { localDay, timeZoneOf } from '../clientTime'
 import { afterCommit } from '../db'
 import { recordFileUses, type TextOrigin } from '../fileUses'
 import { type Input, idOf, numberOf, textOf } from '../input'
-import { sameSpace } from '../notes/library'
+import { isSameSpace } from '../notes/library'
 import { serverTimestamp } from '../notes/time'
 import { invalid, isUuid, notFound, Refusal } from '../refusal'
 import type { Services } from '../services'
@@ -108,7 +108,7 @@ export function createTaskStore(services: Services) {
   /** Something that belongs to tasks, such as a project or a label, in the same space. */
   function inSpace(table: 'task_projects' | 'task_labels', id: string, space: Space): boolean {
     const row = db.prepare(`SELECT userId, workspaceId FROM ${table} WHERE id = ?`).get(id) as Space | undefined
-    return row !== undefined && sameSpace(row, space)
+    return row !== undefined && isSameSpace(row, space)
   }
 
   /** Fields as they were sent, checked one by one; what is missing there is missing here. */
@@ -147,7 +147,7 @@ export function createTaskStore(services: Services) {
   function parentOf(space: Space, parentId: string | undefined, self: string | undefined): string | null {
     if (!parentId) return null
     const parent = findRow.get(parentId) as StoredTask | undefined
-    if (!parent || !sameSpace(parent, space)) throw elsewhere()
+    if (!parent || !isSameSpace(parent, space)) throw elsewhere()
     const seen = new Set<string>()
     for (let at: string | null = parentId; at && !seen.has(at); at = findParent.get(at) as string | null) {
       if (at === self) throw invalid('A task cannot be its own subtask.', '任务不能成为自己的子任务', 'TASK_CYCLE')
@@ -162,7 +162,7 @@ export function createTaskStore(services: Services) {
     const repeatGeneratedFromId = idOf(input, 'repeatGeneratedFromId') ?? null
     if (!repeatGeneratedFromId) return { repeatGroupId, repeatGeneratedFromId, repeatNumber: 1 }
     const source = findRow.get(repeatGeneratedFromId) as StoredTask | undefined
-    if (!source || !sameSpace(source, space)) throw elsewhere()
+    if (!source || !isSameSpace(source, space)) throw elsewhere()
     if (findSuccessor.get(source.id)) {
       throw new Refusal(409, 'SUCCESSOR_EXISTS', {
         en: 'The series goes on with another task already.',

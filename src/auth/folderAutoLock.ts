@@ -22,12 +22,12 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
   let idleTimer: ReturnType<typeof setTimeout> | undefined
   let backgroundTimer: ReturnType<typeof setTimeout> | undefined
 
-  const anyUnlocked = () => getFolderUnlockState().folderIds.size > 0
+  const isAnyUnlocked = () => getFolderUnlockState().folderIds.size > 0
   /**
    * Asked on every key press, so it is kept. It outlasts keys that expire while the machine sleeps: their notes are
    * still on the screen then.
    */
-  let isWatching = anyUnlocked()
+  let isWatching = isAnyUnlocked()
 
   function forgetTimers(): void {
     clearTimeout(idleTimer)
@@ -63,7 +63,7 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
 
   function scheduleBackgroundLock(): void {
     clearTimeout(backgroundTimer)
-    if (!lockOnBackground || backgroundSince === null || !anyUnlocked()) return
+    if (!lockOnBackground || backgroundSince === null || !isAnyUnlocked()) return
     const now = Date.now()
     if (isBackgroundLockDue(backgroundSince, now)) lock('background')
     else {
@@ -79,7 +79,7 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
   }
 
   function goToBackground(): void {
-    if (!lockOnBackground || !anyUnlocked()) return
+    if (!lockOnBackground || !isAnyUnlocked()) return
     backgroundSince ??= Date.now()
     scheduleBackgroundLock()
   }
@@ -93,7 +93,7 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
   }
 
   function followUnlocks(): void {
-    isWatching = anyUnlocked()
+    isWatching = isAnyUnlocked()
     if (!isWatching) {
       forgetTimers()
       return

@@ -7,15 +7,15 @@ const markerPattern = / \^blk_[\w-]+$/
 const columnRules: Record<string, string> = { left: ':---', center: ':---:', right: '---:' }
 
 /**
- * HTML in the Markdown dialect of notes, as `markdownToHtml` reads it back. `forFiles`: what leaves the system is read by
+ * HTML in the Markdown dialect of notes, as `markdownToHtml` reads it back. `isForFiles`: what leaves the system is read by
  * people and other programs, so it has few backslashes, and neither block ids nor sizes nor alignment. Turned pictures stay
  * tags, and so keep their size.
  */
-export function htmlToMarkdown(html: string, { forFiles = false } = {}): string {
+export function htmlToMarkdown(html: string, { isForFiles = false } = {}): string {
   if (!html.trim()) return ''
   const body = raiseDigits(parseInertHtml(html))
   partCode(body)
-  if (!forFiles) return joinBlocks(writeBlocks(body))
+  if (!isForFiles) return joinBlocks(writeBlocks(body))
   dropLayout(body)
   return withFewEscapes(() => joinBlocks(writeBlocks(body)))
 }

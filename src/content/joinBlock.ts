@@ -1,5 +1,5 @@
 import type { RichTextNode } from './formats'
-import { sameJson } from './richTextPatch/sameJson'
+import { isSameJson } from './richTextPatch/isSameJson'
 
 /* What two writers made of one block. */
 
@@ -13,15 +13,15 @@ type Node = RichTextNode | undefined
 
 /** A block that holds no other blocks. null: both changed the same of it. */
 export function joinLeaf(base: Node, own: RichTextNode, other: RichTextNode): RichTextNode | null {
-  if (sameJson(own, other) || sameJson(base, other)) return own
-  if (sameJson(base, own)) return other
+  if (isSameJson(own, other) || isSameJson(base, other)) return own
+  if (isSameJson(base, own)) return other
   if (!base) return null
   // One may have changed its words, and the other made a heading of it.
   const types = new Set([base.type, own.type, other.type])
   const isText = !!(base.content || own.content || other.content)
   if (!isText || (types.size > 1 && ![base, own, other].every(isTextLine))) return null
-  const isOthers = sameJson(base.content, own.content)
-  if (!isOthers && !sameJson(base.content, other.content) && !sameJson(own.content, other.content)) return null
+  const isOthers = isSameJson(base.content, own.content)
+  if (!isOthers && !isSameJson(base.content, other.content) && !isSameJson(own.content, other.content)) return null
   const { content } = isOthers ? other : own
   return { ...joinShell(base, own, other), ...(content && { content }) }
 }
@@ -43,8 +43,8 @@ export function joinShell(base: Node, own: Node, other: Node): RichTextNode {
 }
 
 function joinValue(base: unknown, own: unknown, other: unknown): unknown {
-  if (sameJson(own, other) || sameJson(base, other)) return own
-  if (sameJson(base, own)) return other
+  if (isSameJson(own, other) || isSameJson(base, other)) return own
+  if (isSameJson(base, own)) return other
   return (JSON.stringify(own) ?? '') > (JSON.stringify(other) ?? '') ? own : other
 }
 

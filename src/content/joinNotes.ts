@@ -16,8 +16,8 @@ import {
 import { withReturned } from './joinReturned'
 import { foldRuns, runLength, unfoldRuns } from './joinRuns'
 import { inEditorForm } from './richTextPatch/editorForm'
+import { isSameJson } from './richTextPatch/isSameJson'
 import { isList, itemTypeOf } from './richTextPatch/operations'
-import { sameJson } from './richTextPatch/sameJson'
 
 interface JoinedText {
   doc: RichTextDocument
@@ -169,7 +169,7 @@ class Join {
         this.clashing.add(name)
         if (base?.node.type !== own.node.type || own.node.type !== other.node.type) this.isUnclear = true
       }
-      if (base && joined === own.node && sameJson(own.node, other.node) && !sameJson(own.node, base.node)) {
+      if (base && joined === own.node && isSameJson(own.node, other.node) && !isSameJson(own.node, base.node)) {
         const stillThere = new Set(wordsOf(own.node))
         const words = wordsOf(base.node).filter((word) => !stillThere.has(word))
         this.removals.push({ words, by: [this.own, this.other] })
@@ -177,7 +177,7 @@ class Join {
       return joined ?? other.node
     }
     const left = own ?? other
-    const isGone = sameJson(base?.node, left?.node) || (left === other && left && this.wasSent(name, left.node))
+    const isGone = isSameJson(base?.node, left?.node) || (left === other && left && this.wasSent(name, left.node))
     if (left && isGone && !this.kept.has(name)) return null
     if (base) {
       const by = [...(own ? [] : [this.own]), ...(other ? [] : [this.other])]
@@ -192,7 +192,7 @@ class Join {
     const left = own && other ? undefined : (own ?? other)
     if (isItem(shell)) {
       // An item that stays for what is new in it, or for its tick, keeps the line that says what it is.
-      const isWanted = content.length > 0 || (left && !sameJson(left.node.attrs, base?.node.attrs))
+      const isWanted = content.length > 0 || (left && !isSameJson(left.node.attrs, base?.node.attrs))
       const line = base && left && isWanted && this.removedLine(left.children?.[0], name)
       if (line && !content.includes(line)) {
         content.unshift(line)
@@ -217,12 +217,12 @@ class Join {
     const left = own && other ? undefined : (own ?? other)
     if (!own && !other) return null
     if (left && base) {
-      if (sameJson(left.node, base.node)) return null
+      if (isSameJson(left.node, base.node)) return null
       this.keep(left === own ? this.own : this.other, name)
     }
     const shapes = new Set([base, own, other].flatMap((version) => version?.grid?.shape ?? []))
     const isEven = shapes.size === 1 && shapes.has(evenTable)
-    const changed = [own, other].filter((version) => version && !sameJson(version.node, base?.node))
+    const changed = [own, other].filter((version) => version && !isSameJson(version.node, base?.node))
     if (shapes.size > 1 && changed.length > 1) this.isUnclear = true
     const rows = this.lines(name, versions, 'rows')
     const columns = this.lines(name, versions, 'columns')
@@ -262,7 +262,7 @@ class Join {
           : [...rows.keys()].map((row) => cellName(table, row, line))
       const isWritten = cells.some((cell) => {
         const [node, old] = [writer.get(cell)?.node, this.base.get(cell)?.node]
-        return node && (old ? !sameJson(node, old) : !isBlank(node))
+        return node && (old ? !isSameJson(node, old) : !isBlank(node))
       })
       if (!isWritten && before.includes(line)) continue
       staying.add(line)
@@ -286,7 +286,7 @@ class Join {
     for (const [name, { node }] of writer) {
       if (this.seen.has(name) || kindOf(node) !== 'leaf') continue
       if (this.own.has(name) && this.other.has(name)) return false
-      if (!sameJson(node, this.base.get(name)?.node) && !isBlank(node)) return false
+      if (!isSameJson(node, this.base.get(name)?.node) && !isBlank(node)) return false
     }
     return true
   }
@@ -342,7 +342,7 @@ class Join {
     const opposite = writer === this.own ? this.other : this.own
     for (const [name, { node }] of writer) {
       const old = this.base.get(name)?.node
-      const isShared = [old, opposite.get(name)?.node].some((twin) => sameJson(node, twin))
+      const isShared = [old, opposite.get(name)?.node].some((twin) => isSameJson(node, twin))
       if (kindOf(node) !== 'leaf' || isShared) continue
       count(node, 1)
       count(old, -1)
@@ -380,7 +380,7 @@ function knowSent(sent: readonly RichTextDocument[]): IsSent {
   return (name, node) => {
     if (sent.length === 0) return false
     blocks ??= collectBlocks(sent.map(inEditorForm))
-    return blocks.get(name)?.some((known) => sameJson(known, node)) ?? false
+    return blocks.get(name)?.some((known) => isSameJson(known, node)) ?? false
   }
 }
 

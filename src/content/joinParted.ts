@@ -2,7 +2,7 @@ import { wordChanges } from '@/lib/textChanges'
 import type { RichTextDocument, RichTextNode } from './formats'
 import { isTextLine, wordsOf } from './joinBlock'
 import { holdsBlocks, idOf } from './joinReading'
-import { sameJson } from './richTextPatch/sameJson'
+import { isSameJson } from './richTextPatch/isSameJson'
 
 /*
  * Backspace at the start of a paragraph makes it the end of the one above, Enter makes two of one. Whoever writes there
@@ -215,7 +215,7 @@ function findMissing(text: Text, shorter: Text): Missing[] {
     at += 1
     const twin = shorter.lines.get(id)
     if (twin) {
-      host = isTextLine(line) && isTextLine(twin) && !sameJson(line.content, twin.content) ? id : undefined
+      host = isTextLine(line) && isTextLine(twin) && !isSameJson(line.content, twin.content) ? id : undefined
       before = textOf(line)
       between = [id]
     } else if (host !== undefined && isTextLine(line) && before.length < searched) {
@@ -288,7 +288,7 @@ function withContent({ content: _, ...line }: RichTextNode, parts: readonly Rich
   const content: RichTextNode[] = []
   for (const node of parts) {
     const last = content.at(-1)
-    if (last?.text !== undefined && node.text !== undefined && sameJson(last.marks, node.marks)) {
+    if (last?.text !== undefined && node.text !== undefined && isSameJson(last.marks, node.marks)) {
       content[content.length - 1] = { ...last, text: last.text + node.text }
     } else content.push(node)
   }

@@ -1,6 +1,6 @@
 import type { RichTextDocument, RichTextNode } from './formats'
+import { isSameJson } from './richTextPatch/isSameJson'
 import { isList } from './richTextPatch/operations'
-import { sameJson } from './richTextPatch/sameJson'
 
 /*
  * Every block of a document by a name that it has in all versions of the document: its id, and where it has none, one
@@ -104,7 +104,7 @@ export function readBlocks(document: RichTextDocument, base?: Reading): Reading 
     const near = neighbours.flatMap((neighbour) => base.nameless.get(neighbour) ?? []).filter(isFree)
     const nodeOf = (name: string) => base.blocks.get(name)?.node as RichTextNode
     return (
-      near.find((name) => sameJson(nodeOf(name), node)) ??
+      near.find((name) => isSameJson(nodeOf(name), node)) ??
       near.find((name) => nodeOf(name).type === node.type && !firstItem(node))
     )
   }

@@ -1,6 +1,6 @@
 import type { RichTextDocument, RichTextNode } from './formats'
 import { inEditorForm } from './richTextPatch/editorForm'
-import { sameJson } from './richTextPatch/sameJson'
+import { isSameJson } from './richTextPatch/isSameJson'
 
 /*
  * Most of a long note is the same in all its versions. Each stretch of such blocks is folded into one, so that the work
@@ -60,6 +60,7 @@ const nameOf = ({ attrs, content }: RichTextNode) => attrs?.blockId ?? content?.
 
 function areSame(base: RichTextNode | undefined, ...others: (RichTextNode | undefined)[]): boolean {
   return (
-    !!base && others.every((node) => node && (sameJson(base, node) || sameJson(inEditorForm(base), inEditorForm(node))))
+    !!base &&
+    others.every((node) => node && (isSameJson(base, node) || isSameJson(inEditorForm(base), inEditorForm(node))))
   )
 }

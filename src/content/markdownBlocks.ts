@@ -176,17 +176,17 @@ function planOperations(
   const operations: MarkdownBlockPatchOperation[] = []
   const oldIds = new Set(before.map(({ blockId }) => blockId))
   const newBlocks = new Map(after.map((block) => [block.blockId, block]))
-  const tooMany = () => operations.length > maxPatchOperations
+  const areTooMany = () => operations.length > maxPatchOperations
   for (const { blockId, raw, contentHash } of before) {
     const content = newBlocks.get(blockId)?.raw
     if (content === undefined || content === raw) continue
     operations.push({ type: 'replace', blockId, expectedHash: contentHash, content })
-    if (tooMany()) return null
+    if (areTooMany()) return null
   }
   for (const { blockId, contentHash } of before) {
     if (newBlocks.has(blockId)) continue
     operations.push({ type: 'delete', blockId, expectedHash: contentHash })
-    if (tooMany()) return null
+    if (areTooMany()) return null
   }
   const order = before.filter(({ blockId }) => newBlocks.has(blockId)).map(({ blockId }) => blockId)
   const firstKept = after.find(({ blockId }) => oldIds.has(blockId))?.blockId
@@ -197,7 +197,7 @@ function planOperations(
       if (targetBlockId === undefined) return null
       const position = previous === undefined ? 'before' : 'after'
       operations.push({ type: 'insert', blockId, targetBlockId, position, content: raw })
-      if (tooMany()) return null
+      if (areTooMany()) return null
       order.splice(order.indexOf(targetBlockId) + (position === 'after' ? 1 : 0), 0, blockId)
     }
     previous = blockId
@@ -208,7 +208,7 @@ function planOperations(
     const from = order.indexOf(blockId, index)
     if (present === undefined || from === -1) return null
     operations.push({ type: 'move', blockId, expectedHash: contentHash, targetBlockId: present, position: 'before' })
-    if (tooMany()) return null
+    if (areTooMany()) return null
     order.splice(index, 0, ...order.splice(from, 1))
   }
   return operations

@@ -46,7 +46,7 @@ export async function embedFonts(isChosen: (family: string) => boolean): Promise
     const family = withoutQuotes(face.style.getPropertyValue('font-family'))
     if (!isChosen(family)) return ''
     const range = face.style.getPropertyValue('unicode-range')
-    const isPart = (other: FontFace) => withoutQuotes(other.family) === family && sameRange(other.unicodeRange, range)
+    const isPart = (other: FontFace) => withoutQuotes(other.family) === family && isSameRange(other.unicodeRange, range)
     if (range && !loaded.some(isPart)) return ''
     const source = /url\("?([^")]+)"?\)/.exec(face.style.getPropertyValue('src'))?.[1]
     if (!source) return ''
@@ -77,6 +77,6 @@ async function fetchFont(address: string): Promise<string> {
 }
 
 /** "U+0000-00FF" and "U+0-ff" are the same. */
-const sameRange = (one: string, other: string) => plainRange(one) === plainRange(other)
+const isSameRange = (one: string, other: string) => plainRange(one) === plainRange(other)
 
 const plainRange = (range: string) => range.toLowerCase().replace(/\s|(?<=\+|-)0+(?=[\da-f])/g, '')

@@ -62,7 +62,7 @@ export function noteToExportMarkdown(
 export function htmlToExportMarkdown(html: string): string {
   // Pages end code with a line break that shows nothing; a document's own last line must not pass for it.
   const page = html.replaceAll('</code></pre>', '\n</code></pre>')
-  return tidyMarkdownWhitespace(htmlToMarkdown(page, { forFiles: true }))
+  return tidyMarkdownWhitespace(htmlToMarkdown(page, { isForFiles: true }))
 }
 
 /** Blanks at the end of lines go, but for the two that break a line; so do blank lines beyond one. Code stays as it is. */

@@ -55,11 +55,11 @@ export function withPassed(
 
 function addMark(passed: BaseMark[], mark: BaseMark): BaseMark[] {
   if (!mark.title && !mark.content) return passed
-  const marks = [...passed.filter((known) => !sameMark(known, mark)), mark]
+  const marks = [...passed.filter((known) => !isSameMark(known, mark)), mark]
   return marks.length <= 2 * keptAtEachEnd ? marks : [...marks.slice(0, keptAtEachEnd), ...marks.slice(-keptAtEachEnd)]
 }
 
-const sameMark = (a: TextMark, b: TextMark) => a.title === b.title && a.content === b.content
+const isSameMark = (a: TextMark, b: TextMark) => a.title === b.title && a.content === b.content
 
 /** `newer` was written on top of `older`. */
 export function joinAncestry(older: Ancestry | undefined, newer: Ancestry | undefined, isPast: boolean): Ancestry {
@@ -148,7 +148,7 @@ export function learnTypedTitle(noteId: string, version: number, base: string, t
 /** The same once it is sent, or left to the queue: by then its writer may be further on. */
 export function learnSentText(noteId: string, version: number, text: { title?: unknown; content?: unknown }): void {
   const mark = markOf(text)
-  if (ancestryOf(noteId, version)?.passed.some((known) => sameMark(known, mark))) return
+  if (ancestryOf(noteId, version)?.passed.some((known) => isSameMark(known, mark))) return
   learnOwnText(noteId, version, text)
 }
 
@@ -156,7 +156,7 @@ export function learnSentText(noteId: string, version: number, text: { title?: u
 export function originOf(noteId: string, version: number | undefined, text: object): Ancestry | undefined {
   const ancestry = ancestryOf(noteId, version)
   const mark = markOf(text)
-  const at = ancestry?.passed.findLastIndex((known) => sameMark(known, mark)) ?? -1
+  const at = ancestry?.passed.findLastIndex((known) => isSameMark(known, mark)) ?? -1
   return ancestry && at >= 0 ? { ...ancestry, passed: ancestry.passed.slice(0, at + 1) } : ancestry
 }
 

@@ -216,7 +216,7 @@ export function saveDraft(text: NoteDraft): boolean {
   const isOwnStep =
     !!own && (own.draft.isTitleAlone || isConfirmedSlot(own.slot, own.draft) || grewThrough(own.draft, ancestry?.base))
   const merged = mergeDraftWithPrevious(draft, isOwnStep ? undefined : own?.draft)
-  if (own && sameText(own.draft, merged) && own.draft.baseVersion === merged.baseVersion) {
+  if (own && isSameText(own.draft, merged) && own.draft.baseVersion === merged.baseVersion) {
     const states = ['conflicted', 'serverVersion', 'isTitleAlone'] as const
     if (states.every((name) => own.draft[name] === merged[name])) return true
   }
@@ -225,7 +225,7 @@ export function saveDraft(text: NoteDraft): boolean {
 
 /** The same text, saved again against a newer server copy than it was written for, is a text in conflict. */
 function mergeDraftWithPrevious(draft: NoteDraft, previous: NoteDraft | undefined): NoteDraft {
-  if (!previous || !sameText(draft, previous)) return draft
+  if (!previous || !isSameText(draft, previous)) return draft
   const hasMovedOn = draft.baseVersion > previous.baseVersion
   const isConflicted = previous.conflicted || draft.conflicted || hasMovedOn
   const versions = [previous.serverVersion, draft.serverVersion, hasMovedOn ? draft.baseVersion : undefined]
@@ -239,7 +239,7 @@ function mergeDraftWithPrevious(draft: NoteDraft, previous: NoteDraft | undefine
   }
 }
 
-function sameText(a: DraftText, b: DraftText): boolean {
+function isSameText(a: DraftText, b: DraftText): boolean {
   return a.content === b.content && a.title === b.title && a.contentText === b.contentText
 }
 

@@ -6,7 +6,7 @@ import { joinRichText } from '@/content/joinNotes'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { richTextToPlainText } from '@/content/noteBlocks'
 import { inEditorForm } from '@/content/richTextPatch/editorForm'
-import { sameJson } from '@/content/richTextPatch/sameJson'
+import { isSameJson } from '@/content/richTextPatch/isSameJson'
 import { t } from '@/i18n'
 import type { GrownFrom, JoinedText, NotePayload, WrittenText } from './ancestryRecords'
 import { joinMarkdown } from './joinMarkdown'
@@ -155,7 +155,7 @@ function typedLines(
   for (const { content, under } of written) {
     const others = read(under)
     for (const [id, line] of read(content)) {
-      if (!sameJson(line, others.get(id))) typed.set(id, [...(typed.get(id) ?? []), line])
+      if (!isSameJson(line, others.get(id))) typed.set(id, [...(typed.get(id) ?? []), line])
     }
   }
   return typed
@@ -198,7 +198,7 @@ function laterOf(base: RichTextNode | undefined, own: RichTextNode, other: RichT
 }
 
 function isAlike(one: RichTextNode, other: RichTextNode | undefined): boolean {
-  return !!other && sameJson(inEditorForm(one), inEditorForm(other))
+  return !!other && isSameJson(inEditorForm(one), inEditorForm(other))
 }
 
 function readLines(document: RichTextDocument): Lines {

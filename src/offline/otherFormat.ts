@@ -4,7 +4,7 @@ import type { ContentFormat, Note } from '@/api/records'
 import type { RichTextDocument, RichTextNode } from '@/content/formats'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { buildConvertedNoteContent } from '@/content/noteConversion'
-import { sameJson } from '@/content/richTextPatch/sameJson'
+import { isSameJson } from '@/content/richTextPatch/isSameJson'
 import { t } from '@/i18n'
 import { mergeIncoming } from '@/lib/mergeTexts'
 import { type TextChange, wordChanges } from '@/lib/textChanges'
@@ -157,10 +157,10 @@ function changeNode(stored: RichTextNode | undefined, before: RichTextNode | und
   if (stored?.type !== after.type || before?.type !== after.type) return after
   const names = Object.keys({ ...stored.attrs, ...after.attrs })
   const attrs = names.map((name) => {
-    const isSame = sameJson(before.attrs?.[name], after.attrs?.[name])
+    const isSame = isSameJson(before.attrs?.[name], after.attrs?.[name])
     return [name, (isSame ? stored : after).attrs?.[name]]
   })
-  const { marks } = sameJson(before.marks, after.marks) ? stored : after
+  const { marks } = isSameJson(before.marks, after.marks) ? stored : after
   return {
     type: after.type,
     ...(names.length > 0 && { attrs: Object.fromEntries(attrs) }),

@@ -6,7 +6,7 @@ import type {
   PackageWarning,
 } from '@/api/routes/packageImports'
 import { findNotebook, type StoredNotebook } from '../../notes/folders'
-import { type Library, sameSpace } from '../../notes/library'
+import { isSameSpace, type Library } from '../../notes/library'
 import { notebookKey, noteKey } from '../../notes/tree'
 import type { PackageFile } from '../../packageFormat'
 import type { Say } from '../../refusal'
@@ -217,7 +217,7 @@ export function findOrigins(
        ) ON thing = node WHERE sourceInstanceId = ? ORDER BY gone DESC, importedAt`,
     )
     .all(manifest.sourceInstanceId) as (Origin & Thing)[]
-  return new Map(rows.filter((row) => sameSpace(row, space)).map((row) => [row.sourceId, row]))
+  return new Map(rows.filter((row) => isSameSpace(row, space)).map((row) => [row.sourceId, row]))
 }
 
 /** The names that are taken below a node that was there before. */

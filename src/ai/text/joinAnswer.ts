@@ -1,7 +1,7 @@
 import { diffArrays } from 'diff'
 import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/formats'
 import { nodeKindOf, ownWords } from '@/content/nodeKinds'
-import { sameJson } from '@/content/richTextPatch/sameJson'
+import { isSameJson } from '@/content/richTextPatch/isSameJson'
 
 /*
  * A model reads and writes Markdown, which says less than rich text does. What it has changed is the difference between
@@ -55,7 +55,7 @@ type Nodes = readonly RichTextNode[]
 type Join = (original: Nodes, shown: Nodes, answer: Nodes, left: ReadonlySet<string>) => RichTextNode[]
 
 const joinBlocks: Join = (original, shown, answer, left) => {
-  if (sameJson(shown, answer)) return [...original]
+  if (isSameJson(shown, answer)) return [...original]
   const originals = new Map<RichTextNode | undefined, RichTextNode>()
   /** Empty lines, of which Markdown knows nothing, by the block that they follow. */
   const unseen = new Map<RichTextNode | undefined, RichTextNode[]>()
@@ -85,7 +85,7 @@ function joinBlock(
   answer: RichTextNode,
   left: ReadonlySet<string>,
 ): RichTextNode {
-  if (sameJson(shown, answer)) return original
+  if (isSameJson(shown, answer)) return original
   const { type, attrs } = answer
   const isLine = isProse(original) && isProse(answer)
   if (original.type !== type && !isLine) return answer
@@ -226,7 +226,7 @@ const joinLine: Join = (original, shown, answer, left) => {
   for (const [at, { same, removed, added }] of changed.entries()) {
     for (const [word, twin] of same ?? []) {
       last = originals.get(word)
-      const isUntouched = sameJson(word.parts.map(lookOf), twin.parts.map(lookOf))
+      const isUntouched = isSameJson(word.parts.map(lookOf), twin.parts.map(lookOf))
       parts.push(...(last && isUntouched ? last.parts : dressed(twin, sharedMarks(unspoken(last) ?? []))))
       parts.push(...(unseen.get(word) ?? []).flatMap(({ parts }) => parts))
     }
@@ -247,7 +247,7 @@ function lookOf({ text, marks = [] }: RichTextNode): (string | unknown[][] | und
 }
 
 function sharedMarks([first = [], ...others]: readonly (readonly RichTextMark[])[]): RichTextMark[] {
-  return first.filter((mark) => others.every((marks) => marks.some((other) => sameJson(mark, other))))
+  return first.filter((mark) => others.every((marks) => marks.some((other) => isSameJson(mark, other))))
 }
 
 function wordsIn(nodes: Nodes): Word[] {
@@ -279,13 +279,13 @@ function joinParts(parts: Nodes): RichTextNode[] {
   const joined: RichTextNode[] = []
   for (const part of parts) {
     const last = joined.at(-1)
-    const isSame = last?.type === 'text' && part.type === 'text' && sameMarks(last.marks, part.marks)
+    const isSame = last?.type === 'text' && part.type === 'text' && haveSameMarks(last.marks, part.marks)
     if (isSame) joined[joined.length - 1] = { ...last, text: `${last.text}${part.text}` }
     else joined.push(part)
   }
   return joined
 }
 
-function sameMarks(one: readonly RichTextMark[] = [], other: readonly RichTextMark[] = []): boolean {
-  return one.length === other.length && one.every((mark) => other.some((twin) => sameJson(mark, twin)))
+function haveSameMarks(one: readonly RichTextMark[] = [], other: readonly RichTextMark[] = []): boolean {
+  return one.length === other.length && one.every((mark) => other.some((twin) => isSameJson(mark, twin)))
 }

@@ -93,7 +93,7 @@ export function NavRail({ tree }: { tree?: TreeColumn }) {
       {isAccountHistoryAvailable() && <Accounts isLabelShown={isLabelShown} />}
       {isDesktopApp() && <SwitchToLocal isLabelShown={isLabelShown} />}
       {/* It acts at once, so no slip from its neighbour may reach it. */}
-      <Divider apart />
+      <Divider isApart />
       <RailButton
         icon={LogOut}
         name={t('sidebar.logout')}
@@ -155,6 +155,6 @@ function MobileHead() {
   )
 }
 
-function Divider({ apart = false }) {
-  return <hr className={clsx('w-6 shrink-0 border-line', apart ? 'my-4' : 'my-1.5')} />
+function Divider({ isApart = false }) {
+  return <hr className={clsx('w-6 shrink-0 border-line', isApart ? 'my-4' : 'my-1.5')} />
 }

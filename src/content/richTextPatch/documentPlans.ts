@@ -1,8 +1,8 @@
 import type { RichTextDocument, RichTextNode } from '../formats'
 import { namesOfKinds } from '../nodeKinds'
 import { inPatchForm } from './editorForm'
+import { isSameJson } from './isSameJson'
 import { type BlockPatchOperation, blockIdOf, isTextBlock } from './operations'
-import { sameJson } from './sameJson'
 import { isBlockId, sanitizePatchNode } from './sanitizePatchNode'
 
 /*
@@ -116,7 +116,7 @@ export function planTopLevelStructural(change: DocumentChange): BlockPatchPlan |
   if (!creations.every((creation) => creation !== null)) return null
   const changes = [...next.values()].flatMap((block) => {
     const before = old.get(block.id)
-    return before && !sameJson(before.node, block.node) ? [changeOf(before, block)] : []
+    return before && !isSameJson(before.node, block.node) ? [changeOf(before, block)] : []
   })
   const kept = [...old.keys()].filter((id) => next.has(id))
   const deletions = [...old.keys()].filter((id) => !next.has(id)).map(deletion)
@@ -133,7 +133,7 @@ function changeOf(before: Block, { id: blockId, node, text }: Block): BlockPatch
     text !== null &&
     before.text !== text &&
     before.node.type === node.type &&
-    sameJson(before.node.attrs, node.attrs)
+    isSameJson(before.node.attrs, node.attrs)
   return isTextAlone ? { type: 'update', blockId, text } : { type: 'replace', blockId, node }
 }
 
@@ -162,7 +162,7 @@ export function planTextOnly({ old, next }: DocumentChange): BlockPatchPlan | nu
   const read = (block: RichTextNode) => ({ value: plainTextOf(block), rest: { ...block, content: [] } })
   const before = readTextBlocks(old, read)
   const after = readTextBlocks(next, read)
-  if (!before || !after || !sameJson(before.skeleton, after.skeleton)) return null
+  if (!before || !after || !isSameJson(before.skeleton, after.skeleton)) return null
   const updates = [...after.blocks].flatMap(([blockId, { value: text }]) =>
     before.blocks.get(blockId)?.value === text ? [] : [{ type: 'update' as const, blockId, text }],
   )
@@ -208,12 +208,12 @@ export function planNodeReplace({ old, next }: DocumentChange): BlockPatchPlan |
   }
   const before = readTextBlocks(old, read)
   const after = readTextBlocks(next, read)
-  if (!before || !after || !sameJson(before.skeleton, after.skeleton)) return null
+  if (!before || !after || !isSameJson(before.skeleton, after.skeleton)) return null
   const operations: BlockPatchOperation[] = []
   for (const [blockId, { value: node, parentType }] of after.blocks) {
     const known = before.blocks.get(blockId)
     if (known?.parentType !== parentType || (parentType !== 'doc' && known.value.type !== node.type)) return null
-    if (!sameJson(known.value, node)) operations.push({ type: 'replace', blockId, node })
+    if (!isSameJson(known.value, node)) operations.push({ type: 'replace', blockId, node })
   }
   return createPlan('node-replace', operations)
 }

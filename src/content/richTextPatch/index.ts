@@ -10,9 +10,9 @@ import {
   planTopLevelTableReplace,
 } from './documentPlans'
 import { inEditorForm } from './editorForm'
+import { isSameJson } from './isSameJson'
 import { planListBatch, planListHierarchy, planListLift, planListStructure } from './listPlans'
 import { blockIdOf, isTextBlock } from './operations'
-import { sameJson } from './sameJson'
 import { isBlockId } from './sanitizePatchNode'
 import { leadTo } from './tryOperations'
 
@@ -81,9 +81,9 @@ interface FoundChange extends DocumentChange {
 function findChange({ content: old = [] }: RichTextDocument, { content: next = [] }: RichTextDocument): FoundChange {
   const least = Math.min(old.length, next.length)
   let from = 0
-  while (from < least && sameBlock(old[from], next[from])) from += 1
+  while (from < least && isSameBlock(old[from], next[from])) from += 1
   let same = 0
-  while (same < least - from && sameBlock(old[old.length - 1 - same], next[next.length - 1 - same])) same += 1
+  while (same < least - from && isSameBlock(old[old.length - 1 - same], next[next.length - 1 - same])) same += 1
   const part = (blocks: readonly RichTextNode[]) =>
     inEditorForm<RichTextDocument>({ type: 'doc', content: blocks.slice(from, blocks.length - same) })
   const to = old.length - same
@@ -91,8 +91,8 @@ function findChange({ content: old = [] }: RichTextDocument, { content: next = [
 }
 
 /** Notes that came from elsewhere may leave out what the editor writes down. */
-function sameBlock(one: RichTextNode | undefined, other: RichTextNode | undefined): boolean {
-  return sameJson(one, other) || (!!one && !!other && sameJson(inEditorForm(one), inEditorForm(other)))
+function isSameBlock(one: RichTextNode | undefined, other: RichTextNode | undefined): boolean {
+  return isSameJson(one, other) || (!!one && !!other && isSameJson(inEditorForm(one), inEditorForm(other)))
 }
 
 /** Where every block kept its place, only those with a change in them are left. */
@@ -106,7 +106,7 @@ function differingParts<T extends RichTextNode>(old: T, next: T): [T, T] {
   if (isTextBlock(old) || isTextBlock(next) || before.length !== after.length) return [old, next]
   const pairs = before.flatMap((block, index) => {
     const other = after[index] as RichTextNode
-    return sameJson(block, other) ? [] : [differingParts(block, other)]
+    return isSameJson(block, other) ? [] : [differingParts(block, other)]
   })
   return [
     { ...old, content: pairs.map(([block]) => block) },

@@ -1,5 +1,6 @@
 import type { RichTextDocument, RichTextNode } from '../formats'
 import { type BlockPatchPlan, createPlan, patchNodeOf } from './documentPlans'
+import { isSameJson } from './isSameJson'
 import {
   applyBlockOperation,
   type BlockPatchOperation,
@@ -10,7 +11,6 @@ import {
   type ListItemMove,
   simpleListItem,
 } from './operations'
-import { sameJson } from './sameJson'
 import { isBlockId } from './sanitizePatchNode'
 import { copyForOperations, leadTo } from './tryOperations'
 
@@ -119,7 +119,7 @@ function creation(node: RichTextNode, targetBlockId: string, position: 'before' 
 /** Several items were added, removed or edited at once. */
 export function planListBatch(old: RichTextDocument, next: RichTextDocument): BlockPatchPlan | null {
   const typeAlone = (node: RichTextNode) => mapLists(node, ({ type }) => [{ type }])
-  const models = sameJson(typeAlone(old), typeAlone(next)) ? readBoth(old, next) : null
+  const models = isSameJson(typeAlone(old), typeAlone(next)) ? readBoth(old, next) : null
   if (!models) return null
   const [before, after] = models
   const added = missingFrom(after.items.keys(), before.items).map((id) => after.items.get(id) as Item)
@@ -178,7 +178,7 @@ function listsByItem(node: RichTextNode, lists = new Map<unknown, RichTextNode>(
 function editItem(batch: Batch, old: Item, next: Item | undefined): boolean {
   if (!next) return true
   if (old.node.type !== next.node.type || old.list.type !== next.list.type) return false
-  if (sameJson(withoutLists(old.node), withoutLists(next.node))) return true
+  if (isSameJson(withoutLists(old.node), withoutLists(next.node))) return true
   const before = onlyParagraph(old.node)
   const after = onlyParagraph(next.node)
   const node = after && patchNodeOf(after)
@@ -242,7 +242,7 @@ export function planListLift(old: RichTextDocument, next: RichTextDocument): Blo
 
 /** One item was indented, outdented or moved. */
 export function planListHierarchy(old: RichTextDocument, next: RichTextDocument): BlockPatchPlan | null {
-  const models = sameJson(withoutLists(old), withoutLists(next)) ? readBoth(old, next) : null
+  const models = isSameJson(withoutLists(old), withoutLists(next)) ? readBoth(old, next) : null
   if (!models) return null
   const [before, after] = models
   if (before.items.size !== after.items.size) return null
@@ -268,7 +268,7 @@ function hasSamePayload(pair: { item: Item; now?: Item }): pair is MovedItem {
   return (
     pair.now !== undefined &&
     pair.item.node.type === pair.now.node.type &&
-    sameJson(withoutLists(pair.item.node), withoutLists(pair.now.node))
+    isSameJson(withoutLists(pair.item.node), withoutLists(pair.now.node))
   )
 }
 

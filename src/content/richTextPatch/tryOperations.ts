@@ -1,6 +1,6 @@
 import type { RichTextDocument, RichTextNode } from '../formats'
+import { isSameJson } from './isSameJson'
 import { applyBlockOperation, type BlockPatchOperation, isTextBlock } from './operations'
-import { sameJson } from './sameJson'
 
 /** Operations rearrange blocks, but never change what one text block holds: those can be shared. */
 export function copyForOperations<T extends RichTextNode>(node: T): T {
@@ -14,5 +14,5 @@ export function leadTo(
   next: RichTextDocument,
 ): boolean {
   const document = copyForOperations(old)
-  return operations.every((operation) => applyBlockOperation(document, operation)) && sameJson(document, next)
+  return operations.every((operation) => applyBlockOperation(document, operation)) && isSameJson(document, next)
 }

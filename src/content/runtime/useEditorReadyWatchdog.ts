@@ -19,17 +19,17 @@ export function useEditorReadyWatchdog<T extends unknown[]>({
   onEditorReady,
   timeoutMs = readyTimeout,
 }: ReadyWatchdogOptions<T>): (...ready: T) => void {
-  const record = useRef({ noteId, ready: false })
+  const record = useRef({ noteId, isReady: false })
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
-  if (record.current.noteId !== noteId) record.current = { noteId, ready: false }
+  if (record.current.noteId !== noteId) record.current = { noteId, isReady: false }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another engine starts from scratch
   useEffect(() => {
     const watched = record.current
-    if (watched.ready || !isRuntimeNormalForNote(noteId)) return
+    if (watched.isReady || !isRuntimeNormalForNote(noteId)) return
     timer.current = setTimeout(
       () => {
-        if (record.current === watched && !watched.ready) escalateOnInitializationTimeout(noteId)
+        if (record.current === watched && !watched.isReady) escalateOnInitializationTimeout(noteId)
       },
       Math.max(0, timeoutMs),
     )
@@ -38,7 +38,7 @@ export function useEditorReadyWatchdog<T extends unknown[]>({
 
   return useCallback(
     (...ready: T) => {
-      record.current.ready = true
+      record.current.isReady = true
       clearTimeout(timer.current)
       onEditorReady?.(...ready)
     },

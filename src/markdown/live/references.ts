@@ -20,14 +20,14 @@ const footnoteReference = /\[\^([^\]\s]+)\](?!:)|(?<!^ {0,3})\[\^([^\]\s]+)\]/gm
 export function collectReferences(text: string): NoteReferences {
   if (!text.includes(']:')) return none
   const code = findCodeRanges(text)
-  const outsideCode = ({ index }: RegExpExecArray) => !code.some(({ from, to }) => from <= index && index < to)
+  const isOutsideCode = ({ index }: RegExpExecArray) => !code.some(({ from, to }) => from <= index && index < to)
   const links = new Map<string, string>()
-  for (const [, label = '', address = '', title = ''] of [...text.matchAll(link)].filter(outsideCode)) {
+  for (const [, label = '', address = '', title = ''] of [...text.matchAll(link)].filter(isOutsideCode)) {
     const key = keyOf(label)
     if (!links.has(key)) links.set(key, `[${label.replace(/\s+/g, ' ')}]: ${address} ${title}`.trim())
   }
   function labelsOf(pattern: RegExp): string[] {
-    return [...text.matchAll(pattern)].filter(outsideCode).map(([, label, other = '']) => keyOf(label ?? other))
+    return [...text.matchAll(pattern)].filter(isOutsideCode).map(([, label, other = '']) => keyOf(label ?? other))
   }
   const defined = new Set(labelsOf(footnote))
   const numbered = [...new Set([...labelsOf(footnoteReference), ...defined])].filter((label) => defined.has(label))

@@ -33,10 +33,10 @@ export const disowned = 'none'
 
 /** One write more in the queue. Each page merges only into its own texts, so that two windows never replace each other's. */
 export function addWrite(queue: readonly OfflineQueueItem[], item: OfflineQueueItem): OfflineQueueItem[] {
-  const sameNote = (other: OfflineQueueItem) => other.noteId === item.noteId
+  const isOfSameNote = (other: OfflineQueueItem) => other.noteId === item.noteId
   if (item.type === 'createNote') return [...queue, item]
   if (item.type === 'deleteNote') {
-    return [...queue.filter((other) => !(sameNote(other) && other.type === 'updateNote')), item]
+    return [...queue.filter((other) => !(isOfSameNote(other) && other.type === 'updateNote')), item]
   }
 
   const hasText = hasContentFields(item.body)
@@ -45,7 +45,7 @@ export function addWrite(queue: readonly OfflineQueueItem[], item: OfflineQueueI
     return queue.map((other) => (other === host ? merged : other))
   }
 
-  const create = queue.findLast((other) => sameNote(other) && other.type === 'createNote' && !other.conflict)
+  const create = queue.findLast((other) => isOfSameNote(other) && other.type === 'createNote' && !other.conflict)
   if (create && (!hasText || create.page === item.page)) {
     return put(
       create,
@@ -57,7 +57,7 @@ export function addWrite(queue: readonly OfflineQueueItem[], item: OfflineQueueI
     )
   }
 
-  const own = queue.filter((other) => sameNote(other) && other.type === 'updateNote' && other.page === item.page)
+  const own = queue.filter((other) => isOfSameNote(other) && other.type === 'updateNote' && other.page === item.page)
   const conflicted = own.findLast(isVersionConflictItem)
   if (conflicted && hasText && !isPastConflict(versionOf(item.body), conflicted)) {
     const held = put(conflicted, holdInConflict(conflicted, item.body ?? {}))

@@ -126,7 +126,7 @@ class Delivery {
   }
 
   /** The item, unless the page changed or removed it since. */
-  private unchanged(item: OfflineQueueItem): boolean {
+  private isUnchanged(item: OfflineQueueItem): boolean {
     const stored = this.stored()
     return !!stored && payloadKey(stored) === payloadKey(item)
   }
@@ -139,7 +139,7 @@ class Delivery {
 
   private fail(item: OfflineQueueItem, code: string, message: string, retryable: boolean, status?: number): Outcome {
     // A newer write gets its own chance.
-    if (this.unchanged(item)) markQueueItemFailed(item, code, message, { retryable, status }, this.scope)
+    if (this.isUnchanged(item)) markQueueItemFailed(item, code, message, { retryable, status }, this.scope)
     return 'failed'
   }
 
@@ -186,7 +186,7 @@ class Delivery {
     if (answer.ok) return this.settle(item, answer.data as Note | undefined)
     const code = fieldsOf(answer).code
     if (item.type === 'createNote' && answer.status === 409 && code === 'NOTE_ID_CONFLICT') {
-      return item.merged || !this.unchanged(item) ? this.compare(item) : this.settle(item, undefined)
+      return item.merged || !this.isUnchanged(item) ? this.compare(item) : this.settle(item, undefined)
     }
     if (item.type === 'deleteNote' && answer.status === 404) return this.settle(item, undefined)
     if (code === lockedCode) return this.refuse(item, answer)
@@ -252,7 +252,7 @@ class Delivery {
     }
     if (typeof note?.version === 'number' && typeof note.content === 'string') learnServerText(note)
     if (hasContentFields(item.body)) confirmDrafts(item.noteId, item.body as NotePayload, item.ancestry, note)
-    if (this.unchanged(item)) removeQueueItem(item.id, this.scope)
+    if (this.isUnchanged(item)) removeQueueItem(item.id, this.scope)
     else this.moveOn(item, note)
     return 'delivered'
   }
@@ -282,14 +282,14 @@ class Delivery {
     if (typeof answer === 'string') return answer
     if (!answer.ok) return this.refuse(item, answer)
     const server = answer.data as Note
-    if (!this.unchanged(item)) return 'again'
+    if (!this.isUnchanged(item)) return 'again'
     const update = asUpdate(item, server)
     const isConverted = typeof update.body?.content === 'string' && isOtherFormat(update.body, server)
     // Whoever still writes in it brings the words along.
     if (isConverted && (item.page === pageId ? takeAlong(server) : isOtherPageOpen(item.page))) return 'passed'
     const ancestry = item.type === 'createNote' ? withPassed(item.ancestry, blank) : item.ancestry
     const result = await rebaseOrJoin(update.body ?? {}, ancestry, server, { isUnattended: true })
-    if (!this.unchanged(item)) return 'again'
+    if (!this.isUnchanged(item)) return 'again'
     if (result.kind === 'delivered') return this.settle(item, server)
     if (result.kind === 'send' && isConverted) return this.convert(update, result.payload, server)
     if (result.kind === 'send' && result.isJoined) return this.sendJoined(update, result.payload)

@@ -56,8 +56,8 @@ export class YjsNoteProvider {
   private isCopyReady = false
   private hasCopy = true
   private status: YjsProviderStatus = 'connecting'
-  private joined = false
-  private destroyed = false
+  private hasJoined = false
+  private isDestroyed = false
   private refusal: Refusal | null = null
   /** What a join brought to the server was incomplete itself. */
   private hasGap = false
@@ -66,7 +66,7 @@ export class YjsNoteProvider {
   /** The server has left a change without an answer, and said nothing since. */
   private isSilent = false
   private isDiscarded = false
-  private serverSynced = false
+  private isServerSynced = false
   private mark: 'none' | 'typed' | 'waiting' = 'none'
   /** Pages that were gone when the copy was read: their words are in it. */
   private earlierPages: readonly string[]
@@ -113,7 +113,7 @@ export class YjsNoteProvider {
 
   /** A window that has closed since this document was opened has left its last words in the copy alone. */
   get hasUnread(): boolean {
-    return this.hasReadCopy && !this.destroyed && this.listUnread().length > 0
+    return this.hasReadCopy && !this.isDestroyed && this.listUnread().length > 0
   }
 
   /** `isLast`: the text is about to leave by another way. */
@@ -121,7 +121,7 @@ export class YjsNoteProvider {
     if (!this.hasUnread) return
     const pages = this.listUnread()
     const hasWords = await this.copy.catchUp()
-    if (hasWords === null || this.destroyed) return
+    if (hasWords === null || this.isDestroyed) return
     this.earlierPages = [...this.earlierPages, ...pages]
     if (hasWords) this.showDurability(this.durability.markLocalChange())
     if (!isLast) this.requestResync()
@@ -159,7 +159,7 @@ export class YjsNoteProvider {
   }
 
   requestResync(): void {
-    if (this.destroyed || this.refusal) return
+    if (this.isDestroyed || this.refusal) return
     this.clearAckTimers()
     this.showDurability(this.durability.markDisconnected())
     this.sendJoinAndSync()
@@ -190,7 +190,7 @@ export class YjsNoteProvider {
    */
   async exchange(): Promise<Note | null> {
     try {
-      for (let tries = 0; !this.destroyed && !this.refusal && this.hasLocalText; tries += 1) {
+      for (let tries = 0; !this.isDestroyed && !this.refusal && this.hasLocalText; tries += 1) {
         const update = Y.encodeStateAsUpdate(this.doc)
         if (update.length > YJS_MAX_UPDATE_BYTES) return null
         const { note, stateBase64 } = await api.exchangeYjsDocument(this.noteId, bytesToBase64(update))
@@ -212,8 +212,8 @@ export class YjsNoteProvider {
   }
 
   destroy(): void {
-    if (this.destroyed) return
-    this.destroyed = true
+    if (this.isDestroyed) return
+    this.isDestroyed = true
     clearTimeout(this.syncTimer)
     this.clearAckTimers()
     this.sendAwareness([this.doc.clientID])
@@ -238,7 +238,7 @@ export class YjsNoteProvider {
     const { doc, awareness } = this
     const own = <T extends Partial<YjsSyncMessage>>(take: (message: T) => void) => {
       return (message: T) => {
-        if (message.noteId === this.noteId && !this.destroyed) take(message)
+        if (message.noteId === this.noteId && !this.isDestroyed) take(message)
       }
     }
     doc.on('update', this.docChanged)
@@ -300,7 +300,7 @@ export class YjsNoteProvider {
   }
 
   private begin(): void {
-    if (this.destroyed) return
+    if (this.isDestroyed) return
     if (realtimeClient.isOpen()) this.requestResync()
     else {
       realtimeClient.connect()
@@ -309,11 +309,11 @@ export class YjsNoteProvider {
   }
 
   private sendJoinAndSync(): void {
-    if (this.destroyed || this.refusal || !this.isCopyReady) return
-    this.serverSynced = false
+    if (this.isDestroyed || this.refusal || !this.isCopyReady) return
+    this.isServerSynced = false
     this.setStatus('connecting')
-    this.joined = realtimeClient.yJoin(this.noteId)
-    if (!this.joined) return
+    this.hasJoined = realtimeClient.yJoin(this.noteId)
+    if (!this.hasJoined) return
     this.setStatus('syncing')
     clearTimeout(this.syncTimer)
     const startedAt = Date.now()
@@ -346,7 +346,7 @@ export class YjsNoteProvider {
       this.showDurability(this.durability.fail(null, 'sync_invalid'))
       return
     }
-    this.serverSynced = true
+    this.isServerSynced = true
     realtimeClient.ySyncStep1(this.noteId, Y.encodeStateVector(this.doc))
     this.pushLocalDiff(state, message.persistedAt)
     if (this.refusal) return
@@ -388,7 +388,7 @@ export class YjsNoteProvider {
   }
 
   private get isUploadReady(): boolean {
-    return realtimeClient.isOpen() && this.joined && this.serverSynced && this.isCopyReady && !this.refusal
+    return realtimeClient.isOpen() && this.hasJoined && this.isServerSynced && this.isCopyReady && !this.refusal
   }
 
   private sendDurableUpdate(
@@ -420,7 +420,7 @@ export class YjsNoteProvider {
 
   private takeUpdate({ update }: YjsSyncMessage, name: string): void {
     // What comes before the whole is in the whole.
-    if (!update || !this.serverSynced || this.refusal) return
+    if (!update || !this.isServerSynced || this.refusal) return
     try {
       Y.applyUpdate(this.doc, base64ToBytes(update), this)
     } catch (error) {
@@ -463,8 +463,8 @@ export class YjsNoteProvider {
   }
 
   private lineClosed(): void {
-    this.joined = false
-    this.serverSynced = false
+    this.hasJoined = false
+    this.isServerSynced = false
     clearTimeout(this.syncTimer)
     this.clearAckTimers()
     this.showDurability(this.durability.markDisconnected())
@@ -491,7 +491,7 @@ export class YjsNoteProvider {
   }
 
   private sendAwareness(clients: number[]): void {
-    if (clients.length === 0 || !realtimeClient.isOpen() || !this.joined) return
+    if (clients.length === 0 || !realtimeClient.isOpen() || !this.hasJoined) return
     try {
       realtimeClient.yAwareness(this.noteId, encodeAwarenessUpdate(this.awareness, clients))
     } catch (error) {
@@ -506,7 +506,7 @@ export class YjsNoteProvider {
     if (isWaiting) this.setMark('waiting')
     else if (snapshot.dirty && this.mark === 'none') this.setMark('typed')
     else if (!snapshot.dirty && this.mark === 'waiting') this.setMark('typed')
-    if (!snapshot.dirty && this.serverSynced) this.forgetEarlierPages()
+    if (!snapshot.dirty && this.isServerSynced) this.forgetEarlierPages()
     this.tell('durability', snapshot)
   }
 

@@ -17,7 +17,7 @@ async function syncManually(session: NoteSession): Promise<void> {
   const { getState, actions } = session.store
   if (!session.isShown || getState().syncStatus === 'saving') return
   await settle(session)
-  if (session.unsaved && !(await saveAgain(session, { evenQueued: true }))) return
+  if (session.unsaved && !(await saveAgain(session, { mayBeQueued: true }))) return
   // Markdown on its way by blocks tells its own end, and so do words that wait in a shared document.
   if (getState().syncStatus === 'saving' || typedBeyondNote(session) || session.shared?.isDirty) return
   actions.setSyncStatus('saving')

@@ -294,7 +294,7 @@ export function followQueue(session: NoteSession): () => void {
     forgetFailure(session)
     if (isShorter && session.unsaved?.isQueued && !session.isSaving) void checkVersion(session, 'queue')
     clearTimeout(timer)
-    if (isMissing()) timer = setTimeout(() => isMissing() && saveAgain(session, { evenQueued: true }), deliveryTimeout)
+    if (isMissing()) timer = setTimeout(() => isMissing() && saveAgain(session, { mayBeQueued: true }), deliveryTimeout)
   })
   return () => {
     clearTimeout(timer)

@@ -43,10 +43,10 @@ const serverTimeout = 4000
 const maxExcerptLength = 120
 
 /**
- * Before the note is painted for the first time. `evenShown`: nobody else sends it soon, so it leaves from here, though the
+ * Before the note is painted for the first time. `mayBeShown`: nobody else sends it soon, so it leaves from here, though the
  * note on screen, read from this device, has it already.
  */
-export function showWaitingText(session: NoteSession, { evenShown = false } = {}): void {
+export function showWaitingText(session: NoteSession, { mayBeShown = false } = {}): void {
   const { note, noteId } = session
   // Left with text on its way: the copy just loaded may be older than it, and so may be what the pane has to send.
   const left = takeTextOnItsWay(noteId)
@@ -60,7 +60,7 @@ export function showWaitingText(session: NoteSession, { evenShown = false } = {}
     const named = waiting.title ?? note.title
     const title = (isTitleAlone && titleBeside(note, named, waiting.ancestry)) || named
     const text = { title, content, contentText }
-    if (isSameText(note, text) && !evenShown) return
+    if (isSameText(note, text) && !mayBeShown) return
     const baseVersion = waiting.baseVersion ?? note.version
     const contentFormat = (!isTitleAlone && waiting.contentFormat) || note.contentFormat
     adopt(session, { ...text, baseVersion, contentFormat, isTitleAlone })
@@ -112,7 +112,7 @@ function showUnsaved(session: NoteSession): void {
   if (!session.unsaved) return
   const { title, content, contentText, contentFormat, baseVersion } = session.unsaved
   session.put({ ...session.note, title, content, contentText, contentFormat, version: baseVersion })
-  void saveAgain(session, { evenQueued: true, evenSaving: true })
+  void saveAgain(session, { mayBeQueued: true, mayBeSaving: true })
 }
 
 /** When the note opens for editing. The function returned ends it; an unanswered question comes again next time. */

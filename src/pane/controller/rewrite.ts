@@ -14,7 +14,7 @@ import { endStatus, type NoteSession, typedBeyondNote } from './state'
 export async function bringToServer(session: NoteSession): Promise<void> {
   await settle(session)
   if (session.shared?.isDirty) await session.shared.bringWords()
-  const isSaved = await saveAgain(session, { evenQueued: true })
+  const isSaved = await saveAgain(session, { mayBeQueued: true })
   if (!isSaved || typedBeyondNote(session) || session.shared?.isDirty) {
     throw new Error('The text has not reached the server')
   }

@@ -266,12 +266,12 @@ function retryLater(session: NoteSession): void {
 /** Sends what is unsaved once more, unless that is under way or the queue's task. */
 export async function saveAgain(
   session: NoteSession,
-  { evenQueued = false, evenSaving = false } = {},
+  { mayBeQueued = false, mayBeSaving = false } = {},
 ): Promise<boolean> {
   clearTimeout(session.retryTimer)
   const { unsaved } = session
   if (!unsaved) return true
-  if ((session.isSaving && !evenSaving) || (unsaved.isQueued && !evenQueued)) return false
+  if ((session.isSaving && !mayBeSaving) || (unsaved.isQueued && !mayBeQueued)) return false
   return sendUnsaved(session, unsaved)
 }
 

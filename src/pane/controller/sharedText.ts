@@ -353,7 +353,7 @@ class Participation implements SharedNote {
         const isQueued = await leaveAsWhole(provider, { isOfEarlierVisit: true })
         // Beside what was written here meanwhile, they are a text of their own, and the queue's task.
         const isFree = !this.isOver && !this.isWrittenOn
-        if (isQueued && reason === 'line' && isFree) showWaitingText(session, { evenShown: true })
+        if (isQueued && reason === 'line' && isFree) showWaitingText(session, { mayBeShown: true })
       } else await provider.discard()
     } catch (error) {
       console.warn('[pane] the words stay in their copy:', error)

@@ -34,10 +34,10 @@ const conflictDelay = 3000
 export class NetworkTracker {
   private status: NetworkStatus
   private readonly listening = new AbortController()
-  private believedOnline = navigator.onLine !== false
+  private isBelievedOnline = navigator.onLine !== false
   private offlineSince = Date.now()
-  private offlineSeen = !this.believedOnline
-  private writesWhileOffline = this.believedOnline ? 0 : countQueuedWrites()
+  private wasOfflineSeen = !this.isBelievedOnline
+  private writesWhileOffline = this.isBelievedOnline ? 0 : countQueuedWrites()
   private writesBeforeRecovery = 0
   private recoveryTimer: ReturnType<typeof setTimeout> | undefined
   private conflictTimer: ReturnType<typeof setTimeout> | undefined
@@ -46,7 +46,7 @@ export class NetworkTracker {
   private flushing: Promise<boolean> | null = null
 
   constructor(private readonly onChange: (status: NetworkStatus) => void) {
-    this.status = { isOnline: this.believedOnline, wasOffline: false, pendingCount: countQueuedWrites() }
+    this.status = { isOnline: this.isBelievedOnline, wasOffline: false, pendingCount: countQueuedWrites() }
   }
 
   start(): () => void {
@@ -56,19 +56,20 @@ export class NetworkTracker {
     window.addEventListener('online', checkAnew, { signal })
     window.addEventListener('offline', () => this.markOffline(), { signal })
     // Another sync may have found the server back before the next look at it.
-    on(SYNC_SNAPSHOT_APPLIED_EVENT, () => this.believedOnline || checkAnew(), signal)
+    on(SYNC_SNAPSHOT_APPLIED_EVENT, () => this.isBelievedOnline || checkAnew(), signal)
     document.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && checkAnew(), {
       signal,
     })
     const intervals = [
       setInterval(check, probeEvery),
-      setInterval(() => this.believedOnline || check(), probeOfflineEvery),
+      setInterval(() => this.isBelievedOnline || check(), probeOfflineEvery),
     ]
     const stopQueue = subscribeOfflineQueue((length) => {
       // Something has arrived, though the last question was lost.
-      if (!this.believedOnline && length < this.status.pendingCount) checkAnew()
+      if (!this.isBelievedOnline && length < this.status.pendingCount) checkAnew()
       this.set({ pendingCount: length })
-      if (!this.believedOnline || this.offlineSeen) this.writesWhileOffline = Math.max(this.writesWhileOffline, length)
+      if (!this.isBelievedOnline || this.wasOfflineSeen)
+        this.writesWhileOffline = Math.max(this.writesWhileOffline, length)
       this.settleConflicts()
     })
     this.onChange(this.status)
@@ -84,7 +85,7 @@ export class NetworkTracker {
 
   /** The next sync makes a copy of text in conflict; until then its writer reads that it isn't saved. */
   private settleConflicts(): void {
-    const hasConflicts = () => this.believedOnline && getSyncSummary().versionConflicts > 0
+    const hasConflicts = () => this.isBelievedOnline && getSyncSummary().versionConflicts > 0
     if (this.conflictTimer !== undefined || !hasConflicts()) return
     const pause = Math.max(0, this.conflictsSettledAt + conflictDelay - Date.now())
     this.conflictTimer = setTimeout(() => {
@@ -129,13 +130,13 @@ export class NetworkTracker {
       this.markOffline()
       return false
     }
-    const hasReturned = this.offlineSeen || !this.believedOnline
+    const hasReturned = this.wasOfflineSeen || !this.isBelievedOnline
     if (hasReturned && Date.now() - this.offlineSince > noticedAfter) {
       this.writesBeforeRecovery = Math.max(this.writesBeforeRecovery, this.writesWhileOffline, countQueuedWrites())
     }
-    this.offlineSeen = false
+    this.wasOfflineSeen = false
     this.writesWhileOffline = 0
-    this.believedOnline = true
+    this.isBelievedOnline = true
     this.set({ isOnline: true })
     // The last run may have failed for want of a server: nobody else would run it again once the queue is empty.
     const isEmpty = countQueuedWrites() === 0
@@ -165,13 +166,13 @@ export class NetworkTracker {
   private async checkAnew(): Promise<void> {
     const isUnderWay = this.probing !== null || this.flushing !== null
     await this.checkConnection()
-    if (isUnderWay && !this.isGone && (!this.believedOnline || countQueuedWrites() > 0)) await this.checkConnection()
+    if (isUnderWay && !this.isGone && (!this.isBelievedOnline || countQueuedWrites() > 0)) await this.checkConnection()
   }
 
   private markOffline(): void {
-    if (this.believedOnline) this.offlineSince = Date.now()
-    this.believedOnline = false
-    this.offlineSeen = true
+    if (this.isBelievedOnline) this.offlineSince = Date.now()
+    this.isBelievedOnline = false
+    this.wasOfflineSeen = true
     this.writesWhileOffline = Math.max(this.writesWhileOffline, countQueuedWrites())
     clearTimeout(this.recoveryTimer)
     this.set({ isOnline: false, wasOffline: false })
