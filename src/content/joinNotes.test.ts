@@ -211,6 +211,7 @@ test.each([
     'a:so one two / b:3',
     'so one / two / 3',
   ],
+  ['one divided, and joined with the next', 'a:one two / b:3', 'a:one / n:two / b:3', 'a:one two3!', 'one / two3!'],
   ['one divided in two places', 'a:one two three', 'a:one / n:two three', 'a:one two / m:three', 'one / two / three'],
   [
     'an item divided, and continued',
@@ -270,6 +271,10 @@ test('what the server holds as this writer sent it was changed by nobody else', 
   ].map(read) as [RichTextDocument, RichTextDocument, RichTextDocument, RichTextDocument]
   expect(join(base, own, other)).toBe(clash)
   expect(join(base, own, other, sent)).toBe('one more / two')
+
+  // Somebody has joined the line with the next one since.
+  const texts = ['a:1 / b:two', 'a:1 more and more / b:two', 'a:1 moretwo', 'a:1 more / b:two'].map(read)
+  expect(join(...(texts as [RichTextDocument, RichTextDocument, RichTextDocument]))).toBe('1 more and moretwo')
 })
 
 test.each([

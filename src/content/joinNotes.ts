@@ -1,5 +1,5 @@
 import type { RichTextDocument, RichTextNode } from './formats'
-import { isBlank, joinLeaf, joinShell, wordsOf } from './joinBlock'
+import { isBlank, isTextLine, joinLeaf, joinShell, wordsOf } from './joinBlock'
 import { joinOrder } from './joinOrder'
 import { partAlike, unite } from './joinParted'
 import {
@@ -14,7 +14,7 @@ import {
   root,
 } from './joinReading'
 import { withReturned } from './joinReturned'
-import { foldRuns, runLength, unfoldRuns } from './joinRuns'
+import { foldRuns, runLength, unfoldRun, unfoldRuns } from './joinRuns'
 import { inEditorForm } from './richTextPatch/editorForm'
 import { isSameJson } from './richTextPatch/isSameJson'
 import { isList, itemTypeOf } from './richTextPatch/operations'
@@ -49,13 +49,52 @@ export function joinRichText(
 ): JoinedText {
   const before = readEarlier ? withReturned(base, own, other, readEarlier) : base
   const isSent = knowSent(sent)
-  const { documents, united } = partAlike(foldRuns([before, own, other]), isSent)
+  const folded = foldRuns([before, own, other])
+  const { documents, united } = partAlike(folded, isSent)
   const join = new Join(...documents, isSent)
   const joined = join.run()
-  const doc = joined && unite(joined, united)
+  const isParted = documents.some((document, index) => document !== folded[index])
+  const doc = joined && !(isParted && saysTwice(documents, joined)) ? unite(joined, united) : null
   if (doc && join.clashing.size === 0) return { doc, clashes: false }
   return { doc: own, clashes: true, readRest: () => (join.hasMovedWords() ? null : doc) }
 }
+
+/**
+ * Whether words stand there more often than the two have written them. Where lines were parted, one's own new words may also
+ * have come back in another line of the other's text: then most that one of them has added is in both.
+ */
+function saysTwice(documents: readonly RichTextDocument[], joined: RichTextDocument): boolean {
+  const unchanged = new Set(documents[0]?.content?.flatMap((node) => unfoldRun(node) ?? []))
+  function countPairs({ content = [] }: RichTextDocument): Map<string, number> {
+    const counts = new Map<string, number>()
+    function count(node: RichTextNode): void {
+      if (unchanged.has(node) || unfoldRun(node)) return
+      if (!isTextLine(node)) node.content?.forEach(count)
+      const words = isTextLine(node) ? wordsOf(node) : []
+      for (let at = 1; at < words.length; at += 1) {
+        const pair = `${words[at - 1]} ${words[at]}`
+        counts.set(pair, (counts.get(pair) ?? 0) + 1)
+      }
+    }
+    content.forEach(count)
+    return counts
+  }
+
+  const [base, own, other, all] = [...documents, joined].map(countPairs) as [Counts, Counts, Counts, Counts]
+  const countIn = (counts: Counts, pair: string) => counts.get(pair) ?? 0
+  for (const [pair, count] of all) {
+    const [before, mine, theirs] = [base, own, other].map((counts) => countIn(counts, pair)) as [number, number, number]
+    if (count > before + Math.max(mine - before, 0) + Math.max(theirs - before, 0)) return true
+  }
+  const [mine, theirs] = [own, other].map((counts) => [...counts.keys()].filter((pair) => !base.has(pair))) as [
+    string[],
+    string[],
+  ]
+  const twice = mine.filter((pair) => countIn(all, pair) > Math.max(countIn(own, pair), countIn(other, pair)))
+  return twice.length > 0 && twice.length * 2 > Math.min(mine.length, theirs.length)
+}
+
+type Counts = Map<string, number>
 
 /** One block, in the versions that have it. */
 interface Versions {

@@ -2,6 +2,7 @@ import { wordChanges } from '@/lib/textChanges'
 import type { RichTextDocument, RichTextNode } from './formats'
 import { isTextLine, wordsOf } from './joinBlock'
 import { holdsBlocks, idOf } from './joinReading'
+import { unfoldRun } from './joinRuns'
 import { isSameJson } from './richTextPatch/isSameJson'
 
 /*
@@ -89,7 +90,7 @@ function partDivided(
     if (textOf(writer.lines.get(host) as RichTextNode).includes(textOf(old))) continue
     const cutTheirs = (like: Parts): Parts[] => {
       if (theirs && !isThere) return findCuts(textOf(theirs), like)
-      const [before, end] = opposite.partsOf(line)
+      const [before, end] = opposite.partsOf(line, base)
       return [[theirs ? before : like[0], end]]
     }
     // The base may be closer to either of the two.
@@ -122,16 +123,18 @@ function partUnited(base: Text, writers: [Text, Text], isPast: (id: string) => b
     if (!known) continue
     const cutsIn = (index: number, like: Parts): Parts[] => {
       const [writer, line] = [writers[index] as Text, lines[index]]
-      if (!line) return writer.lines.has(id) ? [writer.partsOf(known)] : []
+      if (!line) return writer.lines.has(id) ? [writer.partsOf(known, base)] : []
       if (writer === writers[1] && isPast(line.host)) return []
       const text = textOf(writer.lines.get(line.host) as RichTextNode)
       return findCuts(text, like)
     }
-    // Where both have put the same lines together, the cut has to be in the same place.
     const [mine, theirs] = lines.map((line = known, index) => cutsIn(index, line.parts)) as [Parts[], Parts[]]
-    const own = [...mine, ...theirs.flatMap((parts) => cutsIn(0, parts))]
-    const other = [...theirs, ...mine.flatMap((parts) => cutsIn(1, parts))]
-    const ways = own.flatMap((one) => other.map((next): Versions<Parts> => [known.parts, one, next]))
+    // Where both have put the same lines together, one is cut like the other: words between them go to the same side.
+    const ways = [
+      ...mine.flatMap((own) => cutsIn(1, own).map((other): Versions<Parts> => [known.parts, own, other])),
+      ...theirs.flatMap((other) => cutsIn(0, other).map((own): Versions<Parts> => [known.parts, own, other])),
+    ]
+
     const way = findCalmest(
       ways.filter((way) => lines.some((line, index) => line && holdsMost((way[index + 1] as Parts)[1], line.parts[1]))),
     )
@@ -150,7 +153,16 @@ function findCalmest(ways: readonly Versions<Parts>[]): Versions<Parts> | undefi
   function weigh([base, own, other]: Versions<Parts>): number {
     const different = [0, 1].filter((part) => own[part] !== other[part])
     const clashing = different.filter((part) => own[part] !== base[part] && other[part] !== base[part])
-    return 3 * clashing.length + different.length
+    // What one has added to one part, the other can't have added to the other part: it would stand there twice.
+    const isTwice = [own, other].some((writer, index) =>
+      [0, 1].some((part) => {
+        const [before, there] = [base[1 - part], [other, own][index]?.[1 - part]] as Parts
+        return addedWords(base[part] as string, writer[part] as string).some(
+          (word) => there.includes(word) && !before.includes(word),
+        )
+      }),
+    )
+    return 3 * clashing.length + different.length + (isTwice ? 10 : 0)
   }
   return [...ways].sort((one, next) => weigh(one) - weigh(next))[0]
 }
@@ -186,10 +198,16 @@ function followCut(text: string, [before, rest]: Parts): number[] {
 
 const isInWord = (text: string, at: number) => /^[\p{L}\p{N}]{2}$/u.test(text.slice(at - 1, at + 1))
 
+function addedWords(before: string, text: string): string[] {
+  const known = new Set(readWords(before))
+  return readWords(text).filter((word) => !known.has(word))
+}
+
+const readWords = (text: string) => wordsOf({ type: 'text', text })
+
 /** Not only a few words that stand everywhere. */
 function holdsMost(text: string, earlier: string): boolean {
-  const [now, before] = [text, earlier].map((part) => wordsOf({ type: 'text', text: part })) as [string[], string[]]
-  const known = new Set(now)
+  const [known, before] = [new Set(readWords(text)), readWords(earlier)]
   const isWhole = earlier.trim().length >= shortText && text.includes(earlier.trim())
   return isWhole || before.filter((word) => known.has(word)).length > before.length / 2
 }
@@ -238,15 +256,21 @@ class Text {
     this.lines = readLines(document)
   }
 
-  partsOf({ id, between }: Missing): Parts {
-    const texts = [...between, id].map((name) => textOf(this.lines.get(name) ?? { type: '' }))
-    return [texts.slice(0, -1).join(''), texts.at(-1) as string]
+  /** The same two in a text that has this line, with what is new between them. */
+  partsOf({ id, host, between }: Missing, base: Text): Parts {
+    const names = [...this.lines.keys()]
+    const [from, to] = [names.indexOf(host), names.indexOf(id)]
+    const before = names.slice(from === -1 ? to : from, to)
+    const texts = before
+      .filter((name) => between.includes(name) || !base.lines.has(name))
+      .map((name) => textOf(this.lines.get(name) as RichTextNode))
+    return [texts.join(''), textOf(this.lines.get(id) as RichTextNode)]
   }
 
   /** What stands behind this place of a line becomes one of its own, of the given kind. */
   cut(id: string, at: number, kind: RichTextNode): void {
     function cutIn<T extends RichTextNode>(node: T): T {
-      if (!node.content || isTextLine(node)) return node
+      if (!node.content || isTextLine(node) || unfoldRun(node)) return node
       return {
         ...node,
         content: node.content.flatMap((child) =>

@@ -36,8 +36,10 @@ export function foldRuns(documents: Versions<RichTextDocument>): Versions<RichTe
   return folded.map((content) => ({ type: 'doc', content })) as Versions<RichTextDocument>
 }
 
+export const unfoldRun = (node: RichTextNode) => (node.type === runKind ? (node.content as RichTextNode[]) : null)
+
 export function unfoldRuns(blocks: readonly RichTextNode[]): RichTextNode[] {
-  return blocks.flatMap((node) => (node.type === runKind ? (node.content as RichTextNode[]) : [node]))
+  return blocks.flatMap((node) => unfoldRun(node) ?? [node])
 }
 
 /** How many blocks it stands for. */
