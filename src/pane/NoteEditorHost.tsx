@@ -1,14 +1,14 @@
 import { useLayoutEffect, useState } from 'react'
 import { useAppValue } from '@/shell/store'
 import { EditorPane } from './EditorPane'
-import { type EditorMode, getEditorKind, getEditorModeForKind, getPaneKey, setEditorModeOverride } from './editorMode'
+import { type EditorMode, getEditorKind, getEditorModeForKind, paneKeyOf, setEditorModeOverride } from './editorMode'
 import { HeadingSplitHost } from './headingSplit/HeadingSplitHost'
 
 /** The editor column. A pane serves one note in one editor kind; another note, or another format, gets a new one. */
 export function NoteEditorHost() {
   const { key, mode } = useAppValue(({ activeNote }) => {
     if (!activeNote) return { key: 'empty', mode: null }
-    return { key: getPaneKey(activeNote), mode: getEditorModeForKind(getEditorKind(activeNote)) }
+    return { key: paneKeyOf(activeNote), mode: getEditorModeForKind(getEditorKind(activeNote)) }
   })
   return (
     <>

@@ -34,7 +34,7 @@ export function isHtmlNote(note: Note): boolean {
 }
 
 /** Another key, another pane. The first edit turns an HTML note into rich text, under the same caret. */
-export function getPaneKey(note: Note): string {
+export function paneKeyOf(note: Note): string {
   const kind = getEditorKind(note)
   return `${note.id}:${kind === 'html-preview' ? 'tiptap' : kind}`
 }

@@ -18,7 +18,7 @@ import { ModulePage } from './ModulePage'
 import { PhoneDrawer } from './PhoneDrawer'
 import { isNoteListFolded, resolvePanelVisibility } from './panels'
 import { SpaceOfPage } from './SpaceOfPage'
-import { columns, companions, getPage, loadedAhead } from './screens'
+import { columns, companions, loadedAhead, pageOf } from './screens'
 import { useAppResponses } from './useAppResponses'
 import { useDesktopMenuBridge } from './useDesktopMenuBridge'
 import { useEdgeSwipe } from './useEdgeSwipe'
@@ -59,7 +59,7 @@ export function AppLayout() {
   useLoadingAhead()
 
   const { Sidebar } = columns
-  const Page = getPage(view.viewMode)
+  const Page = pageOf(view.viewMode)
   return (
     <div className="app-layout flex h-(--page-height) w-full overflow-hidden bg-bg">
       {isPhone && <DrawerWithSwipe />}

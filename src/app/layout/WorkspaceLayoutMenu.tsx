@@ -8,7 +8,7 @@ import { useLayoutFallback } from '@/shell/useLayoutFallback'
 import { hasWorkspaceLayouts, type WorkspaceLayoutMode, workspaceLayouts } from '@/shell/workspaceLayout'
 import { IconButton } from '@/ui/IconButton'
 import { Menu, MenuLabel, MenuRadioGroup, MenuRadioItem } from '@/ui/Menu'
-import { getPage } from './screens'
+import { pageOf } from './screens'
 
 const looks: Record<WorkspaceLayoutMode, { icon: LucideIcon; name: TextKey; hint: TextKey; columns: number }> = {
   standard: {
@@ -41,7 +41,7 @@ export function WorkspaceLayoutMenu({ isOnRail = false }: { isOnRail?: boolean }
   const { t } = useTranslation()
   const { setEditorFullscreen, toggleNoteListCollapsed } = useAppActions()
   const view = useAppValue(({ viewMode, noteListCollapsed, activeNote }) => ({
-    hasColumns: !getPage(viewMode),
+    hasColumns: !pageOf(viewMode),
     mode: noteListCollapsed ? ('standard' as const) : ('three-column' as const),
     hasNote: activeNote !== null,
   }))

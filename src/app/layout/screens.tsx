@@ -129,7 +129,7 @@ function RequestedNotes() {
     () =>
       on('sorna:open-note', (request) => {
         if (!request?.noteId) return
-        if (getPage(getState().viewMode)) setViewMode('all')
+        if (pageOf(getState().viewMode)) setViewMode('all')
         openNote(request.noteId)
       }),
     [openNote, setViewMode, getState],
@@ -173,4 +173,4 @@ export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   () => import('eventsource-parser'),
 ]
 
-export const getPage = (viewMode: ViewMode) => (isPageViewMode(viewMode) ? pages[viewMode] : undefined)
+export const pageOf = (viewMode: ViewMode) => (isPageViewMode(viewMode) ? pages[viewMode] : undefined)

@@ -8,7 +8,7 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { startI18n } from '@/i18n'
 import { codeBlock, footnoteDefinition, footnoteReference, mathInline, video } from '.'
 import { ChoiceList } from './code/ChoiceList'
-import { getFootnoteNumber } from './footnotes/footnoteNumbers'
+import { footnoteNumberOf } from './footnotes/footnoteNumbers'
 import { closeOpenBox } from './useEditInPlace'
 
 startI18n()
@@ -30,7 +30,7 @@ it('numbers footnotes by their first reference, and again when one moves', () =>
     extensions: [StarterKit, footnoteReference, footnoteDefinition],
     content: { type: 'doc', content: [paragraph(reference('b'), reference('a'), reference('b')), paragraph()] },
   })
-  const numbers = () => ['a', 'b', 'c'].map((identifier) => getFootnoteNumber(editor.state, identifier))
+  const numbers = () => ['a', 'b', 'c'].map((identifier) => footnoteNumberOf(editor.state, identifier))
   expect(numbers()).toEqual([2, 1, 0])
   editor.commands.insertContentAt(1, 'typed')
   expect(numbers()).toEqual([2, 1, 0])

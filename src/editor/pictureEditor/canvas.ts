@@ -44,10 +44,10 @@ export function renderTransformedImage({
   transform: { rotate = 0, flipX, flipY } = {},
   maxEdge = maxCanvasEdge,
 }: TransformedImage): HTMLCanvasElement {
-  const natural = getImageNaturalSize(image)
+  const natural = sizeOf(image)
   const { width, height } = fitWithinMaxEdge(natural.width, natural.height, maxEdge)
   const canvas = rotate % 180 ? createSizedCanvas(height, width) : createSizedCanvas(width, height)
-  const context = getCanvasContext2d(canvas)
+  const context = contextOf(canvas)
   context.save()
   context.imageSmoothingQuality = 'high'
   context.translate(canvas.width / 2, canvas.height / 2)
@@ -64,14 +64,14 @@ function fitWithinMaxEdge(width: number, height: number, maxEdge: number): { wid
   return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) }
 }
 
-function getImageNaturalSize(picture: EditablePicture): { width: number; height: number } {
+function sizeOf(picture: EditablePicture): { width: number; height: number } {
   const width = (picture instanceof HTMLImageElement && picture.naturalWidth) || picture.width
   const height = (picture instanceof HTMLImageElement && picture.naturalHeight) || picture.height
   if (!width || !height) throw new Error('INVALID_IMAGE_SIZE')
   return { width, height }
 }
 
-function getCanvasContext2d(canvas: HTMLCanvasElement): CanvasRenderingContext2D {
+function contextOf(canvas: HTMLCanvasElement): CanvasRenderingContext2D {
   const context = canvas.getContext('2d')
   if (!context) throw new Error('CANVAS_CONTEXT_UNAVAILABLE')
   return context
@@ -94,7 +94,7 @@ export function redrawOverlayCanvas(
   const width = Math.max(1, Math.round(overlay.clientWidth * ratio))
   const height = Math.max(1, Math.round(overlay.clientHeight * ratio))
   if (overlay.width !== width || overlay.height !== height) Object.assign(overlay, { width, height })
-  const context = getCanvasContext2d(overlay)
+  const context = contextOf(overlay)
   context.setTransform(1, 0, 0, 1, 0, 0)
   context.clearRect(0, 0, width, height)
   if (!draft) return
@@ -165,7 +165,7 @@ function pixelate(source: HTMLCanvasElement, operation: MosaicOperation): HTMLCa
   if (!small) {
     const size = Math.max(4, operation.blockSize)
     small = createSizedCanvas(Math.ceil(source.width / size), Math.ceil(source.height / size))
-    const context = getCanvasContext2d(small)
+    const context = contextOf(small)
     context.imageSmoothingQuality = 'high'
     context.drawImage(source, 0, 0, small.width, small.height)
     mosaics.set(operation, small)
@@ -241,9 +241,9 @@ function applyEditOperation(canvas: HTMLCanvasElement, operation: EditOperation)
   } else if (operation.kind === 'crop') {
     const { x, y, width, height } = cropWithin(operation.rect, canvas)
     next = createSizedCanvas(width, height)
-    getCanvasContext2d(next).drawImage(canvas, x, y, width, height, 0, 0, next.width, next.height)
+    contextOf(next).drawImage(canvas, x, y, width, height, 0, 0, next.width, next.height)
   } else {
-    drawEditOperation(getCanvasContext2d(canvas), operation, canvas)
+    drawEditOperation(contextOf(canvas), operation, canvas)
     return canvas
   }
   releaseCanvas(canvas)

@@ -9,7 +9,7 @@ import { PopoverCaption, ToolbarPopover } from './ToolbarPopover'
 export function LineHeightMenu() {
   const { t } = useTranslation()
   const { editor } = useRichTextEditor()
-  const current = useCaret(getCurrentLineHeight)
+  const current = useCaret(lineHeightOf)
   const preset = lineHeightPresets.find(({ value }) => value === current)
   return (
     <ToolbarPopover
@@ -57,7 +57,7 @@ export function LineHeightMenu() {
   )
 }
 
-function getCurrentLineHeight({ state: { selection } }: Editor): string | null {
+function lineHeightOf({ state: { selection } }: Editor): string | null {
   for (const type of lineHeightTypes) {
     const lineHeight = findBlockAround(selection, type)?.attrs.lineHeight
     if (lineHeight) return lineHeight

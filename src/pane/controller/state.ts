@@ -4,7 +4,7 @@ import type { HalfWord } from '@/editor/typedTitle'
 import { withLineFeeds } from '@/lib/withLineFeeds'
 import { type DraftText, isTextKept, setUnkept } from '@/offline'
 import { type AppActions, type AppState, findPlace, mainPlace, type NotePlace, type SyncStatus } from '@/shell/store'
-import { getEditorKind, getEditorModeForKind, getPaneKey } from '../editorMode'
+import { getEditorKind, getEditorModeForKind, paneKeyOf } from '../editorMode'
 import { carryCaret } from './caret'
 
 /*
@@ -133,7 +133,7 @@ export class NoteSession {
   /** Never touches another note on screen. */
   put(note: Note): void {
     const { place } = this
-    const writeOn = place && getPaneKey(note) !== getPaneKey(this.note) ? carryCaret(this) : undefined
+    const writeOn = place && paneKeyOf(note) !== paneKeyOf(this.note) ? carryCaret(this) : undefined
     this.lastSeen = note
     place?.put(this.store.actions, note)
     writeOn?.()

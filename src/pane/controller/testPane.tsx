@@ -15,7 +15,7 @@ import {
   useAppSnapshot,
   useAppValue,
 } from '@/shell/store'
-import { getPaneKey } from '../editorMode'
+import { paneKeyOf } from '../editorMode'
 import { type NoteController, useNoteController } from '.'
 
 /*
@@ -142,7 +142,7 @@ export async function openPane(first: Note): Promise<TestPane> {
 function Host({ pane }: { pane: TestPane }) {
   const actions = useAppActions()
   const getState = useAppSnapshot()
-  const key = useAppValue(({ activeNote }) => activeNote && getPaneKey(activeNote))
+  const key = useAppValue(({ activeNote }) => activeNote && paneKeyOf(activeNote))
   const id = useAppValue((state) => state.activeNote?.id)
   const besideId = useAppValue((state) => state.editorSplit?.note?.id)
   useLayoutEffect(() => {

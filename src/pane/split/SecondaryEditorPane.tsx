@@ -12,7 +12,7 @@ import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { useIsPhone } from '@/ui/useIsPhone'
 import { settleAll } from '../controller'
-import { getPaneKey } from '../editorMode'
+import { paneKeyOf } from '../editorMode'
 import { NoteLoadingView } from '../NoteLoadingView'
 import { MirrorPane } from './MirrorPane'
 import { SidePane, type SideState } from './SidePane'
@@ -92,9 +92,9 @@ export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
       </header>
       <div className="relative flex min-h-0 flex-1 flex-col">
         {mirrored ? (
-          <MirrorPane key={getPaneKey(mirrored)} note={mirrored} />
+          <MirrorPane key={paneKeyOf(mirrored)} note={mirrored} />
         ) : (
-          note && <SidePane key={getPaneKey(note)} isReference={isReference} tools={tools} onChange={setSide} />
+          note && <SidePane key={paneKeyOf(note)} isReference={isReference} tools={tools} onChange={setSide} />
         )}
         {loading.state.visible && (
           <NoteLoadingView

@@ -1,4 +1,4 @@
-import { getShortcutCategoryLabel, type ShortcutCategory, type ShortcutCommand, shortcutCategories } from './registry'
+import { type ShortcutCategory, type ShortcutCommand, shortcutCategories, shortcutCategoryLabelOf } from './registry'
 
 interface ShortcutGroup {
   category: ShortcutCategory
@@ -14,13 +14,13 @@ export function groupShortcutCommands(
 ): ShortcutGroup[] {
   const wanted = query.trim().toLowerCase()
   const found = commands.filter((command) => {
-    const texts = [command.label, command.description, ...categoriesOf(command).map(getShortcutCategoryLabel)]
+    const texts = [command.label, command.description, ...categoriesOf(command).map(shortcutCategoryLabelOf)]
     return texts.join(' ').toLowerCase().includes(wanted)
   })
   return shortcutCategories
     .map((category) => ({
       category,
-      label: getShortcutCategoryLabel(category),
+      label: shortcutCategoryLabelOf(category),
       commands: found.filter((command) => categoriesOf(command).includes(category)),
     }))
     .filter(({ commands }) => commands.length > 0)

@@ -73,7 +73,7 @@ const commandsById = new Map(shortcutCommands.map((entry) => [entry.id, entry]))
 
 export const getShortcutDefinition = (id: string) => commandsById.get(id)
 
-export const getShortcutCategoryLabel = (category: ShortcutCategory) => t(`shortcuts.groups.${category}`)
+export const shortcutCategoryLabelOf = (category: ShortcutCategory) => t(`shortcuts.groups.${category}`)
 
 /** Commands whose two texts stand under their id. */
 type NamedId = TextIn<'shortcuts.commands'> extends infer Name ? (Name extends `${infer Id}.label` ? Id : never) : never

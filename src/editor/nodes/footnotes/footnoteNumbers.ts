@@ -20,7 +20,7 @@ export function footnoteNumbers(): Plugin<Numbers> {
   })
 }
 
-export const getFootnoteNumber = (state: EditorState, identifier: string) => key.getState(state)?.get(identifier) ?? 0
+export const footnoteNumberOf = (state: EditorState, identifier: string) => key.getState(state)?.get(identifier) ?? 0
 
 /** 0: no reference uses the identifier. */
 export function useFootnoteNumber(editor: Editor, identifier: string): number {
@@ -29,7 +29,7 @@ export function useFootnoteNumber(editor: Editor, identifier: string): number {
       editor.on('transaction', listener)
       return () => void editor.off('transaction', listener)
     },
-    () => getFootnoteNumber(editor.state, identifier),
+    () => footnoteNumberOf(editor.state, identifier),
   )
 }
 
