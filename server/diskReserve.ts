@@ -21,7 +21,7 @@ const margin = 128 * 2 ** 10
 /** Pages that leave the database at once: 8 MB, which nobody notices. */
 const pagesAtOnce = 2000
 /** Of texts that go, in bytes. */
-const atOnce = 2 ** 20
+const maxAtOnce = 2 ** 20
 const maxTexts = 100
 const roomyRoute = /\/auth\/(?:login|logout|2fa\/verify)$|[/-](?:delete|cleanup|empty|remove|undo)(?:[/-]|$)/
 
@@ -114,7 +114,7 @@ export async function deleteTexts<T extends { size: number }>(
   work: (portion: readonly T[], isLast: boolean) => void,
 ): Promise<void> {
   const total = texts.reduce((sum, { size }) => sum + size, 0)
-  const isTight = total > atOnce && freeBytes(settings.dataFolder) <= 4 * total
+  const isTight = total > maxAtOnce && freeBytes(settings.dataFolder) <= 4 * total
   let portion: T[] = []
   let size = 0
   async function finish(isLast: boolean): Promise<void> {
@@ -131,7 +131,8 @@ export async function deleteTexts<T extends { size: number }>(
     size = 0
   }
   for (const text of texts) {
-    if (portion.length === maxTexts || (isTight && portion.length > 0 && size + text.size > atOnce)) await finish(false)
+    if (portion.length === maxTexts || (isTight && portion.length > 0 && size + text.size > maxAtOnce))
+      await finish(false)
     portion.push(text)
     size += text.size
   }

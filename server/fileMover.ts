@@ -17,7 +17,7 @@ interface StoredStorage extends Omit<StorageEnvironment, 'secretAccessKey'> {
 const configSetting = 'storage.bucket'
 const secretSetting = 'storage.secret.sealed'
 /** A file that was just used, or has just arrived, stays where it is quick to reach. */
-const restBeforeMove = 60_000
+const minRest = 60_000
 const restAfterUse = 60 * 60_000
 const lookEvery = 60_000
 const portion = 200
@@ -133,7 +133,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
   async function moveOut(fileId: string, storageId: string): Promise<void> {
     const path = files.diskPath(fileId)
     const found = await stat(path).catch(() => undefined)
-    if (!found || Date.now() - found.mtimeMs < restBeforeMove) return
+    if (!found || Date.now() - found.mtimeMs < minRest) return
     const hash = createHash('md5')
     for await (const chunk of createReadStream(path)) hash.update(chunk as Buffer)
     const storage = await open(storageId)

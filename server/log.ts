@@ -2,7 +2,7 @@ import { finished } from 'node:stream'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 
 const lookEvery = 250
-const tooLong = 1000
+const maxStandstill = 1000
 
 /** Whatever the server says of itself says when. */
 export function timeLog(): void {
@@ -23,7 +23,7 @@ export function logStandstills(app: FastifyInstance): void {
   let last = performance.now()
   const timer = setInterval(() => {
     const now = performance.now()
-    if (now - last > lookEvery + tooLong) {
+    if (now - last > lookEvery + maxStandstill) {
       const names = new Set([...underWay.keys()].map(({ method, routeOptions: { url = '' } }) => `${method} ${url}`))
       const seconds = ((now - last - lookEvery) / 1000).toFixed(1)
       if (names.size > 0) {

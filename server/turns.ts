@@ -18,7 +18,7 @@ interface Account {
 export type Turns = ReturnType<typeof createTurns>
 
 /** Milliseconds of the server's thread that an account may take at once. */
-const burst = 100
+const maxTaken = 100
 /** Each millisecond of rest pays for so many of work: three quarters of the thread, while others want something, too. */
 const paidByRest = 3
 const maxDelay = 500
@@ -32,7 +32,7 @@ const maxArriving = 64 * 2 ** 20
 const maxUnread = 64 * 2 ** 20
 const portionSize = 100
 /** Not worth counting. */
-const small = 64 * 2 ** 10
+const maxUncounted = 64 * 2 ** 10
 /** For whom something is done, however far from the request that asked for it. */
 export const asking = new AsyncLocalStorage<string>()
 
@@ -75,7 +75,7 @@ export function createTurns() {
     }
   }
 
-  const isBusy = ({ taken, unread }: Account) => taken > burst || unread > maxUnread
+  const isBusy = ({ taken, unread }: Account) => taken > maxTaken || unread > maxUnread
 
   function othersWant(account: Account): boolean {
     const since = performance.now() - quiet
@@ -130,7 +130,7 @@ export function createTurns() {
       }
       goOn(account)
     }
-    const delay = othersWant(account) ? Math.min(maxDelay, (account.taken - burst) / paidByRest) : 0
+    const delay = othersWant(account) ? Math.min(maxDelay, (account.taken - maxTaken) / paidByRest) : 0
     account.timer = delay > 0 ? setTimeout(next, delay) : setImmediate(next)
   }
 
@@ -154,7 +154,7 @@ export function createTurns() {
         done(tooMuchAtOnce())
         return
       }
-      if (size <= small) {
+      if (size <= maxUncounted) {
         done()
         return
       }
@@ -179,7 +179,7 @@ export function createTurns() {
     })
     app.addHook('onSend', (request, reply, payload, done) => {
       const size = typeof payload === 'string' || payload instanceof Uint8Array ? payload.length : 0
-      if (size > small) {
+      if (size > maxUncounted) {
         const account = accountOf(keyOf(request))
         account.unread += size
         finished(reply.raw, () => {

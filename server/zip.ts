@@ -43,7 +43,7 @@ const packed =
 /** Whoever sends an archive may have wanted to harm: all are opened within these. */
 const maxFiles = 1_000_000
 const maxInMemory = 64 * 2 ** 20
-const alwaysRead = 2 ** 20
+const maxAlwaysRead = 2 ** 20
 const utf8 = 0x800
 const utf8Name = 0x7075
 
@@ -209,7 +209,7 @@ class ZippedFile implements ArchiveEntry {
   async bytes(most = maxInMemory) {
     if (this.size > most) throw new ArchiveError(`too large: ${this.name}`)
     // What an archive says of itself can be read on a full disk, too.
-    if (this.size > alwaysRead) this.refuseFlood()
+    if (this.size > maxAlwaysRead) this.refuseFlood()
     return collect(await this.read())
   }
 

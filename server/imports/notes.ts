@@ -56,7 +56,7 @@ interface FiledNotes extends ImportBatchResult {
 }
 
 /** More would hold up everybody else. */
-const indexedAtOnce = 100
+const maxIndexedAtOnce = 100
 const maxAtOnce = 100
 const maxCharactersAtOnce = 8 * 2 ** 20
 const pictureData = /data:image\/[a-z+.-]+;base64,([A-Za-z0-9+/]+={0,2})/gi
@@ -81,7 +81,7 @@ export async function fileNotes(
   const stored: StoredNote[] = []
   /** What the portions so far have brought. */
   const onTrial: string[] = []
-  const isIndexedLater = notes.length > indexedAtOnce
+  const isIndexedLater = notes.length > maxIndexedAtOnce
   try {
     const texts: string[] = []
     for (const note of notes) texts.push(await withoutData(note.content ?? '', pictures, attachments))

@@ -25,7 +25,7 @@ export interface Copyist {
 }
 
 /** A page ends with the note that fills it. */
-const fullPage = 4 * 2 ** 20
+const maxPage = 4 * 2 ** 20
 /** Devices that have been away for longer begin anew. */
 const maxAbsence = '-90 days'
 /** Nobody needs longer for the first copy, which is known only when it is whole. */
@@ -169,7 +169,7 @@ function fill<Row, Item extends OfflineNoteItem | OfflineDeletion>(
   const items: Item[] = []
   let size = 0
   for (const row of rows) {
-    if (size >= fullPage) break
+    if (size >= maxPage) break
     const made = make(row)
     if ('note' in made) size += made.note.content.length
     items.push(made)

@@ -20,7 +20,7 @@ const maxHits = 200
 /** Bytes of texts that are looked through for the place to show. Further notes are listed without it. */
 const maxText = 10_000_000
 /** Bytes of a note that comes with its whole text at once. */
-const shortText = maxText / maxHits
+const maxShortText = maxText / maxHits
 const size = 'octet_length(notes.content) + octet_length(notes.contentText)'
 
 export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) => {
@@ -35,7 +35,7 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
     if (lastQuery?.where === where) return lastQuery.best
     const best = db.prepare(
       `SELECT notes.id, notes.userId, notes.workspaceId, ${listedFolderColumn} AS notebookId, notebooks.name AS notebookName,
-         notes.title, substr(notes.contentText, 1, IIF(${size} > ${shortText}, 500, ${shortText})) AS contentText,
+         notes.title, substr(notes.contentText, 1, IIF(${size} > ${maxShortText}, 500, ${maxShortText})) AS contentText,
          notes.contentFormat, ${size} AS size, notes.isPinned, notes.isFavorite, notes.updatedAt
        FROM (
          SELECT notes.rowid AS place, rank FROM ${bestMatches(8)}
@@ -84,7 +84,7 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
     return found.flatMap((note) => {
       const source = sources.get(note.id)
       if (unread <= 0 && !source) return hitOf(note, terms)
-      if (unread > 0 && note.size > shortText) note.contentText = textOf.get(note.id) as string
+      if (unread > 0 && note.size > maxShortText) note.contentText = textOf.get(note.id) as string
       unread -= note.size
       const hit = hitOf(note, terms)
       if (!source && (note.contentFormat !== 'markdown' || hit.matchCount !== 0)) return hit

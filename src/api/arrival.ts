@@ -1,10 +1,10 @@
 /** In bytes on the line, where lists are packed to a fifth: on a very slow one even this takes half a minute. */
-const longAnswer = 50_000
+const minLongAnswer = 50_000
 
 /** Tells of every piece of a long answer as it arrives. */
 export function watchArrival(response: Response, onPiece: () => void): Response {
   const length = response.headers.get('content-length')
-  if (!response.body || (length && Number(length) < longAnswer)) return response
+  if (!response.body || (length && Number(length) < minLongAnswer)) return response
   const pieces = new TransformStream<Uint8Array, Uint8Array>({
     transform(piece, reader) {
       onPiece()

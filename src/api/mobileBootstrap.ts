@@ -25,7 +25,7 @@ interface AnsweredRead {
   parameters: string[]
   /** undefined: the record can't say. */
   answer(record: MobileBootstrap): unknown
-  keptFor?: number
+  maxAge?: number
 }
 
 interface Entry {
@@ -42,8 +42,8 @@ const inPhoneBrowser: Look = {
   tag: '[mobile-web-startup]',
 }
 
-const keptFor = 20_000
-const pauseAfterFailure = 8000
+const usualMaxAge = 20_000
+const retryDelay = 8000
 /** Without an answer until then, the lists come one by one. What has begun to arrive may take its time. */
 const answerTimeout = 10_000
 /** Nobody waits longer for the record than for a list. */
@@ -52,7 +52,7 @@ const listTimeout = 1500
 const answeredReads: Partial<Record<string, AnsweredRead>> = {
   '/notebooks': { parameters: ['workspaceId'], answer: ({ notebooks }) => notebooks },
   '/tags': { parameters: ['workspaceId'], answer: ({ tags }) => tags },
-  '/shares/status/batch': { parameters: [], answer: ({ sharedNoteIds }) => sharedNoteIds, keptFor: 300_000 },
+  '/shares/status/batch': { parameters: [], answer: ({ sharedNoteIds }) => sharedNoteIds, maxAge: 300_000 },
   '/notebooks/shared-with-me': { parameters: [], answer: ({ sharedNotebooks }) => sharedNotebooks },
   '/user-preferences': { parameters: [], answer: ({ preferences }) => preferences },
 }
@@ -118,7 +118,7 @@ function answeringFromRecords({ marker, tag }: Look): FetchLayer {
         send: (address, call) => next(address, { headers, credentials, ...call }),
         tag,
         token: headers.get('Authorization'),
-        keptFor: read.keptFor ?? keptFor,
+        maxAge: read.maxAge ?? usualMaxAge,
       })
       const answer = entry?.record && read.answer(entry.record)
       if (!answer || signal?.aborted) return next(input, init)
@@ -144,14 +144,14 @@ interface Wish {
   tag: string
   /** Whoever signs in next has another one. */
   token: string | null
-  keptFor: number
+  maxAge: number
 }
 
 async function findEntry(base: string, workspaceId: string, wish: Wish): Promise<Entry | null> {
   const key = [base, workspaceId, wish.token].join('|')
   let entry = entries.get(key)
   const age = entry?.settledAt ? Date.now() - entry.settledAt : 0
-  if (age >= pauseAfterFailure && !entry?.record) entry = undefined
+  if (age >= retryDelay && !entry?.record) entry = undefined
   if (!entry) {
     // Later on, one list isn't worth all the others.
     if (!isStart) return null
@@ -159,7 +159,7 @@ async function findEntry(base: string, workspaceId: string, wish: Wish): Promise
     entries.set(key, entry)
   }
   await Promise.race([entry.settled, wait(listTimeout)])
-  return age < wish.keptFor ? entry : null
+  return age < wish.maxAge ? entry : null
 }
 
 function askForRecord(base: string, workspaceId: string, { send, tag }: Wish): Entry {

@@ -28,7 +28,7 @@ interface AccountHistoryListProps {
   onRequiresReauth?(account: SavedAccount, message?: string): void
 }
 
-const folded = 2
+const maxFolded = 2
 
 /** Accounts that have signed in on this device. One press goes over to another. */
 export function AccountHistoryList({ title, onBeforeSwitch, onSwitched, onRequiresReauth }: AccountHistoryListProps) {
@@ -36,12 +36,12 @@ export function AccountHistoryList({ title, onBeforeSwitch, onSwitched, onRequir
   const { accounts, reload } = useSavedAccounts()
   const [isOpen, setOpen] = useState(false)
   const [switchingTo, setSwitchingTo] = useState<string | null>(null)
-  const canFold = title !== undefined && accounts.length > folded
+  const canFold = title !== undefined && accounts.length > maxFolded
   if (!canFold && isOpen) setOpen(false)
   if (accounts.length === 0) return null
 
   const current = findCurrentAccount(accounts)
-  const shown = canFold && !isOpen ? accounts.slice(0, folded) : accounts
+  const shown = canFold && !isOpen ? accounts.slice(0, maxFolded) : accounts
 
   const choose = async (account: SavedAccount) => {
     setSwitchingTo(account.id)

@@ -22,9 +22,9 @@ interface United {
 type IsSent = (id: string, line: RichTextNode) => boolean
 
 /** Anything shorter may also be the end of another word. */
-const shortText = 3
+const minTextLength = 3
 /** Nobody joins more lines than that by hand, but many are pasted or deleted at once. */
-const searched = 20_000
+const maxSearched = 20_000
 
 /** `isSent` tells which lines of the other text are just as this writer has sent them. */
 export function partAlike(
@@ -172,7 +172,7 @@ function findCuts(text: string, like: Parts): Parts[] {
   const [start, end] = like.map((part) => part.trim()) as Parts
   const lastWord = start.split(' ').at(-1) as string
   const isCertain = (at: number) =>
-    at >= 0 && (end.length >= shortText || !isInWord(text, at) || text.slice(0, at).endsWith(lastWord))
+    at >= 0 && (end.length >= minTextLength || !isInWord(text, at) || text.slice(0, at).endsWith(lastWord))
   const found = [like, [start, end] as Parts].map((parts) => findParts(text, parts).filter(isCertain))
   const places = found.find(({ length }) => length > 0) ?? followCut(text, like)
   return [...new Set(places)].sort((one, next) => next - one).map((at) => [text.slice(0, at), text.slice(at)])
@@ -208,7 +208,7 @@ const readWords = (text: string) => wordsOf({ type: 'text', text })
 /** Not only a few words that stand everywhere. */
 function holdsMost(text: string, earlier: string): boolean {
   const [known, before] = [new Set(readWords(text)), readWords(earlier)]
-  const isWhole = earlier.trim().length >= shortText && text.includes(earlier.trim())
+  const isWhole = earlier.trim().length >= minTextLength && text.includes(earlier.trim())
   return isWhole || before.filter((word) => known.has(word)).length > before.length / 2
 }
 
@@ -236,7 +236,7 @@ function findMissing(text: Text, shorter: Text): Missing[] {
       host = isTextLine(line) && isTextLine(twin) && !isSameJson(line.content, twin.content) ? id : undefined
       before = textOf(line)
       between = [id]
-    } else if (host !== undefined && isTextLine(line) && before.length < searched) {
+    } else if (host !== undefined && isTextLine(line) && before.length < maxSearched) {
       const rest = textOf(line)
       found.push({ id, host, at, parts: [before, rest], between: [...between] })
       before += rest

@@ -22,7 +22,7 @@ const markersAtLineEnd = new RegExp(`(?<![ \\t])[ \\t]*${marker}(?:[ \\t]*${mark
 /** Blanks at the end of a line; two of them between lines of text are a line break. */
 const blanksAtLineEnd = /(?<![ \t])[ \t]+$/gm
 const exportKeys = [/\btitle:/i, /\bcreated:/i, /\bupdated:/i]
-const furthestEnd = 80
+const maxHeadLines = 80
 
 /** A stored note in the other format, with the titles that Markdown doesn't write down. */
 export async function convertStoredNote(
@@ -149,7 +149,7 @@ export function stripExportFrontMatter(text: string): string {
       .replace(/^\n+/, '')
   }
   if (first === '---') {
-    const end = lines.findIndex((line, index) => index > 0 && index < furthestEnd && line.trim() === '---')
+    const end = lines.findIndex((line, index) => index > 0 && index < maxHeadLines && line.trim() === '---')
     return end > 0 && isExport(lines.slice(1, end).join('\n')) ? after(end) : text
   }
   if (/^(?:\*\s*){3}$/.test(first)) {

@@ -14,7 +14,7 @@ const pageSliceHeight = 1400
 /** A slice ends with a block, unless that would leave more than this part of it empty. */
 const earliestBreak = 0.58
 const blocks = 'h1, h2, h3, p, li, pre, table, blockquote, figure, img, hr'
-const smallBox = 240
+const maxSmallBox = 240
 const firstLine = 56
 
 export function cutPageSlices(
@@ -76,7 +76,7 @@ export function collectLines(article: Element): Line[] {
   // A box of a few lines stays whole, and of none its upper edge alone is left behind.
   for (const box of article.querySelectorAll('pre, blockquote, .callout')) {
     const { top, bottom, height } = box.getBoundingClientRect()
-    lines.push({ top: top - start, bottom: (height < smallBox ? bottom : top + firstLine) - start })
+    lines.push({ top: top - start, bottom: (height < maxSmallBox ? bottom : top + firstLine) - start })
   }
   // Nothing is cut between a head and what it stands over: a cut through the next line moves up to it, and then above it.
   for (const head of article.querySelectorAll('h1, h2, h3, h4, h5, h6, tr:not(:has(td))')) {

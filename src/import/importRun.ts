@@ -29,7 +29,7 @@ export interface PlacedNote {
 
 /** Notes without files travel together. */
 const maxTogether = 20
-const atOnce = 3
+const maxAtOnce = 3
 const pictureData = /data:image\/[a-z+.-]+;base64,[A-Za-z0-9+/]+={0,2}/gi
 const readAhead = 50
 /**
@@ -166,7 +166,7 @@ export function createNoteSender<T extends PlacedNote>(
   async function begin(work: () => Promise<void>): Promise<void> {
     const run: Promise<void> = work().finally(() => running.delete(run))
     running.add(run)
-    if (running.size >= atOnce) await Promise.race(running)
+    if (running.size >= maxAtOnce) await Promise.race(running)
   }
 
   async function sendWaiting(): Promise<void> {

@@ -10,7 +10,7 @@ interface PullToRefreshProps {
   children: ReactNode
 }
 
-const threshold = 70
+const minPull = 70
 const maxPull = 120
 const factor = 0.45
 const refreshingHeight = 42
@@ -36,7 +36,7 @@ export function PullToRefresh({ scroller, onRefresh, children }: PullToRefreshPr
   const end = async () => {
     startY.current = null
     if (isRefreshing || pull === 0) return
-    if (pull >= threshold) {
+    if (pull >= minPull) {
       setRefreshing(true)
       setPull(refreshingHeight)
       // The list itself tells what went wrong.
@@ -46,7 +46,7 @@ export function PullToRefresh({ scroller, onRefresh, children }: PullToRefreshPr
     setPull(0)
   }
 
-  const isReady = pull >= threshold
+  const isReady = pull >= minPull
   const isPulling = pull > 0 && !isRefreshing
   return (
     <div
@@ -66,7 +66,7 @@ export function PullToRefresh({ scroller, onRefresh, children }: PullToRefreshPr
           className="absolute inset-x-0 top-0 flex items-center justify-center gap-2 text-sm text-tertiary"
         >
           <RefreshCw
-            style={isRefreshing ? undefined : { transform: `rotate(${Math.min(pull / threshold, 1) * 360}deg)` }}
+            style={isRefreshing ? undefined : { transform: `rotate(${Math.min(pull / minPull, 1) * 360}deg)` }}
             className={clsx(
               'size-4',
               isRefreshing && 'animate-spin',

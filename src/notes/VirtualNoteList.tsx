@@ -27,7 +27,7 @@ interface VirtualNoteListProps extends SharedCardProps, Omit<ComponentProps<'div
 }
 
 /** Longer lists draw only what is in sight. */
-const wholeUpTo = 100
+const maxWhole = 100
 const overscan = 8
 /** After a jump, rows out of sight come step by step: all at once, they would hold up the scrolling. */
 const step = 2
@@ -59,7 +59,7 @@ export function VirtualNoteList({
   ...rest
 }: VirtualNoteListProps) {
   const { t } = useTranslation()
-  const isVirtual = notes.length > wholeUpTo
+  const isVirtual = notes.length > maxWhole
   const rowHeight = notebookLabels ? heights.labelled : heights.plain
   const sight = useRowsInSight(scroller, rowHeight, isVirtual)
   const { first, end } = isVirtual ? windowOf(sight, notes.length, sight.beside) : { first: 0, end: notes.length }

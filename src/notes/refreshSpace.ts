@@ -25,7 +25,7 @@ const pollEvery = 30_000
 const usualDelay = 180
 const shortDelay = 60
 /** The snapshot of a refresh tells of it already. */
-const announcedWithin = 500
+const maxSnapshotAge = 500
 let underWay: { reason: RefreshReason; result: Promise<SyncNowResult> } | null = null
 let lastAutomaticAt = Number.NEGATIVE_INFINITY
 let lastSnapshotAt = Number.NEGATIVE_INFINITY
@@ -63,7 +63,7 @@ export async function refreshCurrentSpace(
   setUnderWay(own)
   try {
     const { ok, error } = await result
-    if (ok && Date.now() - lastSnapshotAt > announcedWithin) announceRefresh(reason)
+    if (ok && Date.now() - lastSnapshotAt > maxSnapshotAge) announceRefresh(reason)
     if (notify && ok) toast.success(t('tree.refreshed'))
     if (notify && !ok) toast.error(error && error !== 'offline' ? error : t('tree.refreshFailed'))
   } finally {

@@ -16,7 +16,7 @@ interface DiskSchema extends DBSchema {
 /** The time of the newest write that this local storage knows of. Every write moves it on, whatever the clock does. */
 const timeKey = 'sorna-disk-copy-at'
 const stores = ['texts', 'times'] as const
-const removalsKeptFor = 86_400_000
+const maxRemovalAge = 86_400_000
 /** A database that doesn't open keeps nobody from writing. */
 const startTimeout = 3000
 /** By then, what a window has written while it closed is known to the others. */
@@ -178,7 +178,7 @@ async function readNewer(): Promise<Recovery> {
   const copies = keys.map((key, index): [string, number] => [key, values[index]!])
   const withText = new Set(kept)
   function isForgotten([key, time]: [string, number]): boolean {
-    return !withText.has(key) && time <= known && time < Date.now() - removalsKeptFor
+    return !withText.has(key) && time <= known && time < Date.now() - maxRemovalAge
   }
   for (const [key] of copies.filter(isForgotten)) void times.delete(key)
   const newer = copies.filter(([, time]) => time > known)

@@ -69,7 +69,7 @@ type WrittenDown = NoteDraft & { record?: string }
 
 const maxAgeMs = 30 * 86_400_000
 const clearingDelay = 10_000
-const longEnough = 50_000
+const minLongText = 50_000
 const delay = 4000
 /** Long notes: parsing the same text again on every save is felt while typing. */
 let lastRead: { raw: string; whole: WrittenDown; change: string | null; draft: NoteDraft } | null = null
@@ -132,7 +132,7 @@ function writeSlot(slot: string, draft: NoteDraft): boolean {
 }
 
 function writeWhole(slot: string, draft: NoteDraft): void {
-  const isLong = draft.content.length >= longEnough
+  const isLong = draft.content.length >= minLongText
   const whole: WrittenDown = { ...draft, record: isLong ? `${pageId}:${++written}` : undefined }
   const raw = JSON.stringify(whole)
   storeText(draftPrefix + slot, raw)
@@ -148,7 +148,7 @@ function writeChange(slot: string, draft: NoteDraft): boolean {
   clearTimeout(pauses.get(slot))
   pauses.delete(slot)
   const { raw = '', whole } = lastRead ?? {}
-  if (!whole?.record || draft.content.length < longEnough) return false
+  if (!whole?.record || draft.content.length < minLongText) return false
   if (localStorage.getItem(draftPrefix + slot) !== raw) return false
   const { content, contentText, ...about } = draft
   function stretchOf(before: string, after: string): DraftChange['content'] {

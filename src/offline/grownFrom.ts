@@ -29,7 +29,7 @@ const maxNotes = 10
 /** Of one note by one page, of each kind. */
 const textsKept = 4
 /** Somebody else who signs in here may have words that wait, too. */
-const keptTime = 7 * 86_400_000
+const usualMaxAge = 7 * 86_400_000
 const baseTimeout = 3000
 let opening: Promise<IDBPDatabase<TextsSchema>> | null = null
 /** By note, the last ones used at the end. */
@@ -267,12 +267,12 @@ async function readKept(noteId: string): Promise<Kept[]> {
 }
 
 /** `isUnsent`: something of the note still waits on this device. What was kept of others goes after a week, if not at once. */
-export async function dropGrownFrom(isUnsent: (noteId: string) => boolean, keptFor = keptTime): Promise<void> {
+export async function dropGrownFrom(isUnsent: (noteId: string) => boolean, maxAge = usualMaxAge): Promise<void> {
   try {
     const { store, done } = (await openTexts()).transaction('texts', 'readwrite')
     for (let cursor = await store.openCursor(); cursor; cursor = await cursor.continue()) {
       const { noteId, keptAt } = cursor.value
-      if (!isUnsent(noteId) && keptAt <= Date.now() - keptFor) await cursor.delete()
+      if (!isUnsent(noteId) && keptAt <= Date.now() - maxAge) await cursor.delete()
     }
     await done
   } catch (error) {

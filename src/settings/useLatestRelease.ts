@@ -16,7 +16,7 @@ interface Known {
 }
 
 /** So long, everybody who asks gets the same answer. */
-const keptFor = 60_000
+const maxAge = 60_000
 
 const nothing: Known = {
   release: null,
@@ -40,7 +40,7 @@ async function ask(isForced = false): Promise<void> {
   const serverUrl = getServerUrl()
   const before = known.get()
   const isOtherServer = serverUrl !== before.serverUrl
-  if (!isOtherServer && (before.isLoading || (!isForced && Date.now() - before.askedAt < keptFor))) return
+  if (!isOtherServer && (before.isLoading || (!isForced && Date.now() - before.askedAt < maxAge))) return
   known.set({ ...(isOtherServer ? nothing : before), serverUrl, isLoading: true, askedAt: Date.now() })
   const release = withSafeLinks(await api.getLatestRelease())
   const { serverUrl: serverNow, lastFound, hasReleases } = known.get()

@@ -15,7 +15,7 @@ interface TreePointerOptions {
 
 const nodeDragType = 'application/x-sorna-tree-node'
 const longPress = 600
-const steadiness = 10
+const maxMove = 10
 
 /** Menus by right click or long press, and moving by drag, heard once for all rows. */
 export function useTreePointer({ visible, unlocked, actions, openMenuAt }: TreePointerOptions) {
@@ -63,7 +63,7 @@ export function useTreePointer({ visible, unlocked, actions, openMenuAt }: TreeP
         const touch = event.touches[0]
         const start = press.current
         if (!touch || !start) return
-        if ((touch.clientX - start.x) ** 2 + (touch.clientY - start.y) ** 2 > steadiness ** 2) cancelPress()
+        if ((touch.clientX - start.x) ** 2 + (touch.clientY - start.y) ** 2 > maxMove ** 2) cancelPress()
       },
       onTouchEnd: cancelPress,
       onTouchCancel: cancelPress,

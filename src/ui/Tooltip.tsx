@@ -31,7 +31,7 @@ export interface TooltipProps {
 
 const delay = 450
 /** After one tooltip has shown, its neighbours follow without delay. */
-const grace = 250
+const maxGap = 250
 const Wording = createContext((text: string) => text)
 let lastShown = 0
 
@@ -74,7 +74,7 @@ export function Tooltip({ content, side = 'bottom', children }: TooltipProps) {
       {cloneElement(children as ReactElement<Record<string, unknown>>, {
         ...(anchor && { 'aria-describedby': id }),
         ...also('onPointerEnter', ({ pointerType, currentTarget }: PointerEvent) => {
-          if (pointerType !== 'touch') show(currentTarget, Date.now() - lastShown < grace ? 0 : delay)
+          if (pointerType !== 'touch') show(currentTarget, Date.now() - lastShown < maxGap ? 0 : delay)
         }),
         ...also('onPointerLeave', hide),
         ...also('onPointerDown', hide),

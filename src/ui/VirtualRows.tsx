@@ -12,7 +12,7 @@ interface VirtualRowsProps {
 }
 
 /** Shorter lists stand in the page as a whole. */
-const wholeUpTo = 150
+const maxWhole = 150
 /** Rows beyond the visible ones, and the step in which the window moves. */
 const margin = 20
 
@@ -21,7 +21,7 @@ export function VirtualRows({ count, rowHeight, scroller, kept = [], row }: Virt
   const list = useRef<HTMLDivElement>(null)
   const [from, setFrom] = useState(0)
   const [length, setLength] = useState(3 * margin)
-  const isWhole = count <= wholeUpTo
+  const isWhole = count <= maxWhole
   const tops = useMemo(() => (isWhole ? [] : topsOf(count, rowHeight)), [isWhole, count, rowHeight])
 
   const update = useCallback(() => {

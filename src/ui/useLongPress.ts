@@ -2,7 +2,7 @@ import { type TouchEvent, useEffect, useMemo, useRef } from 'react'
 import { useLatest } from '@/lib/useLatest'
 
 const longPress = 600
-const steadiness = 10
+const maxMove = 10
 
 /** Where the platform sends no context-menu event for a resting finger. Spread the result over an element. */
 export function useLongPress(onPress: (x: number, y: number, target: EventTarget) => void) {
@@ -26,7 +26,7 @@ export function useLongPress(onPress: (x: number, y: number, target: EventTarget
         const touch = touches[0]
         const start = press.current
         if (!touch || !start) return
-        if (Math.hypot(touch.clientX - start.x, touch.clientY - start.y) > steadiness) cancel()
+        if (Math.hypot(touch.clientX - start.x, touch.clientY - start.y) > maxMove) cancel()
       },
       onTouchEnd: cancel,
       onTouchCancel: cancel,

@@ -61,7 +61,7 @@ const maxFound = 24
 const maxPassages = 3
 const maxDocuments = 6
 /** A note this short is quoted whole. */
-const shortNote = 600
+const maxShortNote = 600
 
 /** On which ways something was found, as people read it. */
 const ways = {
@@ -234,7 +234,7 @@ export function createEvidence(services: Services) {
 const weightOf = (place: number) => 1 / (20 + place)
 
 function passagesOf(title: string, text: string, asked: readonly Word[], near: readonly string[] = []): Passage[] {
-  const isShort = text.length < shortNote * 6 && estimateTokens(text) <= shortNote
+  const isShort = text.length < maxShortNote * 6 && estimateTokens(text) <= maxShortNote
   return isShort ? [{ place: 0, text }] : bestPassages(piecesOf(title, text), asked, near)
 }
 

@@ -8,7 +8,7 @@ import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
 import { NavRail } from '../rail/NavRail'
 import { columns } from './screens'
 
-const furthest = 8
+const maxDistance = 8
 
 /** On phones, rail and sidebar come in from the left. */
 export function PhoneDrawer() {
@@ -76,7 +76,7 @@ export function useBackdropPress(close: () => void) {
       const from = start.current
       start.current = null
       if (!from || event.target !== event.currentTarget) return
-      if ((event.clientX - from.x) ** 2 + (event.clientY - from.y) ** 2 <= furthest ** 2) close()
+      if ((event.clientX - from.x) ** 2 + (event.clientY - from.y) ** 2 <= maxDistance ** 2) close()
     },
     onPointerCancel: () => {
       start.current = null

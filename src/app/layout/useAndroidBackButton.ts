@@ -8,7 +8,7 @@ interface Place {
   onBackToList(): void
 }
 
-const secondPress = 2000
+const maxPressGap = 2000
 
 /** The phone's back button closes what lies on top, then leads to the list; two quick presses there leave the app. */
 export function useAndroidBackButton({ mobileView, onBackToList }: Place): void {
@@ -24,7 +24,7 @@ export function useAndroidBackButton({ mobileView, onBackToList }: Place): void 
     return onBackButton(() => {
       if (closeTopLayer() || goBack()) return
       const now = Date.now()
-      const isSecond = now - lastPress < secondPress
+      const isSecond = now - lastPress < maxPressGap
       lastPress = now
       if (!isSecond) return
       // What was typed last waits on this device until the next start, unless it still gets through.

@@ -7,9 +7,9 @@ interface EdgeSwipe {
 }
 
 const edge = 30
-const distance = 60
+const minDistance = 60
 /** Steeper than this, the finger scrolls. */
-const steepest = 0.6
+const maxSlope = 0.6
 /** Where fingers draw, crop or move things, and whatever lies above the page. */
 const elsewhere = '[data-swipe-blocker], [role="dialog"], [role="alertdialog"]'
 
@@ -17,8 +17,8 @@ const elsewhere = '[data-swipe-blocker], [role="dialog"], [role="alertdialog"]'
 export function useEdgeSwipe({ onSwipeRight, onSwipeLeft, mobileSidebarOpen }: EdgeSwipe): void {
   const isOpen = useEffectEvent(() => mobileSidebarOpen)
   const swipe = useEffectEvent((dx: number, isFromEdge: boolean) => {
-    if (dx > distance && isFromEdge && !mobileSidebarOpen) onSwipeRight()
-    else if (dx < -distance && mobileSidebarOpen) onSwipeLeft()
+    if (dx > minDistance && isFromEdge && !mobileSidebarOpen) onSwipeRight()
+    else if (dx < -minDistance && mobileSidebarOpen) onSwipeLeft()
   })
 
   useEffect(() => {
@@ -36,7 +36,7 @@ export function useEdgeSwipe({ onSwipeRight, onSwipeLeft, mobileSidebarOpen }: E
       const dy = touch.clientY - start.y
       const isFromEdge = start.x <= edge
       start = null
-      if (Math.abs(dy) <= steepest * Math.abs(dx)) swipe(dx, isFromEdge)
+      if (Math.abs(dy) <= maxSlope * Math.abs(dx)) swipe(dx, isFromEdge)
     }
     const cancel = () => {
       start = null

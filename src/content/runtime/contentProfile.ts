@@ -23,7 +23,7 @@ export interface ContentProfile {
 
 const maxCount = 100_000
 /** Below, nothing depends on it. */
-const worthCounting = 500_000
+const minCounted = 500_000
 const silentPattern = /"(?:blockId":"[^"\\]*"|\w+":(?:null|0|false|""))\s*,?/g
 
 export function profileContent(content: string | null | undefined, contentFormat?: string | null): ContentProfile {
@@ -41,7 +41,7 @@ export function profileContent(content: string | null | undefined, contentFormat
 
 function countSilent(text: string): number {
   let count = 0
-  if (text.length >= worthCounting) for (const [silent] of text.matchAll(silentPattern)) count += silent.length
+  if (text.length >= minCounted) for (const [silent] of text.matchAll(silentPattern)) count += silent.length
   return count
 }
 

@@ -19,10 +19,10 @@ interface EditorRuntimeState {
   readonly decision: EditorRuntimeDecision
 }
 
-const longTask = 200
-const longTaskMemory = 5000
+const minLongTask = 200
+const maxTaskAge = 5000
 const styleId = 'sorna-editor-runtime-style'
-const editMemory = 1000
+const maxEditAge = 1000
 
 const state = createValue<EditorRuntimeState>({
   noteId: null,
@@ -101,8 +101,8 @@ function markPage(): void {
 
 export function noteLongTasks(durations: readonly number[], now: number): void {
   if (isFarBelowLimits(state.get().decision.profile)) return
-  const long = durations.filter((duration) => duration >= longTask)
-  longTasks = [...longTasks, ...long.map(() => now)].filter((time) => now - time <= longTaskMemory)
+  const long = durations.filter((duration) => duration >= minLongTask)
+  longTasks = [...longTasks, ...long.map(() => now)].filter((time) => now - time <= maxTaskAge)
   const { mode } = state.get().decision
   const next = mode === 'normal' ? 'viewport-optimized' : mode === 'viewport-optimized' ? 'lightweight-edit' : null
   if (!next || longTasks.length < (mode === 'normal' ? 2 : 3)) return
@@ -133,4 +133,4 @@ export function startEditorRuntime(): void {
   }
 }
 
-const isFromEditing = ({ startTime }: { startTime: number }) => startTime - lastEdit <= editMemory
+const isFromEditing = ({ startTime }: { startTime: number }) => startTime - lastEdit <= maxEditAge

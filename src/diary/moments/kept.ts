@@ -25,7 +25,7 @@ export interface KeptMedia extends Pick<MomentMedia, 'type' | 'mimeType'> {
   failure?: string
 }
 
-const draftLifetime = 30 * 86_400_000
+const maxDraftAge = 30 * 86_400_000
 /** New moments, each by its key: the server knows a moment again by that, so that none is posted twice. */
 export const newMoments = openShelf<KeptMoment>('moments')
 /** Changes of old ones, by their ids. */
@@ -58,7 +58,7 @@ export function dropExpired(now = Date.now()): number {
   const expired = [newMoments, changedMoments].flatMap((shelf) =>
     shelf
       .listLeft()
-      .filter(({ words, keptAt }) => !words.postedAt && now - keptAt > draftLifetime)
+      .filter(({ words, keptAt }) => !words.postedAt && now - keptAt > maxDraftAge)
       .map((record) => () => shelf.drop(record.id, record)),
   )
   for (const drop of expired) drop()

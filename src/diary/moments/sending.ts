@@ -18,7 +18,7 @@ import '../texts'
 
 const retryDelay = 15_000
 /** Whoever has waited longer than this is dated by when it was posted, and not by when it arrived. */
-const latest = 60_000
+const maxWait = 60_000
 const onTheWay = new Set<string>()
 const listeners = createListeners()
 const arrived = new Map<string, DiaryPost>()
@@ -133,7 +133,7 @@ export async function uploadFile(
 
 export function bodyOf({ text, mood, time, media, postedAt }: KeptMoment): DiaryPostBody {
   const files = media.flatMap(({ id, type }) => (id ? [{ id, type }] : []))
-  const hasWaited = postedAt !== undefined && Date.now() - postedAt > latest
+  const hasWaited = postedAt !== undefined && Date.now() - postedAt > maxWait
   const createdAt = datetimeLocalToIso(time) ?? (hasWaited ? new Date(postedAt).toISOString() : undefined)
   return {
     contentText: text.trim(),

@@ -18,14 +18,14 @@ export interface MediaItem {
 }
 
 export const maxFilesAtOnce = 30
-const large = 100 * 2 ** 20
+const maxQuickSize = 100 * 2 ** 20
 const maxLargest = 2 ** 30
 
 export function classifyMediaFiles(files: readonly File[]): MediaItem[] {
   return files.slice(0, maxFilesAtOnce).map((file, index) => {
     const kind = mediaKindOf(file)
     const error = refusal(file, kind)
-    const isSlow = !error && file.size > large
+    const isSlow = !error && file.size > maxQuickSize
     return {
       id: `${index}-${file.name}`,
       file,

@@ -15,7 +15,7 @@ const foldedKey = 'sorna-editor-tools-folded'
 /** Whoever folds the tools wants that in the next note and beside it as well. null: as it was kept on this device. */
 const foldedNow = createValue<boolean | null>(null)
 /** Beside another note there is no room for three rows of them. */
-const roomForAll = 620
+const minWideRow = 620
 /** What the phone's first row lacks. */
 const phoneNames = new Set<string>(phoneGroups.flat().map(({ name }) => name))
 const unfoldedOnPhones = toolbarGroups
@@ -133,7 +133,7 @@ function useFoldedTools(row: Element | null): [isFolded: boolean, fold: (isFolde
   const [isNarrow, setNarrow] = useState(false)
   useLayoutEffect(() => {
     if (!row || typeof ResizeObserver === 'undefined') return
-    const measure = () => setNarrow(row.clientWidth > 0 && row.clientWidth < roomForAll)
+    const measure = () => setNarrow(row.clientWidth > 0 && row.clientWidth < minWideRow)
     measure()
     const observer = new ResizeObserver(measure)
     observer.observe(row)

@@ -11,12 +11,12 @@ export interface Place {
 
 type Box = Pick<DOMRect, 'top' | 'bottom' | 'left' | 'width'>
 
-const touchMemory = 800
+const maxTouchAge = 800
 
 /** Above the selection; below it after a touch, where the finger's own menu leaves room. */
 export function placeFloatingMenu(rect: Box, height = 40, width = 220): Place {
   const left = clamp(rect.left + rect.width / 2 - width / 2, 8, window.innerWidth - width - 10)
-  if (Date.now() - getLastTouchTime() >= touchMemory) return { top: Math.max(8, rect.top - height - 4), left }
+  if (Date.now() - getLastTouchTime() >= maxTouchAge) return { top: Math.max(8, rect.top - height - 4), left }
   const below = rect.bottom + 8
   const isTooLow = below + height > getVisibleHeight() - 16
   return { top: isTooLow ? Math.max(8, rect.top - height - 8) : below, left }

@@ -7,7 +7,7 @@ interface CachedPage {
   total: number
 }
 
-const keptFor = 30_000
+const maxAge = 30_000
 const maxPages = 64
 const pages = new Map<string, CachedPage & { storedAt: number }>()
 let generation = 0
@@ -17,7 +17,7 @@ export const fileListCacheKey = (...parts: unknown[]) => JSON.stringify([...part
 
 export function readFileListCache(key: string): CachedPage | undefined {
   const page = pages.get(key)
-  if (!page || Date.now() - page.storedAt <= keptFor) return page
+  if (!page || Date.now() - page.storedAt <= maxAge) return page
   pages.delete(key)
   return undefined
 }

@@ -25,7 +25,7 @@ import { type PreparedMarkdown, prepareMarkdown } from './prepareMarkdown'
 import { rehypeRestoreMarkup } from './restoreMarkup'
 import { previewSchema } from './sanitizeSchema'
 import { scrollPreviewToPosition } from './scrollPreview'
-import { type MarkdownSegment, segmentedFrom, splitMarkdownSegments } from './segments'
+import { type MarkdownSegment, minSegmented, splitMarkdownSegments } from './segments'
 import { findMarkdownTasks } from './tasks'
 import '@/editor/editor.css'
 import '@/editor/nodes/nodes.css'
@@ -81,7 +81,7 @@ export function MarkdownPreview({
 
   const { prepared, segments, anchors } = useMemo(() => {
     const prepared = prepareMarkdown(definitions ? `${source}\n\n${definitions}` : source)
-    const isLong = source.length >= segmentedFrom
+    const isLong = source.length >= minSegmented
     return {
       prepared,
       segments: isLong ? splitMarkdownSegments(prepared.text) : null,

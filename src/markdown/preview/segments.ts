@@ -10,7 +10,7 @@ export interface MarkdownSegment {
   markdown: string
 }
 
-export const segmentedFrom = 120_000
+export const minSegmented = 120_000
 /** The least length of a piece, before a heading and before any other block. */
 const longPieces = { heading: 50_000, block: 75_000 }
 
@@ -23,7 +23,7 @@ const blockTags =
 export const openingTag = new RegExp(`^ {0,3}<(${blockTags.split(' ').join('|')})(?=[\\s>/]|$)`, 'i')
 const definition = /^ {0,3}\[[^\]\n]+\]:\s*\S/
 /** A paragraph this long, such as a pasted log, would stop the page while it is read: it may be cut between lines of prose. */
-const endless = 150_000
+const maxParagraph = 150_000
 const prose = /^(?!\d+[.)]\s)[\p{L}\p{N}][^|]*$/u
 const continued = /^ {0,3}(?:>|[-+*]\s|\d+[.)]\s)|^(?:\t| {4})/
 
@@ -58,7 +58,7 @@ export function splitMarkdownSegments(
     const line = text.slice(position, end).replace(/\r$/, '')
     const isOpen = fence || tag || isComment
     const length = position - start
-    const isProse = !isOpen && length >= endless && prose.test(line)
+    const isProse = !isOpen && length >= maxParagraph && prose.test(line)
     if (!isOpen && isAfterBlank && length > 0 && line.trim() && !continued.test(line)) {
       if (length >= least.block || (length >= least.heading && /^ {0,3}#{1,6}(?:\s|$)/.test(line))) {
         segments.push(segment(start, position))

@@ -40,7 +40,7 @@ interface MindMapCanvasProps {
   fit: RefObject<(persists: boolean) => void>
 }
 
-const readableZoom = 0.6
+const minReadableZoom = 0.6
 
 export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }: MindMapCanvasProps) {
   const { t } = useTranslation()
@@ -165,10 +165,10 @@ function useFitting(
       const size = view.size()
       const [root] = nodes
       if (size.width === 0 || size.height === 0 || !root) return
-      const options = { padding: Math.min(120, size.width / 8), minZoom: readableZoom, maxZoom: 1 }
+      const options = { padding: Math.min(120, size.width / 8), minZoom: minReadableZoom, maxZoom: 1 }
       const readable = fitViewportToNodes(nodes, size, options)
-      const isWhole = readable.zoom > readableZoom
-      const whole = { padding: 24, minZoom, maxZoom: readableZoom }
+      const isWhole = readable.zoom > minReadableZoom
+      const whole = { padding: 24, minZoom, maxZoom: minReadableZoom }
       if (persists) {
         view.set({ ...(isWhole ? readable : fitViewportToNodes(nodes, size, whole)), userSet: true }, { persists })
       } else view.set(isWhole ? readable : withRootInSight(readable, root, size))

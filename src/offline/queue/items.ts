@@ -48,7 +48,7 @@ export interface ConflictCopy extends TextMark {
 }
 
 const queueStorageKey = 'sorna-offline-queue'
-const expiryTime = 7 * 86_400_000
+const maxAge = 7 * 86_400_000
 export const maxRetry = 10
 const switchedOff = 'FEATURE_DISABLED'
 const seen = new Set<string>()
@@ -61,7 +61,7 @@ export const newQueueItemId = () => `oq_${Date.now()}_${Math.random().toString(3
 /** Text never expires: its version protects newer words. Of anything else, a week later nobody knows if it still fits. */
 export function isExpired(item: OfflineQueueItem): boolean {
   if (hasContentFields(item.body)) return false
-  return Date.now() - Math.max(item.enqueuedAt, item.writtenAt ?? 0) >= expiryTime
+  return Date.now() - Math.max(item.enqueuedAt, item.writtenAt ?? 0) >= maxAge
 }
 
 export function isVersionConflictItem(item: QueueFailure): boolean {

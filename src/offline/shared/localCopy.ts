@@ -3,7 +3,7 @@ import * as Y from 'yjs'
 import { getServerScope } from '../scope'
 import { documentDbPrefix, namePart } from '../store/db'
 
-const mergeAfter = 500
+const maxUnmerged = 500
 
 export function buildYjsDatabaseName(noteId: string, userId: string): string {
   return documentDbPrefix({ server: getServerScope(), userId }) + namePart(noteId)
@@ -77,7 +77,7 @@ export class LocalCopy {
     }
     Y.transact(this.doc, applyAll, this, false)
     if (isOwn) await this.writeWhole()
-    else if (this.stored >= mergeAfter) await this.merge()
+    else if (this.stored >= maxUnmerged) await this.merge()
   }
 
   private lose(): void {
@@ -126,7 +126,7 @@ export class LocalCopy {
       transaction.commit()
       await Promise.all([adding, transaction.done])
       this.stored += 1
-      if (this.stored >= mergeAfter) await this.merge()
+      if (this.stored >= maxUnmerged) await this.merge()
       return true
     } catch (error) {
       this.isBehind = true

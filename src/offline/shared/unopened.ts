@@ -10,7 +10,7 @@ import { hasWaitingWords } from './sharedNotes'
  * in the way: the server has its words.
  */
 
-const unopenedTime = 30 * 86_400_000
+const maxUnopenedTime = 30 * 86_400_000
 /** Whoever has just opened a note wants to read it. */
 const quietDelay = 60_000
 let isPlanned = false
@@ -38,7 +38,7 @@ export async function forgetUnopenedNotes(userId: string): Promise<void> {
     const opened = await getMeta(openedKey(noteId))
     // Of earlier versions nobody knows: their month begins today.
     if (typeof opened !== 'number') await setMeta({ [openedKey(noteId)]: Date.now() })
-    else if (Date.now() - opened > unopenedTime && !unsent.has(noteId) && !hasWaitingWords(noteId)) {
+    else if (Date.now() - opened > maxUnopenedTime && !unsent.has(noteId) && !hasWaitingWords(noteId)) {
       unopened.push(noteId)
     }
   }

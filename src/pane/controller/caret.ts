@@ -27,7 +27,7 @@ interface WrittenNote {
 const checkDelay = 20
 /** Without a server, a new editor may be long in coming. */
 const lateCheckDelay = 500
-const lateAfter = 10_000
+const maxEarlyTime = 10_000
 /** Like the new editor, it may have to be asked for more than once. */
 const loadWriteOn = onceLoaded(() => import('./writeOn'))
 
@@ -71,7 +71,7 @@ async function follow(written: WrittenNote, caret: Caret | TitleCaret): Promise<
   try {
     const startedAt = Date.now()
     while (written.isShown && written.isAttached && (standIn.hasFocus() || standIn.read())) {
-      await wait(Date.now() - startedAt > lateAfter ? lateCheckDelay : checkDelay)
+      await wait(Date.now() - startedAt > maxEarlyTime ? lateCheckDelay : checkDelay)
       const loaded = await loadWriteOn().catch(() => null)
       const editor = standIn.isComposing() ? undefined : findWritable(written)
       if (loaded && editor) {

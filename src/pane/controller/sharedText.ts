@@ -40,7 +40,7 @@ const beginAnewDelay = 1000
 const safeTimeout = 3000
 /** How long typing rests before the note on screen takes over the text, and how long it waits for that. */
 const takeOverDelay = 600
-const takeOverAtLast = 5000
+const maxTakeOverDelay = 5000
 const quietDelay = 400
 /** Words that the server could have by another way don't wait any longer for a line that never opens. */
 const lineTimeout = 20_000
@@ -193,7 +193,7 @@ class Participation implements SharedNote {
   private readonly textChanged = (): void => {
     this.changedSince ??= Date.now()
     clearTimeout(this.textTimer)
-    const isOverdue = Date.now() - this.changedSince > takeOverAtLast
+    const isOverdue = Date.now() - this.changedSince > maxTakeOverDelay
     this.textTimer = setTimeout(() => this.takeText(), isOverdue ? 0 : takeOverDelay)
   }
 

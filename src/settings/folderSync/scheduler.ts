@@ -4,7 +4,7 @@ import { folderSyncAccount } from './prefs'
 import { runFolderSync } from './runFolderSync'
 
 const minute = 60_000
-const pauseAfterFailure = 5 * minute
+const retryDelay = 5 * minute
 /** Of the page, whoever is signed in. */
 const atWork = new Set<string>()
 const failedAt = new Map<string, number>()
@@ -47,7 +47,7 @@ function isDue(
   now: number,
 ): boolean {
   if (!enabled || !intervalMinutes || intervalMinutes < 0 || !targetNotebookId) return false
-  if (atWork.has(folderId) || now - (failedAt.get(folderId) ?? Number.NEGATIVE_INFINITY) < pauseAfterFailure) {
+  if (atWork.has(folderId) || now - (failedAt.get(folderId) ?? Number.NEGATIVE_INFINITY) < retryDelay) {
     return false
   }
   if (folderSyncAccount(folderId) !== 'own') return false

@@ -28,7 +28,7 @@ interface TaskMonthCalendarProps {
 }
 
 const maxChipLength = 12
-const chipsPerDay = 2
+const maxChips = 2
 
 /** A month of due days, and the chosen day's tasks beside it. */
 export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonthCalendarProps) {
@@ -132,7 +132,7 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
                   {Number(day.slice(8))}
                 </button>
                 <span className="flex items-center gap-0.5 px-1 text-2xs md:hidden">
-                  {own.slice(0, chipsPerDay).map((task) => (
+                  {own.slice(0, maxChips).map((task) => (
                     <span
                       key={task.id}
                       className={clsx(
@@ -141,9 +141,9 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
                       )}
                     />
                   ))}
-                  {own.length > chipsPerDay && `+${own.length - chipsPerDay}`}
+                  {own.length > maxChips && `+${own.length - maxChips}`}
                 </span>
-                {own.slice(0, chipsPerDay).map((task) => {
+                {own.slice(0, maxChips).map((task) => {
                   const title = titleText(task.title)
                   return (
                     <button
@@ -165,8 +165,8 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
                     </button>
                   )
                 })}
-                {own.length > chipsPerDay && (
-                  <span className="px-1 text-quaternary text-xs max-md:hidden">+{own.length - chipsPerDay}</span>
+                {own.length > maxChips && (
+                  <span className="px-1 text-quaternary text-xs max-md:hidden">+{own.length - maxChips}</span>
                 )}
               </div>
             )

@@ -59,7 +59,7 @@ const formerPrefix = 'sorna-task-offline:v1:'
 /** Where earlier versions kept what waits, in one record for all windows. */
 const formerQueuePrefix = 'sorna-task-queue:v2:'
 /** The copy shares local storage with drafts and queues of notes, and gives way to them. */
-const roomForCopy = 1_000_000
+const maxCopyLength = 1_000_000
 
 const emptyState: TaskOfflineState = {
   version: 2,
@@ -240,7 +240,7 @@ function storeCopy(key: string, copy: Copy): void {
   let text = ''
   for (const size of isAllOpen ? sizes.slice(0, 1) : sizes) {
     text = JSON.stringify(size(copy))
-    if (text.length <= roomForCopy) break
+    if (text.length <= maxCopyLength) break
   }
   // Most answers bring nothing new, and storing thousands of tasks takes longer than all else.
   if (withoutTime(text) === withoutTime(localStorage.getItem(prefix + key) ?? '')) return

@@ -38,7 +38,7 @@ export const UnsyncedPanel = onFirstUse(async () => (await import('./UnsyncedPan
 const syncingDelay = 450
 const returnDelay = 3000
 /** By then, several runs have had their turn. */
-const repeatTime = 100_000
+const minRepeatTime = 100_000
 /** Above the status line of the editors. */
 const place = 'fixed right-3 bottom-[calc(36px+var(--safe-area-bottom,0px))] z-40 flex'
 
@@ -222,7 +222,7 @@ function useRepeatedFailure(state: SyncEngineState, isOnline: boolean): boolean 
     const hasFailed = isOnline && state === 'error'
     if (!hasFailed) failedAt.current = 0
     else failedAt.current ||= Date.now()
-    setRepeated(hasFailed && Date.now() - failedAt.current > repeatTime)
+    setRepeated(hasFailed && Date.now() - failedAt.current > minRepeatTime)
   }, [state, isOnline])
 
   return isRepeated

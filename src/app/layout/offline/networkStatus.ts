@@ -26,7 +26,7 @@ const probeTimeout = 3000
 const probeAgainDelay = 1000
 const recoveryShownFor = 5000
 /** Of a shorter break, nobody has to be told that it is over. */
-const noticedAfter = 5000
+const minNoticedBreak = 5000
 /** Whoever types on while two people write in one note brings up one conflict after the other. */
 const conflictDelay = 3000
 
@@ -131,7 +131,7 @@ export class NetworkTracker {
       return false
     }
     const hasReturned = this.wasOfflineSeen || !this.isBelievedOnline
-    if (hasReturned && Date.now() - this.offlineSince > noticedAfter) {
+    if (hasReturned && Date.now() - this.offlineSince > minNoticedBreak) {
       this.writesBeforeRecovery = Math.max(this.writesBeforeRecovery, this.writesWhileOffline, countQueuedWrites())
     }
     this.wasOfflineSeen = false

@@ -15,7 +15,7 @@ interface DiaryComposerProps {
   autoFocus: boolean
 }
 
-const longText = 500
+const maxShortText = 500
 
 /** Where a moment begins. It only shows what is unsent: leaving it loses nothing. */
 export function DiaryComposer({ workspaceId, autoFocus }: DiaryComposerProps) {
@@ -92,7 +92,9 @@ export function DiaryComposer({ workspaceId, autoFocus }: DiaryComposerProps) {
         <MomentControls unsent={unsent} state={state} place="composer" />
         <span className="flex-1" />
         {text && (
-          <span className={clsx('px-2 text-sm tabular-nums', text.length > longText ? 'text-danger' : 'text-tertiary')}>
+          <span
+            className={clsx('px-2 text-sm tabular-nums', text.length > maxShortText ? 'text-danger' : 'text-tertiary')}
+          >
             {text.length}
           </span>
         )}

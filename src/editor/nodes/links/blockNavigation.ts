@@ -4,7 +4,7 @@ import { on, type SornaEvents } from '@/lib/events'
 export type PendingBlockNavigation = SornaEvents['sorna:block-navigation']
 
 const pendingBlockNavigationKey = 'sorna.pendingBlockNavigation'
-const keptFor = 30_000
+const maxAge = 30_000
 
 /** Takes the place of an earlier request; null leaves none. */
 export function keepBlockNavigation(pending: PendingBlockNavigation | null): void {
@@ -21,7 +21,7 @@ export function takePendingBlockNavigation(noteId: string): PendingBlockNavigati
   try {
     const stored = sessionStorage.getItem(pendingBlockNavigationKey)
     const pending = stored ? (JSON.parse(stored) as PendingBlockNavigation) : null
-    if (pending?.noteId !== noteId || Date.now() - pending.createdAt > keptFor) return null
+    if (pending?.noteId !== noteId || Date.now() - pending.createdAt > maxAge) return null
     sessionStorage.removeItem(pendingBlockNavigationKey)
     return pending
   } catch {
