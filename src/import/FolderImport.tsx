@@ -108,7 +108,7 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
       setRootName(rootNameOf(found))
       say('ready', foundText(found))
     } catch (error) {
-      if (isLatest()) say('error', messageOf(error))
+      if (isLatest()) say('failed', messageOf(error))
     }
   }
 
@@ -135,7 +135,7 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
     say('importing', importing)
     setResult(null)
     setProgress(null)
-    const end = (next: 'done' | 'error', words: string) => {
+    const end = (next: 'done' | 'failed', words: string) => {
       say(next, words)
       tellEnd(next, words)
     }
@@ -145,21 +145,21 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
       setResult(imported)
       if (errors.length === 0) end('done', importedText(imported))
       else {
-        end('error', t('folderImport.notesImportedErrors', { noteCount, length: errors.length }))
+        end('failed', t('folderImport.notesImportedErrors', { noteCount, length: errors.length }))
         // Another try sends only what is missing.
         const stored = new Set(imported.stored)
         select((entry) => entry.selected && !stored.has(pathOf(entry)))
       }
       await reload()
     } catch (error) {
-      end('error', messageOf(error, t('folderImport.failed')))
+      end('failed', messageOf(error, t('folderImport.failed')))
     }
   }
   return (
     <ImportPanel title={title} text={description}>
       {status === 'idle' && <div className="flex flex-wrap gap-2">{pickers(read)}</div>}
       {status === 'scanning' && <ImportStatusLine busy text={message} />}
-      {status === 'error' && !scan && (
+      {status === 'failed' && !scan && (
         <>
           <ImportStatusLine failed text={message} />
           <Button variant="ghost" onClick={reset} className="self-start">
@@ -209,7 +209,7 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
         </div>
         {isBusy && progress && <ImportProgressLine progress={progress} />}
         {message && (
-          <ImportStatusLine text={message} busy={isBusy} done={status === 'done'} failed={status === 'error'} />
+          <ImportStatusLine text={message} busy={isBusy} done={status === 'done'} failed={status === 'failed'} />
         )}
         <ImportReport lines={lines} />
         <div className="flex flex-wrap justify-end gap-2">

@@ -15,7 +15,7 @@ import './texts'
 
 /* What the panels look like that read a folder of somebody else's notes. */
 
-export type ImportStatus = 'idle' | 'scanning' | 'ready' | 'importing' | 'done' | 'error'
+export type ImportStatus = 'idle' | 'scanning' | 'ready' | 'importing' | 'done' | 'failed'
 
 const rowHeight = 46
 /** More lines say nothing more, and would hold the page up. */

@@ -62,7 +62,7 @@ interface ShareDialogProps {
 }
 
 interface Upload {
-  state: 'uploading' | 'success' | 'error'
+  state: 'uploading' | 'success' | 'failed'
   percent: number
   error?: string
 }
@@ -342,7 +342,7 @@ function ItemRow({ item, upload }: { item: ShareImportItem; upload: Upload | und
   ]
   if (mimeMismatch) about.push(t('androidShare.corrected'))
   return (
-    <li className={clsx('rounded-card border px-3 py-2', (isUnfit || upload?.state === 'error') && 'border-danger')}>
+    <li className={clsx('rounded-card border px-3 py-2', (isUnfit || upload?.state === 'failed') && 'border-danger')}>
       <div className="flex items-center gap-3">
         <Icon className={clsx('size-[18px] shrink-0', isUnfit ? 'text-danger' : 'text-tertiary')} />
         <span className="min-w-0 flex-1">
@@ -352,7 +352,7 @@ function ItemRow({ item, upload }: { item: ShareImportItem; upload: Upload | und
         {upload?.state === 'success' && (
           <Check aria-label={t('androidShare.uploaded')} className="size-4 text-success" />
         )}
-        {upload?.state === 'error' && <CircleAlert className="size-4 text-danger" />}
+        {upload?.state === 'failed' && <CircleAlert className="size-4 text-danger" />}
         {upload?.state === 'uploading' && (
           <span className="flex items-center gap-1.5 text-sm tabular-nums">
             <Spinner className="size-3.5" />

@@ -18,7 +18,7 @@ export type ShareTarget = { workspaceId: string } & (
   | { kind: 'new'; notebookId: string; title: string }
 )
 
-export type FollowItem = (itemId: string, state: 'uploading' | 'success' | 'error', error?: string) => void
+export type FollowItem = (itemId: string, state: 'uploading' | 'success' | 'failed', error?: string) => void
 
 /** What one share has reached so far: after a failure the next try goes on from here, and nothing is there twice. */
 interface ShareProgress {
@@ -214,7 +214,7 @@ async function uploadItem(payloadId: string, itemId: string, place: Place, follo
     return { ...file, url: file.url?.startsWith('/api/attachments/') ? file.url : `/api/attachments/${file.id}` }
   } catch (error) {
     const message = messageOf(error, '')
-    follow(itemId, 'error', message || t('androidShare.uploadFailed'))
+    follow(itemId, 'failed', message || t('androidShare.uploadFailed'))
     return null
   }
 }

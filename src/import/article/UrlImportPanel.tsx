@@ -20,7 +20,7 @@ export function UrlImportPanel() {
   const tellEnd = useEndTold()
   const [link, setLink] = useState('')
   const [notebookId, setNotebookId] = useState('')
-  const [phase, setPhase] = useState<'idle' | 'importing' | 'done' | 'error'>('idle')
+  const [phase, setPhase] = useState<'idle' | 'importing' | 'done' | 'failed'>('idle')
   const [message, setMessage] = useState('')
   const [result, setResult] = useState<UrlImportAnswer | null>(null)
   const isImporting = phase === 'importing'
@@ -35,7 +35,7 @@ export function UrlImportPanel() {
 
   const run = async () => {
     if (!isAccepted) {
-      say('error', t(wanted ? 'urlImport.unsupportedUrl' : 'urlImport.urlRequired'))
+      say('failed', t(wanted ? 'urlImport.unsupportedUrl' : 'urlImport.urlRequired'))
       return
     }
     say('importing', t('urlImport.importing'))
@@ -47,7 +47,7 @@ export function UrlImportPanel() {
       say('done', t('urlImport.importSuccess', { title: answer.title }) + lost)
       await reload()
     } catch (error) {
-      say('error', messageOf(error, t('urlImport.importFailed')))
+      say('failed', messageOf(error, t('urlImport.importFailed')))
     }
   }
 
@@ -85,7 +85,7 @@ export function UrlImportPanel() {
           disabled={isImporting}
         />
         {message && (
-          <ImportStatusLine text={message} busy={isImporting} done={phase === 'done'} failed={phase === 'error'} />
+          <ImportStatusLine text={message} busy={isImporting} done={phase === 'done'} failed={phase === 'failed'} />
         )}
         {phase === 'done' && result && (
           <p className="flex flex-wrap items-center gap-3 text-secondary text-sm">

@@ -38,7 +38,7 @@ export function WechatFavoritesImportPanel() {
   const { t } = useTranslation()
   const reload = useReloadNotes()
   const tellEnd = useEndTold()
-  const [phase, setPhase] = useState<'idle' | 'scanning' | 'ready' | 'importing' | 'done' | 'error'>('idle')
+  const [phase, setPhase] = useState<'idle' | 'scanning' | 'ready' | 'importing' | 'done' | 'failed'>('idle')
   const [message, setMessage] = useState('')
   const [file, setFile] = useState<File | null>(null)
   const [config, setConfig] = useState(() => plainConfig(t('favoritesImport.rootDefault')))
@@ -64,7 +64,7 @@ export function WechatFavoritesImportPanel() {
       say('ready', t('favoritesImport.found', { total, available, references }))
     } catch (error) {
       setFound(null)
-      say('error', messageOf(error))
+      say('failed', messageOf(error))
     }
   }
 
@@ -84,12 +84,12 @@ export function WechatFavoritesImportPanel() {
       const { failed = 0, partial = 0 } = next.counts
       setReport(next)
       say(
-        failed > 0 ? 'error' : 'done',
+        failed > 0 ? 'failed' : 'done',
         t(failed + partial > 0 ? 'favoritesImport.doneInPart' : 'favoritesImport.done'),
       )
       await reload()
     } catch (error) {
-      say('error', messageOf(error))
+      say('failed', messageOf(error))
     }
     setProgress(null)
   }
@@ -144,7 +144,7 @@ export function WechatFavoritesImportPanel() {
       {found && phase !== 'scanning' && (
         <Options found={found} config={config} onChange={setConfig} disabled={phase === 'importing' || !!report} />
       )}
-      {message && <ImportStatusLine text={message} busy={isBusy} done={phase === 'done'} failed={phase === 'error'} />}
+      {message && <ImportStatusLine text={message} busy={isBusy} done={phase === 'done'} failed={phase === 'failed'} />}
       {phase === 'importing' && progress && <ImportProgressLine progress={progress} />}
       {file && found && !report && !isBusy && (
         <div className="flex gap-2">

@@ -25,7 +25,7 @@ function PastedMemoPanel({ service }: { service: MemoService }) {
   const reload = useReloadNotes()
   const tellEnd = useEndTold()
   const [pasted, setPasted] = useState('')
-  const [state, setState] = useState<'idle' | 'parsed' | 'importing' | 'done' | 'error'>('idle')
+  const [state, setState] = useState<'idle' | 'parsed' | 'importing' | 'done' | 'failed'>('idle')
   const [message, setMessage] = useState('')
   const [memos, setMemos] = useState<readonly PastedMemo[]>([])
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set())
@@ -40,20 +40,20 @@ function PastedMemoPanel({ service }: { service: MemoService }) {
 
   const parse = () => {
     if (!pasted.trim()) {
-      say('error', t(`${service}.jsonRequired`))
+      say('failed', t(`${service}.jsonRequired`))
       return
     }
     try {
       const found = parseMemos(pasted.trim(), t(`${service}.untitled`))
       if (!found) {
-        say('error', t(`${service}.invalidData`))
+        say('failed', t(`${service}.invalidData`))
         return
       }
       setMemos(found)
       setSelected(new Set(found.map(({ key }) => key)))
       say('parsed', t(`${service}.parseSuccess`, { count: found.length }))
     } catch {
-      say('error', t(`${service}.parseError`))
+      say('failed', t(`${service}.parseError`))
     }
   }
 
@@ -80,7 +80,7 @@ function PastedMemoPanel({ service }: { service: MemoService }) {
             ),
       )
       if (!success) {
-        say('error', t(`${service}.importFailed`))
+        say('failed', t(`${service}.importFailed`))
         return
       }
       // What is stored would only come again.
@@ -88,14 +88,14 @@ function PastedMemoPanel({ service }: { service: MemoService }) {
       say('done', t(`${service}.importSuccess`, { count }))
       await reload()
     } catch (error) {
-      say('error', messageOf(error, t(`${service}.importFailed`)))
+      say('failed', messageOf(error, t(`${service}.importFailed`)))
     }
   }
 
   const isListed = state !== 'idle' && memos.length > 0
   return (
     <ImportPanel title={t(`${service}.title`)} text={t(`${service}.description`)}>
-      {(state === 'idle' || state === 'error') && (
+      {(state === 'idle' || state === 'failed') && (
         <>
           <Help service={service} />
           <Field label={t(`${service}.jsonLabel`)}>
@@ -108,13 +108,13 @@ function PastedMemoPanel({ service }: { service: MemoService }) {
                 value={pasted}
                 onChange={(event) => {
                   setPasted(event.target.value)
-                  if (state === 'error') say('idle', '')
+                  if (state === 'failed') say('idle', '')
                 }}
                 className="font-mono text-sm"
               />
             )}
           </Field>
-          {state === 'error' && !isListed && <ImportStatusLine text={message} failed />}
+          {state === 'failed' && !isListed && <ImportStatusLine text={message} failed />}
           <Button variant="outline" disabled={!pasted.trim()} onClick={parse} className="self-start">
             {t(`${service}.parseButton`)}
           </Button>
@@ -137,7 +137,7 @@ function PastedMemoPanel({ service }: { service: MemoService }) {
             }
           />
           {message && (
-            <ImportStatusLine text={message} busy={isImporting} done={state === 'done'} failed={state === 'error'} />
+            <ImportStatusLine text={message} busy={isImporting} done={state === 'done'} failed={state === 'failed'} />
           )}
           <Button
             busy={isImporting}

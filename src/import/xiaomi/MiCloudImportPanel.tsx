@@ -33,7 +33,7 @@ export function MiCloudImportPanel() {
   const { t } = useTranslation()
   const reload = useReloadNotes()
   const [cookie, setCookie] = useState(loadMiCloudCookie)
-  const [state, setState] = useState<'idle' | 'verifying' | 'loading' | 'ready' | 'importing' | 'done' | 'error'>(
+  const [state, setState] = useState<'idle' | 'verifying' | 'loading' | 'ready' | 'importing' | 'done' | 'failed'>(
     'idle',
   )
   const [message, setMessage] = useState('')
@@ -60,14 +60,14 @@ export function MiCloudImportPanel() {
       say('importing', '')
       tell(await followMiCloudImportJob(first, setJob, signal))
     } catch (error) {
-      if (!signal.aborted) say('error', messageOf(error, t('miCloud.importFailed')))
+      if (!signal.aborted) say('failed', messageOf(error, t('miCloud.importFailed')))
     }
   }
 
   const tell = ({ status, succeeded, failed, errors, error }: MiCloudImportJob) => {
     if (succeeded > 0) void reload()
     if (status === 'cancelled') say(memos.length > 0 ? 'ready' : 'idle', `${t('miCloudImport.cancelled')} ${succeeded}`)
-    else if (succeeded === 0) say('error', errors[0] ?? error ?? t('miCloud.importFailed'))
+    else if (succeeded === 0) say('failed', errors[0] ?? error ?? t('miCloud.importFailed'))
     else if (failed > 0) say('done', t('miCloud.importPartial', { count: succeeded, errors: failed }))
     else {
       setSelected(new Set())
@@ -100,26 +100,26 @@ export function MiCloudImportPanel() {
   const connect = async () => {
     const wanted = cookie.trim()
     if (!wanted) {
-      say('error', t('miCloud.cookieRequired'))
+      say('failed', t('miCloud.cookieRequired'))
       return
     }
     say('verifying', t('miCloud.verifying'))
     try {
       const { valid, error } = await api.miCloudVerify(wanted)
       if (!valid) {
-        say('error', error || t('miCloud.cookieInvalid'))
+        say('failed', error || t('miCloud.cookieInvalid'))
         return
       }
       saveMiCloudCookie(wanted)
       await list(wanted)
     } catch (error) {
-      say('error', messageOf(error, t('miCloud.connectFailed')))
+      say('failed', messageOf(error, t('miCloud.connectFailed')))
     }
   }
 
   const refresh = () => {
     const kept = loadMiCloudCookie()
-    if (kept) list(kept).catch((error) => say('error', messageOf(error, t('miCloud.loadFailed'))))
+    if (kept) list(kept).catch((error) => say('failed', messageOf(error, t('miCloud.loadFailed'))))
   }
 
   const disconnect = () => {
@@ -145,7 +145,7 @@ export function MiCloudImportPanel() {
       text={message}
       busy={isImporting || state === 'loading' || state === 'verifying'}
       done={state === 'done'}
-      failed={state === 'error'}
+      failed={state === 'failed'}
     />
   )
   return (
@@ -171,7 +171,7 @@ export function MiCloudImportPanel() {
                 value={cookie}
                 onChange={(event) => {
                   setCookie(event.target.value)
-                  if (state === 'error') say('idle', '')
+                  if (state === 'failed') say('idle', '')
                 }}
                 className="font-mono text-sm"
               />

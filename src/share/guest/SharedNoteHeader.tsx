@@ -121,7 +121,7 @@ export function SharedNoteHeader({
         )}
         {badge('ml-1.5 max-md:hidden')}
       </header>
-      {(!isEditing || saveState === 'error') && <ErrorLine text={message} className="mx-6 mb-2 max-md:mx-4" />}
+      {(!isEditing || saveState === 'failed') && <ErrorLine text={message} className="mx-6 mb-2 max-md:mx-4" />}
       {hasNewVersion && (
         <button
           type="button"
@@ -169,11 +169,11 @@ function Action({ label, count = 0, isIcon = false, variant = 'ghost', className
 
 function SaveBadge({ state }: { state: GuestSaveState }) {
   const { t } = useTranslation()
-  const Icon = { saving: Spinner, saved: Check, idle: Check, error: CircleAlert }[state]
+  const Icon = { saving: Spinner, saved: Check, idle: Check, failed: CircleAlert }[state]
   return (
     <span
       role="status"
-      className={clsx('flex items-center gap-1 px-1 text-sm', state === 'error' ? 'text-danger' : 'text-tertiary')}
+      className={clsx('flex items-center gap-1 px-1 text-sm', state === 'failed' ? 'text-danger' : 'text-tertiary')}
     >
       <Icon aria-hidden className={clsx('size-[15px]', (state === 'saved' || state === 'idle') && 'text-success')} />
       {t(`guestPage.${state}`)}

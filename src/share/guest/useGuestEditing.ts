@@ -14,7 +14,7 @@ import type { SharedNote } from './useSharedNote'
 import { askForViewer, goToSignIn, type Viewer } from './useViewer'
 import './texts'
 
-export type GuestSaveState = 'idle' | 'saving' | 'saved' | 'error'
+export type GuestSaveState = 'idle' | 'saving' | 'saved' | 'failed'
 export type AskForName = (purpose: 'comment' | 'edit', initial?: string) => Promise<string | null>
 
 const savedFor = 2000
@@ -103,7 +103,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
 
   const onFailed = useEffectEvent((error: unknown, isAway: boolean) => {
     console.error('访客保存失败:', error)
-    setSaveState('error')
+    setSaveState('failed')
     const code = codeOf(error)
     if (isAway) setMessage(t('guestPage.away'))
     else if (code === 'VERSION_CONFLICT') {
@@ -116,7 +116,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
       setMessage(t(`guestPage.${code}`))
       void leaveEditing()
     } else if (code === 'LOGIN_REQUIRED') void signInAgain()
-    else setMessage(messageOf(error, t('guestPage.error')))
+    else setMessage(messageOf(error, t('guestPage.failed')))
   })
 
   /** The session may only have been renewed since; else the text waits in the tab until they are back. */
