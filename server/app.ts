@@ -304,7 +304,7 @@ function openServices(settings: Settings): Services {
     latestRelease: createReleases(settings.releases),
   }
   const library = createLibrary(services)
-  documents.whenStored((note, id) => {
+  documents.onStored((note, id) => {
     // Also the writer's own page has to learn the new version.
     const writer = { id, connectionId: null }
     services.realtime.publishNoteUpdated(note, writer)

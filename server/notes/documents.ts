@@ -419,7 +419,7 @@ export function createNoteDocuments({
     release,
     close,
     /** Who tells others that a note's row has followed its document. */
-    whenStored(tell: typeof tellStored) {
+    onStored(tell: typeof tellStored) {
       tellStored = tell
     },
   }

@@ -79,10 +79,10 @@ interface RegistrationForm {
   confirmation: string
 }
 
-/** What the form itself can tell; undefined: nothing to complain about. */
-export function findRegistrationFault({ username, password, confirmation }: RegistrationForm): string | undefined {
+/** What the form itself can tell; nothing, where there is nothing to complain about. */
+export function findRegistrationFault({ username, password, confirmation }: RegistrationForm): string {
   if (username.trim().length < 3) return t('auth.usernameInvalid')
   if (password.length < 6) return t('auth.passwordTooShort')
   if (password !== confirmation) return t('auth.passwordMismatch')
-  return undefined
+  return ''
 }

@@ -82,9 +82,6 @@ const progress = new WeakMap<InlineContext, ReturnType<typeof progressOf>>()
 
 const textAt = (cx: InlineContext, position: number) => cx.text.slice(position - cx.offset)
 
-/** A formula that starts inside a code span's backticks, or ends there, is none. */
-const splitsCode = (source: string) => (source.match(/`/g)?.length ?? 0) % 2 === 1
-
 const dialect: MarkdownConfig = {
   defineNodes: [
     { name: 'MathBlock', block: true },
@@ -206,6 +203,9 @@ function parseInlineMath(cx: InlineContext, next: number, position: number): num
   if (!inline?.[1] || splitsCode(inline[1])) return -1
   return cx.addElement(cx.elt('InlineMath', position, position + inline[0].length))
 }
+
+/** A formula that starts inside a code span's backticks, or ends there, is none. */
+const splitsCode = (source: string) => (source.match(/`/g)?.length ?? 0) % 2 === 1
 
 /** Whether a line opens a formula that fills lines of its own: nothing may stand behind its closing marks. */
 function opensMathBlock(line: Line): boolean {

@@ -20,7 +20,7 @@ export function answerQuestion(
 ) {
   let fitted = fitEvidence(evidence, evidenceBudget)
 
-  async function* answer(signal: AbortSignal) {
+  async function* answer(signal: AbortSignal): AsyncGenerator<string> {
     for (const share of [1, 0.5]) {
       fitted = fitEvidence(evidence, evidenceBudget * share)
       const turns = latestTurns(history, historyBudget * share)

@@ -96,9 +96,12 @@ function markPage(): void {
   dataset.sornaEditorRuntimeReasons = state.get().decision.reasons.join(',')
 }
 
-// Long tasks: two within five seconds raise a normal note, three more raise it again. Only those count that come with
-// somebody's typing: the page's start, or a busy computer, says nothing about the note.
+// ---- long tasks ----
 
+/**
+ * Two within five seconds raise a normal note, three more raise it again. Only those count that come with somebody's
+ * typing: the page's start, or a busy computer, says nothing about the note.
+ */
 export function noteLongTasks(durations: readonly number[], now: number): void {
   if (isFarBelowLimits(state.get().decision.profile)) return
   const long = durations.filter((duration) => duration >= minLongTask)

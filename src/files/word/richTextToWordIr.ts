@@ -101,11 +101,11 @@ function askFileName(id: string): Promise<string | null> {
   )
 }
 
-function parse(text: string): RichTextNode | undefined {
+function parse(text: string): RichTextNode | null {
   try {
-    return JSON.parse(text) ?? undefined
+    return JSON.parse(text)
   } catch {
-    return undefined
+    return null
   }
 }
 
@@ -180,7 +180,7 @@ const blocks: Record<NodeKindName, ConvertBlock> = {
 
 async function convertQuote(context: Context, { content }: RichTextNode): Promise<WordBlock[]> {
   const inner = await convertBlocks(context, nameCallout(content))
-  function quoted(block: WordBlock) {
+  function quoted(block: WordBlock): WordBlock {
     return block.type === 'table' ? block : { ...indented(block, 24), shading: quietShade, styleId: 'Quote' }
   }
   return (inner.length > 0 ? inner : [paragraph([])]).map(quoted)

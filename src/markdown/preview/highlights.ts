@@ -62,7 +62,7 @@ function drawMarked(children: readonly PhrasingContent[], pairs: readonly [Mark,
   /** What stands between the last place and this one. */
   function takeUntil(end: { child: number; at: number }): PhrasingContent[] {
     const taken: PhrasingContent[] = []
-    for (; child <= end.child; child++, at = 0) {
+    for (; child <= end.child; child += 1, at = 0) {
       const node = children[child]
       if (!node) break
       const isLast = child === end.child
