@@ -53,7 +53,7 @@ export function SyncStatusButton({
       <button
         type="button"
         aria-label={compact ? joined(label, tooltip) : undefined}
-        disabled={syncStatus === 'saving' || syncStatus === 'offline'}
+        disabled={syncStatus === 'saving'}
         data-size={compact ? 'lg' : undefined}
         onClick={() => {
           showNextTry()

@@ -13,6 +13,7 @@ beforeEach(() => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
 })
 afterEach(() => {
+  vi.useRealTimers()
   cleanup()
   closeAllPages()
   vi.restoreAllMocks()
@@ -245,6 +246,26 @@ describe('changes made elsewhere', () => {
     tell()
     await pane.settled()
     expect(pane.editor).toMatchObject({ content: 'from afar', title: 'Far' })
+  })
+
+  it('are asked for until they are here, and meanwhile nobody is told that all is in step', async () => {
+    const { pane, tell } = await openNote()
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const pass = (time: number) => act(() => vi.advanceTimersByTimeAsync(time))
+    server.change('n1', { content: 'from afar' })
+    server.isDown = true
+    tell()
+    await pass(2000)
+    expect(pane.state.syncStatus).toBe('idle')
+    await pass(10_000)
+    expect(pane.state.syncStatus).toBe('offline')
+    server.requests.length = 0
+    await pass(600_000)
+    expect(server.requests.length).toBeLessThan(20)
+    server.isDown = false
+    await pass(60_000)
+    expect(pane.editor.content).toBe('from afar')
+    expect(pane.state.syncStatus).toBe('idle')
   })
 
   it('never replace what is being typed; both texts are kept', async () => {

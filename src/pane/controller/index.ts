@@ -35,6 +35,7 @@ import { handOver, keepTypedTitle, settle, watchPageLeave } from './leave'
 import { syncAll } from './manualSync'
 import {
   checkVersion,
+  endLooking,
   followQueue,
   resumeNotice,
   showListedNote,
@@ -295,6 +296,7 @@ function followServer(store: StoreAccess, session: NoteSession | null): () => vo
   document.addEventListener('visibilitychange', isVisible)
   return () => {
     clearTimeout(rightsTimer)
+    if (session) endLooking(session)
     for (const stop of stops) stop()
     window.removeEventListener('online', isOnline)
     document.removeEventListener('visibilitychange', isVisible)

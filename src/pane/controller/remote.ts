@@ -11,6 +11,7 @@ import {
   countQueuedWrites,
   hasLeftQueue,
   hasUnresolvedLocalEdits,
+  isServerAway,
   isTextQueued,
   learnServerText,
   recordVersionConflict,
@@ -56,6 +57,8 @@ const rowFields = [
 const tabFields = ['title', 'updatedAt', 'contentFormat', 'isLocked', 'isTrashed', 'notebookId'] as const
 const placeAndFlags = ['isPinned', 'isFavorite', 'isLocked', 'isTrashed', 'notebookId', 'workspaceId'] as const
 const deliveryTimeout = 2000
+/** One bad moment is not worth a word. */
+const silentLooks = 3
 
 /** A row of any note has changed on the server. */
 export function showListedNote({ actions }: StoreAccess, note: ListedNote): void {
@@ -117,10 +120,30 @@ export async function checkVersion(session: NoteSession, reason: string): Promis
   try {
     const listed = await api.getNoteSlim(session.noteId)
     takeRights(session, listed)
+    if (session.shared || !isNewerNoteVersion(session.note, listed)) endLooking(session)
     takeListedNote(session, listed)
   } catch (error) {
     console.warn(`[EditorPane] active note version check failed (${reason}):`, error)
+    if (isServerAway(error)) lookAgain(session)
   }
+}
+
+/** The server tells of each version once: whoever could not read it then has to ask. */
+function lookAgain(session: NoteSession): void {
+  if (!session.isShown || !session.isAttached) return
+  const failures = session.looks.tryLater(() => checkVersion(session, 'again'))
+  const { getState, actions } = session.store
+  const isCalm = ['idle', 'saved'].includes(getState().syncStatus)
+  if (session.isBehind && isCalm && failures > silentLooks) actions.setSyncStatus('offline')
+}
+
+/** The note on screen is the server's, or is left. */
+export function endLooking(session: NoteSession): void {
+  session.looks.end()
+  if (!session.isBehind) return
+  session.isBehind = false
+  const { getState, actions } = session.store
+  if (getState().syncStatus === 'offline') actions.setSyncStatus('idle')
 }
 
 /** Words that are on their way decide first: a save that is refused keeps them in a copy, and brings the new rights. */
@@ -146,14 +169,23 @@ async function takeNewerVersion(session: NoteSession): Promise<void> {
       await untilWordIsDone(session.noteId)
       remote = await api.getNote(session.noteId)
     }
-    // This device's copy holds words that still wait here: it doesn't tell what the server has.
-    if (getOfflineSnapshot(session.noteId)) return
-    if (!session.isShown || !isNewerNoteVersion(session.note, remote)) return
-    if (session.shared) session.shared.takeVersion(remote)
-    else if (isSaving()) session.hasHeldNotice = true
-    else applyUnlessTyped(session, remote)
+    // This device's copy doesn't tell what the server has.
+    if (getOfflineSnapshot(session.noteId)) {
+      session.isBehind = true
+      lookAgain(session)
+      return
+    }
+    if (session.isShown && isNewerNoteVersion(session.note, remote)) {
+      if (session.shared) session.shared.takeVersion(remote)
+      else if (isSaving()) session.hasHeldNotice = true
+      else applyUnlessTyped(session, remote)
+    }
+    endLooking(session)
   } catch (error) {
     console.warn('[EditorPane] auto apply remote note failed:', error)
+    if (!isServerAway(error)) return
+    session.isBehind = true
+    lookAgain(session)
   } finally {
     session.isFetching = false
   }

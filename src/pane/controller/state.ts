@@ -1,6 +1,7 @@
 import type { Note } from '@/api/records'
 import type { EditorHandle, EditorSnapshot, EditorUpdate } from '@/editor/saveContract'
 import type { HalfWord } from '@/editor/typedTitle'
+import { createLaterTries } from '@/lib/laterTries'
 import { withLineFeeds } from '@/lib/withLineFeeds'
 import { type DraftText, isTextKept, setUnkept } from '@/offline'
 import { type AppActions, type AppState, findPlace, mainPlace, type NotePlace, type SyncStatus } from '@/shell/store'
@@ -89,6 +90,10 @@ export class NoteSession {
   /** The server has a newer version, told while a save was under way. */
   hasHeldNotice = false
   isFetching = false
+  /** The server has a newer version, which could not be read so far. */
+  isBehind = false
+  /** Questions after the server's version. */
+  readonly looks = createLaterTries()
   flags = noFlags
   /** Of a title that was handed over while it was being typed, just when others came with the very same word. */
   halfWord: HalfWord | null = null
