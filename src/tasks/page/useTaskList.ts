@@ -6,6 +6,7 @@ import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { messageOf, statusOf } from '@/lib/errors'
 import { on } from '@/lib/events'
+import { createLaterTries } from '@/lib/laterTries'
 import { latest } from '@/lib/latest'
 import { useLatest } from '@/lib/useLatest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
@@ -36,6 +37,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
   const current = useRef(tasks)
   const told = useLatest({ onChanged, onNewIds })
   const [ask] = useState(latest)
+  const [tries] = useState(createLaterTries)
   const counts = useRef({ changes: 0, running: 0, isStale: false })
 
   const put = useCallback((next: (tasks: readonly Task[]) => readonly Task[]) => {
@@ -71,12 +73,16 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
 
   const reloadAll = useCallback(() => Promise.all([reload(), reloadDependencies()]), [reload, reloadDependencies])
 
-  // Other windows and devices change tasks, too: whoever comes back sees them as they stand now.
+  // Other windows and devices change tasks, too: whoever comes back, or gets the line back, sees them as they stand now.
   useEffect(() => {
     const refresh = () => void reloadAll()
     refresh()
+    const stop = realtimeClient.on('open', refresh)
     window.addEventListener('focus', refresh)
-    return () => window.removeEventListener('focus', refresh)
+    return () => {
+      stop()
+      window.removeEventListener('focus', refresh)
+    }
   }, [reloadAll])
 
   // What was written without the server has arrived: local tasks have got their real ids. Refused ones go on waiting.
@@ -96,8 +102,10 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
   /** Asks for the tasks that others have changed, once nothing of this page is on its way that an answer may lack. */
   const followOthers = useMemo(() => {
     const changed = new Set<string>()
+    /** Nobody tells of them again. */
+    const unread = new Set<string>()
     let isFree = true
-    return async (ids: readonly string[] = []) => {
+    return async function follow(ids: readonly string[] = []): Promise<void> {
       for (const id of ids) changed.add(id)
       if (!isFree) return
       isFree = false
@@ -126,22 +134,30 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
           })
           counts.current.changes += 1
           if (isCountedAnew(before, current.current)) told.current.onChanged()
+          for (const [index, id] of asked.entries()) {
+            if (found[index] === undefined) unread.add(id)
+            else unread.delete(id)
+          }
+          if (unread.size > 0) tries.tryLater(() => follow([...unread]))
+          else tries.end()
         }
       } finally {
         isFree = true
       }
     }
-  }, [put, reload])
+  }, [put, reload, tries])
 
-  useEffect(
-    () =>
-      realtimeClient.on('tasks:changed', ({ workspaceId, taskIds, actorConnectionId }) => {
-        const isHere = (workspaceId ?? personalWorkspace) === getCurrentWorkspace()
-        const isOwn = !!actorConnectionId && actorConnectionId === realtimeClient.getConnectionId()
-        if (isHere && !isOwn) void followOthers(taskIds)
-      }),
-    [followOthers],
-  )
+  useEffect(() => {
+    const stop = realtimeClient.on('tasks:changed', ({ workspaceId, taskIds, actorConnectionId }) => {
+      const isHere = (workspaceId ?? personalWorkspace) === getCurrentWorkspace()
+      const isOwn = !!actorConnectionId && actorConnectionId === realtimeClient.getConnectionId()
+      if (isHere && !isOwn) void followOthers(taskIds)
+    })
+    return () => {
+      stop()
+      tries.end()
+    }
+  }, [followOthers, tries])
 
   const actions = useMemo(() => {
     /** What was read while changes were under way is read again after the last one. */
