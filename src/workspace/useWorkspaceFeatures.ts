@@ -3,8 +3,10 @@ import { realtimeClient } from '@/api/realtime'
 import type { WorkspaceFeatures } from '@/api/routes/accounts'
 import { personalWorkspace } from '@/api/session'
 import { on } from '@/lib/events'
+import { createLaterTries } from '@/lib/laterTries'
 import { latest } from '@/lib/latest'
 import { createValue, useValue } from '@/lib/value'
+import { isServerAway } from '@/offline'
 
 const features = createValue<Partial<WorkspaceFeatures> | null>(null)
 const ask = latest()
@@ -16,12 +18,20 @@ export function useWorkspaceFeatures(): Partial<WorkspaceFeatures> | null {
 
 /** For as long as somebody is signed in. */
 export function followWorkspaceFeatures(): () => void {
+  const tries = createLaterTries()
+
   async function load(): Promise<void> {
     const isLatest = ask()
     const workspaceId = getCurrentWorkspace()
     const isPersonal = workspaceId === personalWorkspace
-    const answer = isPersonal ? null : await api.getWorkspaceFeatures(workspaceId).catch(features.get)
-    if (isLatest()) features.set(answer)
+    try {
+      const answer = isPersonal ? null : await api.getWorkspaceFeatures(workspaceId)
+      if (!isLatest()) return
+      features.set(answer)
+      tries.end()
+    } catch (error) {
+      if (isLatest() && isServerAway(error)) tries.tryLater(load)
+    }
   }
 
   function startOver(): void {
@@ -38,6 +48,7 @@ export function followWorkspaceFeatures(): () => void {
   ]
   return () => {
     ask()
+    tries.end()
     features.set(null)
     for (const stop of stops) stop()
   }
