@@ -3,12 +3,12 @@ import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { BackupDirCheck, BackupStatus } from '@/api/routes/admin'
-import { messageOf } from '@/lib/errors'
 import { showConfirmDialog } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Input } from '@/ui/Input'
 import { formatDataSize } from '../formatDataSize'
-import { Block, type Message, Notice } from '../parts'
+import { Block, Notice } from '../parts'
+import { useServerWork } from '../useServerWork'
 import type { SudoWrite } from '../useSudoWrites'
 import '../texts'
 
@@ -23,40 +23,37 @@ export function BackupDirCard({ status, write, onSwitched }: BackupDirCardProps)
   const { t } = useTranslation()
   const id = useId()
   const [path, setPath] = useState('')
-  const [running, setRunning] = useState<'check' | 'switch' | null>(null)
   const [verdict, setVerdict] = useState<BackupDirCheck | null>(null)
-  const [message, setMessage] = useState<Message | null>(null)
+  const { running, message, setMessage, run } = useServerWork<'check' | 'switch'>()
   const typed = path.trim()
 
-  const check = async () => {
-    setRunning('check')
-    setMessage(null)
-    setVerdict(null)
-    try {
-      setVerdict(await api.backup.setDir(typed, true))
-    } catch (error) {
-      setVerdict({ ok: false, resolved: typed, message: messageOf(error, t('dataFailure.checking')) })
-    }
-    setRunning(null)
-  }
+  const check = () =>
+    run(
+      'check',
+      async () => {
+        setVerdict(null)
+        setVerdict(await api.backup.setDir(typed, true))
+        return null
+      },
+      (error) => `${t('dataManager.backup.dirCheckFailed')}\n${error}`,
+    )
 
   const change = async () => {
     const [title = '', description] = t('dataManager.backup.dirSwitchConfirm', { path: verdict?.resolved }).split('\n')
     if (!(await showConfirmDialog({ title, description }))) return
-    setRunning('switch')
-    setMessage(null)
-    try {
-      const done = await write((token) => api.backup.setDir(typed, false, token))
-      if (done !== 'cancelled' && done.ok) {
-        setMessage({ kind: 'success', text: t('dataManager.backup.dirSwitchSuccess', { path: done.resolved }) })
+    await run(
+      'switch',
+      async () => {
+        const done = await write((token) => api.backup.setDir(typed, false, token))
+        if (done === 'cancelled') return null
+        if (!done.ok) return { kind: 'error', text: done.message || 'switch failed' }
         setPath('')
         setVerdict(null)
         onSwitched()
-      } else if (done !== 'cancelled') setMessage({ kind: 'error', text: done.message || 'switch failed' })
-    } catch (error) {
-      setMessage({ kind: 'error', text: messageOf(error, t('dataFailure.switching')) })
-    }
-    setRunning(null)
+        return { kind: 'success', text: t('dataManager.backup.dirSwitchSuccess', { path: done.resolved }) }
+      },
+      t('dataFailure.switching'),
+    )
   }
 
   const isUsable = !!verdict?.ok

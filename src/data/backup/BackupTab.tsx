@@ -11,8 +11,9 @@ import { showConfirmDialog } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { formatDataSize } from '../formatDataSize'
-import { Block, type Message, Notice } from '../parts'
+import { Block, Notice } from '../parts'
 import { serverBack } from '../serverBack'
+import { useServerWork } from '../useServerWork'
 import { useSudoWrites } from '../useSudoWrites'
 import { BackupDirCard } from './BackupDirCard'
 import { BackupState } from './BackupState'
@@ -35,8 +36,7 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
   const [backups, setBackups] = useState<readonly BackupEntry[]>([])
   const [isLoading, setLoading] = useState(false)
   const [error, setError] = useState('')
-  const [running, setRunning] = useState<BackupType | 'upload' | null>(null)
-  const [message, setMessage] = useState<Message | null>(null)
+  const { running, message, run } = useServerWork<BackupType | 'upload'>()
   const [target, setTarget] = useState<Target | null>(null)
   const [ask] = useState(latest)
   const write = useSudoWrites({
@@ -66,24 +66,20 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
     return () => void ask()
   }, [load, ask])
 
-  const work = async (kind: BackupType | 'upload', action: (sudoToken: string) => Promise<BackupEntry>) => {
+  const work = (kind: BackupType | 'upload', action: (sudoToken: string) => Promise<BackupEntry>) => {
     const isUpload = kind === 'upload'
-    setRunning(kind)
-    setMessage(null)
-    try {
-      const made = await write(action)
-      if (made !== 'cancelled') {
+    return run(
+      kind,
+      async () => {
+        const made = await write(action)
+        if (made === 'cancelled') return null
+        void load()
         const values = { filename: made.filename, size: formatDataSize(made.size) }
         const text = t(isUpload ? 'dataManager.backup.importSuccess' : 'dataManager.backup.createSuccess', values)
-        setMessage({ kind: 'success', text })
-        void load()
-      }
-    } catch (error) {
-      const values = { error: messageOf(error, t('dataFailure.unknown')) }
-      const text = t(isUpload ? 'dataManager.backup.importFailed' : 'dataManager.backup.createFailed', values)
-      setMessage({ kind: 'error', text })
-    }
-    setRunning(null)
+        return { kind: 'success', text }
+      },
+      (error) => t(isUpload ? 'dataManager.backup.importFailed' : 'dataManager.backup.createFailed', { error }),
+    )
   }
 
   const create = (type: BackupType) => work(type, (token) => api.backup.create(type, token))

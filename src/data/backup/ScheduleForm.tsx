@@ -4,13 +4,13 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { AutoBackupSettings, BackupStatus } from '@/api/routes/admin'
 import { clamp } from '@/lib/clamp'
-import { messageOf } from '@/lib/errors'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Input } from '@/ui/Input'
 import { Radio } from '@/ui/Radio'
 import { Switch } from '@/ui/Switch'
-import { Block, type Message, Notice } from '../parts'
+import { Block, Notice } from '../parts'
+import { useServerWork } from '../useServerWork'
 import type { SudoWrite } from '../useSudoWrites'
 import { EMAIL_ADDRESS_PATTERN } from './mailAddress'
 import '../texts'
@@ -38,8 +38,7 @@ export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
   const { t } = useTranslation()
   const modeName = useId()
   const [form, setForm] = useState(usual)
-  const [isSaving, setSaving] = useState(false)
-  const [message, setMessage] = useState<Message | null>(null)
+  const { running, message, setMessage, run } = useServerWork<'save'>()
   useEffect(() => setForm(scheduleIn(status)), [status])
 
   const change = (fields: Partial<AutoBackupSettings>) => setForm({ ...form, ...fields })
@@ -52,20 +51,19 @@ export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
       setMessage({ kind: 'error', text: t('dataManager.backup.autoEmailInvalid') })
       return
     }
-    setSaving(true)
-    setMessage(null)
-    try {
-      const done = await write((token) => api.backup.setAuto(wanted.enabled, wanted.intervalHours, token, wanted))
-      if (done !== 'cancelled') {
-        setMessage({ kind: 'success', text: done.message ?? t('dataManager.backup.saveAuto') })
+    await run(
+      'save',
+      async () => {
+        const done = await write((token) => api.backup.setAuto(wanted.enabled, wanted.intervalHours, token, wanted))
+        if (done === 'cancelled') return null
         onSaved()
-      }
-    } catch (error) {
-      const reason = messageOf(error, t('dataFailure.unknown'))
-      setMessage({ kind: 'error', text: t('dataManager.backup.saveAutoFailed', { error: reason }) })
-    }
-    setSaving(false)
+        return { kind: 'success', text: done.message ?? t('dataManager.backup.saveAuto') }
+      },
+      (error) => t('dataManager.backup.saveAutoFailed', { error }),
+    )
   }
+
+  const isSaving = running !== null
   return (
     <Block
       icon={<CalendarClock />}

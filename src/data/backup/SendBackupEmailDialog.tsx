@@ -2,14 +2,14 @@ import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { BackupEntry, BackupType } from '@/api/routes/admin'
-import { messageOf } from '@/lib/errors'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { Field, TextField } from '@/ui/Field'
 import { Radio } from '@/ui/Radio'
 import { Textarea } from '@/ui/Textarea'
 import { formatDataSize } from '../formatDataSize'
-import { type Message, Notice } from '../parts'
+import { Notice } from '../parts'
+import { useServerWork } from '../useServerWork'
 import type { SudoWrite } from '../useSudoWrites'
 import { EMAIL_ADDRESS_PATTERN } from './mailAddress'
 import '../texts'
@@ -32,8 +32,7 @@ export function SendBackupEmailDialog({ target, defaultTo, write, onClose, onSen
   const [to, setTo] = useState(defaultTo)
   const [note, setNote] = useState('')
   const [format, setFormat] = useState<'current' | BackupType>('current')
-  const [isSending, setSending] = useState(false)
-  const [message, setMessage] = useState<Message | null>(null)
+  const { running, message, run } = useServerWork<'send'>()
 
   const recipient = to.trim()
   const isValid = EMAIL_ADDRESS_PATTERN.test(recipient)
@@ -45,27 +44,25 @@ export function SendBackupEmailDialog({ target, defaultTo, write, onClose, onSen
     ['db-only', t('dataManager.backup.sendEmailFormatDbOnly'), 'DbOnly'],
   ] as const
 
-  const send = async () => {
-    setSending(true)
-    setMessage(null)
-    try {
-      const sent = await write((token) =>
-        api.backup.sendEmail(target.filename, recipient, token, note.trim() || undefined, format),
-      )
-      if (sent !== 'cancelled') {
+  const send = () =>
+    run(
+      'send',
+      async () => {
+        const sent = await write((token) =>
+          api.backup.sendEmail(target.filename, recipient, token, note.trim() || undefined, format),
+        )
+        if (sent === 'cancelled') return null
+        if (sent.generatedNew) onSent()
         const values = { to: recipient, resp: sent.lastResponse ?? '', filename: sent.filename ?? target.filename }
         const text = sent.generatedNew ? 'sendEmailGeneratedSuccess' : 'sendEmailSuccess'
-        setMessage({ kind: 'success', text: t(`dataManager.backup.${text}`, values) })
-      }
-      if (sent !== 'cancelled' && sent.generatedNew) onSent()
-    } catch (error) {
-      const reason = messageOf(error, t('dataFailure.unknown'))
-      setMessage({ kind: 'error', text: t('dataManager.backup.sendEmailFailed', { error: reason }) })
-      // A new backup may stand there all the same.
-      if (format !== 'current') onSent()
-    }
-    setSending(false)
-  }
+        return { kind: 'success', text: t(`dataManager.backup.${text}`, values) }
+      },
+      (error) => {
+        // A new backup may stand there all the same.
+        if (format !== 'current') onSent()
+        return t('dataManager.backup.sendEmailFailed', { error })
+      },
+    )
   return (
     <Dialog
       open
@@ -77,7 +74,7 @@ export function SendBackupEmailDialog({ target, defaultTo, write, onClose, onSen
           <Button variant="ghost" onClick={onClose}>
             {t('common.close')}
           </Button>
-          <Button busy={isSending} disabled={!isValid || isTooLarge} onClick={send}>
+          <Button busy={running !== null} disabled={!isValid || isTooLarge} onClick={send}>
             {t('dataManager.backup.sendEmailBtn')}
           </Button>
         </>

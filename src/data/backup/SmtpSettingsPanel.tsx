@@ -9,7 +9,8 @@ import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { TextField } from '@/ui/Field'
 import { Spinner } from '@/ui/Spinner'
-import { type Message, Notice } from '../parts'
+import { Notice } from '../parts'
+import { useServerWork } from '../useServerWork'
 import type { SudoWrite } from '../useSudoWrites'
 import { Foldable } from './Foldable'
 import { EMAIL_ADDRESS_PATTERN } from './mailAddress'
@@ -36,29 +37,31 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
   const [isLoading, setLoading] = useState(false)
   const [form, setForm] = useState(usual)
   const [password, setPassword] = useState('')
-  const [isSaving, setSaving] = useState(false)
-  const [message, setMessage] = useState<Message | null>(null)
+  const { running, message, setMessage, run } = useServerWork<'save'>()
 
   useEffect(() => {
     if (!isOpen || isLoaded) return
+    let isCurrent = true
     setLoading(true)
     api.email
       .getSmtp()
       .then(
         (settings) => {
+          if (!isCurrent) return
           setForm(settings)
           setLoaded(true)
         },
-        (error) => setMessage({ kind: 'error', text: messageOf(error, t('dataFailure.loading')) }),
+        (error) => isCurrent && setMessage({ kind: 'error', text: messageOf(error, t('dataFailure.loading')) }),
       )
-      .finally(() => setLoading(false))
-  }, [isOpen, isLoaded, t])
+      .finally(() => isCurrent && setLoading(false))
+    return () => {
+      isCurrent = false
+    }
+  }, [isOpen, isLoaded, setMessage, t])
 
   const change = (fields: Partial<SmtpSettings>) => setForm({ ...form, ...fields })
 
-  const save = async () => {
-    setSaving(true)
-    setMessage(null)
+  const save = () => {
     const { hasPassword: _, updatedAt: __, ...settings } = form
     const trimmed = {
       ...settings,
@@ -68,20 +71,17 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
       fromEmail: form.fromEmail.trim(),
       ...(password && { password }),
     }
-    try {
-      const saved = await write((token) => api.email.putSmtp(trimmed, token))
-      if (saved !== 'cancelled') {
+    return run(
+      'save',
+      async () => {
+        const saved = await write((token) => api.email.putSmtp(trimmed, token))
+        if (saved === 'cancelled') return null
         change({ hasPassword: saved.hasPassword, updatedAt: saved.updatedAt })
         setPassword('')
-        setMessage({ kind: 'success', text: t('dataManager.smtp.saveSuccess') })
-      }
-    } catch (error) {
-      setMessage({
-        kind: 'error',
-        text: t('dataManager.smtp.saveFailed', { error: messageOf(error, t('dataFailure.unknown')) }),
-      })
-    }
-    setSaving(false)
+        return { kind: 'success', text: t('dataManager.smtp.saveSuccess') }
+      },
+      (error) => t('dataManager.smtp.saveFailed', { error }),
+    )
   }
 
   const state = isLoaded && (
@@ -162,7 +162,7 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
           <p className="text-sm text-tertiary">{t('dataManager.smtp.passwordHint')}</p>
           <Notice message={message} />
           {/* Nothing typed over settings that could not be read: they would be gone. */}
-          <Button variant="outline" busy={isSaving} disabled={!isLoaded} onClick={save} className="self-start">
+          <Button variant="outline" busy={running !== null} disabled={!isLoaded} onClick={save} className="self-start">
             {t('dataManager.smtp.save')}
           </Button>
           <TestMail write={write} />
@@ -176,8 +176,7 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
 function TestMail({ write }: { write: SudoWrite }) {
   const { t } = useTranslation()
   const [to, setTo] = useState('')
-  const [isTesting, setTesting] = useState(false)
-  const [message, setMessage] = useState<Message | null>(null)
+  const { running, message, setMessage, run } = useServerWork<'test'>()
 
   const test = async () => {
     const address = to.trim()
@@ -185,21 +184,19 @@ function TestMail({ write }: { write: SudoWrite }) {
       setMessage({ kind: 'error', text: t('dataManager.backup.sendEmailInvalid') })
       return
     }
-    setTesting(true)
-    setMessage(null)
     const failed = (error: string) => t('dataManager.smtp.testFailed', { error })
-    try {
-      const done = await write((token) => api.email.testSmtp(address, token))
-      if (done !== 'cancelled') {
+    await run(
+      'test',
+      async () => {
+        const done = await write((token) => api.email.testSmtp(address, token))
+        if (done === 'cancelled') return null
         const text = done.success
           ? t('dataManager.smtp.testSuccess', { to: address, resp: done.lastResponse ?? '' })
           : done.error || failed('error')
-        setMessage({ kind: done.success ? 'success' : 'error', text })
-      }
-    } catch (error) {
-      setMessage({ kind: 'error', text: failed(messageOf(error, t('dataFailure.unknown'))) })
-    }
-    setTesting(false)
+        return { kind: done.success ? 'success' : 'error', text }
+      },
+      failed,
+    )
   }
   return (
     <div className="flex flex-col gap-2">
@@ -213,7 +210,7 @@ function TestMail({ write }: { write: SudoWrite }) {
             onChange={setTo}
           />
         </div>
-        <Button variant="outline" busy={isTesting} disabled={to === ''} onClick={test}>
+        <Button variant="outline" busy={running !== null} disabled={to === ''} onClick={test}>
           {t('dataManager.smtp.testSend')}
         </Button>
       </div>

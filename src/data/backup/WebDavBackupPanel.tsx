@@ -12,6 +12,7 @@ import { Checkbox } from '@/ui/Checkbox'
 import { TextField } from '@/ui/Field'
 import { Select } from '@/ui/Select'
 import { type Message, Notice } from '../parts'
+import { useServerWork } from '../useServerWork'
 import { useSudoWrites } from '../useSudoWrites'
 import { Foldable } from './Foldable'
 import '../texts'
@@ -36,8 +37,7 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
   const [stored, setStored] = useState<WebDavConfig | null>(null)
   const [form, setForm] = useState(emptyForm)
   const [chosen, setChosen] = useState('')
-  const [running, setRunning] = useState<Action | null>(null)
-  const [notice, setNotice] = useState<Message | null>(null)
+  const { running, message, setMessage, run } = useServerWork<Action>()
   const write = useSudoWrites({
     title: t('webDavBackup.sudoTitle'),
     description: t('webDavBackup.sudoText'),
@@ -54,7 +54,7 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
   }, [])
 
   const tellFailure = useEffectEvent((error: unknown) =>
-    setNotice({ kind: 'error', text: messageOf(error, t('dataFailure.unknown')) }),
+    setMessage({ kind: 'error', text: messageOf(error, t('dataFailure.unknown')) }),
   )
 
   useEffect(() => {
@@ -82,25 +82,24 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
   }
 
   /** One at a time, each with its own words for "under way" and "failed". */
-  const run = async (action: Action, begin: string, work: () => Promise<Message | null>) => {
-    setRunning(action)
-    if (begin) setNotice({ kind: 'info', text: begin })
-    try {
-      setNotice(await work())
-    } catch (error) {
-      setNotice({ kind: 'error', text: t(`webDavBackup.${action}Failed`) + messageOf(error, t('dataFailure.unknown')) })
-    }
-    setRunning(null)
-  }
+  const act = (action: Action, begin: string, work: () => Promise<Message | null>) =>
+    run(
+      action,
+      () => {
+        setMessage(begin ? { kind: 'info', text: begin } : message)
+        return work()
+      },
+      (error) => t(`webDavBackup.${action}Failed`) + error,
+    )
 
   const checked = (work: () => void) => {
     const found = fault()
-    if (found) setNotice({ kind: 'error', text: found })
+    if (found) setMessage({ kind: 'error', text: found })
     else work()
   }
 
   const save = () =>
-    run('save', t('webDavBackup.saving'), async () => {
+    act('save', t('webDavBackup.saving'), async () => {
       const saved = await write((token) => api.backup.webDav.put(settings(), token))
       if (saved === 'cancelled') return null
       take(saved)
@@ -109,7 +108,7 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
 
   /** What is typed stays typed: only the status is new. */
   const test = () =>
-    run('test', t('webDavBackup.testing'), async () => {
+    act('test', t('webDavBackup.testing'), async () => {
       const done = await write((token) => api.backup.webDav.test(settings(), token))
       if (done === 'cancelled') return null
       setStored(await api.backup.webDav.get())
@@ -125,7 +124,7 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
       confirmText: t('webDavBackup.uploadConfirm'),
     })
     if (!isAgreed) return
-    await run('upload', t('webDavBackup.uploading', { name: chosen }), async () => {
+    await act('upload', t('webDavBackup.uploading', { name: chosen }), async () => {
       const done = await write((token) => api.backup.webDav.upload(chosen, token))
       if (done === 'cancelled') return null
       toast.success(done.message, 5000)
@@ -142,9 +141,9 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
       danger: true,
     })
     if (!isAgreed) return
-    await run('clear', '', async () => {
+    await act('clear', '', async () => {
       const cleared = await write((token) => api.backup.webDav.clear(token))
-      if (cleared === 'cancelled') return notice
+      if (cleared === 'cancelled') return message
       take(cleared)
       return { kind: 'success', text: t('webDavBackup.cleared') }
     })
@@ -249,7 +248,7 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
             {t('webDavBackup.upload')}
           </Button>
         </div>
-        <Notice message={notice} />
+        <Notice message={message} />
       </Foldable>
     </div>
   )

@@ -3,13 +3,13 @@ import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { AttachmentStorageConfig, AttachmentStorageStatus, RemoteStorageCheck } from '@/api/routes/admin'
-import { messageOf } from '@/lib/errors'
 import { showConfirmDialog } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { TextField } from '@/ui/Field'
 import { formatDataSize } from '../formatDataSize'
-import { Block, type Message, Notice } from '../parts'
+import { Block, Notice } from '../parts'
+import { useServerWork } from '../useServerWork'
 import { useSudoWrites } from '../useSudoWrites'
 import '../texts'
 
@@ -20,8 +20,7 @@ export function AttachmentStorageSection() {
   const [status, setStatus] = useState<AttachmentStorageStatus | null>(null)
   const [config, setConfig] = useState<AttachmentStorageConfig | null>(null)
   const [secret, setSecret] = useState('')
-  const [running, setRunning] = useState<'save' | 'test' | 'reset' | 'check' | null>(null)
-  const [message, setMessage] = useState<Message | null>(null)
+  const { running, message, run } = useServerWork<'save' | 'test' | 'reset' | 'check'>()
   const [check, setCheck] = useState<RemoteStorageCheck | null>(null)
   const write = useSudoWrites({
     title: t('attachmentStorage.sudoTitle'),
@@ -48,21 +47,6 @@ export function AttachmentStorageSection() {
 
   const change = (fields: Partial<AttachmentStorageConfig>) => setConfig({ ...config, ...fields })
 
-  const run = async (
-    work: NonNullable<typeof running>,
-    action: () => Promise<Message | null>,
-    failed: 'saveFailed' | 'checkFailed' | 'testFailed',
-  ) => {
-    setRunning(work)
-    setMessage(null)
-    try {
-      setMessage(await action())
-    } catch (error) {
-      setMessage({ kind: 'error', text: messageOf(error, t(`attachmentStorage.${failed}`)) })
-    }
-    setRunning(null)
-  }
-
   const save = (isTest: boolean) =>
     run(
       isTest ? 'test' : 'save',
@@ -82,7 +66,7 @@ export function AttachmentStorageSection() {
           ? { kind: 'success', text: t('attachmentStorage.tested') }
           : { kind: 'error', text: tested.error || t('attachmentStorage.testFailed') }
       },
-      'saveFailed',
+      t('attachmentStorage.saveFailed'),
     )
 
   const reset = async () => {
@@ -100,7 +84,7 @@ export function AttachmentStorageSection() {
         await load()
         return { kind: 'success', text: t('attachmentStorage.wasReset') }
       },
-      'saveFailed',
+      t('attachmentStorage.saveFailed'),
     )
   }
 
@@ -111,7 +95,7 @@ export function AttachmentStorageSection() {
         setCheck(await api.attachmentsAdmin.checkRemoteStorage(50))
         return null
       },
-      'checkFailed',
+      t('attachmentStorage.checkFailed'),
     )
 
   const { storage, db, local } = status

@@ -9,7 +9,8 @@ import { pickFile } from '@/platform/pickFile'
 import { showConfirmDialog } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { formatDataSize } from '../formatDataSize'
-import { Block, type Message, Notice } from '../parts'
+import { Block, Notice } from '../parts'
+import { useServerWork } from '../useServerWork'
 import { useSudoWrites } from '../useSudoWrites'
 import { AttachmentStorageSection } from './AttachmentStorageSection'
 import { FullDataTransferPanel } from './FullDataTransferPanel'
@@ -26,8 +27,7 @@ export function DatabaseTab() {
   /** The refresh button means all that the tab shows. */
   const [round, setRound] = useState(0)
   const [error, setError] = useState('')
-  const [running, setRunning] = useState<Work | null>(null)
-  const [message, setMessage] = useState<Message | null>(null)
+  const { running, message, run } = useServerWork<Work>()
   const [report, setReport] = useState<AttachmentHealthReport | null>(null)
   const [ask] = useState(latest)
   const write = useSudoWrites({
@@ -54,18 +54,6 @@ export function DatabaseTab() {
     void load()
     return () => void ask()
   }, [load, ask])
-
-  /** Each tells in one line how it ended. */
-  const run = async (work: Work, action: () => Promise<Message | null>, failed: (error: string) => string) => {
-    setRunning(work)
-    setMessage(null)
-    try {
-      setMessage(await action())
-    } catch (error) {
-      setMessage({ kind: 'error', text: failed(messageOf(error, t('dataFailure.unknown'))) })
-    }
-    setRunning(null)
-  }
 
   const checkHealth = () =>
     run(

@@ -1,0 +1,34 @@
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { messageOf } from '@/lib/errors'
+import type { Message } from './parts'
+import './texts'
+
+/**
+ * What a panel has the server do, one thing at a time. The panel stays open, so how it ended stands in its `Notice`, well or
+ * not. `failed`: the words around a failure's own, or those for one that has none.
+ */
+export function useServerWork<T extends string>() {
+  const { t } = useTranslation()
+  const [running, setRunning] = useState<T | null>(null)
+  const [message, setMessage] = useState<Message | null>(null)
+
+  const run = async (
+    work: T,
+    action: () => Promise<Message | null>,
+    failed: string | ((error: string) => string),
+  ): Promise<void> => {
+    setRunning(work)
+    setMessage(null)
+    try {
+      setMessage(await action())
+    } catch (error) {
+      const text =
+        typeof failed === 'string' ? messageOf(error, failed) : failed(messageOf(error, t('dataFailure.unknown')))
+      setMessage({ kind: 'error', text })
+    }
+    setRunning(null)
+  }
+
+  return { running, message, setMessage, run }
+}
