@@ -1,11 +1,11 @@
 import clsx from 'clsx'
-import { Copy } from 'lucide-react'
+import { Check, Copy } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { CalendarFeedChange } from '@/api/routes/habits'
 import { getBaseUrl } from '@/api/serverAddress'
 import { formatDay } from '@/lib/formatDate'
-import { copyTextToClipboard } from '@/platform/clipboard'
+import { useCopy } from '@/platform/useCopy'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
@@ -26,11 +26,6 @@ export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
   const link = calendarLink(feed?.token, getBaseUrl(), location.origin)
   const update = (changes: CalendarFeedChange, name: 'update' | 'disable' = 'update') =>
     act(name, () => api.taskCalendarFeed.update(changes), 'tasks.calendarFeed.updated')
-
-  const copy = async (value: string) => {
-    if (await copyTextToClipboard(value)) toast.success(t('tasks.calendarFeed.copied'))
-    else toast.error(t('common.copyFailed'))
-  }
 
   const disable = async () => {
     const title = t('tasks.calendarFeed.disable')
@@ -83,17 +78,7 @@ export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
           <div className="space-y-2">
             <p className="text-secondary">{t('tasks.calendarFeed.link')}</p>
             {[link, link.replace(/^https?:\/\//, 'webcal://')].map((address) => (
-              <div key={address} className="flex gap-1">
-                <Input
-                  readOnly
-                  value={address}
-                  aria-label={t('tasks.calendarFeed.link')}
-                  onFocus={(event) => event.target.select()}
-                />
-                <IconButton label={t('common.copy')} size="lg" onClick={() => void copy(address)}>
-                  <Copy />
-                </IconButton>
-              </div>
+              <Address key={address} address={address} />
             ))}
             <p className="text-sm text-tertiary">{t('calendarFeedHints.subscribe')}</p>
             {/localhost|127\.0\.0\.1|\[::1\]/.test(link) && (
@@ -155,6 +140,28 @@ export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
         </div>
       )}
     </Dialog>
+  )
+}
+
+function Address({ address }: { address: string }) {
+  const { t } = useTranslation()
+  const { isCopied, copy } = useCopy()
+  const copyAddress = async () => {
+    if (await copy(address)) toast.success(t('tasks.calendarFeed.copied'))
+    else toast.error(t('common.copyFailed'))
+  }
+  return (
+    <div className="flex gap-1">
+      <Input
+        readOnly
+        value={address}
+        aria-label={t('tasks.calendarFeed.link')}
+        onFocus={(event) => event.target.select()}
+      />
+      <IconButton label={t('common.copy')} size="lg" onClick={copyAddress}>
+        {isCopied ? <Check className="text-success" /> : <Copy />}
+      </IconButton>
+    </div>
   )
 }
 
