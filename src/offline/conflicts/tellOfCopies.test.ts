@@ -9,6 +9,7 @@ beforeEach(() => {
   signIn('u1')
 })
 afterEach(() => {
+  vi.useRealTimers()
   closeAllPages()
   vi.unstubAllGlobals()
 })
@@ -96,6 +97,30 @@ it('whoever types on hears of the copy as soon as it is made, and only once', as
   toast.dismiss(writer.toasts()[0]!.id)
   await writer.syncNow()
   await moment(600)
+  expect(writer.toasts()).toEqual([])
+  writer.leave()
+})
+
+it('one message stands until the last words are in the copy, however long the line is bad', async () => {
+  server.add({ id: 'n1', title: 'Plan', content: 'old' })
+  const writer = await openWindow()
+  // What the beginning has left to do.
+  await moment(400)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
+  const note = await writer.api.getNote('n1')
+  server.change('n1', { content: 'theirs' })
+  await writer.type(note, 'mine')
+  await writer.syncNow()
+  await writer.type(note, 'mine, and more')
+  server.isDown = true
+  await vi.advanceTimersByTimeAsync(30_000)
+  const [message] = writer.toasts()
+  expect(message).toMatchObject({ message: expect.stringContaining('Plan') })
+  server.isDown = false
+  await writer.syncNow()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(writer.toasts()).toEqual([message])
+  await vi.advanceTimersByTimeAsync(12_000)
   expect(writer.toasts()).toEqual([])
   writer.leave()
 })

@@ -102,9 +102,9 @@ function giveTime(copyId: string, notice: CopyNotice): void {
   if (!message || isOffer(notice)) return
   clearTimeout(message.timer)
   message.timer = setTimeout(() => {
-    toast.dismiss(message.id)
-    // Nobody has closed it: what is written from now on is news again.
-    known.delete(copyId)
+    // On a bad line, the last words take longer, and another message would say the same of them.
+    if (isWrittenOn(notice.noteId)) giveTime(copyId, notice)
+    else toast.dismiss(message.id)
   }, choosingDelay)
   setTimeout(() => copyNotices.drop(copyId), readingDelay)
 }
