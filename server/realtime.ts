@@ -84,7 +84,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     }
   }
 
-  function* readersOf(thing: Thing) {
+  function* readersOf(thing: Thing): Generator<Connection> {
     const mayRead = access.readersOf(thing)
     for (const connection of connections.values()) if (mayRead(connection.user.id)) yield connection
   }

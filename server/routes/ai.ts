@@ -108,7 +108,7 @@ function readScope(input: Input): Omit<EvidenceScope, 'mode'> {
 }
 
 /** The page then asks about less. */
-async function* sayingTooLong(answer: AsyncIterable<string>) {
+async function* sayingTooLong(answer: AsyncIterable<string>): AsyncGenerator<string> {
   try {
     yield* answer
   } catch (error) {

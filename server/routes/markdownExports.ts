@@ -50,7 +50,7 @@ export const markdownExportRoutes: RouteFamily = (app, services) => {
       const open = chosen.filter(({ notebookId }) => !locked.has(notebookId ?? ''))
 
       /** One note a line, read when its turn comes. */
-      async function* list() {
+      async function* list(): AsyncGenerator<string> {
         yield '['
         let count = 0
         for (const { id } of open) {

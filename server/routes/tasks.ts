@@ -8,7 +8,7 @@ import { wouldCreateDependencyCycle } from '@/tasks/model/dependencies'
 import { clampTaskInteger } from '@/tasks/model/fields'
 import { computeTaskStats, matchesTaskFilter } from '@/tasks/model/filter'
 import { localDay, localTime, startOfDay, timeZoneOf } from '../clientTime'
-import { arrivedWith, shownFiles } from '../fileUses'
+import { arrivedWith, shownFiles, type TextOrigin } from '../fileUses'
 import { colorOf, countOf, type Input, idOf, inputOf, listOf, numberOf, requiredText, textOf } from '../input'
 import { isSameSpace } from '../notes/library'
 import { serverTimestamp } from '../notes/time'
@@ -322,7 +322,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
   /** `files`: those that the items show, as a list; null in older templates. */
   type StoredTemplate = Omit<TaskTemplate, 'items'> & { items: string; files: string | null }
 
-  function originOf({ items, files, userId }: StoredTemplate & Space) {
+  function originOf({ items, files, userId }: StoredTemplate & Space): TextOrigin {
     return arrivedWith(items, files ? JSON.parse(files) : shownFiles(services, { id: userId }, items))
   }
 

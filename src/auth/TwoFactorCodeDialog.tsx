@@ -173,7 +173,7 @@ function startOver(): void {
   location.reload()
 }
 
-function sendCode({ ticket, verifyUrl }: TwoFactorLoginChallenge, code: string) {
+function sendCode({ ticket, verifyUrl }: TwoFactorLoginChallenge, code: string): Promise<VerifyAnswer> {
   const call = {
     method: 'POST',
     token: null,

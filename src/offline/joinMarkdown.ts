@@ -27,7 +27,11 @@ export function joinMarkdown(
   const [mine, theirs] = [wordChanges(start, own), wordChanges(start, other)]
 
   /** What one of them has gone on from counts once, and a space at the end is missing only until somebody writes on. */
-  function isIn(change: TextChange, others: readonly TextChange[], isBegun: (word: string, later: string) => boolean) {
+  function isIn(
+    change: TextChange,
+    others: readonly TextChange[],
+    isBegun: (word: string, later: string) => boolean,
+  ): boolean {
     return others.some((twin) => {
       const isSamePlace = change.from === twin.from && change.to === twin.to
       const isSpace = !(start.slice(change.from, change.to) + change.insert).trim() && !change.insert

@@ -3,7 +3,7 @@ import { type ContentFormat, isWritableNote, type Note } from '@/api/records'
 import { codeOf, statusOf } from '@/lib/errors'
 import { parseServerTimestamp } from '@/lib/serverTime'
 import { markOf } from '../ancestry'
-import type { TextMark } from '../ancestryRecords'
+import type { JoinedText, TextMark } from '../ancestryRecords'
 import { keepSent, prepareJoin, recallBase, recallTexts } from '../grownFrom'
 import { type ConflictCopy, changeQueue, isVersionConflictItem, type OfflineQueueItem } from '../queue/items'
 import { getOfflineScope } from '../scope'
@@ -208,7 +208,11 @@ function titleFor({ title }: Note, { note, local }: Unfit, { kept, made }: View)
   return isOwn ? conflictCopyTitle(local.title, new Date()) : null
 }
 
-async function joinWith(stored: Note, { made }: View, { content, contentText }: Pick<Note, 'content' | 'contentText'>) {
+async function joinWith(
+  stored: Note,
+  { made }: View,
+  { content, contentText }: Pick<Note, 'content' | 'contentText'>,
+): Promise<JoinedText | null> {
   const [base, ...passed] = made
   const join = await prepareJoin(stored.id, { base, passed })
   return join({ content, contentText, contentFormat: stored.contentFormat }, stored)

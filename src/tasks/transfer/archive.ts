@@ -1,6 +1,6 @@
 import { Zip, ZipDeflate } from 'fflate'
 import { api } from '@/api'
-import type { Task } from '@/api/routes/tasks'
+import type { Task, TaskAttachmentUpload } from '@/api/routes/tasks'
 import { t } from '@/i18n'
 import { crc32 } from '@/lib/crc32'
 import { clockOf, toDateKey } from '@/lib/dateKeys'
@@ -303,7 +303,7 @@ export async function importTaskArchive(
   options.onProgress?.({ phase: 'done', current: 1, total: 1, message })
   return { ...result, importedAttachments: imported, skippedAttachments: skipped, warnings: distinctWarnings(warnings) }
 
-  function uploadPicture(image: TaskArchiveImage, taskId: string) {
+  function uploadPicture(image: TaskArchiveImage, taskId: string): Promise<TaskAttachmentUpload> {
     const entry = entries.get(image.path)
     if (!entry) throw new Error(t('taskTransferFiles.fileMissing'))
     if (entry.size !== image.size || entry.size > TASK_IMAGE_MAX_BYTES) {
