@@ -14,6 +14,10 @@ export function createInsertPlaces() {
   const extension: Extension = EditorView.updateListener.of(({ docChanged, changes }) => {
     if (!docChanged) return
     for (const place of places) {
+      // What is written over the whole place is no longer what was to be replaced.
+      changes.iterChangedRanges((from, to) => {
+        if (from <= place.from && to >= place.to) place.to = place.from
+      })
       const isEmpty = place.from === place.to
       place.from = changes.mapPos(place.from, isEmpty ? -1 : 1)
       place.to = Math.max(place.from, changes.mapPos(place.to, -1))
