@@ -347,6 +347,7 @@ const zhCN = {
       title: '预览',
     },
     source: '源代码',
+    pastedPlain: '已按纯文本粘贴，缺少图片和格式。请撤销后重新粘贴',
     largeDocument: {
       lightweightMode: '大文档轻量编辑模式',
       lightweightModeDesc: '已关闭语法高亮和实时预览；目录、字数和搜索文本在后台线程计算。正文仍可编辑并自动保存。',
@@ -920,6 +921,7 @@ const en = {
       title: 'Preview',
     },
     source: 'Source',
+    pastedPlain: 'Pasted as plain text, without pictures and formatting. Undo, then paste again to get them.',
     largeDocument: {
       lightweightMode: 'Lightweight editing for large documents',
       lightweightModeDesc:

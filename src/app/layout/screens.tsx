@@ -152,6 +152,7 @@ export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   () => import('@/pane/controller/writeOn'),
   () => import('@/pane/controller/bringKeys'),
   () => import('@/markdown/source/sharedText'),
+  () => import('@/markdown/shell/notePart'),
   HtmlPreview.load,
   SecondPane.load,
   UnsyncedPanel.load,

@@ -16,6 +16,7 @@ import { scrollPreviewToPosition } from '../preview/scrollPreview'
 import { fileHandlers } from '../shell/fileInput'
 import { createInsertPlaces } from '../shell/insertPlaces'
 import { NoteHead } from '../shell/NoteHead'
+import { notePartHandlers } from '../shell/notePartInput'
 import { PreviewOnFirstUse } from '../shell/PreviewOnFirstUse'
 import { TypedLinkPicker } from '../shell/TypedLinkPicker'
 import { taskClicks } from '../shell/taskClicks'
@@ -59,6 +60,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
     places.extension,
     taskClicks,
     noteLinkTrigger((link) => isGuest || setOpenLink(link)),
+    notePartHandlers(places),
     fileHandlers((view, files, source) => {
       if (isGuest) refuseGuestFiles()
       else void uploadFiles(view, places, note.id, files, source)

@@ -27,6 +27,7 @@ import { fileHandlers, pickFileOf } from '../shell/fileInput'
 import { createInsertPlaces, type InsertPlace } from '../shell/insertPlaces'
 import { CompactToolbar, ExpandedToolbar } from '../shell/MarkdownToolbar'
 import { NoteHead } from '../shell/NoteHead'
+import { notePartHandlers } from '../shell/notePartInput'
 import { PreviewOnFirstUse } from '../shell/PreviewOnFirstUse'
 import { SelectionBubble, selectionBubblePlugin } from '../shell/SelectionBubble'
 import { SplitHandle } from '../shell/SplitHandle'
@@ -78,6 +79,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     noteLinkTrigger((link) => isGuest || setOpenLink(link)),
     selectionBubblePlugin(setBubble),
     taskClicks,
+    notePartHandlers(places),
     fileHandlers((view, files, source) => {
       if (isGuest) refuseGuestFiles()
       else void uploadFiles(view, places, note.id, files, source)

@@ -1,0 +1,90 @@
+import { EditorView } from '@codemirror/view'
+import { expect, it, onTestFinished } from 'vitest'
+import { block, doc, openEditor, p } from '@/editor/testEditor'
+import { createInsertPlaces } from './insertPlaces'
+import { writeNotePart } from './notePart'
+import { notePartHandlers } from './notePartInput'
+
+const picture = { type: 'paragraph', content: [{ type: 'image', attrs: { src: '/api/attachments/1', width: 320 } }] }
+const bold = (text: string) => ({ type: 'text', text, marks: [{ type: 'bold' }] })
+const note = doc(
+  { type: 'heading', attrs: { level: 2 }, content: [{ type: 'text', text: 'Head 2*3' }] },
+  { type: 'paragraph', content: [{ type: 'text', text: 'one ' }, bold('two'), { type: 'text', text: ' three' }] },
+  picture,
+  p('four'),
+  block(
+    'bulletList',
+    block('listItem', p('five')),
+    block('listItem', p('six'), block('codeBlock', { type: 'text', text: 'a\n\nb' })),
+  ),
+  block(
+    'taskList',
+    { type: 'taskItem', attrs: { checked: true }, content: [p('seven')] },
+    block('taskItem', p('eight')),
+  ),
+)
+
+/** As the editor copies it. With `breaks` the selection begins at the end of the line before, and ends in the next. */
+function copy(from: string, to: string, breaks = 0): string {
+  const { editor } = openEditor(note)
+  const places: number[] = []
+  editor.state.doc.descendants((node, position) => {
+    for (const [index, word] of [from, to].entries()) {
+      const at = node.text?.indexOf(word) ?? -1
+      if (at >= 0) places[index] = position + at + (index ? word.length : 0)
+    }
+  })
+  return editor.view.serializeForClipboard(
+    editor.state.doc.slice((places[0] ?? 0) - breaks, (places[1] ?? 0) + breaks, true),
+  ).dom.innerHTML
+}
+
+const image = '<img src="/api/attachments/1" alt="" width="320" />'
+
+it.each([
+  ['one', 'three', 'a [] b', 'a [one **two** three] b'],
+  ['two', ' th', 'a []', 'a [**two** th]'],
+  [' three', 'four', 'a[]b', `a[ three\n\n${image}\n\nfour]b`],
+  [' 2*3', '2*3', 'a[]', 'a[ 2*3]'],
+  ['Head', '2*3', 'a []', 'a [Head 2*3]'],
+  ['Head', '2*3', 'a\n\n[]', 'a\n\n[## Head 2\\*3]'],
+  ['Head', 'one', 'a[]', 'a[\n\n## Head 2\\*3\n\none]'],
+  ['Head', 'one', 'a\n[]', 'a\n[\n## Head 2\\*3\n\none]'],
+  ['four', 'six', '> a []', '> a [four\n>\n> - five\n> - six]'],
+  ['five', 'b', '- a\n- []\n- c', '- a\n- [five\n- six\n\n  ```\n  a\n\n  b\n  ```]\n- c'],
+  ['seven', 'eight', '  - [ ] []', '  - [ ] [seven\n  - [ ] eight]'],
+  ['seven', 'eight', 'a[]b', 'a[\n\n- [x] seven\n- [ ] eight\n\n]b'],
+])('from "%s" to "%s" into %j', (from, to, place, expected) => {
+  const [before = '', after = ''] = place.split('[]')
+  expect(`${before}[${writeNotePart(copy(from, to), before, after)}]${after}`).toBe(expected)
+})
+
+it.each([
+  [
+    'what is typed over the selection before the converter is there stays behind',
+    '[two]',
+    ['two', 'two'],
+    '**two** typed',
+  ],
+  ['words without formatting are as they were written', '[two]', ['four', 'four'], '2*3 typed'],
+  ['in code all is plain', '```\n[two]', ['two', 'two'], '```\n2*3 typed'],
+])('%s', async (_, marked, [from = '', to = ''], expected) => {
+  const places = createInsertPlaces()
+  const anchor = marked.indexOf('[')
+  const view = new EditorView({
+    doc: marked.replace(/[[\]]/g, ''),
+    selection: { anchor, head: anchor + 3 },
+    extensions: [places.extension, notePartHandlers(places)],
+    parent: document.body,
+  })
+  onTestFinished(() => view.destroy())
+  const data: Record<string, string> = { 'text/html': copy(from, to), 'text/plain': '2*3' }
+  const clipboardData = { getData: (type: string) => data[type] ?? '' }
+  view.contentDOM.dispatchEvent(Object.assign(new Event('paste', { cancelable: true }), { clipboardData }))
+  view.dispatch(view.state.replaceSelection(' typed'))
+  await expect.poll(() => view.state.doc.toString()).toBe(expected)
+})
+
+it('line breaks at the ends of what was copied part it from the words around', () => {
+  expect(writeNotePart(copy('one', 'three', 2), 'a', 'b')).toBe('\n\none **two** three\n\n')
+})

@@ -1,0 +1,62 @@
+import type { RichTextNode } from '@/content/formats'
+import { buildConvertedNoteContent } from '@/content/noteConversion'
+import { htmlToRichText, parseInertHtml } from '@/content/richTextHtml'
+
+/** What a line begins with: the quotes and items that it stands in, and the box of a task. */
+const lineStart = /^((?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t])))*[ \t]*)(\[[ xX]\][ \t]+)?/
+const itemMark = /(?:[-*+]|\d{1,9}[.)])[ \t]+$/
+
+/**
+ * Part of a rich-text note, copied as HTML, as Markdown that fits between two texts: words go on in their line, all else
+ * stands apart from what is around it, within the same item or quote.
+ */
+export function writeNotePart(html: string, before: string, after: string): string {
+  const part = parseInertHtml(html).querySelector('[data-pm-slice]')?.parentElement
+  const blocks = part ? (htmlToRichText(part.innerHTML).content ?? []) : []
+  const [first, last] = [blocks[0], blocks.at(-1)]
+  if (!part || !first || !last) return ''
+  const line = before.slice(before.lastIndexOf('\n') + 1)
+  const [start = '', containers = '', box] = lineStart.exec(line) ?? []
+  const isLineStart = line === start
+  const isLineEnd = /^[ \t]*(?:\n|$)/.test(after)
+  const lead = /^[ \t]/.test(part.firstElementChild?.textContent ?? '') && !isLineStart ? ' ' : ''
+  const trail = /[ \t]$/.test(part.lastElementChild?.textContent ?? '') ? ' ' : ''
+  if (first === last && !(isLineStart && isLineEnd) && isLine(first)) return lead + writeLine(first) + trail
+
+  let text = toMarkdown(blocks)
+  let outer = containers
+  if (isLineStart && itemMark.test(containers) && first.type.endsWith('List')) {
+    // The first item is there already.
+    outer = containers.replace(itemMark, '')
+    text = text.replace(/^\S+ /, '')
+    if (box) text = text.replace(/^\[[ x]\] ?/, '')
+  }
+  const indent = outer.replace(/[^>\t]/g, ' ')
+  const blank = `\n${indent.trimEnd()}`
+  text = text.replace(/\n(?=(.?))/g, (_, next) => (next ? `\n${indent}` : blank))
+  const isBelowText = !start && /\S[ \t]*\n$/.test(before)
+  const isAboveText = /^[ \t]*\n[ \t]*\S/.test(after)
+  if (isText(first)) text = lead + text
+  else if (!isLineStart) text = `${blank}\n${indent}${text}`
+  else if (isBelowText) text = `\n${text}`
+  if (isText(last)) return text + trail
+  if (!isLineEnd || last.type === 'paragraph') return `${text}${blank}\n${indent}`
+  return isAboveText && !containers ? `${text}\n` : text
+}
+
+/** An empty paragraph at an end is only the line break there. */
+const isText = ({ type, content = [] }: RichTextNode) => type === 'paragraph' && content.length > 0
+
+function isLine({ type, content = [] }: RichTextNode): boolean {
+  return type === 'codeBlock' ? !content.some(({ text }) => text?.includes('\n')) : /^(?:paragraph|heading)$/.test(type)
+}
+
+/** Words without any formatting are as they were written. */
+function writeLine({ content = [] }: RichTextNode): string {
+  const isPlain = content.every(({ text, marks }) => text !== undefined && !marks?.length)
+  return isPlain ? content.map(({ text }) => text).join('') : toMarkdown([{ type: 'paragraph', content }])
+}
+
+function toMarkdown(content: RichTextNode[]): string {
+  return buildConvertedNoteContent(JSON.stringify({ type: 'doc', content }), '', 'markdown', 'tiptap-json').content
+}

@@ -1,0 +1,81 @@
+import type { Extension } from '@codemirror/state'
+import { EditorView } from '@codemirror/view'
+import { type CodeRange, findCodeRanges } from '@/content/codeRanges'
+import { tellPlaceLost } from '@/editor/commands/aiAssistant'
+import { t } from '@/i18n'
+import { wait } from '@/lib/wait'
+import { withLineFeeds } from '@/lib/withLineFeeds'
+import { toast } from '@/shell/feedback'
+import type { InsertPlace, InsertPlaces } from './insertPlaces'
+import '@/editor/texts'
+
+const loadTimeout = 5000
+
+/**
+ * What is pasted or dropped out of a rich-text note becomes Markdown. Words without any formatting, and whatever comes from
+ * elsewhere, are left to the editor, and so is all that goes into code.
+ */
+export function notePartHandlers(places: InsertPlaces): Extension {
+  return EditorView.domEventHandlers({
+    paste({ clipboardData }, view) {
+      const { main, ranges } = view.state.selection
+      return ranges.length === 1 && takeNotePart(view, places, clipboardData, main)
+    },
+    drop(event, view) {
+      const position = view.posAtCoords({ x: event.clientX, y: event.clientY })
+      if (position === null) return false
+      const place = { from: position, to: position }
+      if (!takeNotePart(view, places, event.dataTransfer, place)) return false
+      event.preventDefault()
+      view.focus()
+      view.dispatch({ selection: { anchor: position } })
+      return true
+    },
+  })
+}
+
+function takeNotePart(view: EditorView, places: InsertPlaces, data: DataTransfer | null, place: InsertPlace): boolean {
+  const html = data?.getData('text/html') ?? ''
+  if (!data || view.state.readOnly || !isFormattedPart(html) || isInCode(view, place.from)) return false
+  void insertNotePart(view, places, place, html, withLineFeeds(data.getData('text/plain')))
+  return true
+}
+
+/** Editors of rich text mark what they copy. */
+function isFormattedPart(html: string): boolean {
+  if (!/\bdata-pm-slice=/.test(html)) return false
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  return body.querySelector(':not(p, br), p[style]') !== null
+}
+
+/** Long texts are read without their syntax, so the text itself has to tell. */
+function isInCode({ state }: EditorView, position: number): boolean {
+  const isAround = ({ from, to, kind }: CodeRange) =>
+    from < position && (position < to || (position === to && kind === 'block'))
+  return findCodeRanges(state.doc.toString()).some(isAround)
+}
+
+/** Whatever is typed before the converter is there stays behind the part. */
+async function insertNotePart(
+  view: EditorView,
+  places: InsertPlaces,
+  at: InsertPlace,
+  html: string,
+  plain: string,
+): Promise<void> {
+  const place = places.take(at)
+  let text = plain
+  try {
+    const converter = await Promise.race([import('./notePart'), wait(loadTimeout)])
+    if (!converter) throw new Error('The converter takes too long to load.')
+    const { doc } = view.state
+    text = converter.writeNotePart(html, doc.sliceString(0, place.from), doc.sliceString(place.to))
+    if (!text.trim()) throw new Error('Nothing is left of the pasted part.')
+  } catch (error) {
+    text = plain
+    console.error('[markdown] pasted part not converted:', error)
+    toast.error(t('markdown.pastedPlain'))
+  }
+  if (!places.insert(view, place, () => text)) tellPlaceLost(text)
+  places.release(place)
+}
