@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { followLongWait, longWait } from './longWait'
 import { enqueueOfflineWrite } from './queue/coalesce'
-import { clearOfflineQueue } from './queue/items'
+import { clearOfflineQueue, markSwitchedOff } from './queue/items'
 
 let stop: () => void
 beforeEach(() => {
@@ -42,4 +42,12 @@ it('says that something waits once nothing gets through for a while, and until a
   vi.advanceTimersByTime(6000)
   expect(said).toEqual([1, 0])
   leave()
+})
+
+it('says at once that notes are switched off, also to somebody who types on', () => {
+  write()
+  vi.advanceTimersByTime(1000)
+  expect(longWait.get().count).toBe(0)
+  markSwitchedOff('n1')
+  expect(longWait.get()).toMatchObject({ count: 1, switchedOffCount: 1 })
 })

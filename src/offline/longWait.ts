@@ -42,8 +42,11 @@ export function createPatience(tell: (isLong: boolean) => void) {
   }
 
   return {
-    waits(): void {
-      if (isLong) stop()
+    /** `isCertain`: no better line would help. */
+    waits(isCertain = false): void {
+      if (isLong || isCertain) stop()
+      if (isLong) return
+      if (isCertain) turn()
       // Without a network, nothing else can be expected.
       else timer ??= setTimeout(turn, navigator.onLine === false ? 0 : patience)
     },
@@ -78,7 +81,7 @@ export function followLongWait(): () => void {
       wait.arrives()
       return
     }
-    wait.waits()
+    wait.waits(waiting.switchedOffCount > 0)
     const { count, switchedOffCount } = longWait.get()
     const isNews = count !== waiting.count || switchedOffCount !== waiting.switchedOffCount
     if (count > 0 && isNews) longWait.set(waiting)

@@ -4,6 +4,7 @@ import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { t as translate } from '@/i18n'
 import { formatClock, formatToTheSecond } from '@/lib/formatDate'
+import { useValue } from '@/lib/value'
 import { createPatience, hasOpenConflict, longWait, subscribeSyncSummary } from '@/offline'
 import { type SyncStatus, useAppValue } from '@/shell/store'
 import { Tooltip } from '@/ui/Tooltip'
@@ -87,6 +88,7 @@ function useCalmStatus(latest: SyncStatus) {
   const [isLong, setLong] = useState(false)
   const [wait] = useState(() => createPatience(setLong))
   const [isAsked, setAsked] = useState(false)
+  const isSwitchedOff = useValue(longWait).switchedOffCount > 0
   useEffect(() => {
     const stop = longWait.subscribe(() => longWait.get().count === 0 && wait.end())
     return () => {
@@ -96,12 +98,12 @@ function useCalmStatus(latest: SyncStatus) {
   }, [wait])
 
   useEffect(() => {
-    if (latest === 'queued') wait.waits()
+    if (latest === 'queued') wait.waits(isSwitchedOff)
     else if (latest !== 'saving') wait.arrives()
     return () => {
       if (latest === 'saving') setAsked(false)
     }
-  }, [latest, wait])
+  }, [latest, wait, isSwitchedOff])
 
   const isTry = latest === 'saving' && isAsked
   const syncStatus: SyncStatus =
