@@ -24,7 +24,7 @@ const note = doc(
   ),
 )
 
-/** As the editor copies it. With `breaks` the selection begins at the end of the line before, and ends in the next. */
+/** As the editor copies it, and the browser hands it on. With `breaks` the selection begins at the end of the line before, and ends in the next. */
 function copy(from: string, to: string, breaks = 0): string {
   const { editor } = openEditor(note)
   const places: number[] = []
@@ -34,9 +34,8 @@ function copy(from: string, to: string, breaks = 0): string {
       if (at >= 0) places[index] = position + at + (index ? word.length : 0)
     }
   })
-  return editor.view.serializeForClipboard(
-    editor.state.doc.slice((places[0] ?? 0) - breaks, (places[1] ?? 0) + breaks, true),
-  ).dom.innerHTML
+  const slice = editor.state.doc.slice((places[0] ?? 0) - breaks, (places[1] ?? 0) + breaks, true)
+  return `<meta charset='utf-8'>${editor.view.serializeForClipboard(slice).dom.innerHTML}`
 }
 
 const image = '<img src="/api/attachments/1" alt="" width="320" />'

@@ -11,15 +11,16 @@ const itemMark = /(?:[-*+]|\d{1,9}[.)])[ \t]+$/
  * stands apart from what is around it, within the same item or quote.
  */
 export function writeNotePart(html: string, before: string, after: string): string {
-  const part = parseInertHtml(html).querySelector('[data-pm-slice]')?.parentElement
-  const blocks = part ? (htmlToRichText(part.innerHTML).content ?? []) : []
+  const start = parseInertHtml(html).querySelector('[data-pm-slice]')
+  const part = start?.parentElement
+  const { content: blocks = [] } = htmlToRichText(part?.innerHTML ?? '')
   const [first, last] = [blocks[0], blocks.at(-1)]
   if (!part || !first || !last) return ''
   const line = before.slice(before.lastIndexOf('\n') + 1)
-  const [start = '', containers = '', box] = lineStart.exec(line) ?? []
-  const isLineStart = line === start
+  const [marks = '', containers = '', box] = lineStart.exec(line) ?? []
+  const isLineStart = line === marks
   const isLineEnd = /^[ \t]*(?:\n|$)/.test(after)
-  const lead = /^[ \t]/.test(part.firstElementChild?.textContent ?? '') && !isLineStart ? ' ' : ''
+  const lead = /^[ \t]/.test(start.textContent ?? '') && !isLineStart ? ' ' : ''
   const trail = /[ \t]$/.test(part.lastElementChild?.textContent ?? '') ? ' ' : ''
   if (first === last && !(isLineStart && isLineEnd) && isLine(first)) return lead + writeLine(first) + trail
 
@@ -34,7 +35,7 @@ export function writeNotePart(html: string, before: string, after: string): stri
   const indent = outer.replace(/[^>\t]/g, ' ')
   const blank = `\n${indent.trimEnd()}`
   text = text.replace(/\n(?=(.?))/g, (_, next) => (next ? `\n${indent}` : blank))
-  const isBelowText = !start && /\S[ \t]*\n$/.test(before)
+  const isBelowText = !marks && /\S[ \t]*\n$/.test(before)
   const isAboveText = /^[ \t]*\n[ \t]*\S/.test(after)
   if (isText(first)) text = lead + text
   else if (!isLineStart) text = `${blank}\n${indent}${text}`
