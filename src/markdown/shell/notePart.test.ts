@@ -5,6 +5,8 @@ import { createInsertPlaces } from './insertPlaces'
 import { writeNotePart } from './notePart'
 import { notePartHandlers } from './notePartInput'
 
+Range.prototype.getClientRects = () => [] as unknown as DOMRectList
+
 const picture = { type: 'paragraph', content: [{ type: 'image', attrs: { src: '/api/attachments/1', width: 320 } }] }
 const bold = (text: string) => ({ type: 'text', text, marks: [{ type: 'bold' }] })
 const note = doc(
@@ -52,6 +54,7 @@ it.each([
   ['four', 'six', '> a []', '> a [four\n>\n> - five\n> - six]'],
   ['five', 'b', '- a\n- []\n- c', '- a\n- [five\n- six\n\n  ```\n  a\n\n  b\n  ```]\n- c'],
   ['seven', 'eight', '  - [ ] []', '  - [ ] [seven\n  - [ ] eight]'],
+  ['one', 'two', '| a | b |[]\nc', '| a | b |[\n\none **two**]\nc'],
   ['seven', 'eight', 'a[]b', 'a[\n\n- [x] seven\n- [ ] eight\n\n]b'],
 ])('from "%s" to "%s" into %j', (from, to, place, expected) => {
   const [before = '', after = ''] = place.split('[]')
@@ -66,13 +69,14 @@ it.each([
     '**two** typed',
   ],
   ['words without formatting are as they were written', '[two]', ['four', 'four'], '2*3 typed'],
+  ['code is over behind its fence', '```\n```[]', ['two', 'two'], '```\n```\n\n**two** typed'],
   ['in code all is plain', '```\n[two]', ['two', 'two'], '```\n2*3 typed'],
 ])('%s', async (_, marked, [from = '', to = ''], expected) => {
   const places = createInsertPlaces()
   const anchor = marked.indexOf('[')
   const view = new EditorView({
     doc: marked.replace(/[[\]]/g, ''),
-    selection: { anchor, head: anchor + 3 },
+    selection: { anchor, head: marked.indexOf(']') - 1 },
     extensions: [places.extension, notePartHandlers(places)],
     parent: document.body,
   })

@@ -4,6 +4,8 @@ import { htmlToRichText, parseInertHtml } from '@/content/richTextHtml'
 
 /** What a line begins with: the quotes and items that it stands in, and the box of a task. */
 const lineStart = /^((?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t])))*[ \t]*)(\[[ xX]\][ \t]+)?/
+/** Whatever is written behind a table, code, a formula or HTML on their last line, would spoil them or be hidden. */
+const blockEnd = /^[ \t>]*(?:\|.*\||`{3,}|~{3,}|\$\$|<(?:table|div|p|h\d)\b.*>)[ \t]*$/
 const itemMark = /(?:[-*+]|\d{1,9}[.)])[ \t]+$/
 
 /**
@@ -20,9 +22,11 @@ export function writeNotePart(html: string, before: string, after: string): stri
   const [marks = '', containers = '', box] = lineStart.exec(line) ?? []
   const isLineStart = line === marks
   const isLineEnd = /^[ \t]*(?:\n|$)/.test(after)
+  const isBehindBlock = isLineEnd && blockEnd.test(line)
   const lead = /^[ \t]/.test(start.textContent ?? '') && !isLineStart ? ' ' : ''
   const trail = /[ \t]$/.test(part.lastElementChild?.textContent ?? '') ? ' ' : ''
-  if (first === last && !(isLineStart && isLineEnd) && isLine(first)) return lead + writeLine(first) + trail
+  const isInLine = !isBehindBlock && !(isLineStart && isLineEnd)
+  if (first === last && isInLine && isLine(first)) return lead + writeLine(first) + trail
 
   let text = toMarkdown(blocks)
   let outer = containers
@@ -37,7 +41,7 @@ export function writeNotePart(html: string, before: string, after: string): stri
   text = text.replace(/\n(?=(.?))/g, (_, next) => (next ? `\n${indent}` : blank))
   const isBelowText = !marks && /\S[ \t]*\n$/.test(before)
   const isAboveText = /^[ \t]*\n[ \t]*\S/.test(after)
-  if (isText(first)) text = lead + text
+  if (isText(first) && !isBehindBlock) text = lead + text
   else if (!isLineStart) text = `${blank}\n${indent}${text}`
   else if (isBelowText) text = `\n${text}`
   if (isText(last)) return text + trail

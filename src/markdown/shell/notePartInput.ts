@@ -1,6 +1,6 @@
 import type { Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
-import { type CodeRange, findCodeRanges } from '@/content/codeRanges'
+import { findCodeRanges } from '@/content/codeRanges'
 import { tellPlaceLost } from '@/editor/commands/aiAssistant'
 import { t } from '@/i18n'
 import { wait } from '@/lib/wait'
@@ -48,28 +48,32 @@ function isFormattedPart(html: string): boolean {
   return body.querySelector(':not(p, br), p[style]') !== null
 }
 
-/** Long texts are read without their syntax, so the text itself has to tell. */
-function isInCode({ state }: EditorView, position: number): boolean {
-  const isAround = ({ from, to, kind }: CodeRange) =>
-    from < position && (position < to || (position === to && kind === 'block'))
-  return findCodeRanges(state.doc.toString()).some(isAround)
+/** Long texts are read without their syntax, so the text itself has to tell. Behind the closing fence the code is over. */
+function isInCode({ state: { doc } }: EditorView, position: number): boolean {
+  const line = doc.lineAt(position)
+  const isBehindFence = /^[ \t>]*(?:`{3,}|~{3,})[ \t]*$/.test(doc.sliceString(line.from, position))
+  return findCodeRanges(doc.toString()).some(({ from, to, kind }) => {
+    if (from >= position || position > to) return false
+    if (kind === 'span') return position < to
+    return !(isBehindFence && from < line.from && to === line.to)
+  })
 }
 
 /** Whatever is typed before the converter is there stays behind the part. */
 async function insertNotePart(
   view: EditorView,
   places: InsertPlaces,
-  at: InsertPlace,
+  { from, to }: InsertPlace,
   html: string,
   plain: string,
 ): Promise<void> {
-  const place = places.take(at)
+  const { doc } = view.state
+  const place = places.take({ from, to })
   let text = plain
   try {
     const converter = await Promise.race([import('./notePart'), wait(loadTimeout)])
     if (!converter) throw new Error('The converter takes too long to load.')
-    const { doc } = view.state
-    text = converter.writeNotePart(html, doc.sliceString(0, place.from), doc.sliceString(place.to))
+    text = converter.writeNotePart(html, doc.sliceString(0, from), doc.sliceString(to))
     if (!text.trim()) throw new Error('Nothing is left of the pasted part.')
   } catch (error) {
     text = plain
