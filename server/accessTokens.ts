@@ -3,7 +3,7 @@ import { serverTimestamp } from './notes/time'
 import { type Database, type TokenLimits, type TokenScope, tokenScopes } from './types'
 
 const prefix = 'sorna_'
-const storeEvery = 5000
+const storeDelay = 5000
 
 export const createTokenText = () => prefix + randomBytes(32).toString('base64url')
 
@@ -43,7 +43,7 @@ export function createAccessTokens(db: Database) {
     const notebooks = new Map(
       (findNotebooks.all(id) as StoredResource[]).map(({ notebookId, permission, includeDescendants }) => [
         notebookId,
-        { permission, includeDescendants: includeDescendants === 1 },
+        { permission, includeDescendants: !!includeDescendants },
       ]),
     )
     return { id, userId, scopes: JSON.parse(row.scopes), notebooks: resourceMode === 'restricted' ? notebooks : null }
@@ -60,7 +60,7 @@ export function createAccessTokens(db: Database) {
     const day = at.slice(0, 10)
     const key = `${tokenId} ${day}`
     calls.set(key, { tokenId, day, count: (calls.get(key)?.count ?? 0) + 1, at, ip })
-    timer ??= setTimeout(storeCalls, storeEvery).unref()
+    timer ??= setTimeout(storeCalls, storeDelay).unref()
   }
 
   /** To be called before the counts are read, and on closing. */

@@ -109,7 +109,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     return `${prefix ? `${prefix.replace(/^\/+|\/+$/g, '')}/` : ''}${files.place(fileId)}`
   }
 
-  // What the store asks for when a file isn't on the disk
+  // ---- what the store asks for when a file isn't on the disk ----
 
   files.connectRemote({
     async fetch(fileId) {
@@ -128,7 +128,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     },
   })
 
-  // Moving
+  // ---- moving ----
 
   async function moveOut(fileId: string, storageId: string): Promise<void> {
     const path = files.diskPath(fileId)

@@ -179,7 +179,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
     )
   })
 
-  // Other channels
+  // ---- other channels ----
 
   app.get('/email/smtp', (request) => {
     auth.requireAdmin(request)

@@ -173,7 +173,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  // What nothing needs any more
+  // ---- what nothing needs any more ----
 
   /** Everybody clears up their own uploads; administrators the whole server. */
   function freeFiles(user: SignedInUser, graceHours: number): Pick<StoredFile, 'id' | 'size' | 'noteId'>[] {

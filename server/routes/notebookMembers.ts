@@ -52,7 +52,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
 
   app.get('/notebooks/shared-with-me', (request) => listSharedNotebooks(services, auth.requireUser(request)))
 
-  // Members
+  // ---- members ----
 
   app.get<OneThing>('/notebooks/:id/members', (request) => {
     const user = auth.requireUser(request)
@@ -136,7 +136,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     return { detachedFromParent: before.treeParent !== null }
   })
 
-  // The invitation
+  // ---- the invitation ----
 
   /** An invitation ends with its maker's right to let people in. */
   function invitationOf(notebook: StoredNotebook | undefined): StoredInvitation | null {
@@ -251,7 +251,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     return { success: true, notebookId: joined.id }
   })
 
-  // Rules for single users
+  // ---- rules for single users ----
 
   app.get<OneThing>('/notebooks/:id/permission-overrides', (request): NotebookPermissionOverrides => {
     const notebook = managed(auth.requireUser(request), request.params.id)

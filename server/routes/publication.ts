@@ -93,7 +93,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     return { token, isActive, accessMode, permission, expiresAt, hasSecret: secretHash !== null, ...switches }
   }
 
-  // Its settings
+  // ---- its settings ----
 
   app.get<OneThing>('/notebooks/:id/publication', (request) =>
     shown(managed(auth.requireUser(request), request.params.id)),
@@ -206,7 +206,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  // What guests read
+  // ---- what guests read ----
 
   function headOf({ notebook, publication }: PublicationGuest) {
     const { name, icon } = notebook

@@ -43,17 +43,17 @@ export interface ImageLocalizationJob {
 
 const base = '/attachments/remote-image-localization'
 /** What the last scan has found, for the job that follows it. */
-let snapshot: NoteSelection | undefined
+let snapshot: NoteSelection | null = null
 
 export const remoteImageLocalizationClient = {
   scan: async (scope: ImageLocalizationScope): Promise<ImageLocalizationScan> => {
     const scan = await ask<ImageLocalizationScan>('/scan', 'POST', scope)
-    snapshot = scan.snapshot
+    snapshot = scan.snapshot ?? null
     return scan
   },
   createJob: (scope: ImageLocalizationScope): Promise<ImageLocalizationJob> => {
     const wanted = snapshot && snapshot.noteIds.length > 0 ? snapshot : scope
-    snapshot = undefined
+    snapshot = null
     return ask('/jobs', 'POST', wanted)
   },
   getJob: (id: string): Promise<ImageLocalizationJob> => ask(route`/jobs/${id}`),

@@ -146,7 +146,7 @@ class Join {
     return { base: this.base.get(name), own: this.own.get(name), other: this.other.get(name) }
   }
 
-  // Where a block stands
+  // ---- where a block stands ----
 
   private parentOf(name: string): string {
     const { base, own, other } = this.find(name)
@@ -189,7 +189,7 @@ class Join {
     return nodes
   }
 
-  // What becomes of it
+  // ---- what becomes of it ----
 
   private build(name: string): RichTextNode | null {
     this.seen.add(name)
@@ -319,7 +319,7 @@ class Join {
     }
   }
 
-  // Whether nothing went astray
+  // ---- whether nothing went astray ----
 
   private isWhole(writer: Blocks): boolean {
     for (const [name, { node }] of writer) {

@@ -77,7 +77,7 @@ export class NoteSync {
     return this.note.id
   }
 
-  // The writer's side
+  // ---- the writer's side ----
 
   documentChanged(): void {
     this.pace.changed()
@@ -151,7 +151,7 @@ export class NoteSync {
     }
   }
 
-  // The note's side
+  // ---- the note's side ----
 
   acknowledge(ack: SaveAcknowledgement): void {
     this.ack = ack

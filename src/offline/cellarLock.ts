@@ -1,5 +1,6 @@
+import { randomUuid } from '@/lib/randomUuid'
 import { wait } from '@/lib/wait'
-import { areOthersOpen, createClientUuid, isOtherPageOpen, pageId } from './page'
+import { areOthersOpen, isOtherPageOpen, pageId } from './page'
 
 /** A window that has crashed without a word gives way after this long. */
 const leaseTime = 90_000
@@ -14,7 +15,7 @@ export function inOneWindow<T>(name: string, work: () => Promise<T>): Promise<T>
 
 /** For pages on plain http, to which browsers lend no locks. */
 async function withLease<T>(key: string, work: () => Promise<T>): Promise<T> {
-  const claim = createClientUuid()
+  const claim = randomUuid()
 
   function holder(): string | undefined {
     const [held, page, until] = (localStorage.getItem(key) ?? '').split(' ')

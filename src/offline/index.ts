@@ -1,7 +1,8 @@
 import { realtimeClient } from '@/api/realtime'
 import { on } from '@/lib/events'
+import { randomUuid } from '@/lib/randomUuid'
 import { whenWordsMayLeave } from './mayLeave'
-import { createClientUuid, joinOtherPages } from './page'
+import { joinOtherPages } from './page'
 import { enqueueOfflineWrite } from './queue/coalesce'
 import {
   classifyNoteWrite,
@@ -38,7 +39,7 @@ import { cacheNoteContent, forgetLeft, planToForgetOldTexts, sendLeftWords, send
 export const offlineServices = {
   shouldQueueOffline,
   classifyNoteWrite,
-  createClientUuid,
+  createClientUuid: randomUuid,
   enqueueOfflineWrite,
   removeQueuedWritesForNotes,
   cacheNoteContent,
@@ -114,7 +115,7 @@ export { hasLeftDraftOf } from './leftDrafts'
 export { lendRoom } from './localSpace'
 export { createPatience, endLongWait, followLongWait, longWait } from './longWait'
 export { whenWordsMayLeave } from './mayLeave'
-export { areOthersOpen, createClientUuid, isOtherPageOpen, onPageGone, pageId } from './page'
+export { areOthersOpen, isOtherPageOpen, onPageGone, pageId } from './page'
 export { enqueueOfflineWrite } from './queue/coalesce'
 export { clearOfflineIdMap } from './queue/idMap'
 export {

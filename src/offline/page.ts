@@ -1,5 +1,6 @@
 import type { SornaEvent } from '@/lib/events'
 import { createListeners } from '@/lib/listeners'
+import { randomUuid } from '@/lib/randomUuid'
 
 /*
  * Several windows share one storage. Each page has an id, marks what it writes with it, and knows which others are open.
@@ -15,24 +16,8 @@ let joining: Promise<void> | null = null
 const watched = new Set<string>()
 const partings = createListeners()
 
-/** A version-4 UUID, also where the page has no secure context. */
-export function createClientUuid(): string {
-  if (typeof crypto !== 'undefined' && typeof crypto.randomUUID === 'function') return crypto.randomUUID()
-  const bytes = new Uint8Array(16)
-  if (typeof crypto !== 'undefined' && typeof crypto.getRandomValues === 'function') crypto.getRandomValues(bytes)
-  else for (let i = 0; i < 16; i += 1) bytes[i] = Math.floor(Math.random() * 256)
-  return formatUuid(bytes)
-}
-
-export function formatUuid(bytes: Uint8Array): string {
-  bytes[6] = (bytes[6]! & 0x0f) | 0x40
-  bytes[8] = (bytes[8]! & 0x3f) | 0x80
-  const hex = Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
-  return hex.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, '$1-$2-$3-$4-$5')
-}
-
 /** New with every load, so that a duplicated tab is a page of its own. */
-export const pageId = createClientUuid()
+export const pageId = randomUuid()
 
 export const isOtherPageOpen = (page: string | undefined) => page !== undefined && others.has(page)
 

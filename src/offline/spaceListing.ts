@@ -3,7 +3,7 @@ import type { ListedPart, SpaceListing } from '@/api/listingRecords'
 import type { LocalNote } from '@/api/services'
 import { getTokenUserId } from '@/api/session'
 import { applyListing, isTrashed, listedNotebooks, noteItem, requestListing } from '@/api/spaceListing'
-import { createClientUuid } from './page'
+import { randomUuid } from '@/lib/randomUuid'
 import { getOfflineScope } from './scope'
 import { getCurrentUserId, getLocalDb, isReady, type LocalSchema, setCurrentUser } from './store/db'
 import { openListings, readListing, writeListing } from './store/listings'
@@ -122,7 +122,7 @@ function setStoredListing(workspaceId: string, listing: SpaceListing): void {
 /** By it the server knows how long deletions have to be remembered for this device. */
 function getClientId(): string {
   try {
-    const id = localStorage.getItem(clientKey) ?? createClientUuid()
+    const id = localStorage.getItem(clientKey) ?? randomUuid()
     localStorage.setItem(clientKey, id)
     return id
   } catch {

@@ -8,14 +8,14 @@ type RailMode = 'icon' | 'label' | 'hidden'
 const cycle: readonly RailMode[] = ['icon', 'label', 'hidden']
 const storageKey = 'sorna-rail-mode'
 /** Set when storage refuses the mode: it then lasts as long as the page. */
-let unstored: RailMode | undefined
+let unstored: RailMode | null = null
 
 export const nextRailMode = (mode: RailMode) => cycle[(cycle.indexOf(mode) + 1) % cycle.length] ?? 'icon'
 
 export function useRailMode(): [mode: RailMode, setMode: (mode: RailMode) => void] {
   const mode = useSyncExternalStore(subscribe, readRailMode)
   const setMode = useCallback((next: RailMode) => {
-    unstored = writeChoice(storageKey, next) ? undefined : next
+    unstored = writeChoice(storageKey, next) ? null : next
     announce('sorna:rail-mode-changed')
   }, [])
 

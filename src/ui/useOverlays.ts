@@ -16,14 +16,14 @@ import { announce } from '@/lib/events'
  */
 type Overlays = typeof import('./overlays')
 
-let loaded: Overlays | undefined
+let loaded: Overlays | null = null
 
 export async function loadOverlays(): Promise<void> {
   loaded ??= await import('./overlays')
 }
 
-/** undefined until something is to be open, and the code is there. `cancel`: it can't be had. */
-export function useOverlays(isOpen: boolean, cancel: () => void): Overlays | undefined {
+/** null until something is to be open, and the code is there. `cancel`: it can't be had. */
+export function useOverlays(isOpen: boolean, cancel: () => void): Overlays | null {
   const [overlays, setOverlays] = useState(loaded)
   if (!overlays && isOpen && loaded) setOverlays(loaded)
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked once for each opening

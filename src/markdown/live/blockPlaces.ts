@@ -20,13 +20,13 @@ export type BlockPlaces = ReturnType<typeof createBlockPlaces>
 export function createBlockPlaces() {
   const widgets = new Map<HTMLElement, { id: number; widget: PlacedWidget }>()
   const places = createValue<readonly BlockPlace[]>([])
-  let editor: EditorView | undefined
+  let editor: EditorView | null = null
   let lastId = 0
   let isStale = false
   let havePlacesChanged = false
   const sizes =
     typeof ResizeObserver === 'undefined'
-      ? undefined
+      ? null
       : new ResizeObserver((entries) => {
           for (const { target } of entries) measured(target as HTMLElement)
           editor?.requestMeasure()

@@ -1,6 +1,6 @@
 import { t } from '@/i18n'
 import { clockOf, toDateKey } from '@/lib/dateKeys'
-import { formatUuid } from '../page'
+import { formatUuid } from '@/lib/randomUuid'
 
 /** The same text always gives the same id: a copy that was created once is found again, not created twice. */
 export function deriveConflictCopyId(text: string): string {

@@ -1,4 +1,5 @@
 import type { OfflineWrite } from '@/api/services'
+import { randomUuid } from '@/lib/randomUuid'
 import {
   ancestryOf,
   baseOf,
@@ -14,7 +15,7 @@ import {
 } from '../ancestry'
 import type { Ancestry, NotePayload } from '../ancestryRecords'
 import { keepBase } from '../grownFrom'
-import { createClientUuid, pageId } from '../page'
+import { pageId } from '../page'
 import { getWriterScope } from '../scope'
 import {
   type ConflictCopy,
@@ -177,7 +178,7 @@ export function enqueueOfflineWrite(
     enqueuedAt: now,
     writtenAt: now,
     retryCount: 0,
-    page: isOfEarlierVisit ? createClientUuid() : pageId,
+    page: isOfEarlierVisit ? randomUuid() : pageId,
     ...(write.type === 'updateNote' &&
       hasContentFields(body) && {
         ancestry: ancestry ?? (isOfEarlierVisit ? undefined : originOf(write.noteId, version, body ?? {})),

@@ -10,8 +10,9 @@ import {
   type YjsSyncMessage,
 } from '@/api/realtime'
 import type { Note } from '@/api/records'
+import { randomUuid } from '@/lib/randomUuid'
 import { awarenessUserColor } from '@/lib/userColor'
-import { createClientUuid, pageId } from '../page'
+import { pageId } from '../page'
 import { createDurabilityTracker, type DurabilitySnapshot } from './durability'
 import { buildYjsDatabaseName, haveCommonHistory, LocalCopy } from './localCopy'
 import { listLeftSharedNotes, markSharedNote, unmarkSharedNote } from './sharedNotes'
@@ -384,7 +385,7 @@ export class YjsNoteProvider {
     this.showDurability(this.durability.markLocalChange())
     this.tell('edit', undefined)
     if (this.isUploadReady) this.sendDurableUpdate(update, { localChanges: 1 })
-    else this.unstored?.set(createClientUuid(), update)
+    else this.unstored?.set(randomUuid(), update)
   }
 
   private get isUploadReady(): boolean {
@@ -401,7 +402,7 @@ export class YjsNoteProvider {
       this.refuse('too_large')
       return
     }
-    const operationId = `${this.noteId}:${createClientUuid()}`
+    const operationId = `${this.noteId}:${randomUuid()}`
     this.unstored?.set(operationId, update)
     if ('coversAllLocalChanges' in carried) this.joinOperation = operationId
     this.showDurability(this.durability.markSent(operationId, carried))

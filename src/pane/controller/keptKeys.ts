@@ -1,5 +1,6 @@
 import { onceLoaded } from '@/lib/onceLoaded'
-import { createClientUuid, isOtherPageOpen, type KeptWords, openShelf, pageId, whenWordsMayLeave } from '@/offline'
+import { randomUuid } from '@/lib/randomUuid'
+import { isOtherPageOpen, type KeptWords, openShelf, pageId, whenWordsMayLeave } from '@/offline'
 import type { KeptKeys } from './bringKeys'
 import type { Caret, TitleCaret } from './readCaret'
 
@@ -25,7 +26,7 @@ function listLeft(): KeptWords<KeptKeys>[] {
 }
 
 export function keepKeys(noteId: string, caret: Caret | TitleCaret) {
-  const id = createClientUuid()
+  const id = randomUuid()
   awaited.add(id)
   return {
     keep: (typed: string) => void (typed ? shelf.keep(id, { noteId, caret, typed }) : shelf.drop(id)),

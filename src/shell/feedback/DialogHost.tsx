@@ -45,9 +45,9 @@ export function DialogHost({ children }: { children: ReactNode }) {
     [change],
   )
 
-  const mounted = useRef(false)
+  const isMounted = useRef(false)
   useEffect(() => {
-    mounted.current = true
+    isMounted.current = true
     setDialogHost({
       push: (request) => {
         const id = ++lastId
@@ -57,11 +57,11 @@ export function DialogHost({ children }: { children: ReactNode }) {
       resolve: answer,
     })
     return () => {
-      mounted.current = false
+      isMounted.current = false
       setDialogHost(null)
       // Strict mode unmounts for a trial and is back within the same task.
       queueMicrotask(() => {
-        if (mounted.current) return
+        if (isMounted.current) return
         for (const entry of requests.current) if (entry.open) settle(entry.request, null)
         requests.current = []
       })

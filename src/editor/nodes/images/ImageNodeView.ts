@@ -76,7 +76,7 @@ class ImageNodeView implements NodeView {
     layOutFrame(this.dom, this.picture, { width, naturalWidth, naturalHeight, rotation, flipX }, '0.75rem')
   }
 
-  // Loading
+  // ---- loading ----
 
   private wait(): void {
     this.dom.dataset.heavyNodeState = 'deferred'
@@ -173,7 +173,7 @@ class ImageNodeView implements NodeView {
     this.objectUrl = null
   }
 
-  // What the editor asks of a node view
+  // ---- what the editor asks of a node view ----
 
   update(node: Node): boolean {
     if (node.type !== this.node.type) return false
