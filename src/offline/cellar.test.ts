@@ -31,17 +31,39 @@ it('windows keep apart what they write of one thing, and the next one finds what
   ])
   signIn('u2')
   expect(shelfOf(second).list()).toEqual([])
+  // The windows that are left look after a closed one's words: not in the next test.
+  await new Promise((resolve) => setTimeout(resolve, 200))
 })
 
 it('words outlive a browser that dies before its local storage is on the disk', async () => {
   const page = await openPage()
   shelfOf(page).keep('a', { text: 'typed' })
-  await vi.waitFor(async () => {
-    localStorage.clear()
-    signIn('u1')
-    expect(textsOf(shelfOf(await openPage()).list('a'))).toEqual(['typed'])
-  })
+  await vi.waitFor(async () => expect(await readDisk()).toContain('typed'))
+  localStorage.clear()
+  signIn('u1')
+  const next = await openPage()
+  await vi.waitFor(() => expect(textsOf(shelfOf(next).list('a'))).toEqual(['typed']))
 })
+
+it('a disk that answers late still gives back what the browser had lost', async () => {
+  const page = await openPage()
+  for (const id of ['a', 'b']) shelfOf(page).keep(id, { text: `first ${id}` })
+  await vi.waitFor(async () => expect(await readDisk()).toMatch(/first a.*first b|first b.*first a/s))
+  localStorage.clear()
+  signIn('u1')
+  const db = await openDB('sorna-disk-copy')
+  const busy = db.transaction(['texts', 'times'], 'readwrite')
+  const next = openPage()
+  let isOpen = false
+  void next.then(() => {
+    isOpen = true
+  })
+  while (!isOpen) await busy.objectStore('texts').get('nothing')
+  const shelf = shelfOf(await next)
+  expect(shelf.list()).toEqual([])
+  db.close()
+  await vi.waitFor(() => expect(textsOf(shelf.list()).sort()).toEqual(['first a', 'first b']))
+}, 10_000)
 
 it('words of a page that was left in the middle of a write outlive the browser after the next start', async () => {
   const page = await openPage()

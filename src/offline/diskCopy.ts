@@ -118,15 +118,19 @@ export async function forgetDisk(): Promise<void> {
 
 /** Before anybody reads local storage: brings back what it had lost when the browser died. */
 export async function recoverFromDisk(): Promise<void> {
-  let isLate = false
+  /** What was there when people began to write without having waited any longer. */
+  let begun: ReadonlyMap<string, string | null> | null = null
   const patience = new Promise<void>((resolve) => {
     setTimeout(() => {
-      isLate = true
+      begun = new Map(listHeldKeys().map((key) => [key, localStorage.getItem(key)]))
       resolve()
     }, startTimeout)
   })
   const recovery = readNewer().then(async ({ newer, isBehind }) => {
-    if (!isLate) takeOver(newer)
+    const isUntouched = ([key]: Copy) => !begun || (begun.get(key) ?? null) === localStorage.getItem(key)
+    takeOver(newer.filter(isUntouched))
+    // Until now, what local storage lacks would have passed for removed.
+    onPageGone(() => setTimeout(() => void catchUp(), partingDelay))
     if (isBehind) await catchUp()
   })
   try {
@@ -135,8 +139,9 @@ export async function recoverFromDisk(): Promise<void> {
     console.error('[offline] recovery failed:', error)
   }
   tellRecovered()
-  onPageGone(() => setTimeout(() => void catchUp(), partingDelay))
 }
+
+const listHeldKeys = () => Object.keys(localStorage).filter((key) => keptKeys.test(key))
 
 /**
  * A page that is left in the middle of a write takes that write along: local storage has the words, and nothing else. The
@@ -154,8 +159,7 @@ async function copyMissing(): Promise<void> {
   const db = await openDisk()
   const [keys, texts] = await Promise.all([db.getAllKeys('texts'), db.getAll('texts')])
   const copied = new Map(keys.map((key, index) => [key, texts[index]]))
-  const held = Object.keys(localStorage).filter((key) => keptKeys.test(key))
-  for (const key of new Set([...held, ...keys])) {
+  for (const key of new Set([...listHeldKeys(), ...keys])) {
     const text = localStorage.getItem(key)
     if (text !== (copied.get(key) ?? null)) copyToDisk(key, text)
   }
@@ -200,5 +204,7 @@ function takeOver(newer: readonly Copy[]): void {
     }
   }
   // What found no room is taken over by a later start.
-  if (unplaced.size === 0) localStorage.setItem(timeKey, String(Math.max(...newer.map(([, , time]) => time))))
+  if (unplaced.size === 0) {
+    localStorage.setItem(timeKey, String(Math.max(newestTime(), ...newer.map(([, , time]) => time))))
+  }
 }
