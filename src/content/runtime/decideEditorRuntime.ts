@@ -69,9 +69,19 @@ function decideByProfile(profile: ContentProfile): EditorRuntimeDecision {
 }
 
 /** Even four times as much would be a normal note: where it is slow, something else is to blame. */
-export function isFarBelowLimits(profile: ContentProfile): boolean {
-  const fourfold = Object.entries(profile).map(([name, value]) => [name, typeof value === 'number' ? value * 4 : value])
-  return decideByProfile(Object.fromEntries(fourfold)).mode === 'normal'
+export const isFarBelowLimits = (profile: ContentProfile) => decideForTimes(4, profile).mode === 'normal'
+
+/** Even half of it would be too much for an editor of this mode. */
+export function isFarBeyondMode(mode: EditorRuntimeMode, profile: ContentProfile): boolean {
+  return modeRank(decideForTimes(0.5, profile).mode) > modeRank(mode)
+}
+
+function decideForTimes(times: number, profile: ContentProfile): EditorRuntimeDecision {
+  const figures = Object.entries(profile).map(([name, value]) => [
+    name,
+    typeof value === 'number' ? value * times : value,
+  ])
+  return decideByProfile(Object.fromEntries(figures))
 }
 
 /** A little more, and this rich text could only be read. */

@@ -4,6 +4,7 @@ export {
   type EditorRuntimeMode,
   type EditorRuntimeReason,
   formatDocumentSize,
+  isFarBeyondMode,
 } from './decideEditorRuntime'
 export {
   escalateEditorRuntime,

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { Note } from '@/api/records'
-import type { EditorRuntimeMode } from '@/content/runtime'
+import { type EditorRuntimeMode, isFarBeyondMode } from '@/content/runtime'
 import { getCachedRuntimeDecision } from '@/notes/largeNotePolicy'
 import type { SourceEditorInputs } from '../editorInputs'
 import { createHandover, type Handover } from '../source/handover'
@@ -18,19 +18,24 @@ export function MarkdownEditorOfSize(inputs: SourceEditorInputs) {
   return <LargeMarkdownSafeEditor key={mode} {...inputs} mode={mode} handover={handover} />
 }
 
-/** A note that outgrows its editor gets the other one in a pause, once it holds every word: nobody loses the line. */
+/**
+ * While a note is open it keeps its editor, however its length changes, unless it has become far too long for it. Then it
+ * gets the other one in a pause, once it holds every word: nobody loses the line.
+ */
 function useSettledMode(note: Note, handover: Handover): EditorRuntimeMode {
-  const [mode, setMode] = useState(() => modeOf(note))
+  const [mode, setMode] = useState(() => decide(note).mode)
   useEffect(() => {
     const check = () => {
-      const next = modeOf(note)
-      if (next !== mode && handover.leave(noteText(note))) setMode(next)
+      const needed = decide(note)
+      if (!isFarBeyondMode(mode, needed.profile)) return
+      if (handover.leave(noteText(note))) setMode(needed.mode)
+      else timer = setTimeout(check, checkDelay)
     }
-    const timer = setTimeout(check, checkDelay)
+    let timer = setTimeout(check, checkDelay)
     return () => clearTimeout(timer)
   }, [note, mode, handover])
 
   return mode
 }
 
-const modeOf = (note: Note) => getCachedRuntimeDecision(note, 'markdown').mode
+const decide = (note: Note) => getCachedRuntimeDecision(note, 'markdown')

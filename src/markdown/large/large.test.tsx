@@ -1,4 +1,5 @@
 import { undo } from '@codemirror/commands'
+import { closeSearchPanel, openSearchPanel } from '@codemirror/search'
 import { EditorView } from '@codemirror/view'
 import { act, cleanup, render, screen } from '@testing-library/react'
 import { createRef } from 'react'
@@ -77,10 +78,23 @@ it('who writes in a very large note before it is painted, and leaves it, loses n
   expect(updates).toHaveLength(1)
 })
 
-it('a note that outgrows its editor changes it in a pause, and caret and undo go along', () => {
+const isLarge = () => document.querySelector('[data-large-markdown-source]') !== null
+
+it.each([
+  ['grows past the limit', 3900, 4100],
+  ['shrinks below it', 4100, 100],
+])('an open note that %s keeps its editor', (_what, before, after) => {
+  const { show } = open('line\n'.repeat(before))
+  const [wasLarge, view] = [isLarge(), shownView()]
+  show(noteOf('line\n'.repeat(after), { version: 2 }))
+  wait(6000)
+  expect(isLarge()).toBe(wasLarge)
+  expect(shownView()).toBe(view)
+})
+
+it('a note far too long for its editor changes it in a pause, and caret and undo go along', () => {
   const { updates, show } = open('small')
-  const isLarge = () => document.querySelector('[data-large-markdown-source]') !== null
-  typeAt(5, ` and ${'long '.repeat(40_000)}`)
+  typeAt(5, ` and ${'long '.repeat(80_000)}`)
   wait(600)
   const content = updates[0]?.content as string
   show(noteOf(content, { version: 2 }))
@@ -89,9 +103,16 @@ it('a note that outgrows its editor changes it in a pause, and caret and undo go
   wait(600)
   // The note lacks the last letters: their editor stays.
   expect(isLarge()).toBe(false)
+  openSearchPanel(shownView())
   show(noteOf(updates[1]?.content as string, { version: 3 }))
+  wait(6000)
+  // Whoever searches goes on in the same field.
+  expect(isLarge()).toBe(false)
+  closeSearchPanel(shownView())
+  shownView().focus()
   wait(3000)
   expect(isLarge()).toBe(true)
+  expect(document.activeElement).toBe(shownView().contentDOM)
   expect(shownView().state.selection.main.head).toBe(7)
   expect(shownView().state.doc.sliceString(0, 11)).toBe('smaller and')
   act(() => void undo(shownView()))

@@ -1,4 +1,5 @@
 import { historyField } from '@codemirror/commands'
+import { searchPanelOpen } from '@codemirror/search'
 import type { EditorSelection } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 
@@ -30,17 +31,26 @@ export function createHandover() {
       if (hasFocus) view.focus()
     },
 
-    /** false: the editor can't go now. It holds words that the note lacks, or one that is still being composed. */
+    /**
+     * false: the editor can't go now. It holds words that the note lacks, or one that is still being composed, or somebody
+     * searches in it or writes beside its text, as in the title.
+     */
     leave(text: string): boolean {
       const view = current
-      if (!view || view.composing || view.state.doc.length !== text.length || view.state.doc.toString() !== text) {
-        return false
-      }
+      if (!view || view.composing || searchPanelOpen(view.state) || isKeyboardBeside(view)) return false
+      if (view.state.doc.length !== text.length || view.state.doc.toString() !== text) return false
       undoHistory = view.state.field(historyField, false)
-      place = { selection: view.state.selection, top: findVisibleTop(view), hasFocus: view.hasFocus }
+      place = { selection: view.state.selection, top: findVisibleTop(view), hasFocus: isKeyboardIn(view) }
       return true
     },
   }
+}
+
+/** Also while another window is in front: this one is returned to. */
+const isKeyboardIn = ({ contentDOM }: EditorView) => document.activeElement === contentDOM
+
+function isKeyboardBeside(view: EditorView): boolean {
+  return !isKeyboardIn(view) && !!view.dom.closest('[data-note-editor]')?.contains(document.activeElement)
 }
 
 /** What scrolls the text: the editor itself, or something around it. */
