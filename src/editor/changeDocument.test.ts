@@ -1,13 +1,21 @@
-import type { JSONContent } from '@tiptap/core'
+import type { Editor, JSONContent } from '@tiptap/core'
 import { describe, expect, it } from 'vitest'
 import { changeDocument } from './changeDocument'
-import { block, doc, openEditor, outline, p, select, type } from './testEditor'
+import { block, doc, openEditor, outline, p, press, select, type } from './testEditor'
 
 const named = (text: string, id = text) => p(text, { blockId: id })
 const item = (text: string) => ({ ...block('listItem', named(text)), attrs: { blockId: `item ${text}` } })
 const list = (...texts: string[]) => block('bulletList', ...texts.map(item))
 const many = Array.from({ length: 12 }, (_, index) => named(`text ${index}`, `b${index}`))
 const marked = (text: string, ...marks: string[]) => ({ type: 'text', text, marks: marks.map((type) => ({ type })) })
+
+function around({ state }: Editor): string[] {
+  const { $anchor, $head } = state.selection
+  return [$anchor, $head].map(
+    ({ parent, parentOffset }) =>
+      `${parent.textContent.slice(0, parentOffset)}|${parent.textContent.slice(parentOffset)}`,
+  )
+}
 
 /** The text around the caret, after the editor was led to another text. */
 function take(before: JSONContent, after: JSONContent, caret: string) {
@@ -72,5 +80,49 @@ describe('a text from elsewhere', () => {
     editor.commands.undo()
     expect(outline(editor)).toContain('"text 5"')
     expect(outline(editor)).toMatch(/^paragraph\("above"\), paragraph\("text 1"\)/)
+  })
+})
+
+describe('whoever writes in a line stays between the same letters, and so does a selection, while somebody else', () => {
+  const line = 'golf hotel india'
+  const items = block('bulletList', ...['alpha', line, 'mike'].map((text) => block('listItem', p(text))))
+  const tasks = block('taskList', ...['alpha', line, 'mike'].map((text) => block('taskItem', p(text))))
+  const quote = block('blockquote', p('alpha'), p(line), p('mike'))
+  const cells = (...blocks: JSONContent[]) =>
+    block('table', block('tableRow', block('tableCell', ...blocks), block('tableCell', p('mike'))))
+  it.each<[string, JSONContent, (editor: Editor) => unknown]>([
+    ['takes it out of a list', items, ({ commands }) => commands.toggleBulletList()],
+    [
+      'takes it out of a list within a list',
+      block('bulletList', block('listItem', p('top'), items)),
+      ({ commands }) => commands.liftListItem('listItem'),
+    ],
+    ['makes it an item', p(line), ({ commands }) => commands.toggleBulletList()],
+    ['makes it a task', items, ({ commands }) => commands.toggleTaskList()],
+    ['ticks it', tasks, ({ commands }) => commands.updateAttributes('taskItem', { checked: true })],
+    ['makes it a part of the item above', items, (editor) => press(editor, 'Backspace')],
+    ['takes it out of a quote', quote, ({ commands }) => commands.toggleBlockquote()],
+    ['presses Backspace at its start in a quote', quote, (editor) => press(editor, 'Backspace')],
+    ['makes it a heading', p(line), ({ commands }) => commands.toggleHeading({ level: 2 })],
+    ['makes it code', p(line), ({ commands }) => commands.toggleCodeBlock()],
+    ['makes it an item in a table', cells(p(line)), ({ commands }) => commands.toggleBulletList()],
+    ['takes it out of a list in a table', cells(items), ({ commands }) => commands.toggleBulletList()],
+    ['makes its cell a heading', cells(p(line)), ({ commands }) => commands.toggleHeaderRow()],
+  ])('%s, and undoes it', (_, before, act) => {
+    const { editor: other } = openEditor(doc(p('top'), before, p('bottom')))
+    const { editor } = openEditor(other.getJSON())
+    select(other, 'golf')
+    other.commands.setTextSelection(other.state.selection.from - 4)
+    for (const isSelected of [false, true]) {
+      select(editor, 'hotel', isSelected)
+      const expected = around(editor)
+      for (const step of [act, () => other.commands.undo()]) {
+        const earlier = other.state.doc
+        step(other)
+        expect(other.state.doc.eq(earlier)).toBe(false)
+        editor.view.dispatch(changeDocument(editor.state, editor.schema.nodeFromJSON(other.getJSON())))
+        expect(around(editor)).toEqual(expected)
+      }
+    }
   })
 })

@@ -1,9 +1,9 @@
-import { Fragment, type Mark, type Node, Slice } from '@tiptap/pm/model'
-import { type EditorState, Selection, type Transaction } from '@tiptap/pm/state'
-import { AddMarkStep, RemoveMarkStep, ReplaceStep } from '@tiptap/pm/transform'
+import { Fragment, type Mark, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model'
+import { type EditorState, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { AddMarkStep, RemoveMarkStep, ReplaceStep, StepMap } from '@tiptap/pm/transform'
 import { longestRise } from '@/lib/longestRise'
 import { wordChanges } from '@/lib/textChanges'
-import { findCaretHome, holdCaret, isInBlock } from './takenBlock'
+import { findCaretHome, holdCaret } from './takenBlock'
 
 /**
  * Leads the editor to a text from elsewhere, block by block and inside a block by its words: what didn't change is not
@@ -27,17 +27,42 @@ export function leadTo(state: EditorState, next: Node): Transaction {
   return followCaret(state, state.tr.replaceWith(0, state.doc.content.size, next.content))
 }
 
-/** Where the caret's block had to be replaced, or is back, the caret goes into its successor, as far in as it was. */
-function followCaret(state: EditorState, transaction: Transaction): Transaction {
-  const home = findCaretHome(state.selection)
-  if (!home || isInBlock(transaction.selection, home)) return transaction
-  transaction.doc.descendants((node, position) => {
-    if (node.attrs.blockId !== home.id || !node.isTextblock) return !node.isTextblock
-    const offset = Math.min(home.offset, node.content.size)
-    transaction.setSelection(Selection.near(transaction.doc.resolve(position + 1 + offset)))
-    return false
+/** Where a line had to be replaced, or is back, the caret and the ends of a selection go with it. */
+function followCaret({ selection }: EditorState, transaction: Transaction): Transaction {
+  const { doc, mapping } = transaction
+  const home = selection instanceof TextSelection ? null : findCaretHome(selection)
+  const back = home && findLine(doc, home.id)
+  if (back) {
+    const offset = Math.min(home.offset, back.line.content.size)
+    return transaction.setSelection(Selection.near(doc.resolve(back.start + offset)))
+  }
+  if (!(selection instanceof TextSelection)) return transaction
+  const ends = [selection.$anchor, selection.$head].map(($end) => followLine($end, transaction))
+  if (ends.every((end) => end === null)) return transaction
+  const [$anchor, $head] = ends.map((end, index) =>
+    doc.resolve(end ?? mapping.map(index ? selection.head : selection.anchor)),
+  ) as [ResolvedPos, ResolvedPos]
+  return transaction.setSelection(TextSelection.between($anchor, $head))
+}
+
+/** The place between the same letters, if their line was made anew. */
+function followLine($end: ResolvedPos, { doc, mapping }: Transaction): number | null {
+  const { parent, parentOffset } = $end
+  if (!idOf(parent) || !mapping.mapResult($end.before()).deletedAfter) return null
+  const found = findLine(doc, idOf(parent))
+  if (!found) return null
+  const changes = wordChanges(readText(parent), readText(found.line))
+  const ranges = changes.flatMap(({ from, to, insert }) => [from, to - from, insert.length])
+  return found.start + new StepMap(ranges).map(parentOffset)
+}
+
+function findLine(document: Node, id: string | null): { line: Node; start: number } | null {
+  let found: { line: Node; start: number } | null = null
+  document.descendants((node, position) => {
+    if (!found && node.isTextblock && idOf(node) === id) found = { line: node, start: position + 1 }
+    return !found && !node.isTextblock
   })
-  return transaction
+  return found
 }
 
 type Pair = [before: number, after: number]

@@ -68,7 +68,7 @@ export function findCaretHome(selection: Selection): CaretHome | null {
   return id && empty ? { id, offset: $head.parentOffset } : null
 }
 
-export const isInBlock = ({ $head }: Selection, { id }: CaretHome) => $head.parent.attrs.blockId === id
+const isInBlock = ({ $head }: Selection, { id }: CaretHome) => $head.parent.attrs.blockId === id
 
 /** For a change of others, which may have taken the caret's block away. */
 export function holdCaret(before: Selection, transaction: Transaction): void {
