@@ -39,7 +39,7 @@ it('searches for the selected words, and leaves the Enter that ends a composed w
   fireEvent.keyDown(field() as HTMLElement, { key: 'Enter', shiftKey: true })
   screen.getByText('2/3')
   act(() => void editor.commands.insertContentAt(1, 'word '))
-  screen.getByText('2/4')
+  screen.getByText('3/4')
   fireEvent.click(screen.getByRole('button', { name: 'Regular expression' }))
   fireEvent.change(field() as HTMLElement, { target: { value: '(' } })
   screen.getByText('!')

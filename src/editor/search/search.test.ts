@@ -68,6 +68,24 @@ describe('while it is searched', () => {
     }
   })
 
+  it('the active match stays so wherever it moves, and when it is gone the next one follows', () => {
+    const { editor } = openEditor(doc(p('two'), p('a two, b two, c two'), p('two')))
+    search(editor, 'two')
+    tellSearch(editor, { activeIndex: 2 })
+    const { view } = editor
+    const around = () => {
+      const place = view.dom.querySelector('.search-match-active')
+      return `${place?.previousSibling?.textContent}|${marked(editor).indexOf('two!')}`
+    }
+    // Somebody else writes on both sides of it, also in its own line.
+    const end = view.state.doc.content.size - 1
+    view.dispatch(view.state.tr.insertText(' two', end).insertText('two, ', 6).insertText('two two ', 1))
+    expect(around()).toBe(', b |5')
+    select(editor, 'b two, ', true)
+    editor.commands.deleteSelection()
+    expect(around()).toBe(', c |5')
+  })
+
   it('a long note has all matches, of which the active one is marked, and replaces all', () => {
     escalateEditorRuntime('lightweight-edit')
     const { editor } = openEditor(doc(...Array.from({ length: 80 }, () => p('no no no no no no no no no no'))))

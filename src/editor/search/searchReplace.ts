@@ -2,6 +2,7 @@ import { Extension } from '@tiptap/core'
 import { isHistoryTransaction } from '@tiptap/pm/history'
 import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
+import type { Mappable } from '@tiptap/pm/transform'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { getEditorRuntimeDecision, subscribeEditorRuntime } from '@/content/runtime'
 import { clamp } from '@/lib/clamp'
@@ -108,20 +109,22 @@ function searchChanges({ doc, mapping }: Transaction, state: SearchReplaceState,
   const kept = state.matches.filter(({ to }) => to <= old.from)
   const matches = [...kept, ...found]
   for (const { from, to } of state.matches) if (from >= old.to) matches.push({ from: from + shift, to: to + shift })
-  const activeIndex = activeAfterSearch(state.activeIndex, matches.length)
+  const activeIndex = followActive(mapping, state, matches)
   if (!marksAll()) return redecorate(doc, { ...state, matches, activeIndex })
   const marked = state.decorations.map(mapping, doc)
   const decorations = marked.remove(marked.find(now.from, now.to)).add(doc, found.map(mark))
-  // The match that was active still looks like it, unless it was found anew.
-  const last = state.matches[state.activeIndex]
-  const moved = last && (last.to <= old.from ? last : last.from >= old.to ? shifted(last, shift) : undefined)
-  return { ...state, matches, activeIndex, decorations: remark(doc, decorations, moved, matches[activeIndex]) }
+  return { ...state, matches, activeIndex, decorations: remark(doc, decorations, undefined, matches[activeIndex]) }
+}
+
+/** The active match stays the active one wherever it moves; when it is gone, the next one takes its place. */
+function followActive(mapping: Mappable, before: SearchReplaceState, matches: readonly SearchMatch[]): number {
+  const end = mapping.map(before.matches[before.activeIndex]?.to ?? 0, -1)
+  const index = matches.findIndex(({ to }) => to >= end)
+  return index === -1 ? matches.length - 1 : index
 }
 
 /** Long notes mark the active match alone. */
 const marksAll = () => getEditorRuntimeDecision().capabilities.realtimeDecorations
-
-const shifted = ({ from, to }: SearchMatch, by: number): SearchMatch => ({ from: from + by, to: to + by })
 
 // ---- marks ----
 
