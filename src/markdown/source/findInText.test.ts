@@ -80,6 +80,29 @@ it('tells which of the places is shown, and that there are none', async () => {
   view.destroy()
 })
 
+it('puts the caret behind what it has found, and leaves alone what the writer has selected', () => {
+  const { view, find } = openPanel()
+  const pressEscape = (element: Element) =>
+    element.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }))
+  const selected = () => [view.state.selection.main.from, view.state.selection.main.to]
+  find.value = 'word'
+  find.dispatchEvent(new Event('input'))
+  expect(selected()).toEqual([4, 8])
+  pressEscape(find)
+  expect(selected()).toEqual([8, 8])
+  expect(view.dom.querySelector('input')).toBeNull()
+
+  view.dispatch({ selection: { anchor: 0, head: 3 }, userEvent: 'select.pointer' })
+  openSearchPanel(view)
+  pressEscape(view.dom.querySelector('input') as Element)
+  expect(selected()).toEqual([0, 3])
+  openSearchPanel(view)
+  findNext(view)
+  pressEscape(view.contentDOM)
+  expect(selected()).toEqual([3, 3])
+  view.destroy()
+})
+
 it('offers no replacing where nobody may write', () => {
   const { view, replacement } = openPanel(false)
   expect(replacement.closest('[hidden]')).not.toBeNull()

@@ -8,9 +8,10 @@ import {
   replaceNext,
   SearchQuery,
   search,
+  searchPanelOpen,
   setSearchQuery,
 } from '@codemirror/search'
-import { EditorState, type Extension } from '@codemirror/state'
+import { EditorState, type Extension, StateField } from '@codemirror/state'
 import { type Command, EditorView, keymap, type Panel } from '@codemirror/view'
 import { t } from '@/i18n'
 import { isComposing } from '@/lib/isComposing'
@@ -30,15 +31,33 @@ const findOnlyShown = EditorState.transactionExtender.of(({ effects }) => {
   return { effects: setSearchQuery.of(new SearchQuery({ ...query, test: isFindable })) }
 })
 
+/** The search has selected what is selected, not the writer. */
+const isFoundSelected = StateField.define<boolean>({
+  create: () => false,
+  update: (before, transaction) =>
+    transaction.selection
+      ? transaction.isUserEvent('select.search') || transaction.isUserEvent('input.replace')
+      : before,
+})
+
+/** The writer goes on behind what was found: left selected, the next key would overwrite it. */
+function endSearch(view: EditorView): boolean {
+  const { state } = view
+  if (!searchPanelOpen(state)) return false
+  if (state.field(isFoundSelected)) view.dispatch({ selection: { anchor: state.selection.main.to } })
+  return closeSearchPanel(view)
+}
+
 /** The browser's own search sees only the lines on screen: the others are not in the page. */
 export const findInText: Extension = [
   search({ top: true, createPanel }),
   findOnlyShown,
+  isFoundSelected,
   keymap.of([
     { key: 'Mod-f', run: openSearchPanel, preventDefault: true },
     { key: 'F3', run: findNext, shift: findPrevious, preventDefault: true },
     { key: 'Mod-g', run: findNext, shift: findPrevious, preventDefault: true },
-    { key: 'Escape', run: closeSearchPanel },
+    { key: 'Escape', run: endSearch },
   ]),
   EditorView.theme({
     '.cm-panels': { backgroundColor: 'transparent', color: 'inherit', border: 'none', zIndex: '5' },
@@ -106,7 +125,7 @@ function createPanel(view: EditorView): Panel {
     counter,
     iconButton('↑', t('searchReplace.prev'), () => findPrevious(view)),
     iconButton('↓', t('searchReplace.next'), () => findNext(view)),
-    iconButton('×', t('searchReplace.close'), () => closeSearchPanel(view)),
+    iconButton('×', t('searchReplace.close'), () => endSearch(view)),
   )
   const replacing = row(
     replacement,
@@ -122,7 +141,7 @@ function createPanel(view: EditorView): Panel {
     if (isComposing(event)) return
     const isModified = event.ctrlKey || event.metaKey
     const findOn = event.shiftKey ? findPrevious : findNext
-    const keys: Record<string, Command> = { Escape: closeSearchPanel, F3: findOn }
+    const keys: Record<string, Command> = { Escape: endSearch, F3: findOn }
     if (event.target === find) keys.Enter = findOn
     if (event.target === replacement) keys.Enter = () => replaceBy(replaceNext)
     const modified: Record<string, Command> = { f: openSearchPanel, g: findOn }
@@ -172,6 +191,7 @@ function showFirst(view: EditorView, query: SearchQuery): void {
   if (done) return
   view.dispatch({
     selection: { anchor: value.from, head: value.to },
+    userEvent: 'select.search',
     effects: EditorView.scrollIntoView(value.from, { y: 'center' }),
   })
 }
