@@ -104,6 +104,11 @@ describe('whoever writes in a line stays between the same letters, and so does a
     ['takes it out of a quote', quote, ({ commands }) => commands.toggleBlockquote()],
     ['presses Backspace at its start in a quote', quote, (editor) => press(editor, 'Backspace')],
     ['makes it a heading', p(line), ({ commands }) => commands.toggleHeading({ level: 2 })],
+    [
+      'presses Backspace at its start as a heading',
+      { ...p(line), type: 'heading' },
+      (editor) => press(editor, 'Backspace'),
+    ],
     ['makes it code', p(line), ({ commands }) => commands.toggleCodeBlock()],
     ['makes it an item in a table', cells(p(line)), ({ commands }) => commands.toggleBulletList()],
     ['takes it out of a list in a table', cells(items), ({ commands }) => commands.toggleBulletList()],
