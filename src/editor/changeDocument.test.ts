@@ -118,16 +118,29 @@ describe('whoever writes in a line stays between the same letters, and so does a
     const { editor } = openEditor(other.getJSON())
     select(other, 'golf')
     other.commands.setTextSelection(other.state.selection.from - 4)
-    for (const isSelected of [false, true]) {
-      select(editor, 'hotel', isSelected)
-      const expected = around(editor)
-      for (const step of [act, () => other.commands.undo()]) {
-        const earlier = other.state.doc
-        step(other)
-        expect(other.state.doc.eq(earlier)).toBe(false)
-        editor.view.dispatch(changeDocument(editor.state, editor.schema.nodeFromJSON(other.getJSON())))
-        expect(around(editor)).toEqual(expected)
-      }
+    function send(from: Editor, to: Editor): void {
+      const next = to.schema.nodeFromJSON(from.getJSON())
+      expect(to.state.doc.eq(next)).toBe(false)
+      to.view.dispatch(changeDocument(to.state, next))
     }
+    function expectToStay(): void {
+      const expected = around(editor)
+      act(other)
+      send(other, editor)
+      expect(around(editor)).toEqual(expected)
+      other.commands.undo()
+      send(other, editor)
+      expect(around(editor)).toEqual(expected)
+    }
+    select(editor, 'hotel', true)
+    expectToStay()
+    select(editor, 'hotel')
+    type(editor, ', too')
+    send(editor, other)
+    expectToStay()
+    act(other)
+    send(other, editor)
+    editor.commands.undo()
+    expect(around(editor)[0]).toBe('golf hotel| india')
   })
 })

@@ -1,6 +1,6 @@
 import { Fragment, type Mark, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model'
 import { type EditorState, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
-import { AddMarkStep, RemoveMarkStep, ReplaceStep, StepMap } from '@tiptap/pm/transform'
+import { AddMarkStep, RemoveMarkStep, ReplaceAroundStep, ReplaceStep, StepMap } from '@tiptap/pm/transform'
 import { longestRise } from '@/lib/longestRise'
 import { wordChanges } from '@/lib/textChanges'
 import { findCaretHome, holdCaret } from './takenBlock'
@@ -79,13 +79,20 @@ function changeChildren(transaction: Transaction, before: Node, after: Node, sta
     after.children,
     (index) => caret >= endOf(index) && caret < endOf(index + 1),
   )
+  const moved = findMovedLine(before, after, caret - start, pairs)
+  const kept = moved
+    ? pairs.filter(([index, place]) => Math.sign(index - moved.index) === Math.sign(place - moved.place))
+    : pairs
   let end: Pair = [before.childCount, after.childCount]
-  for (const pair of [...pairs.reverse(), [-1, -1] satisfies Pair]) {
+  for (const pair of [...kept.reverse(), [-1, -1] satisfies Pair]) {
     const [last, taken] = pair
-    const added = after.children.slice(taken + 1, end[1])
-    if (end[0] > last + 1 || added.length > 0) {
-      const slice = new Slice(Fragment.from(added), 0, 0)
-      transaction.step(new ReplaceStep(endOf(last + 1), endOf(end[0]), slice))
+    if (end[0] > last + 1 || end[1] > taken + 1) {
+      const old = before.copy(Fragment.from(before.children.slice(last + 1, end[0])))
+      const next = after.copy(Fragment.from(after.children.slice(taken + 1, end[1])))
+      const holdsMoved = moved && last < moved.index && moved.index < end[0]
+      if (!holdsMoved || !wrapAnew(transaction, old, next, endOf(last + 1), moved.id)) {
+        transaction.step(new ReplaceStep(endOf(last + 1), endOf(end[0]), new Slice(next.content, 0, 0)))
+      }
     }
     if (last >= 0) changeBlock(transaction, before.child(last), after.child(taken), endOf(last), caret)
     end = pair
@@ -95,14 +102,60 @@ function changeChildren(transaction: Transaction, before: Node, after: Node, sta
 function changeBlock(transaction: Transaction, before: Node, after: Node, position: number, caret: number): void {
   if (before.eq(after)) return
   const hasNewMarkup = !before.sameMarkup(after)
-  if (before.isLeaf || after.isLeaf || (hasNewMarkup && !after.type.validContent(before.content))) {
+  // Code can hold less than a paragraph: the block is always the wider one while its text changes.
+  const isWidened = !before.type.validContent(after.content)
+  if (before.isLeaf || after.isLeaf || (isWidened && !after.type.validContent(before.content))) {
     const slice = new Slice(Fragment.from(after), 0, 0)
     transaction.step(new ReplaceStep(position, position + before.nodeSize, slice))
     return
   }
+  const changeMarkup = () => transaction.setNodeMarkup(position, after.type, after.attrs, after.marks)
+  if (hasNewMarkup && isWidened) changeMarkup()
   if (before.inlineContent) changeText(transaction, before, after, position + 1)
   else changeChildren(transaction, before, after, position + 1, caret)
-  if (hasNewMarkup) transaction.setNodeMarkup(position, after.type, after.attrs, after.marks)
+  if (hasNewMarkup && !isWidened) changeMarkup()
+}
+
+// ---- the writer's line in another list, quote or cell ----
+
+interface MovedLine {
+  id: string
+  /** Which of the blocks holds it, before and after. */
+  index: number
+  place: number
+}
+
+function findMovedLine(before: Node, after: Node, caret: number, pairs: readonly Pair[]): MovedLine | null {
+  if (caret < 0 || caret > before.content.size) return null
+  const $caret = before.resolve(caret)
+  const id = $caret.parent.isTextblock ? idOf($caret.parent) : null
+  const found = id && findLine(after, id)
+  if (!found) return null
+  const [index, place] = [$caret.index(0), after.resolve(found.start).index(0)]
+  return pairs.some((pair) => pair[0] === index && pair[1] === place) ? null : { id, index, place }
+}
+
+/** Puts other blocks around the line, whose text stays where it is: what was typed there can still be undone. */
+function wrapAnew(transaction: Transaction, old: Node, next: Node, start: number, id: string): boolean {
+  const [own, other] = [findLine(old, id), findLine(next, id)]
+  const from = old.content.findDiffStart(next.content)
+  const to = old.content.findDiffEnd(next.content)
+  if (!own || !other || from === null || !to || !own.line.type.validContent(other.line.content)) return false
+  const { size } = other.line.content
+  const grown = size - own.line.content.size
+  const isAround =
+    from < Math.min(own.start, other.start) && to.a + grown > own.start + size && to.b > other.start + size
+  if (!isAround) return false
+  changeText(transaction, own.line, other.line, start + own.start)
+  const [textStart, end] = [start + own.start, start + to.a + grown]
+  const around = next.replace(other.start, other.start + size, Slice.empty).slice(from, to.b - size)
+  const place = other.start - from
+  const step = new ReplaceAroundStep(start + from, end, textStart, textStart + size, around, place)
+  if (transaction.maybeStep(step).failed) {
+    const oldEnd = start + old.content.size + grown
+    transaction.step(new ReplaceStep(start, oldEnd, new Slice(next.content, 0, 0)))
+  }
+  return true
 }
 
 // ---- which block is which ----
