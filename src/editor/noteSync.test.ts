@@ -142,6 +142,19 @@ describe('what the writer types', () => {
 })
 
 describe('what comes back', () => {
+  it('leaves a line in its list while an input method is at work there', () => {
+    const line = p('a', { blockId: 'line' })
+    const list = { type: 'bulletList', content: [{ type: 'listItem', content: [line] }] }
+    const { editor, sync, composing } = open(testNote(doc(list)))
+    composing(true)
+    sync.noteChanged(testNote(doc(line), { version: 2 }))
+    expect(outline(editor)).toBe('bulletList(listItem(paragraph("a")))')
+    composing(false)
+    editor.view.dom.dispatchEvent(new Event('compositionend'))
+    vi.runAllTimers()
+    expect(outline(editor)).toBe('paragraph("a")')
+  })
+
   it('keeps newer typing when the own text returns, early or acknowledged', () => {
     const { note, editor, sync, updates } = open()
     type(editor, 'b')

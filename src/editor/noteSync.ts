@@ -217,8 +217,10 @@ export class NoteSync {
     if (!target) return false
     if (target.eq(state.doc)) return true
     const transaction = changeDocument(state, target)
-    // Replacing text under an input method loses what it holds.
-    const isTouched = !transaction.selection.$head.parent.eq(state.selection.$head.parent)
+    // Replacing text under an input method loses what it holds, and so does drawing its line in another list or quote.
+    const { $head } = state.selection
+    const isTouched =
+      !transaction.selection.$head.parent.eq($head.parent) || transaction.mapping.mapResult($head.start()).deletedBefore
     if (view.composing && isTouched) {
       const takeLater = () => setTimeout(() => this.isBehind && this.takeContent(this.note))
       view.dom.addEventListener('compositionend', takeLater, { once: true })
