@@ -3,7 +3,7 @@ import { type EditorState, Selection, TextSelection, type Transaction } from '@t
 import { AddMarkStep, RemoveMarkStep, ReplaceAroundStep, ReplaceStep, StepMap } from '@tiptap/pm/transform'
 import { longestRise } from '@/lib/longestRise'
 import { wordChanges } from '@/lib/textChanges'
-import { findCaretHome, holdCaret } from './takenBlock'
+import { findCaretHome, holdSelection } from './takenBlock'
 
 /**
  * Leads the editor to a text from elsewhere, block by block and inside a block by its words: what didn't change is not
@@ -11,7 +11,7 @@ import { findCaretHome, holdCaret } from './takenBlock'
  */
 export function changeDocument(state: EditorState, next: Node): Transaction {
   const transaction = leadTo(state, next)
-  holdCaret(state.selection, transaction)
+  holdSelection(state.selection, transaction)
   return transaction.setMeta('preventUpdate', true).setMeta('addToHistory', false)
 }
 

@@ -83,6 +83,19 @@ it.each<[string, string, JSONContent[], JSONContent[], string]>([
   expect(editor.getText({ blockSeparator: ' / ' })).toBe(expected)
 })
 
+it('what is selected stays so when its paragraph is made the end of the one above, or others in it are taken', () => {
+  const { editor } = openEditor(doc(a, taken, b))
+  const selected = () => editor.state.doc.cut(editor.state.selection.from, editor.state.selection.to).textContent
+  select(editor, 'ken', true)
+  receive(editor, named('ataken', 'a'), b)
+  expect(selected()).toBe('ken')
+  receive(editor, a, taken, b)
+  expect(selected()).toBe('ken')
+  editor.commands.setTextSelection({ from: 1, to: editor.state.doc.content.size - 1 })
+  receive(editor, a, taken)
+  expect(selected()).toBe('ataken')
+})
+
 it('no key there touches the neighbours, and undoing leads back there', () => {
   const editor = openWithout([a, taken, b], [a, b])
   for (const key of ['Backspace', 'Delete']) expect(press(editor, key)).toBe(true)

@@ -1,7 +1,7 @@
 import { Extension } from '@tiptap/core'
 import { GapCursor } from '@tiptap/pm/gapcursor'
 import { Fragment, type Node, type NodeType, type ResolvedPos } from '@tiptap/pm/model'
-import { Plugin, Selection, type SelectionBookmark, type Transaction } from '@tiptap/pm/state'
+import { Plugin, Selection, type SelectionBookmark, TextSelection, type Transaction } from '@tiptap/pm/state'
 import type { Mappable } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
 import { insertedText } from './keyboard/writeBehind'
@@ -70,8 +70,25 @@ export function findCaretHome(selection: Selection): CaretHome | null {
 
 const isInBlock = ({ $head }: Selection, { id }: CaretHome) => $head.parent.attrs.blockId === id
 
-/** For a change of others, which may have taken the caret's block away. */
-export function holdCaret(before: Selection, transaction: Transaction): void {
+/** For a change of others, which may have taken away the block of the caret, or of a selection's end. */
+export function holdSelection(before: Selection, transaction: Transaction): void {
+  if (before.empty || !(before instanceof TextSelection)) {
+    holdCaret(before, transaction)
+    return
+  }
+  const { $anchor, $head } = transaction.selection
+  const anchor = holdEnd(before.$anchor, $anchor, transaction)
+  const head = holdEnd(before.$head, $head, transaction)
+  if (anchor instanceof WaitingCaret && head instanceof WaitingCaret) return
+  transaction.setSelection(TextSelection.between(anchor.$head, head.$head))
+}
+
+function holdEnd($before: ResolvedPos, $now: ResolvedPos, transaction: Transaction): Selection {
+  holdCaret(new TextSelection($before), transaction.setSelection(Selection.near($now)))
+  return transaction.selection
+}
+
+function holdCaret(before: Selection, transaction: Transaction): void {
   const home = findCaretHome(before)
   if (!home || before instanceof WaitingCaret) return
   const parted = findPartedLine(before, transaction)
