@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
-import type { RichTextDocument, RichTextNode } from './formats'
+import type { RichTextDocument, RichTextMark, RichTextNode } from './formats'
 import { getInlineImageSchema } from './headlessExtensions'
+import { markOrder } from './joinBlock'
 import { joinRichText } from './joinNotes'
+import { inEditorForm } from './richTextPatch/editorForm'
 
 /*
  * Notes in one line: `a:some words / [b:first, c:second [d:below]] / (e:quoted) / --- / {f:1 | g:2; h:3 | i:4}`. The
@@ -260,6 +262,56 @@ test.each([
   const [before, mine, theirs] = [base, own, other].map(read) as [RichTextDocument, RichTextDocument, RichTextDocument]
   const rest = joinRichText(before, mine, theirs).readRest?.()
   expect(rest && write(rest)).toBe(expected)
+})
+
+test.each([
+  ['a word', 'one two', '*one* two', 'one two more', '*one* two more'],
+  ['a line, written in at its middle', 'one two', '*one two*', 'one and two', '*one *and *two*'],
+  ['a word that goes on', 'one two', 'one *two*', 'one twofold', 'one *two*fold'],
+  ['a word that is gone', 'one two six', 'one *two* six', 'one six!', 'one six!'],
+  ['new words with looks of their own', 'one two', '*one* two', 'one two _more_', '*one* two _more_'],
+  ['what was bold', '*one* two', 'one two', '*one* two more', 'one two more'],
+  ['two looks, and no other words', 'one two', '*one* two', '_one two_', '^one^_ two_'],
+  ['code and a color', 'one two', '`one` two', '~one~ two more', '#one# two more'],
+  ['a link, and a break behind it', 'one two', '[one] two', 'one two|', '[one] two|'],
+  ['both wrote', 'one two', '*one* two more', 'one two!', null],
+])('the looks that one has given to a line stay with what the other writes there: %s', (_, ...texts) => {
+  const looks: Record<string, RichTextMark[]> = {
+    '*': [{ type: 'bold' }],
+    _: [{ type: 'italic' }],
+    '^': [{ type: 'bold' }, { type: 'italic' }],
+    '`': [{ type: 'code' }],
+    '~': [{ type: 'textStyle', attrs: { color: 'red', fontSize: null } }],
+    '#': [{ type: 'textStyle', attrs: { color: 'red', fontSize: null } }, { type: 'code' }],
+    '[': [{ type: 'link', attrs: { href: 'https://example.com' } }],
+  }
+  const line = (text: string): RichTextDocument => {
+    const content = [...text.matchAll(/([*_^`~#[])(.*?)[*_^`~#\]]|[^*_^`~#[|]+|\|/g)].map(([all, sign, words]) =>
+      all === '|' ? { type: 'hardBreak' } : { type: 'text', ...(sign && { marks: looks[sign] }), text: words ?? all },
+    )
+    return inEditorForm({ type: 'doc', content: [{ type: 'paragraph', attrs: { blockId: 'a' }, content }] })
+  }
+  const [base, own, other, expected] = texts.map((text) => text && line(text)) as [
+    RichTextDocument,
+    RichTextDocument,
+    RichTextDocument,
+    RichTextDocument | null,
+  ]
+  for (const [mine, theirs] of [
+    [own, other],
+    [other, own],
+  ] as const) {
+    const { doc, clashes } = joinRichText(base, mine, theirs)
+    expect(clashes ? null : doc).toEqual(expected)
+    if (!expected) continue
+    getInlineImageSchema().nodeFromJSON(doc).check()
+    // An answer got lost, and the writer has gone on meanwhile.
+    expect(joinRichText(base, mine, doc, [mine]).doc).toEqual(doc)
+  }
+})
+
+test('marks stand in the order in which the editor writes them', () => {
+  expect(Object.keys(getInlineImageSchema().marks)).toEqual(markOrder)
 })
 
 test('what the server holds as this writer sent it was changed by nobody else', () => {

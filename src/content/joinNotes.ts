@@ -1,5 +1,5 @@
 import type { RichTextDocument, RichTextNode } from './formats'
-import { isBlank, isTextLine, joinLeaf, joinShell, wordsOf } from './joinBlock'
+import { isBlank, isTextLine, joinLeaf, joinShell, saysSame, wordsOf } from './joinBlock'
 import { joinOrder } from './joinOrder'
 import { partAlike, unite } from './joinParted'
 import {
@@ -48,10 +48,11 @@ export function joinRichText(
   readEarlier?: () => readonly RichTextDocument[],
 ): JoinedText {
   const before = readEarlier ? withReturned(base, own, other, readEarlier) : base
-  const isSent = knowSent(sent)
+  const readSent = knowSent(sent)
+  const isSent: IsSent = (name, node) => readSent(name).some((known) => isSameJson(known, node))
   const folded = foldRuns([before, own, other])
   const { documents, united } = partAlike(folded, isSent)
-  const join = new Join(...documents, isSent)
+  const join = new Join(...documents, isSent, readSent)
   const joined = join.run()
   const isParted = documents.some((document, index) => document !== folded[index])
   const doc = joined && !(isParted && saysTwice(documents, joined)) ? unite(joined, united) : null
@@ -104,6 +105,7 @@ interface Versions {
 }
 
 type IsSent = (name: string, node: RichTextNode) => boolean
+type ReadSent = (name: string) => readonly RichTextNode[]
 
 class Join {
   private readonly base: Blocks
@@ -126,6 +128,7 @@ class Join {
     own: RichTextDocument,
     other: RichTextDocument,
     private readonly wasSent: IsSent,
+    private readonly readSent: ReadSent,
   ) {
     const reading = readBlocks(base)
     this.base = reading.blocks
@@ -203,7 +206,9 @@ class Join {
 
   private leaf(name: string, { base, own, other }: Versions): RichTextNode | null {
     if (own && other) {
-      const joined = this.wasSent(name, other.node) ? own.node : joinLeaf(base?.node, own.node, other.node)
+      const joined = this.wasSent(name, other.node)
+        ? own.node
+        : (joinLeaf(base?.node, own.node, other.node) ?? this.joinOverSent(name, own.node, other.node))
       if (!joined) {
         this.clashing.add(name)
         if (base?.node.type !== own.node.type || own.node.type !== other.node.type) this.isUnclear = true
@@ -223,6 +228,12 @@ class Join {
       this.removals.push({ words: wordsOf(base.node), by })
     }
     return left?.node ?? null
+  }
+
+  /** What this writer has sent may have arrived, and got other looks there. */
+  private joinOverSent(name: string, own: RichTextNode, other: RichTextNode): RichTextNode | null {
+    const sent = this.readSent(name).findLast((line) => saysSame(line, other))
+    return sent ? joinLeaf(sent, own, other) : null
   }
 
   private container(name: string, { base, own, other }: Versions): RichTextNode | null {
@@ -414,12 +425,12 @@ function asItem(item: RichTextNode, type: string): RichTextNode {
   return inEditorForm({ ...item, type, attrs: { blockId, lineHeight } })
 }
 
-function knowSent(sent: readonly RichTextDocument[]): IsSent {
+function knowSent(sent: readonly RichTextDocument[]): ReadSent {
   let blocks: Map<string, RichTextNode[]> | undefined
-  return (name, node) => {
-    if (sent.length === 0) return false
+  return (name) => {
+    if (sent.length === 0) return []
     blocks ??= collectBlocks(sent.map(inEditorForm))
-    return blocks.get(name)?.some((known) => isSameJson(known, node)) ?? false
+    return blocks.get(name) ?? []
   }
 }
 

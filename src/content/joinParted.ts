@@ -1,6 +1,6 @@
 import { wordChanges } from '@/lib/textChanges'
 import type { RichTextDocument, RichTextNode } from './formats'
-import { isTextLine, wordsOf } from './joinBlock'
+import { isTextLine, textOf, withContent, wordsOf } from './joinBlock'
 import { holdsBlocks, idOf } from './joinReading'
 import { unfoldRun } from './joinRuns'
 import { isSameJson } from './richTextPatch/isSameJson'
@@ -246,8 +246,6 @@ function findMissing(text: Text, shorter: Text): Missing[] {
   return found
 }
 
-const textOf = ({ content = [] }: RichTextNode) => content.map(({ text }) => text ?? '\ufffc').join('')
-
 /** A document and its lines, by their ids. */
 class Text {
   lines: Map<string, RichTextNode>
@@ -305,16 +303,4 @@ function slice({ content = [] }: RichTextNode, from: number, to = Number.POSITIV
     const text = node.text.slice(Math.max(from - start, 0), Math.max(to - start, 0))
     return text ? [{ ...node, text }] : []
   })
-}
-
-/** Neighbours that look alike are one text, as in the editor. */
-function withContent({ content: _, ...line }: RichTextNode, parts: readonly RichTextNode[]): RichTextNode {
-  const content: RichTextNode[] = []
-  for (const node of parts) {
-    const last = content.at(-1)
-    if (last?.text !== undefined && node.text !== undefined && isSameJson(last.marks, node.marks)) {
-      content[content.length - 1] = { ...last, text: last.text + node.text }
-    } else content.push(node)
-  }
-  return { ...line, ...(content.length > 0 && { content }) }
 }

@@ -235,12 +235,9 @@ it('a copy that takes in a second text gets no more of it than the note lacks', 
   expect(words).toEqual(['one mine three -again', 'ONE other-more THREE'])
 })
 
-const bold = (text: string) => text.replace('"text":"two"', '"marks":[{"type":"bold"}],"text":"two"')
-
 it.each(
   [
     ['words that begin alike', rich('a:one b:two-Ann c:three'), rich('a:one b:two-Anna-and-Bert c:three')],
-    ['bold ones and more words', bold(rich('a:one b:two c:three')), rich('a:one b:two-more c:three')],
     ['signs and words', rich('a:one b:two?! c:three'), rich('a:one b:two-more c:three')],
   ].flatMap(([name, one, two]) => [
     [name, one, two],
@@ -253,6 +250,26 @@ it.each(
   await page.syncNow()
   expect(server.texts()).toEqual([own, other].sort())
 })
+
+it.each([false, true])(
+  'a word that others make bold is so while its writer goes on, answer lost: %s',
+  async (isLost) => {
+    const { type, page } = await open()
+    const bold = rich('a:one b:two c:three').replace('"text":"two"', '"marks":[{"type":"bold"}],"text":"two"')
+    server.change('n1', { content: bold })
+    server.losesNextAnswer = isLost
+    await type('a:one b:two-more c:three')
+    await type('a:one b:two-more-words c:three')
+    await page.syncNow()
+    const lines = server.texts().map((text) => (JSON.parse(text) as RichTextDocument).content?.[1]?.content)
+    expect(lines).toEqual([
+      [
+        { type: 'text', marks: [{ type: 'bold' }], text: 'two' },
+        { type: 'text', text: '-more-words' },
+      ],
+    ])
+  },
+)
 
 it('a paragraph that was cut and put elsewhere goes there with what others have written in it meanwhile', async () => {
   const { type } = await open()
