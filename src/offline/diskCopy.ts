@@ -120,8 +120,9 @@ export async function forgetDisk(): Promise<void> {
 export async function recoverFromDisk(): Promise<void> {
   /** What was there when people began to write without having waited any longer. */
   let begun: ReadonlyMap<string, string | null> | null = null
+  let timer: ReturnType<typeof setTimeout> | undefined
   const patience = new Promise<void>((resolve) => {
-    setTimeout(() => {
+    timer = setTimeout(() => {
       begun = new Map(listHeldKeys().map((key) => [key, localStorage.getItem(key)]))
       resolve()
     }, startTimeout)
@@ -138,6 +139,7 @@ export async function recoverFromDisk(): Promise<void> {
   } catch (error) {
     console.error('[offline] recovery failed:', error)
   }
+  clearTimeout(timer)
   tellRecovered()
 }
 
