@@ -3,8 +3,10 @@ import {
   decideEditorRuntime,
   type EditorRuntimeDecision,
   escalateEditorRuntime,
+  isFarBeyondMode,
   setEditorRuntimeDecision,
 } from '@/content/runtime'
+import { buildEditorRuntimeDecision } from '@/content/runtime/decideEditorRuntime'
 
 /*
  * A rich-text note too large for the editor is marked when it opens, and the pane shows its plain text to read. Its record
@@ -18,6 +20,12 @@ interface OpenedNote extends Note {
 }
 
 type MaybeNote = Note | null | undefined
+
+interface Showing {
+  isBeside?: boolean
+  /** The same note as it stands on the screen by now. */
+  shown?: Note
+}
 
 const maxCached = 32
 /** Least recently used first. */
@@ -40,9 +48,9 @@ export function getNoteRuntimeDecision(note: MaybeNote): EditorRuntimeDecision |
  * The record for the store. The content itself is never touched. How the page runs is up to the note in the main editor;
  * one beside it can only ask for more restraint.
  */
-export function applyLargeRichTextPolicy(note: Note, { isBeside = false } = {}): Note {
+export function applyLargeRichTextPolicy(note: Note, { isBeside = false, shown }: Showing = {}): Note {
   const format = getOriginalContentFormat(note) ?? 'tiptap-json'
-  const decision = getCachedRuntimeDecision(note, format)
+  const decision = easeForWriters(getCachedRuntimeDecision(note, format), note, shown)
   if (!isBeside) setEditorRuntimeDecision(note.id, decision)
   else if (decision.mode !== 'emergency-readonly') escalateEditorRuntime(decision.mode)
   if (format !== 'markdown' && decision.mode === 'emergency-readonly') {
@@ -61,6 +69,14 @@ export function applyLargeRichTextPolicy(note: Note, { isBeside = false } = {}):
   if (decision.mode === 'normal') return note
   const opened: OpenedNote = { ...note, __sornaEditorRuntimeDecision: decision }
   return opened
+}
+
+/** Whoever has the note open goes on in its editor while others write, until it is far too long. */
+function easeForWriters(decision: EditorRuntimeDecision, note: Note, shown: MaybeNote): EditorRuntimeDecision {
+  const { mode, reasons, profile } = decision
+  const isInEditor = shown && shown.contentFormat === note.contentFormat && !isLargeRichTextSafeMode(shown)
+  if (mode !== 'emergency-readonly' || !isInEditor || isFarBeyondMode('lightweight-edit', profile)) return decision
+  return buildEditorRuntimeDecision('lightweight-edit', reasons, profile)
 }
 
 /** Deciding reads the whole text, so an unchanged note keeps its answer. */

@@ -130,6 +130,10 @@ it('marks a huge rich-text note until it is small again, and leaves its format a
   const small = applyLargeRichTextPolicy({ ...opened, version: 2, content: text(10) })
   expect(isLargeRichTextSafeMode(small)).toBe(false)
 
+  // Who is writing in it goes on while others make it longer, until it is far too long.
+  const showLonger = (length: number) => applyLargeRichTextPolicy({ ...huge, content: text(length) }, { shown: small })
+  expect([1_200_000, 2_100_000].map((length) => isLargeRichTextSafeMode(showLonger(length)))).toEqual([false, true])
+
   const markdown = noteAt(1, { id: 'md', content: 'x'.repeat(3_000_000), contentFormat: 'markdown' })
   expect(isLargeRichTextSafeMode(applyLargeRichTextPolicy(markdown))).toBe(false)
 })

@@ -257,7 +257,7 @@ export function showServerNote(session: NoteSession, note: Note): void {
   session.setFlags({ isTextUnkept: false })
   session.shared?.makeWay()
   growFromShown(note)
-  session.put(applyLargeRichTextPolicy(note, { isBeside: !session.isMain }))
+  session.put(applyLargeRichTextPolicy(note, { isBeside: !session.isMain, shown: session.note }))
   session.shared?.takeText()
   clearDraft(note.id)
   showListedNote(store, note)
