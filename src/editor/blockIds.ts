@@ -3,6 +3,7 @@ import { Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import {
   AddMarkStep,
   type Mappable,
+  Mapping,
   RemoveMarkStep,
   ReplaceStep,
   Step,
@@ -35,6 +36,7 @@ export const blockIds = blockId.extend({
             complete = after.doc
             return null
           }
+          keepFormerIds(ids, transactions, before.doc, after.doc)
           const repair = after.tr.step(new BlockIdStep(ids)).setMeta('addToHistory', false)
           complete = repair.doc
           return repair
@@ -103,6 +105,28 @@ function findMissingIds(document: Node, handedOn: Map<string, string>): Map<numb
     if (!upper || !seen.has(id)) handedOn.delete(id)
   }
   return missing
+}
+
+/** A paragraph that becomes a heading or code is the same line: links lead there, and others may be writing in it. */
+function keepFormerIds(
+  ids: Map<number, string>,
+  transactions: readonly Transaction[],
+  before: Node,
+  after: Node,
+): void {
+  const mapping = new Mapping(transactions.flatMap((transaction) => transaction.mapping.maps))
+  const back = mapping.invert()
+  const taken = new Set<string>()
+  after.descendants((node) => {
+    taken.add(node.attrs.blockId)
+    return !node.isTextblock
+  })
+  for (const position of ids.keys()) {
+    const $start = before.resolve(back.map(position + 1))
+    const id: string | null = $start.parent.isTextblock ? $start.parent.attrs.blockId : null
+    const { pos, deletedAfter } = mapping.mapResult($start.pos)
+    if (id && !taken.has(id) && !deletedAfter && pos === position + 1) ids.set(position, id)
+  }
 }
 
 function isEmpty(node: Node): boolean {

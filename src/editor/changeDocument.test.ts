@@ -109,6 +109,11 @@ describe('whoever writes in a line stays between the same letters, and so does a
       { ...p(line), type: 'heading' },
       (editor) => press(editor, 'Backspace'),
     ],
+    [
+      'makes all lines headings',
+      p(line),
+      ({ commands }) => commands.selectAll() && commands.toggleHeading({ level: 2 }),
+    ],
     ['makes it code', p(line), ({ commands }) => commands.toggleCodeBlock()],
     ['makes it an item in a table', cells(p(line)), ({ commands }) => commands.toggleBulletList()],
     ['takes it out of a list in a table', cells(items), ({ commands }) => commands.toggleBulletList()],

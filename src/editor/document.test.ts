@@ -47,6 +47,13 @@ describe('block ids', () => {
     expect(ids(editor)).toEqual(['blk_first1'])
   })
 
+  it.each(['# ', '``` '])('stay with a line that becomes another kind by "%s"', (typed) => {
+    const { editor } = openEditor(doc(p('top'), p('one', { blockId: 'blk_first1' })))
+    editor.commands.setTextSelection(6)
+    type(editor, typed)
+    expect(editor.getJSON().content[1]).toMatchObject({ attrs: { blockId: 'blk_first1' }, content: [{ text: 'one' }] })
+  })
+
   it('are the same in every window, and where the stored text is read', () => {
     const quote = { type: 'blockquote', content: [p('one')] }
     const content = doc(p('one'), p('one'), quote, p(''), p('two', { blockId: 'blk_second' }))

@@ -107,10 +107,7 @@ function leaveIndentOrHeading(editor: Editor): boolean {
   if ($from.parent.attrs.indent > 0) return editor.chain().focus().changeIndent(-1).run()
   const { paragraph } = editor.schema.nodes
   if ($from.parent.type.name !== 'heading' || !paragraph) return false
-  // Others may be writing in it.
-  const { blockId } = $from.parent.attrs
-  const { tr } = editor.state
-  editor.view.dispatch(tr.setBlockType($from.before(), $from.after(), paragraph, { blockId }).scrollIntoView())
+  editor.view.dispatch(editor.state.tr.setBlockType($from.before(), $from.after(), paragraph).scrollIntoView())
   return true
 }
 
