@@ -222,6 +222,21 @@ it.each(['a save', 'the queue', 'the queue of the next page'])(
   },
 )
 
+it('nobody gets a copy of a text in which they have written nothing', async () => {
+  for (const [own, stored] of [
+    ['a:one n:two c:three', ['a:one b:two! c:three']],
+    ['a:one n:two-more c:three', ['a:one b:two! c:three', 'a:one n:two-more c:three']],
+  ] as const) {
+    server.add({ id: 'n1', content: rich('a:one b:two c:three'), contentFormat: 'tiptap-json' })
+    const { type, page } = await open()
+    server.change('n1', { content: rich('a:one b:two! c:three') })
+    await type(own)
+    await page.syncNow()
+    expect(texts()).toEqual(stored)
+    expect(page.countQueuedWrites()).toBe(0)
+  }
+})
+
 it('a copy that takes in a second text gets no more of it than the note lacks', async () => {
   const { type, page } = await open()
   server.change('n1', { content: rich('a:one b:other c:three') })

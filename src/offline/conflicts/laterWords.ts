@@ -4,7 +4,7 @@ import { appendNodes } from '@/content/appendNodes'
 import { findCodeRanges } from '@/content/codeRanges'
 import { deriveBlockId, withDerivedIds } from '@/content/derivedIds'
 import type { RichTextDocument, RichTextNode } from '@/content/formats'
-import { isBlank, signsOf, wordsOf } from '@/content/joinBlock'
+import { isBlank, isTextLine, signsOf, wordsOf } from '@/content/joinBlock'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { nodeKindOf } from '@/content/nodeKinds'
 import { richTextToPlainText } from '@/content/noteBlocks'
@@ -34,6 +34,27 @@ export function beginsWith({ content, contentFormat }: Text, text: string): bool
       : (readBlocks(from) ?? []).map((block) => JSON.stringify(block))
   const [stored, begin] = [read(content), read(text)] as const
   return begin.length > 0 && begin.every((block, index) => block === stored[index])
+}
+
+/** Whether a text says anything that isn't in one of the others, line by line and wherever it stands there. */
+export function saysMore({ content, contentFormat }: Text, others: readonly string[]): boolean {
+  const read = (text: string): string[] | undefined =>
+    contentFormat === 'markdown'
+      ? piecesOf(text).map((piece) => piece.text.trim())
+      : readBlocks(text)?.flatMap(withInner).flatMap(sayingsOf)
+  const known = new Set(others.flatMap((text) => read(text) ?? []))
+  return read(content)?.some((saying) => !known.has(saying)) ?? true
+}
+
+/** A paragraph that became a heading, or bold, says the same, but not one that got a link. */
+function sayingsOf(block: RichTextNode): string[] {
+  if (holdOf(block) === 'blocks' || isBlank(block)) return []
+  if (!isTextLine(block)) return [withoutIds(block)]
+  const parts = block.content?.flatMap(({ marks = [], ...node }) => [
+    node.text ?? JSON.stringify(inEditorForm(node)),
+    ...marks.flatMap(({ attrs }) => attrs?.href ?? []),
+  ])
+  return [parts?.join('').trim() ?? '']
 }
 
 /** What somebody has written in a note, and can't be brought there. */

@@ -2,6 +2,7 @@ import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { confirmDrafts, forceClearDraft, readDraft } from '../drafts'
+import { recallServerText } from '../grownFrom'
 import { dispatchToPage, pageId } from '../page'
 import { disowned } from '../queue/coalesce'
 import {
@@ -99,11 +100,25 @@ async function resolveConflictItem(item: OfflineQueueItem): Promise<ConflictReso
 
 async function keepBoth(item: OfflineQueueItem, found: Note | null, local: LocalSide) {
   if (found && isSameNote(local, found)) return { note: found }
-  const kept = await keepInCopy({ item, note: found, local })
+  const kept = (await isAllKnown(item, found, local)) ? {} : await keepInCopy({ item, note: found, local })
   const note = found && (await bringRest(found, local, item))
   // Behind earlier texts, a copy holds no more than the note lacks.
   const isTooMuch = note !== found && !!kept.copy?.kept
   return { note, ...(isTooMuch ? await keepInCopy({ item: { ...item, copy: kept.copy }, note, local }) : kept) }
+}
+
+/** Its writer has only moved, removed or undone something: nothing of the text is theirs. */
+async function isAllKnown(
+  { noteId, ancestry, copy }: OfflineQueueItem,
+  note: Note | null,
+  local: LocalSide,
+): Promise<boolean> {
+  const titles = [note?.title, ancestry?.base?.titleText]
+  if (!note || copy || !titles.includes(local.title)) return false
+  const base = await recallServerText(noteId, ancestry)
+  if (base === undefined) return false
+  const { saysMore } = await import('./laterWords')
+  return !saysMore(local, [base, note.content])
 }
 
 /** The item's text; its page's draft only if that holds the same edit, stored a moment later. */
