@@ -21,7 +21,7 @@ import { isList, itemTypeOf } from './richTextPatch/operations'
 
 interface JoinedText {
   doc: RichTextDocument
-  /** Both changed the same block: the document is the writer's own, and the other's has to be kept beside it. */
+  /** Both wrote in the same block: the document is the writer's own, and the other's has to be kept beside it. */
   clashes: boolean
   /**
    * Where blocks clash: the other's text with all that the writer has changed in other blocks. null: it isn't clear what
@@ -32,8 +32,8 @@ interface JoinedText {
 
 /**
  * Joins what two writers have made of one rich-text note, block by block: what only one changed, added, moved or removed
- * is taken from that one, and what one removed and the other changed stays, as changed. A paragraph that one divided, or made
- * a part of another, is so with the other's words. Blocks are known by their ids, so texts that are stored without any get
+ * is taken from that one, and what one removed and the other changed stays, as changed. A paragraph that one divided, made
+ * a part of another, or gave other looks, is so with the other's words. Blocks are known by their ids, so texts that are stored without any get
  * theirs first (`withDerivedIds`).
  *
  * `sent` are texts that this writer sent without hearing of them again: what `other` holds as one of them was changed by
