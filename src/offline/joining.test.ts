@@ -45,7 +45,14 @@ async function open() {
   const page = await openPage()
   const note = await page.api.getNote('n1')
   page.growFromShown(note)
-  return { page, note, type: (text: string, on: Note = note) => page.type(on, rich(text)) }
+
+  async function type(text: string, on: Note = note): Promise<void> {
+    await page.type(on, rich(text))
+    // Nobody types again within the same millisecond.
+    await new Promise((resolve) => setTimeout(resolve, 2))
+  }
+
+  return { page, note, type }
 }
 
 it('changes of different blocks come together, also when the editor is further on than the answer', async () => {
@@ -235,6 +242,15 @@ it('nobody gets a copy of a text in which they have written nothing', async () =
     expect(texts()).toEqual(stored)
     expect(page.countQueuedWrites()).toBe(0)
   }
+})
+
+it('what somebody wrote is kept in a copy also where another line says the same', async () => {
+  server.add({ id: 'n1', content: rich('a:one b:two c:three'), contentFormat: 'tiptap-json' })
+  const { type, page } = await open()
+  server.change('n1', { content: rich('a:one b:two! c:three') })
+  await type('a:one b:three c:three')
+  await page.syncNow()
+  expect(texts()).toEqual(['a:one b:three c:three', 'a:one b:two! c:three'])
 })
 
 it('a copy that takes in a second text gets no more of it than the note lacks', async () => {

@@ -10,6 +10,7 @@ import { nodeKindOf } from '@/content/nodeKinds'
 import { richTextToPlainText } from '@/content/noteBlocks'
 import { inEditorForm } from '@/content/richTextPatch/editorForm'
 import { t } from '@/i18n'
+import { groupBy } from '@/lib/groupBy'
 import type { GrownFrom } from '../ancestryRecords'
 import { goesOn } from '../joinTitles'
 
@@ -36,14 +37,19 @@ export function beginsWith({ content, contentFormat }: Text, text: string): bool
   return begin.length > 0 && begin.every((block, index) => block === stored[index])
 }
 
-/** Whether a text says anything that isn't in one of the others, line by line and wherever it stands there. */
+/** Whether a text says anything that isn't in one of the others, line by line, as often, and wherever it stands there. */
 export function saysMore({ content, contentFormat }: Text, others: readonly string[]): boolean {
-  const read = (text: string): string[] | undefined =>
-    contentFormat === 'markdown'
-      ? piecesOf(text).map((piece) => piece.text.trim())
-      : readBlocks(text)?.flatMap(withInner).flatMap(sayingsOf)
-  const known = new Set(others.flatMap((text) => read(text) ?? []))
-  return read(content)?.some((saying) => !known.has(saying)) ?? true
+  function countSayings(text: string): Map<string, number> | undefined {
+    const sayings =
+      contentFormat === 'markdown'
+        ? piecesOf(text).map((piece) => piece.text.trim())
+        : readBlocks(text)?.flatMap(withInner).flatMap(sayingsOf)
+    const groups = sayings && groupBy(sayings, (saying) => saying || undefined)
+    return groups && new Map([...groups].map(([saying, all]) => [saying, all.length]))
+  }
+  const known = others.map(countSayings)
+  const own = countSayings(content)
+  return !own || [...own].some(([saying, count]) => known.every((counts) => (counts?.get(saying) ?? 0) < count))
 }
 
 /** A paragraph that became a heading, or bold, says the same, but not one that got a link. */
