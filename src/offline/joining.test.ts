@@ -46,10 +46,11 @@ async function open() {
   const note = await page.api.getNote('n1')
   page.growFromShown(note)
 
-  async function type(text: string, on: Note = note): Promise<void> {
-    await page.type(on, rich(text))
+  async function type(text: string, on: Note = note) {
+    const saved = await page.type(on, rich(text))
     // Nobody types again within the same millisecond.
     await new Promise((resolve) => setTimeout(resolve, 2))
+    return saved
   }
 
   return { page, note, type }
