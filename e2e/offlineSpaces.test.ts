@@ -14,12 +14,18 @@ afterAll(() => world.close())
 
 const row = (page: Page, title: string) => page.locator('[role=option][data-note-id]', { hasText: title })
 
-async function keepSpaces(page: Page): Promise<void> {
+/** Ends when the file at `address` is on the device, and all else. */
+async function keepSpaces(page: Page, address: string): Promise<void> {
+  const arrival = page.waitForResponse(
+    (response) => new URL(response.url()).pathname === address && response.request().method() === 'GET',
+    patient,
+  )
   await page.getByRole('button', { name: 'Settings' }).first().click()
   await page.getByRole('tab', { name: 'Offline sync' }).click()
   await page.getByRole('switch', { name: 'Keep a full copy for offline use' }).click()
   await page.getByRole('combobox', { name: 'Kept on this device' }).click()
   await page.getByRole('option', { name: 'All pictures and files' }).click()
+  await (await arrival).finished()
   await page.getByText('The copy is up to date').waitFor({ state: 'attached', ...patient })
   await page.getByRole('button', { name: 'Close' }).first().click()
 }
@@ -47,7 +53,7 @@ it('notes never opened before show their text and pictures without the server, a
   const content = { type: 'doc', content: [paragraph(text), paragraph({ type: 'image', attrs: { src: url } })] }
   const body = { content: JSON.stringify(content), contentText: text.text, version: note.version }
   await world.request(`/notes/${note.id}`, { method: 'PUT', body })
-  await keepSpaces(page)
+  await keepSpaces(page, url)
   await hasFetchedAhead(page)
 
   await world.stopServer()
@@ -92,13 +98,11 @@ it('without the server, files open and documents come and go in the tree', async
   )
   const body = { content: `[lease.pdf](${url})`, contentText: 'lease.pdf', version: lease!.version }
   await world.request(`/notes/${lease!.id}`, { method: 'PUT', body })
-  // The file itself, and what shows it.
-  const arrivals = [/\/api\/attachments\/[\w-]+$/, /pdf\.worker/, /AttachmentPdfPreview/].map((address) =>
-    page.waitForResponse((response) => address.test(response.url()) && response.request().method() === 'GET', {
-      timeout: 90_000,
-    }),
+  // What shows the file.
+  const arrivals = [/pdf\.worker/, /AttachmentPdfPreview/].map((address) =>
+    page.waitForResponse((response) => address.test(response.url()), { timeout: 90_000 }),
   )
-  await keepSpaces(page)
+  await keepSpaces(page, url)
   for (const response of await Promise.all(arrivals)) await response.finished()
   await hasFetchedAhead(page)
 
