@@ -6,6 +6,7 @@ import { realtimeClient } from '@/api/realtime'
 import type { Note, Notebook, NoteListItem, SearchHit } from '@/api/records'
 import { startI18n } from '@/i18n'
 import { on } from '@/lib/events'
+import { setOfflineDataMode } from '@/offline/reads'
 import { subscribeToasts, type Toast } from '@/shell/feedback'
 import { type AppActions, AppProvider, type AppState, useApp, useAppActions } from '@/shell/store'
 import { NoteList } from './NoteList'
@@ -79,6 +80,21 @@ it('follows the server: a shown note changes in place, unknown ones load the lis
     for (const id of ['b', 'c', 'd']) realtimeClient.emit('note:list-updated', { note: { id, notebookId: 'open' } })
   })
   await act(() => vi.advanceTimersByTimeAsync(2000))
+  expect(getNotes).toHaveBeenCalledTimes(2)
+})
+
+it('asks again where only the device has answered', async () => {
+  const getNotes = vi.spyOn(api, 'getNotes').mockImplementation(async () => {
+    const isFirst = getNotes.mock.calls.length === 1
+    setOfflineDataMode(isFirst)
+    return isFirst ? [row('a')] : [row('a'), row('from elsewhere')]
+  })
+  vi.useFakeTimers()
+  show(<NoteList />)
+  await act(() => vi.advanceTimersByTimeAsync(500))
+  expect(titles()).toEqual(['a'])
+  await act(() => vi.advanceTimersByTimeAsync(60_000))
+  expect(titles()).toEqual(['a', 'from elsewhere'])
   expect(getNotes).toHaveBeenCalledTimes(2)
 })
 

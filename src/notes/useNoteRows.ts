@@ -3,9 +3,12 @@ import { api } from '@/api'
 import { isAbort } from '@/api/callServer'
 import { type RealtimeMessages, realtimeClient } from '@/api/realtime'
 import type { NoteListItem } from '@/api/records'
+import { readOpenSpace } from '@/api/routeHelpers'
+import { getCurrentWorkspace } from '@/api/session'
+import { createLaterTries } from '@/lib/laterTries'
 import { latest } from '@/lib/latest'
 import { useLatest } from '@/lib/useLatest'
-import { deleteNote, getNote, putNote, syncNow } from '@/offline'
+import { deleteNote, getNote, isOfflineDataMode, putNote, syncNow } from '@/offline'
 import { type AppActions, useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { countNotesByDay, mayBelongToView, type NoteListView, noteListQuery, requestNotes } from './listQuery'
 import { useLockedNotebookIds } from './lockedNotebooks'
@@ -49,6 +52,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
   const query = noteListQuery(view)
   const shown = useLatest({ view, query })
   const [ask] = useState(latest)
+  const [tries] = useState(createLaterTries)
   const loadedQuery = useRef('')
 
   const reload = useCallback(async () => {
@@ -71,16 +75,21 @@ export function useNoteRows(view: NoteListView): NoteRows {
     if (!isLatest()) return
     setAnsweredQuery(query)
     actions.setLoading(false)
-  }, [actions, ask])
+    // This was the device's own list, or none. The next one comes once the server answers.
+    const askAgain = () => readOpenSpace(getCurrentWorkspace()).then(reload, () => tries.tryLater(askAgain))
+    if (isOfflineDataMode()) tries.tryLater(askAgain)
+    else tries.end()
+  }, [actions, ask, tries])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another query or a raised token is what loads again
   useEffect(() => void reload(), [reload, query, refreshToken])
   useEffect(
     () => () => {
       ask()
+      tries.end()
       actions.setLoading(false)
     },
-    [actions, ask],
+    [actions, ask, tries],
   )
 
   useServerNews(shown, actions)
