@@ -6,9 +6,10 @@ import type { Workspace } from '@/api/routes/accounts'
 import { getCurrentWorkspace, personalWorkspace, setCurrentWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { announce, on } from '@/lib/events'
+import { createLaterTries } from '@/lib/laterTries'
 import { latest } from '@/lib/latest'
 import { createValue, useValue } from '@/lib/value'
-import { getMeta, setMemberships, setMeta } from '@/offline'
+import { getMeta, isServerAway, setMemberships, setMeta } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { followWorkspaceFeatures } from './useWorkspaceFeatures'
 import { DEFAULT_WORKSPACE_ICON } from './workspaceChange'
@@ -17,6 +18,7 @@ import { DEFAULT_WORKSPACE_ICON } from './workspaceChange'
 const lastList = 'workspaces'
 const list = createValue<readonly Workspace[]>([])
 const ask = latest()
+const tries = createLaterTries()
 
 /** The only way to another space: whoever shows something of it hears of the change. */
 export function switchWorkspace(workspaceId: string): void {
@@ -84,6 +86,7 @@ export async function reloadWorkspaces(): Promise<void> {
     const known = list.get().length > 0 ? list.get() : await getMeta(lastList)
     const before: readonly Workspace[] = Array.isArray(known) ? known : []
     if (!isLatest()) return
+    tries.end()
     list.set(answer)
     const current = getCurrentWorkspace()
     const isCurrent = ({ id }: Pick<Workspace, 'id'>) => id === current
@@ -96,6 +99,7 @@ export async function reloadWorkspaces(): Promise<void> {
     void setMeta({ [lastList]: answer })
   } catch (error) {
     console.error('[WorkspaceSwitcher] load failed', error)
+    if (isLatest() && isServerAway(error)) tries.tryLater(reloadWorkspaces)
     const last = list.get().length === 0 ? await getMeta(lastList) : undefined
     if (isLatest() && Array.isArray(last)) list.set(last)
   }
@@ -124,6 +128,7 @@ export function WorkspaceWatch() {
     ]
     return () => {
       ask()
+      tries.end()
       list.set([])
       for (const stop of stops) stop()
     }
