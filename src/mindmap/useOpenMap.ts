@@ -5,8 +5,10 @@ import type { MindMap } from '@/api/records'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { on } from '@/lib/events'
+import { createLaterTries } from '@/lib/laterTries'
 import { latest } from '@/lib/latest'
 import { useLatest } from '@/lib/useLatest'
+import { isServerAway } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { type CanvasView, createCanvasView } from './canvas/view'
 import { parseMindMapData } from './document'
@@ -108,11 +110,16 @@ export function useOpenMap(list: MindMapList) {
 
   useEffect(() => {
     saving.resume()
+    const tries = createLaterTries()
     /** A window that comes to the front shows what others did meanwhile. */
     const readAgain = async () => {
       const shown = now.current.open
       if (document.hidden || !shown || shown.editor.getState().editingId || saving.hasUnsaved(shown.map.id)) return
-      const map = await api.getMindMap(shown.map.id).catch(() => null)
+      const map = await api.getMindMap(shown.map.id).catch((error) => {
+        if (isServerAway(error)) tries.tryLater(readAgain)
+        return null
+      })
+      if (map) tries.end()
       const isStill = now.current.open?.editor === shown.editor && !saving.hasUnsaved(shown.map.id)
       if (!map || !isStill || map.version <= shown.map.version) return
       const newer = parseMindMapData(map.data)
@@ -138,6 +145,7 @@ export function useOpenMap(list: MindMapList) {
     const stops = [on('sorna:before-note-switch', flush), realtimeClient.on('open', () => saving.flush())]
     return () => {
       listening.abort()
+      tries.end()
       for (const stop of stops) stop()
       ask()
       leave()
