@@ -76,7 +76,14 @@ export function useNoteRows(view: NoteListView): NoteRows {
     setAnsweredQuery(query)
     actions.setLoading(false)
     // This was the device's own list, or none. The next one comes once the server answers.
-    const askAgain = () => readOpenSpace(getCurrentWorkspace()).then(reload, () => tries.tryLater(askAgain))
+    async function askAgain(): Promise<void> {
+      try {
+        await readOpenSpace(getCurrentWorkspace())
+        if (isLatest()) await Promise.all([reload(), actions.refreshNotebooks()])
+      } catch {
+        if (isLatest()) tries.tryLater(askAgain)
+      }
+    }
     if (isOfflineDataMode()) tries.tryLater(askAgain)
     else tries.end()
   }, [actions, ask, tries])
