@@ -202,7 +202,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
               <TitleBlock
                 field={title}
                 onLeave={() => live.current?.sync.commitTitle()}
-                onPause={inputs.onTitlePause}
+                onTyping={inputs.onTitleTyping}
               />
             )}
             {!windowedSection && <BelowTitle />}

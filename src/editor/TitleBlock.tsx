@@ -8,10 +8,10 @@ import './texts'
 interface TitleBlockProps {
   field: TitleHandle
   onLeave(): void
-  onPause?(): void
+  onTyping?(): void
 }
 
-export function TitleBlock({ field, onLeave, onPause }: TitleBlockProps) {
+export function TitleBlock({ field, onLeave, onTyping }: TitleBlockProps) {
   const { editor, session, note, editable, isCompact } = useRichTextEditor()
   return (
     <header data-mobile-editor-title className="pb-3">
@@ -21,7 +21,7 @@ export function TitleBlock({ field, onLeave, onPause }: TitleBlockProps) {
         editable={editable}
         small={isCompact}
         onLeave={onLeave}
-        onPause={onPause}
+        onTyping={onTyping}
         onEnter={() => {
           editor.commands.setTextSelection(0)
           editor.view.focus()

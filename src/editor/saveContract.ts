@@ -83,8 +83,8 @@ export interface NoteEditorInputs {
   onUpdate(update: EditorUpdate): void | Promise<void | boolean>
   /** A text that is still being written: until its update comes, it has to outlive this page. */
   onKeep?(update: EditorUpdate): void
-  /** A pause in typing the title, which is sent when the writer leaves its field. */
-  onTitlePause?(): void
+  /** The title is being typed, and is sent only when the writer leaves its field: until then it has to outlive this page. */
+  onTitleTyping?(): void
   onTagsChange?(tags: readonly NoteTag[]): void
   onHeadingsChange?(headings: readonly DocumentHeading[]): void
   /** Hands over the function that brings the heading at a position into view. */

@@ -19,7 +19,7 @@ interface NoteBodyProps extends Pick<NoteEditorInputs, 'startAt' | 'onHeadingsCh
 /** The text of an open note, in the editor or the view that its format asks for. */
 export function NoteBody({ note, controller, editable = controller.isEditable, ...outline }: NoteBodyProps) {
   const { t } = useTranslation()
-  const { editorRef, handleUpdate, onTitlePause, onTagsChange, openNote, mirrorUpdate, isHtmlView } = controller
+  const { editorRef, handleUpdate, onTitleTyping, onTagsChange, openNote, mirrorUpdate, isHtmlView } = controller
   const kind = getEditorKind(note)
   const searchQuery = useFoundWords(note.id)
   const isRichText = kind === 'tiptap' || kind === 'html-preview'
@@ -28,7 +28,7 @@ export function NoteBody({ note, controller, editable = controller.isEditable, .
     note,
     editable,
     onTagsChange,
-    onTitlePause,
+    onTitleTyping,
     onUpdate: handleUpdate,
     ...outline,
   }

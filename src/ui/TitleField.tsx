@@ -18,11 +18,14 @@ interface TitleFieldProps {
   editable: boolean
   small?: boolean
   onLeave(): void
-  /** Half a second after the last key, while the writer is still there. */
-  onPause?(): void
+  /** Soon after a key, and again for as long as somebody types on. */
+  onTyping?(): void
   onEnter(): void
   onSave(): void
 }
+
+/** A crash takes no more than this. */
+const typingDelay = 700
 
 /** The title above a document. It keeps its own text: others write into it only when nobody is typing there. */
 export function TitleField({
@@ -31,14 +34,14 @@ export function TitleField({
   editable,
   small = false,
   onLeave,
-  onPause,
+  onTyping,
   onEnter,
   onSave,
 }: TitleFieldProps) {
   const { t } = useTranslation()
   const isFirstTap = useRef(false)
-  const pause = useRef<ReturnType<typeof setTimeout>>(undefined)
-  useEffect(() => () => clearTimeout(pause.current), [])
+  const typing = useRef<ReturnType<typeof setTimeout>>(undefined)
+  useEffect(() => () => clearTimeout(typing.current), [])
   // biome-ignore lint/correctness/useExhaustiveDependencies: a title from elsewhere may have more lines
   useEffect(() => {
     const area = field.input.current
@@ -49,10 +52,13 @@ export function TitleField({
     return () => window.removeEventListener('resize', refit)
   }, [field.input, title, small])
 
-  const waitForPause = () => {
-    clearTimeout(pause.current)
-    // A word being composed is no title yet.
-    pause.current = setTimeout(() => (field.isComposing.current ? waitForPause() : onPause?.()), 500)
+  const tellSoon = () => {
+    typing.current ??= setTimeout(() => {
+      typing.current = undefined
+      // A word being composed is no title yet.
+      if (field.isComposing.current) tellSoon()
+      else onTyping?.()
+    }, typingDelay)
   }
 
   const defaultNames = [
@@ -93,7 +99,7 @@ export function TitleField({
         onInput={({ currentTarget }) => {
           joinLines(currentTarget)
           fitHeight(currentTarget)
-          waitForPause()
+          tellSoon()
         }}
         onCompositionStart={() => {
           field.isComposing.current = true
@@ -102,7 +108,8 @@ export function TitleField({
           field.isComposing.current = false
         }}
         onBlur={() => {
-          clearTimeout(pause.current)
+          clearTimeout(typing.current)
+          typing.current = undefined
           onLeave()
         }}
         className={clsx(

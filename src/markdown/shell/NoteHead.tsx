@@ -15,7 +15,7 @@ interface NoteHeadProps {
 
 /** Title and tags above the text. */
 export function NoteHead({ inputs, title, current, isCompact }: NoteHeadProps) {
-  const { note, editable, isGuest, onTagsChange, onTitlePause } = inputs
+  const { note, editable, isGuest, onTagsChange, onTitleTyping } = inputs
   const { t } = useTranslation()
   return (
     <>
@@ -24,7 +24,7 @@ export function NoteHead({ inputs, title, current, isCompact }: NoteHeadProps) {
         title={note.title}
         editable={editable}
         onLeave={() => current?.session.commitTitle()}
-        onPause={onTitlePause}
+        onTyping={onTitleTyping}
         onEnter={() => current?.view.focus()}
         onSave={() => current && saveAndTell(current, t)}
       />

@@ -138,11 +138,11 @@ describe('writing', () => {
   it('keeps a title that is still being typed, and forgets it when it is taken back', async () => {
     const { pane, page } = await openNote()
     pane.editor.typeTitle('Plan for')
-    pane.controller.onTitlePause()
+    pane.controller.onTitleTyping()
     expect(page.loadDraft('n1')).toMatchObject({ title: 'Plan for', content: 'old' })
     expect(server.requests.filter((request) => request.startsWith('PUT'))).toEqual([])
     pane.editor.typeTitle('Title')
-    pane.controller.onTitlePause()
+    pane.controller.onTitleTyping()
     expect(page.loadDraft('n1')).toBeNull()
   })
 

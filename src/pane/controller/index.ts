@@ -57,7 +57,7 @@ export { settleAll } from './leave'
  * `place`. A note has one session, whichever pane shows it, so that text on its way changes panes with it.
  *
  * Mount the editor with `ref={editorRef}`, `note`, `editable={isEditable}`, `onUpdate={handleUpdate}`,
- * `onTitlePause={onTitlePause}`, `onTagsChange={onTagsChange}` and, for rich text, `onOpenNote={openNote}`.
+ * `onTitleTyping={onTitleTyping}`, `onTagsChange={onTagsChange}` and, for rich text, `onOpenNote={openNote}`.
  */
 export interface NoteController {
   /** null: the pane is empty. */
@@ -88,7 +88,7 @@ export interface NoteController {
   handleUpdate(update: EditorUpdate): Promise<boolean>
   /** Calls the listener with each change made in this pane. The function returned ends it. */
   onEdit(listener: () => void): (() => void) | undefined
-  onTitlePause(): void
+  onTitleTyping(): void
   onTagsChange(tags: readonly NoteTag[]): void
   openNote(noteId: string): void
   /** For Markdown, which reaches the store only once it is saved: the editor's `onLocalUpdate`. */
@@ -213,7 +213,7 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
         return session !== null && saveUpdate(session, update)
       },
       onEdit: (listener: () => void) => session?.onEdit(listener),
-      onTitlePause: () => session && keepTypedTitle(session),
+      onTitleTyping: () => session && keepTypedTitle(session),
       onTagsChange: (tags: NoteTag[]) => {
         if (session) takeFields(session, { tags })
         api.getTags().then(actions.setTags, (error) => console.error('[pane] tags could not be read again:', error))

@@ -62,14 +62,14 @@ async function storm(seed: number, steps: number, contentFormat: Note['contentFo
     if (!begun?.endsWith('.') || !typed.includes(begun) || !controller.isEditable) return
     editor.typeTitle(typed.map((word) => (word === begun ? `${word}end` : word)).join(' '))
     words.own?.splice(-1, 1, `${begun}end`)
-    controller.onTitlePause()
+    controller.onTitleTyping()
   }
   const write = (step: number) => () => {
     const { editor, controller } = shown.pane
     if (!controller.isEditable) return
     editor.typeTitle(`${editor.title.trim()} own${step}.`)
     words.own?.push(`own${step}.`)
-    controller.onTitlePause()
+    controller.onTitleTyping()
   }
   for (let step = 0; step < steps; step += 1) {
     const events: Record<string, () => unknown> = {
