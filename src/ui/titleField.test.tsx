@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, expect, it, vi } from 'vitest'
-import '@/i18n'
+import { changeLanguage } from '@/i18n'
 import { TitleField } from './TitleField'
 
 afterEach(() => {
@@ -8,7 +8,8 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-it('tells of a title each second while somebody types without a pause, and no more once it is left', () => {
+it('tells of a title each second while somebody types without a pause, and no more once it is left', async () => {
+  await changeLanguage('en')
   vi.useFakeTimers()
   const field = { input: { current: null }, isComposing: { current: false } }
   const [onTyping, ignore] = [vi.fn(), () => {}]
