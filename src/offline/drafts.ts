@@ -293,8 +293,9 @@ export function holdsTitleAlone({ isTitleAlone, content, ancestry }: NoteDraft):
 
 /** To be joined with the note, which may have got another format since. */
 export function draftTextFor({ title, content, contentText, editorMode }: NoteDraft, note: Note) {
-  const contentFormat: ContentFormat = editorMode === 'md' ? 'markdown' : 'tiptap-json'
-  return { title, content, contentText, ...(isOtherFormat({ contentFormat }, note) && { contentFormat }) }
+  const written: ContentFormat = editorMode === 'md' ? 'markdown' : 'tiptap-json'
+  const contentFormat = isOtherFormat({ contentFormat: written }, note) ? written : note.contentFormat
+  return { title, content, contentText, contentFormat }
 }
 
 export function readDraft(noteId: string, page: string | undefined = pageId): NoteDraft | null {

@@ -86,7 +86,6 @@ export async function queueLeftDraftsOf(copy: Note): Promise<void> {
 
 async function fitsOn(copy: Note, draft: NoteDraft): Promise<boolean> {
   if (copy.version <= draft.baseVersion) return true
-  if (copy.contentFormat === 'markdown') return false
   const { kind } = await rebaseOrJoin(draftTextFor(draft, copy), draft.ancestry, copy, { isUnattended: true })
   return kind !== 'conflict'
 }

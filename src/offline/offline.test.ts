@@ -242,14 +242,14 @@ describe('the draft of a page that has died', () => {
   })
 
   it('waits for its writer where somebody else has written in the same place', async () => {
-    await die('T1 mine')
+    await die('mine')
     server.change('n1', { content: 'theirs' })
     server.requests.length = 0
     const next = await openPage()
     await vi.waitFor(() => expect(server.requests).toContain('GET /notes/n1'))
     await next.syncNow()
     expect(server.texts()).toEqual(['theirs'])
-    expect(next.loadDraft('n1')).toMatchObject({ content: 'T1 mine' })
+    expect(next.loadDraft('n1')).toMatchObject({ content: 'mine' })
   })
 })
 

@@ -554,6 +554,22 @@ describe('a text that waited while others wrote on', () => {
     await pane.settled()
     expect(server.texts().map(wordsOf)).toEqual(['mine, changed three!'])
   })
+
+  it('of two killed windows stands in a Markdown note at once, each part where it was typed', async () => {
+    server.add({ id: 'n1', content: 'one\n\ntwo\n\nthree' })
+    const [first, second] = [await openPage(), await openPage()]
+    const old = await second.api.getNote('n1')
+    const saved = (await first.type(await first.api.getNote('n1'), 'one, saved\n\ntwo\n\nthree')) as Note
+    server.isDown = true
+    await first.type(saved, 'one, saved\n\ntwo, mine\n\nthree')
+    await second.type(old, 'one\n\ntwo\n\nthree, mine')
+    for (const window of [first, second]) window.leave()
+    const page = await openPage()
+    await vi.waitFor(() => expect(page.areOthersOpen()).toBe(false))
+    const { openPane } = await import('./testPane')
+    const pane = await openPane(await page.api.getNote('n1'))
+    await vi.waitFor(() => expect(pane.editor.content).toBe('one, saved\n\ntwo, mine\n\nthree, mine'))
+  })
 })
 
 describe('converting', () => {

@@ -8,6 +8,7 @@ import {
   holdsTitleAlone,
   loadDraft,
   type NoteDraft,
+  type NotePayload,
   readNoteFromServer,
   shouldOfferRestore,
   takeOverDraft,
@@ -65,7 +66,7 @@ export function showWaitingText(session: NoteSession, { mayBeShown = false } = {
     const contentFormat = (!isTitleAlone && waiting.contentFormat) || note.contentFormat
     adopt(session, { ...text, baseVersion, contentFormat, isTitleAlone })
     const isOlder = baseVersion < note.version || holdsWaitingWords(note)
-    if (isOlder && contentFormat === note.contentFormat && !isTitleAlone && contentFormat !== 'markdown') {
+    if (isOlder && contentFormat === note.contentFormat && !isTitleAlone) {
       void showJoined(session, note)
       return
     }
@@ -78,8 +79,8 @@ async function showJoined(session: NoteSession, note: Note): Promise<void> {
   const { unsaved, turn } = session
   if (!unsaved) return
   session.setFlags({ isCheckingDraft: true })
-  const { title, content, contentText, baseVersion } = unsaved
-  const text: Partial<NoteText> = { title, content, contentText }
+  const { title, content, contentText, contentFormat, baseVersion } = unsaved
+  const text: NotePayload = { title, content, contentText, contentFormat }
   const ancestry = ancestryOf(note.id, baseVersion)
   const rebased = await rebaseOrJoin(text, ancestry, note, { isUnattended: true }).catch(() => null)
   session.setFlags({ isCheckingDraft: false })
