@@ -1,4 +1,5 @@
 import type { Note } from '@/api/records'
+import { wait } from '@/lib/wait'
 import {
   adoptAncestry,
   ancestryOf,
@@ -26,6 +27,7 @@ interface Joined {
   ancestry: Ancestry
 }
 
+const documentTimeout = 1500
 /** By note, as it was last read here with words of others. */
 const joinedNotes = new Map<string, Joined>()
 
@@ -46,7 +48,8 @@ export function findOwnToBe(waiting: readonly OfflineQueueItem[]): OfflineQueueI
  * The device's copy of a note, with all that waits for the server beside the text that this page goes on with. Where windows
  * have left drafts, ask the server first: if it is there, it says whether they still fit.
  */
-export async function asWritten(copy: Note): Promise<Note> {
+export async function asWritten(read: Note): Promise<Note> {
+  const copy = await withDocument(read)
   joinedNotes.delete(copy.id)
   await queueLeftDraftsOf(copy)
   const waiting = listWaitingTexts(copy.id)
@@ -71,6 +74,18 @@ export async function asWritten(copy: Note): Promise<Note> {
   if (content !== undefined) learnServerText({ ...copy, content, title: serverTitleOf(copy, waiting) })
   const title = titleAsWritten(copy, waiting)
   return title === copy.title ? copy : { ...copy, title }
+}
+
+/** Words that wait in the note's document: it is opened right after the note, whose text is not to change by that. */
+async function withDocument(copy: Note): Promise<Note> {
+  if (copy.contentFormat !== 'markdown' || !hasWaitingWords(copy.id)) return copy
+  try {
+    const reading = import('./shared/waitingWords').then(({ withWaitingWords }) => withWaitingWords(copy))
+    return await Promise.race([reading, wait(documentTimeout).then(() => copy)])
+  } catch (error) {
+    console.warn('[offline] words still wait in their document:', error)
+    return copy
+  }
 }
 
 /** Words that wait in a shared document stand in the copy, too. undefined: nobody knows what the server had under them. */
