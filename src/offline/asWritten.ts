@@ -30,6 +30,8 @@ interface Joined {
 const documentTimeout = 1500
 /** By note, as it was last read here with words of others. */
 const joinedNotes = new Map<string, Joined>()
+/** By note, the copy that was last read, and the waiting text that this page was to go on with. */
+const plans = new Map<string, { copy: Note; own: string }>()
 
 /** Texts of the note that wait for the server, in the order in which they go there. */
 export function listWaitingTexts(noteId: string): OfflineQueueItem[] {
@@ -54,6 +56,8 @@ export async function asWritten(read: Note): Promise<Note> {
   await queueLeftDraftsOf(copy)
   const waiting = listWaitingTexts(copy.id)
   const own = findOwnToBe(waiting)
+  if (own) plans.set(copy.id, { copy, own: own.id })
+  else plans.delete(copy.id)
   const joined = waiting.some((item) => item !== own) ? await joinWaiting(copy, waiting, own) : null
   if (joined) {
     joinedNotes.set(copy.id, joined)
@@ -118,6 +122,19 @@ function titleAsWritten(copy: Note, waiting: readonly OfflineQueueItem[]): strin
   }
   if (named.every((item) => versionOf(item) < copy.version)) takeServerTitle(copy.title)
   return title
+}
+
+/**
+ * Windows that come back together may want to go on with the same text, and one of them gets it. For the others, the note has
+ * to be read again: it was read without those words. null: nobody has been faster.
+ */
+export function readAgainIfTaken(note: Note): Promise<Note> | null {
+  const plan = plans.get(note.id)
+  plans.delete(note.id)
+  // The server's own answer may have come since.
+  const isFromHere = plan?.copy.version === note.version || holdsWaitingWords(note)
+  const isTaken = listWaitingTexts(note.id).some(({ id, page }) => id === plan?.own && isOtherPageOpen(page))
+  return plan && isFromHere && isTaken ? asWritten(plan.copy) : null
 }
 
 async function joinWaiting(

@@ -3,6 +3,7 @@ import { descendsFrom, rebaseOrJoin } from './ancestry'
 import type { NotePayload } from './ancestryRecords'
 import { draftTextFor, forceClearDraft, hasGoneOnFrom, listLeftDrafts, type NoteDraft } from './drafts'
 import { holdLocalText, holdText, keepBase } from './grownFrom'
+import { isOtherPageOpen } from './page'
 import { addWrite } from './queue/coalesce'
 import {
   changeQueue,
@@ -30,14 +31,16 @@ function listUnqueued(): NoteDraft[] {
   const drafts = listLeftDrafts()
   if (drafts.length === 0) return []
   const queue = loadOfflineQueue()
-  function isQueued({ noteId, content }: NoteDraft): boolean {
-    return queue.some(
-      (item) =>
-        item.noteId === noteId && (item.body?.content === content || descendsFrom(item.ancestry, 'content', content)),
-    )
-  }
-  return drafts.filter((draft) => !isQueued(draft))
+  return drafts.filter((draft) => !queue.some((item) => holdsWordsOf(item, draft)))
 }
+
+function holdsWordsOf(item: OfflineQueueItem, { noteId, content }: NoteDraft): boolean {
+  return item.noteId === noteId && (item.body?.content === content || descendsFrom(item.ancestry, 'content', content))
+}
+
+/** Another window that is open has gone on with these words, and brings them to the server. */
+export const isTakenElsewhere = (draft: NoteDraft) =>
+  loadOfflineQueue().some((item) => isOtherPageOpen(item.page) && holdsWordsOf(item, draft))
 
 export const hasLeftDraftOf = (id: string) => listUnqueued().some(({ noteId }) => noteId === id)
 

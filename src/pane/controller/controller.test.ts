@@ -570,6 +570,23 @@ describe('a text that waited while others wrote on', () => {
     const pane = await openPane(await page.api.getNote('n1'))
     await vi.waitFor(() => expect(pane.editor.content).toBe('one, saved\n\ntwo, mine\n\nthree, mine'))
   })
+
+  it('is shown whole also where another window that came back at once goes on with a part of it', async () => {
+    rich('n1', inBlocks('a:one b:two c:three'))
+    const [first, second] = [await openPage(), await openPage()]
+    const notes = [await first.api.getNote('n1'), await second.api.getNote('n1')] as const
+    server.isDown = true
+    await first.type(notes[0], inBlocks('a:mine b:two c:three'))
+    await second.type(notes[1], inBlocks('a:one b:later c:three'))
+    for (const window of [first, second]) window.leave()
+    const [faster, page] = [await openPage(), await openPage()]
+    await vi.waitFor(() => expect(page.isOtherPageOpen(second.pageId)).toBe(false))
+    const { openPane } = await import('./testPane')
+    const [note] = [await page.api.getNote('n1'), await faster.api.getNote('n1')]
+    expect(wordsOf(faster.takeOverQueuedText('n1')?.content ?? '')).toBe('one later three')
+    const pane = await openPane(note)
+    await vi.waitFor(() => expect(wordsOf(pane.editor.content)).toBe('mine later three'))
+  })
 })
 
 describe('converting', () => {

@@ -24,9 +24,10 @@ import {
   titleOver,
   withPassed,
 } from '@/offline/ancestry'
-import { goOnAmongOthers, growFromShown, holdsWaitingWords } from '@/offline/asWritten'
+import { goOnAmongOthers, growFromShown, holdsWaitingWords, readAgainIfTaken } from '@/offline/asWritten'
 import { draftTextFor } from '@/offline/drafts'
 import { isNamedAnew } from '@/offline/joinTitles'
+import { isTakenElsewhere } from '@/offline/leftDrafts'
 import { pageId } from '@/offline/page'
 import { showConfirmDialog } from '@/shell/feedback'
 import { getEditorKind, getEditorModeForKind } from '../editorMode'
@@ -53,6 +54,11 @@ export function showWaitingText(session: NoteSession, { mayBeShown = false } = {
   const left = takeTextOnItsWay(noteId)
   if (left) adopt(session, { ...left, title: left.title ?? note.title, isTitleAlone: false })
   else if (!session.unsaved) {
+    const reading = readAgainIfTaken(note)
+    if (reading) {
+      void showReadAgain(session, reading)
+      return
+    }
     growFromShown(note)
     const waiting = takeOverQueuedText(noteId)
     if (!waiting) return
@@ -72,6 +78,16 @@ export function showWaitingText(session: NoteSession, { mayBeShown = false } = {
     }
   }
   showUnsaved(session)
+}
+
+async function showReadAgain(session: NoteSession, reading: Promise<Note>): Promise<void> {
+  const { turn } = session
+  session.setFlags({ isCheckingDraft: true })
+  const note = await reading.catch(() => session.note)
+  session.setFlags({ isCheckingDraft: false })
+  if (session.turn !== turn || session.unsaved || !session.isShown) return
+  session.put(note)
+  showWaitingText(session)
 }
 
 /** Others have written in the note, too, here or elsewhere: nobody is to write in a text that lacks the rest. */
@@ -121,7 +137,7 @@ export function offerDraft(session: NoteSession): () => void {
   let isCurrent = true
   const draft = session.unsaved ? null : loadDraft(session.noteId)
   // This page's own text is on its way.
-  if (!draft || draft.page === pageId) return () => {}
+  if (!draft || draft.page === pageId || (!holdsTitleAlone(draft) && isTakenElsewhere(draft))) return () => {}
   const compare = async () => {
     session.setFlags({ isCheckingDraft: true })
     const server = await readServerCopy(session.noteId)
