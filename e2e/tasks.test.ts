@@ -102,7 +102,7 @@ it('a description being typed is there after Escape, another task, and a closed 
   await page.close()
 })
 
-it('a task and half a description survive a browser that is killed without the server', async () => {
+it('a task, the next one half typed, and half a description survive a browser that is killed without the server', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'sorna-profile-'))
   const { id } = await world.request<Task>('/tasks', { method: 'POST', body: { title: 'Speech' } })
   const first = await startBrowser(profile)
@@ -114,6 +114,7 @@ it('a task and half a description survive a browser that is killed without the s
   await openRow(first.page, 'Speech')
   await add(first.page, 'Only here')
   await row(first.page, 'Only here').waitFor()
+  await first.page.getByLabel('Add a new task').fill('Ask the caterer for')
   await first.page.getByRole('textbox', { name: 'Description' }).click()
   await first.page.keyboard.type('Dear friends')
   await first.page.waitForTimeout(1000)
@@ -123,6 +124,8 @@ it('a task and half a description survive a browser that is killed without the s
   const next = await restartBrowser(profile, world)
   await expect.poll(titles, patient).toContain('Only here')
   await expect.poll(async () => (await world.request<Task>(`/tasks/${id}`)).description, patient).toBe('Dear friends')
+  await next.page.getByRole('button', { name: 'Tasks', exact: true }).click()
+  await expect.poll(() => next.page.getByLabel('Add a new task').inputValue()).toBe('Ask the caterer for')
   await next.kill()
   await rm(profile, { recursive: true, force: true })
 })

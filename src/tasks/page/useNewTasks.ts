@@ -1,11 +1,11 @@
-import { useState } from 'react'
 import { parseQuickCapture, quickAddViewDefaults, toTaskCreatePatch } from '../capture/parser'
 import type { TaskList } from './useTaskList'
 import type { TaskView } from './useTaskView'
+import { useTypedLine } from './useTypedLine'
 
 /** What is typed into the page's fields becomes tasks of the list that is shown. */
 export function useNewTasks(list: TaskList, { filter, touch }: TaskView, selectedProjectId: string | null) {
-  const [typed, setTyped] = useState('')
+  const [typed, setTyped] = useTypedLine()
 
   const addTyped = async (pictureIds: readonly string[]): Promise<boolean> => {
     const text = typed.trim()
@@ -21,7 +21,7 @@ export function useNewTasks(list: TaskList, { filter, touch }: TaskView, selecte
         ...toTaskCreatePatch(parse),
       },
       parse.reminderOffsets,
-      pictureIds,
+      [...new Set([...pictureIds, ...picturesIn(text)])],
     )
     if (task) touch(task.id)
     else setTyped((before) => [text, before].filter(Boolean).join(' '))
@@ -41,3 +41,7 @@ export function useNewTasks(list: TaskList, { filter, touch }: TaskView, selecte
 
   return { typed, setTyped, addTyped, addChild }
 }
+
+/** Of an earlier visit, only the text is there. */
+const picturesIn = (text: string) =>
+  [...text.matchAll(/\/api\/task-attachments\/([\w-]+)/g)].flatMap(([, id]) => id ?? [])
