@@ -7,7 +7,8 @@ import { inEditorForm } from './richTextPatch/editorForm'
 
 /*
  * Notes in one line: `a:some words / [b:first, c:second [d:below]] / (e:quoted) / --- / {f:1 | g:2; h:3 | i:4}`. The
- * letter before the colon is the block's id. `#` before it makes a heading, `x` a ticked task.
+ * letter before the colon is the block's id. `#` before it makes a heading, `x` a ticked task. A cell that begins with `>`
+ * reaches over the next column, one with `_` over the next row.
  */
 
 function read(source: string): RichTextDocument {
@@ -57,7 +58,10 @@ function read(source: string): RichTextDocument {
       const cells: RichTextNode[] = []
       do {
         at += 1
-        cells.push({ type: 'tableCell', content: blocks('|;}') })
+        const [signs = ''] = /^[ >_]*/.exec(source.slice(at)) ?? []
+        at += signs.length
+        const [colspan, rowspan] = ['>', '_'].map((sign) => signs.split(sign).length)
+        cells.push({ type: 'tableCell', attrs: { colspan, rowspan }, content: blocks('|;}') })
       } while (source[at] === '|')
       rows.push({ type: 'tableRow', content: cells })
     } while (source[at] === ';')
@@ -75,8 +79,10 @@ function write({ type, attrs, content = [], text }: RichTextNode): string {
       return `#${parts.join('')}`
     case 'horizontalRule':
       return '---'
-    case 'tableCell':
-      return parts.join(' / ')
+    case 'tableCell': {
+      const [colspan, rowspan] = [attrs?.colspan ?? 1, attrs?.rowspan ?? 1].map(Number) as [number, number]
+      return '>'.repeat(colspan - 1) + '_'.repeat(rowspan - 1) + parts.join(' / ')
+    }
     case 'blockquote':
       return `(${parts.join(' / ')})`
     case 'bulletList':
@@ -173,6 +179,76 @@ test.each([
     'e:5',
     '{a:1 | b:2; c:3 | d:four} / e:5',
     '{1 | 2; 3 | four} / 5',
+  ],
+  [
+    'cells that became one, another changed',
+    table,
+    '{> a:1 / b:2; c:3 | d:4}',
+    '{a:1 | b:2; c:3 | d:four}',
+    '{>1 / 2; 3 | four}',
+  ],
+  [
+    'cells that became one, both changed',
+    table,
+    '{> a:1 / b:2; c:3 | d:4}',
+    '{a:one | b:two; c:3 | d:4}',
+    '{>one / two; 3 | 4}',
+  ],
+  [
+    'an empty cell that another took in, filled',
+    '{a:1 | b:; c:3 | d:4}',
+    '{_a:1 / c:3 | b:; d:4}',
+    '{a:1 | b:; c:3 / n:new | d:4}',
+    '{_1 / 3 / new | ; 4}',
+  ],
+  [
+    'the same, with other words beside it',
+    '{a: | b:2; c:3 | d:4}',
+    '{> b:2; c:3 | d:4}',
+    '{a:one | b:2; c:3 | d:4}',
+    '{>one / 2; 3 | 4}',
+  ],
+  [
+    'a cell that became two',
+    '{> a:1 / b:2; c:3 | d:4}',
+    '{a:1 / b:2 | n:; c:3 | d:4}',
+    '{> a:1 / b:two; c:3 | d:4}',
+    '{1 / two | ; 3 | 4}',
+  ],
+  [
+    'a new row and a new column below one that reaches far',
+    '{> a:1; c:3 | d:4}',
+    '{> a:1 | n:; c:3 | d:4 | m:new; o: | p: | q:}',
+    '{> a:1; c:three | d:4}',
+    '{>1 | ; three | 4 | new;  |  | }',
+  ],
+  [
+    'a row that is gone there, a cell changed beside it',
+    '{> a:1; b:2 | c:3; d:4 | e:5}',
+    '{> a:1; d:4 | e:5}',
+    '{> a:one; b:2 | c:3; d:4 | e:five}',
+    '{>one; 4 | five}',
+  ],
+  [
+    'a row that is gone there, a cell changed in it',
+    '{> a:1; b:2 | c:3; d:4 | e:5}',
+    '{> a:1; d:4 | e:5}',
+    '{> a:1; b:two | c:3; d:4 | e:5}',
+    clash,
+  ],
+  [
+    'cells that became one, and a new row',
+    table,
+    '{> a:1 / b:2; c:3 | d:4}',
+    '{a:1 | b:2; c:3 | d:4; n:new | m:}',
+    clash,
+  ],
+  [
+    'the same cells that became one for both',
+    table,
+    '{> a:1 / b:2; c:3 | d:4}',
+    '{> a:1 / b:2; c:3 | d:four}',
+    '{>1 / 2; 3 | four}',
   ],
   [
     'a paragraph that became the end of another',

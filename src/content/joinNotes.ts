@@ -15,6 +15,7 @@ import {
 } from './joinReading'
 import { withReturned } from './joinReturned'
 import { foldRuns, runLength, unfoldRun, unfoldRuns } from './joinRuns'
+import { shapeAlike } from './joinTables'
 import { inEditorForm } from './richTextPatch/editorForm'
 import { isSameJson } from './richTextPatch/isSameJson'
 import { isList, itemTypeOf } from './richTextPatch/operations'
@@ -50,7 +51,7 @@ export function joinRichText(
   const before = readEarlier ? withReturned(base, own, other, readEarlier) : base
   const readSent = knowSent(sent)
   const isSent: IsSent = (name, node) => readSent(name).some((known) => isSameJson(known, node))
-  const folded = foldRuns([before, own, other])
+  const folded = shapeAlike(foldRuns([before, own, other]))
   const { documents, united } = partAlike(folded, isSent)
   const join = new Join(...documents, isSent, readSent)
   const joined = join.run()
