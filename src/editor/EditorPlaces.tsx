@@ -104,19 +104,17 @@ function AiAssistant() {
   const { session } = useRichTextEditor()
   const assistance = useValue(session.aiAssistance)
   const note = useMemo(() => {
-    const { from, to } = assistance?.anchor ?? {}
-    return session.editor && from !== undefined && to !== undefined
-      ? readNoteForAssistant(session.editor.state.doc, from, to)
-      : null
-  }, [session, assistance])
+    const { document, from, to } = assistance?.asked ?? {}
+    return document && readNoteForAssistant(document, from ?? 0, to ?? 0)
+  }, [assistance])
 
   if (!assistance || !note) return null
   return (
     <AiAssistOnFirstUse
       {...note}
       position={assistance.position}
-      onReplace={(text) => insertAiResult(session, text, 'instead', note.contentOf(text, 'instead'))}
-      onInsert={(text) => insertAiResult(session, text, 'behind', note.contentOf(text, 'behind'))}
+      onReplace={(text) => insertAiResult(session, text, 'instead', note.contentOf)}
+      onInsert={(text) => insertAiResult(session, text, 'behind', note.contentOf)}
       onClose={() => closeAiAssistant(session)}
     />
   )

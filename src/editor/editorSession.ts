@@ -5,6 +5,7 @@ import type { ImageRotation } from '@/content/schema/image'
 import { createValue, type Value } from '@/lib/value'
 import type { Picture } from '@/ui/PictureViewer'
 import type { TextStats } from './analysis/documentAnalysis'
+import type { AskedWords } from './commands/answerOverLater'
 import { createFormatPainter, type FormatPainter } from './formatPainter/formatPainter'
 import { createInsertAnchors, type InsertAnchor, type InsertAnchors } from './insertAnchor'
 import type { MediaSheetRequest } from './media/MediaSheet'
@@ -90,6 +91,7 @@ interface EditorSessionHost {
 
 /** What the assistant was opened with. */
 export interface AiAssistance {
+  asked: AskedWords
   /** Follows the selected words through every change of the note. */
   anchor: InsertAnchor
   /** Code is text: its indentation counts, and marks in it mean nothing. */

@@ -42,6 +42,7 @@ const zhCN = {
   aiPlace: {
     copied: '原来的位置已不存在，AI 结果已复制',
     lost: '原来的位置已不存在，无法插入',
+    below: '这段文字刚刚被改动过，AI 结果已放在它的下方',
   },
   guestWriting: {
     noFiles: '访客不能上传文件，请先登录',
@@ -613,6 +614,7 @@ const en = {
   aiPlace: {
     copied: 'Its place in the note is gone, so the text was copied instead',
     lost: 'Its place in the note is gone, so nothing was inserted',
+    below: 'These words were changed meanwhile, so the answer was put below them',
   },
   guestWriting: {
     noFiles: 'Guests cannot add files. Please sign in first',

@@ -1,6 +1,8 @@
 import { describe, expect, it } from 'vitest'
+import type { TextChange } from '@/lib/textChanges'
 import { extractFinalAnswer, parseTagList, removeReasoningBlocks, stripReasoning } from './answers'
 import { materialFor } from './material'
+import { changesOverLater } from './overLater'
 import { buildAssistPrompt, chunkText, pickRelevantParagraphs } from './prompts'
 import { estimateTokens, truncateToTokenBudget } from './tokens'
 
@@ -94,4 +96,17 @@ it('without selected words, "continue" reads up to the caret and all else the no
     text: '  a\n',
     isWhole: true,
   })
+})
+
+it.each([
+  ['Bad words here.', 'Good words there.', 'Bad words of mine here.', 'Good words of mine there.'],
+  ['a b\nc d', 'a B\nc d', 'a b\nc d e\nf', 'a B\nc d e\nf'],
+  ['a long way home', 'the road home', 'a long, long way home', null],
+  ['one two', 'one', 'one two three', 'one three'],
+  ['one', 'one two', 'one three', null],
+  ['one two', 'both', '', null],
+])('an answer to %j leaves what others have written since', (asked, answer, now, joined) => {
+  const changes = changesOverLater(asked, answer, now)
+  const apply = (text: string, { from, to, insert }: TextChange) => text.slice(0, from) + insert + text.slice(to)
+  expect(changes && [...changes].reverse().reduce(apply, now)).toBe(joined)
 })

@@ -1,9 +1,13 @@
 import { Fragment, type Schema, Slice } from '@tiptap/pm/model'
+import { type EditorState, Selection, type Transaction } from '@tiptap/pm/state'
+import { placeCaretBehind } from '@/content/schema/typedBlock'
 import { t } from '@/i18n'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import type { EditorSession } from '../editorSession'
+import { insertionEnd } from '../insertAnchor'
 import { paragraphsOf } from '../plainText'
+import { answerOverLater } from './answerOverLater'
 import '../texts'
 
 /** Right below the selection, as far as the window allows. */
@@ -19,11 +23,13 @@ export function placeAssistant(
 
 export function openAiAssistant({ editor, anchors, aiAssistance }: EditorSession): void {
   if (!editor) return
-  const { from, to, $from, $to } = editor.state.selection
+  const { doc: document, selection } = editor.state
+  const { from, to, $from, $to } = selection
   const anchor = anchors.take(from, to)
   if (!anchor) return
   anchors.release(aiAssistance.get()?.anchor ?? null)
   aiAssistance.set({
+    asked: { document, from, to },
     anchor,
     isCode: !!$from.parent.type.spec.code && $from.sameParent($to),
     position: placeAssistant(editor.view.coordsAtPos(from), 28),
@@ -36,25 +42,55 @@ export function closeAiAssistant({ anchors, aiAssistance, editor }: EditorSessio
   editor?.view.focus()
 }
 
-/** Puts an answer in the place of the words that it was asked about, or behind them. Without `content`, it is plain text. */
+/**
+ * Puts an answer in the place of the words that it was asked about, or behind them. Where others have changed the same
+ * words since, it stands below theirs. What `contentOf` doesn't know is plain text.
+ */
 export function insertAiResult(
   session: EditorSession,
   text: string,
   place: 'instead' | 'behind',
-  content?: Slice,
+  contentOf: (answer: string, place: 'instead' | 'behind') => Slice | undefined,
 ): void {
+  const { editor } = session
   const assistance = session.aiAssistance.get()
-  if (!assistance || !session.editor) {
+  if (!assistance || !editor) {
     tellPlaceLost(text)
     return
   }
-  const { anchor, isCode } = assistance
-  if (place === 'behind') anchor.from = anchor.to
-  const { schema } = session.editor
-  function plain(): Slice {
-    return isCode ? new Slice(Fragment.from(schema.text(withoutFence(text))), 0, 0) : plainSlice(schema, text)
+  const { asked, anchor, isCode } = assistance
+  const { schema, state, view } = editor
+  function read(answer: string, place: 'instead' | 'behind'): Slice {
+    if (isCode) return new Slice(Fragment.from(schema.text(withoutFence(answer))), 0, 0)
+    return contentOf(answer, place) ?? plainSlice(schema, answer)
   }
-  if (!session.anchors.insert(anchor, content ?? plain())) tellPlaceLost(text)
+  const content = read(text, place)
+  const isAsAsked = () => asked.document.slice(asked.from, asked.to).eq(state.doc.slice(anchor.from, anchor.to))
+  if (place === 'instead' && anchor.active && !isAsAsked()) {
+    const joined = answerOverLater(state, asked, content)
+    if (joined) placeCaretBehind(joined, joined.mapping.map(anchor.to))
+    view.dispatch(joined ?? putBelow(state, anchor.to, read(text.trim(), 'behind').content))
+    if (!joined) tellPutBelow()
+    return
+  }
+  if (place === 'behind') anchor.from = anchor.to
+  if (!session.anchors.insert(anchor, content)) tellPlaceLost(text)
+}
+
+function putBelow({ doc, schema, tr }: EditorState, position: number, content: Fragment): Transaction {
+  const $end = doc.resolve(position)
+  const { parent } = $end
+  const start = parent.isTextblock ? $end.after() : position
+  const blocks = content.firstChild?.isInline
+    ? schema.node('codeBlock', { language: parent.attrs.language }, content)
+    : content
+  tr.replaceRange(start, start, new Slice(Fragment.from(blocks), 0, 0))
+  return tr.setSelection(Selection.near(tr.doc.resolve(insertionEnd(tr, start)), -1)).scrollIntoView()
+}
+
+/** Others have changed the words that the answer was to replace. */
+export function tellPutBelow(): void {
+  toast.info(t('aiPlace.below'))
 }
 
 /** Models put code between fences, also when it stands in a block of code already. */

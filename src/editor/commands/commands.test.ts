@@ -1,10 +1,14 @@
 import type { JSONContent } from '@tiptap/core'
 import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { readNoteForAssistant } from '@/ai/text/passage'
 import { api } from '@/api'
 import type { Attachment } from '@/api/records'
 import { subscribeToasts, type Toast } from '@/shell/feedback'
+import { changeDocument } from '../changeDocument'
+import type { AiAssistance } from '../editorSession'
 import { block, doc, openEditor, outline, p, press, select, type } from '../testEditor'
 import { dismissNoteLinkPicker, followNoteLinkTrigger } from '../viewState/noteLinkTrigger'
+import { insertAiResult, openAiAssistant } from './aiAssistant'
 import { toggleCodeBlockMerged } from './insertBlocks'
 import { insertImageFromFile } from './insertMedia'
 import { insertNoteLinkFromPicker } from './noteLinks'
@@ -116,6 +120,48 @@ describe('the code block button', () => {
     toggleCodeBlockMerged(session)
     expect(outline(editor)).toBe('codeBlock("a\\nb\\nc\\nd")')
     expect(editor.state.selection.$from.parentOffset).toBe(7)
+  })
+})
+
+describe('an answer of the assistant', () => {
+  const bold = (text: string) => ({ type: 'text', text, marks: [{ type: 'bold' }] })
+  const line = (id: string, ...parts: (string | JSONContent)[]) => ({
+    ...block('paragraph', ...parts.map((part) => (typeof part === 'string' ? { type: 'text', text: part } : part))),
+    attrs: { blockId: id },
+  })
+  const list = (item: JSONContent) => block('bulletList', block('listItem', item))
+  const below = 'paragraph("Good sentence there.")'
+
+  it.each([
+    ['takes the place of its words', line('a', 'Bad sentence here.'), 'paragraph("Good sentence there.")'],
+    [
+      'leaves what others have written there since',
+      line('a', 'Bad sentence ', bold('with more'), ' here.'),
+      'paragraph("Good sentence ", bold("with more"), " there.")',
+    ],
+    ['and before', line('a', 'A Bad, long sentence here.'), 'paragraph("A Good, long sentence there.")'],
+    [
+      'stands below words that others have changed, too',
+      line('a', 'Bad sentence he and she re.'),
+      `paragraph("Bad sentence he and she re."), ${below}`,
+    ],
+    [
+      'finds them in a list that others have made of them',
+      list(line('a', 'Bad sentence here, too.')),
+      'bulletList(listItem(paragraph("Good sentence there, too.")))',
+    ],
+    ['and below what others have put in their place', line('b', 'x'), `paragraph("x"), ${below}`],
+  ])('%s', (_, theirs, expected) => {
+    const { editor, session } = openEditor(doc(line('a', 'Bad sentence here.'), line('end', 'end')))
+    vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 0, left: 0, right: 0 })
+    select(editor, 'Bad sentence here.', true)
+    openAiAssistant(session)
+    const { document, from, to } = (session.aiAssistance.get() as AiAssistance).asked
+    editor.view.dispatch(changeDocument(editor.state, editor.schema.nodeFromJSON(doc(theirs, line('end', 'end')))))
+    const { contentOf } = readNoteForAssistant(document, from, to)
+    insertAiResult(session, 'Good sentence there.', 'instead', contentOf)
+    expect(outline(editor)).toBe(`${expected}, paragraph("end")`)
+    expect(editor.state.selection.empty).toBe(true)
   })
 })
 

@@ -1,5 +1,6 @@
 import type { Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
+import type { TextChange } from '@/lib/textChanges'
 
 /** Where text will go that isn't there yet, such as an upload. The place follows every edit made meanwhile. */
 export interface InsertPlace {
@@ -23,6 +24,11 @@ export function createInsertPlaces() {
       place.to = Math.max(place.from, changes.mapPos(place.to, -1))
     }
   })
+
+  function isOpen({ dom, state }: EditorView, place: InsertPlace): boolean {
+    return dom.isConnected && !state.readOnly && places.has(place)
+  }
+
   return {
     extension,
 
@@ -38,7 +44,7 @@ export function createInsertPlaces() {
 
     /** Further text follows behind the last. The caret goes along only if the writer has not moved on. */
     insert(view: EditorView, place: InsertPlace, textFor: (view: EditorView, place: InsertPlace) => string): boolean {
-      if (!view.dom.isConnected || view.state.readOnly || !places.has(place)) return false
+      if (!isOpen(view, place)) return false
       const { from, to } = place
       const insert = textFor(view, place)
       const { main } = view.state.selection
@@ -51,6 +57,19 @@ export function createInsertPlaces() {
       })
       place.from = end
       place.to = end
+      return true
+    },
+
+    /** Changes counted from the beginning of the place. The caret goes behind them. */
+    change(view: EditorView, place: InsertPlace, parts: readonly TextChange[]): boolean {
+      if (!isOpen(view, place)) return false
+      const start = place.from
+      const changes = view.state.changes(
+        parts.map(({ from, to, insert }) => ({ from: start + from, to: start + to, insert })),
+      )
+      const end = Math.max(place.to, ...parts.map(({ to }) => start + to))
+      const selection = { anchor: changes.mapPos(end, 1) }
+      view.dispatch({ changes, selection, scrollIntoView: true, userEvent: 'input.insert' })
       return true
     },
   }

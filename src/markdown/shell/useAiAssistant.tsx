@@ -1,13 +1,18 @@
+import type { Text } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
 import { type ReactNode, useEffect, useState } from 'react'
 import { AiAssistOnFirstUse } from '@/ai/AiAssistOnFirstUse'
+import { changesOverLater } from '@/ai/text/overLater'
 import { stripBlockMarkerTokens } from '@/content/blockMarkers'
-import { placeAssistant, tellPlaceLost } from '@/editor/commands/aiAssistant'
+import { placeAssistant, tellPlaceLost, tellPutBelow } from '@/editor/commands/aiAssistant'
+import type { TextChange } from '@/lib/textChanges'
 import { focusLater } from '../commands/formatting'
 import type { InsertPlace, InsertPlaces } from './insertPlaces'
 
 interface Assistance {
   place: InsertPlace
+  /** The selected words as they stood in the source. */
+  asked: string
   selectedText: string
   fullText: string
   textBefore(): string
@@ -26,12 +31,13 @@ export function useAiAssistant(view: EditorView | null, places: InsertPlaces): {
     const { doc, selection } = view.state
     const { main } = selection
     const fullText = stripBlockMarkerTokens(doc.toString())
-    const selectedText = stripBlockMarkerTokens(view.state.sliceDoc(main.from, main.to))
+    const asked = view.state.sliceDoc(main.from, main.to)
     const start = view.coordsAtPos(main.from)
     if (assistance) places.release(assistance.place)
     setAssistance((before) => ({
       place: places.take(main),
-      selectedText,
+      asked,
+      selectedText: stripBlockMarkerTokens(asked),
       fullText,
       textBefore: () => stripBlockMarkerTokens(doc.sliceString(0, main.from)),
       position: start ? placeAssistant(start, 24) : (before?.position ?? { top: 100, left: 100 }),
@@ -40,15 +46,34 @@ export function useAiAssistant(view: EditorView | null, places: InsertPlaces): {
 
   if (!view || !assistance) return { open, panel: null }
 
-  const { place, ...inputs } = assistance
+  const { place, asked, ...inputs } = assistance
   const insert = (text: string) => {
     if (!places.insert(view, place, () => text)) tellPlaceLost(text)
+  }
+
+  /** Others may have changed the words since they were asked about. */
+  const replace = (text: string) => {
+    const { doc } = view.state
+    const now = doc.sliceString(place.from, place.to)
+    const joined = changesOverLater(asked, text, now)
+    if (now === asked) insert(text)
+    else if (joined) change(text, joined)
+    else {
+      const end = endOfParagraph(doc, place.to) - place.from
+      if (change(text, [{ from: end, to: end, insert: `\n\n${text.trim()}` }])) tellPutBelow()
+    }
+  }
+
+  const change = (text: string, changes: readonly TextChange[]) => {
+    const isChanged = places.change(view, place, changes)
+    if (!isChanged) tellPlaceLost(text)
+    return isChanged
   }
 
   const panel = (
     <AiAssistOnFirstUse
       {...inputs}
-      onReplace={insert}
+      onReplace={replace}
       onInsert={(text) => {
         place.from = place.to
         insert(text)
@@ -61,4 +86,10 @@ export function useAiAssistant(view: EditorView | null, places: InsertPlaces): {
     />
   )
   return { open, panel }
+}
+
+function endOfParagraph(doc: Text, position: number): number {
+  let line = doc.lineAt(position)
+  while (line.number < doc.lines && doc.line(line.number + 1).text.trim()) line = doc.line(line.number + 1)
+  return line.to
 }
