@@ -165,9 +165,14 @@ export function adoptAncestry(noteId: string, version: number, ancestry: Ancestr
   setAncestry(noteId, version, ancestry)
 }
 
-/** The note is opened anew: what was typed on it before is no ancestor of what comes now. */
+/**
+ * The note is opened anew: what was typed on it before is no ancestor of what comes now. What the server held under words that
+ * still wait is one.
+ */
 export function forgetOwnTexts(noteId: string): void {
-  for (const [version, { base }] of [...versionsOf(noteId)]) setAncestry(noteId, version, { base, passed: [] })
+  for (const [version, { base }] of [...versionsOf(noteId)]) {
+    setAncestry(noteId, version, { base, passed: base?.under ? [{ content: base.under }] : [] })
+  }
 }
 
 export function ancestryOf(noteId: string, version: number | undefined): Ancestry | undefined {
