@@ -55,14 +55,8 @@ export async function asWritten(read: Note): Promise<Note> {
   joinedNotes.delete(copy.id)
   await queueLeftDraftsOf(copy)
   const waiting = listWaitingTexts(copy.id)
-  const own = findOwnToBe(waiting)
-  if (own) plans.set(copy.id, { copy, own: own.id })
-  else plans.delete(copy.id)
-  const joined = waiting.some((item) => item !== own) ? await joinWaiting(copy, waiting, own) : null
-  if (joined) {
-    joinedNotes.set(copy.id, joined)
-    return joined.note
-  }
+  const joined = await joinWaiting(copy, waiting)
+  if (joined) return joined
   /**
    * Words of a page that is gone are about to be this page's own, and the copy may hold some of them, too: then only the
    * queue knows what the server had.
@@ -91,6 +85,9 @@ async function withDocument(copy: Note): Promise<Note> {
     return copy
   }
 }
+
+/** The server's own copy, with all that it hasn't got yet though it answers: the line may be too weak for a long text. */
+export const withWaiting = async (server: Note) => (await joinWaiting(server, listWaitingTexts(server.id))) ?? server
 
 /** Words that wait in a shared document stand in the copy, too. undefined: nobody knows what the server had under them. */
 async function serverContentOf({ id, content }: Note): Promise<string | undefined> {
@@ -137,11 +134,12 @@ export function readAgainIfTaken(note: Note): Promise<Note> | null {
   return plan && isFromHere && isTaken ? asWritten(plan.copy) : null
 }
 
-async function joinWaiting(
-  copy: Note,
-  waiting: readonly OfflineQueueItem[],
-  own: OfflineQueueItem | undefined,
-): Promise<Joined | null> {
+/** null: there is nothing beside what this page goes on with. */
+async function joinWaiting(copy: Note, waiting: readonly OfflineQueueItem[]): Promise<Note | null> {
+  const own = findOwnToBe(waiting)
+  if (own) plans.set(copy.id, { copy, own: own.id })
+  else plans.delete(copy.id)
+  if (!waiting.some((item) => item !== own)) return null
   const version = Math.max(copy.version, ...waiting.map(versionOf))
   // The copy may hold words that were written on its version.
   const newest = waiting.find((item) => versionOf(item) === version)
@@ -166,7 +164,8 @@ async function joinWaiting(
     ...baseOf({ ...note, title: serverTitleOf(copy, waiting) }),
     under: markOf({ content: start }).content,
   }
-  return { note, ancestry: joinAncestry(ancestry, { base, passed: [] }, true) }
+  joinedNotes.set(copy.id, { note, ancestry: joinAncestry(ancestry, { base, passed: [] }, true) })
+  return note
 }
 
 /** Whether the note on screen, as it was read here, holds words of others that the server may lack. */

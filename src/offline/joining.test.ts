@@ -505,6 +505,27 @@ describe('a window opened without the server', () => {
     expect(texts()).toEqual(['a:one!? b:two?? c:three! d:FOUR'])
   })
 
+  it('does so, too, when the server answers but has yet to get it, and what is typed there may arrive first', async () => {
+    const [first, second] = [await open(), await open()]
+    server.isDown = true
+    await first.type('a:one! b:two c:three')
+    await second.type('a:one b:two! c:three')
+    server.isDown = false
+    server.before = ({ method, body }) => {
+      if (method === 'PUT' && !body.content?.includes('two!!')) throw new TypeError('Failed to fetch')
+      return undefined
+    }
+    const third = await open()
+    expect(plain(third.note.content)).toBe('a:one! b:two! c:three')
+    third.page.takeOverQueuedText('n1')
+    server.change('n1', { content: rich('a:one b:two c:THREE') })
+    await third.type('a:one! b:two!! c:three')
+    server.before = () => undefined
+    await first.page.syncNow()
+    await second.page.syncNow()
+    expect(texts()).toEqual(['a:one! b:two!! c:THREE'])
+  })
+
   it('leaves the note its new name that another one has still to bring', async () => {
     const first = await open()
     server.isDown = true

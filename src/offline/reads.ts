@@ -4,7 +4,7 @@ import type { LocalNote, OfflineReadHooks } from '@/api/services'
 import { t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
 import { learnServerText } from './ancestry'
-import { asWritten } from './asWritten'
+import { asWritten, withWaiting } from './asWritten'
 import { confirmDrafts, withConfirmedText } from './drafts'
 import { keepDueBase } from './grownFrom'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem } from './queue/items'
@@ -78,20 +78,19 @@ export async function getAllNotesAsWritten(): Promise<LocalNote[]> {
 }
 
 export async function getNoteOfflineFirst(noteId: string, network: () => Promise<Note>): Promise<Note> {
-  function ask(): Promise<Note> {
-    return network().catch((error) => {
+  async function ask(): Promise<Note> {
+    const answer = await network().catch((error) => {
       // The server can't know a note whose creation still waits here.
       if (statusOf(error) === 404 && isCreationWaiting(noteId)) throw new TypeError('offline')
       throw error
     })
+    clearOfflineSnapshot(noteId)
+    keepDueBase(noteId)
+    learnServerText(answer)
+    confirmDrafts(noteId, answer, undefined, answer)
+    return withWaiting(answer)
   }
   const note = await readWithOfflineFallback<Note>(ask, async () => asWritten(await readLocalNote(noteId)), {
-    onOnline: (answer) => {
-      clearOfflineSnapshot(noteId)
-      keepDueBase(noteId)
-      learnServerText(answer)
-      confirmDrafts(noteId, answer, undefined, answer)
-    },
     onFallback: recordOfflineNoteSnapshot,
   })
   try {

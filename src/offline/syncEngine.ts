@@ -10,6 +10,7 @@ import { announce } from '@/lib/events'
 import { createListeners } from '@/lib/listeners'
 import { wait } from '@/lib/wait'
 import { openNotes } from '@/shell/openNotes'
+import { holdsWaitingWords } from './asWritten'
 import { bearerRequest } from './bearerRequest'
 import { autoResolveVersionConflicts } from './conflicts/resolve'
 import { hasLeftDrafts, isLeftDraftHeldUp, queueLeftDrafts } from './leftDrafts'
@@ -119,7 +120,8 @@ const notifySummary = () => summaryListeners.tell(getSyncSummary())
 
 /** Keeps a complete note on the device, never an older version over a newer one. */
 export async function cacheNoteContent(note: Note): Promise<void> {
-  if (!isReady()) return
+  // What still waits here is joined with this device's copy each time.
+  if (!isReady() || holdsWaitingWords(note)) return
   if (!isCompleteNoteDetail(note)) {
     const { id, version, userId, notebookId, content, contentText } = (note ?? {}) as Partial<Note>
     const found = { hasContent: typeof content === 'string', hasContentText: typeof contentText === 'string' }
