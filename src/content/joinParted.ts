@@ -157,6 +157,8 @@ function findCalmest(ways: readonly Versions<Parts>[]): Versions<Parts> | undefi
     const isTwice = [own, other].some((writer, index) =>
       [0, 1].some((part) => {
         const [before, there] = [base[1 - part], [other, own][index]?.[1 - part]] as Parts
+        // One of the two parts may be as long as the note, and each of its lines asks.
+        if (there === before || writer[part] === base[part]) return false
         return addedWords(base[part] as string, writer[part] as string).some(
           (word) => there.includes(word) && !before.includes(word),
         )
@@ -164,7 +166,8 @@ function findCalmest(ways: readonly Versions<Parts>[]): Versions<Parts> | undefi
     )
     return 3 * clashing.length + different.length + (isTwice ? 10 : 0)
   }
-  return [...ways].sort((one, next) => weigh(one) - weigh(next))[0]
+  const weights = ways.map(weigh)
+  return ways[weights.indexOf(Math.min(...weights))]
 }
 
 /** Where a text might be parted that grew from these two, or became them. Spaces may have come or gone there. */
@@ -259,8 +262,9 @@ class Text {
     const names = [...this.lines.keys()]
     const [from, to] = [names.indexOf(host), names.indexOf(id)]
     const before = names.slice(from === -1 ? to : from, to)
+    const known = new Set(between)
     const texts = before
-      .filter((name) => between.includes(name) || !base.lines.has(name))
+      .filter((name) => known.has(name) || !base.lines.has(name))
       .map((name) => textOf(this.lines.get(name) as RichTextNode))
     return [texts.join(''), textOf(this.lines.get(id) as RichTextNode)]
   }
