@@ -265,6 +265,7 @@ test.each([
     'one two words',
   ],
   ['several that became one', 'a:1 / b:two / c:three', 'a:1twothree', 'a:1 / b:two! / c:three!', '1two!three!'],
+  ['the same, with spaces', 'a:1 / b:two / c:three', 'a:1 two three', 'a:1 / b:two! / c:three', '1 two! three'],
   [
     'an item that became the end of another',
     '[a:1, b:two [c:3]]',

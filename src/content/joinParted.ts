@@ -17,6 +17,8 @@ type Versions<T> = [base: T, own: T, other: T]
 interface United {
   id: string
   hosts: string[]
+  /** Spaces that came between the two. */
+  gap: RichTextNode[]
 }
 
 type IsSent = (id: string, line: RichTextNode) => boolean
@@ -56,14 +58,14 @@ export function unite<T extends RichTextNode>(node: T, united: readonly United[]
   /** What stands for a line that is gone, or is a part of another now. */
   const heads = new Map<string, string>()
   const gone = new Set<number>()
-  for (const { id, hosts } of united) {
+  for (const { id, hosts, gap } of united) {
     const at = places.get(id)
     if (at === undefined) continue
     const host = hosts.map((name) => places.get(heads.get(name) ?? name)).find((place) => place !== undefined)
     const [line, end] = [content[host ?? at], content[at]] as [RichTextNode, RichTextNode]
     if (host === undefined) for (const name of hosts) heads.set(name, id)
     else if (host !== at && isTextLine(line) && isTextLine(end)) {
-      content[host] = withContent(line, [...(line.content ?? []), ...(end.content ?? [])])
+      content[host] = withContent(line, [...(line.content ?? []), ...gap, ...(end.content ?? [])])
       heads.set(id, idOf(line) as string)
       gone.add(at)
     }
@@ -139,11 +141,16 @@ function partUnited(base: Text, writers: [Text, Text], isPast: (id: string) => b
       ways.filter((way) => lines.some((line, index) => line && holdsMost((way[index + 1] as Parts)[1], line.parts[1]))),
     )
     if (!way) continue
-    lines.forEach((line, index) => {
-      if (line) writers[index]?.cut(line.host, (way[index + 1] as Parts)[0].length, old)
+    // A space that only came between the two is no change of theirs.
+    const isTight = !/\s$/.test(known.parts[0]) && !/^\s/.test(known.parts[1])
+    const gaps = lines.flatMap((line, index) => {
+      const [before, rest] = way[index + 1] as Parts
+      const from = isTight ? before.trimEnd().length : before.length
+      const to = isTight ? before.length + rest.search(/\S|$/) : from
+      return line ? [(writers[index] as Text).cut(line.host, from, old, to)] : []
     })
     const hosts = lines.flatMap((line) => line ?? []).sort((one, next) => next.at - one.at)
-    united.unshift({ id, hosts: hosts.map(({ host }) => host) })
+    united.unshift({ id, hosts: hosts.map(({ host }) => host), gap: gaps[0] ?? [] })
   }
   return united
 }
@@ -269,21 +276,23 @@ class Text {
     return [texts.join(''), textOf(this.lines.get(id) as RichTextNode)]
   }
 
-  /** What stands behind this place of a line becomes one of its own, of the given kind. */
-  cut(id: string, at: number, kind: RichTextNode): void {
+  /** What stands behind this place of a line becomes one of its own, of the given kind, but for the gap that it gives. */
+  cut(id: string, from: number, kind: RichTextNode, to = from): RichTextNode[] {
+    const gap = slice(this.lines.get(id) as RichTextNode, from, to)
     function cutIn<T extends RichTextNode>(node: T): T {
       if (!node.content || isTextLine(node) || unfoldRun(node)) return node
       return {
         ...node,
         content: node.content.flatMap((child) =>
           isTextLine(child) && idOf(child) === id
-            ? [withContent(child, slice(child, 0, at)), withContent(kind, slice(child, at))]
+            ? [withContent(child, slice(child, 0, from)), withContent(kind, slice(child, to))]
             : cutIn(child),
         ),
       }
     }
     this.document = cutIn(this.document)
     this.lines = readLines(this.document)
+    return gap
   }
 }
 
