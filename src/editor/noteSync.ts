@@ -9,6 +9,7 @@ import { withBlockIds } from './blockIds'
 import { changeDocument } from './changeDocument'
 import { rememberCut, undoCut } from './cutLines'
 import { documentRecord, documentText } from './documentText'
+import { keepOpenBoxes } from './nodes/useEditInPlace'
 import { parseRichTextContent } from './parseRichTextContent'
 import {
   type EditorSnapshot,
@@ -71,6 +72,9 @@ export class NoteSync {
       save: () => this.emitContent(),
     })
     options.editor.on('transaction', this.followCut)
+    keepOpenBoxes(options.editor, (document) =>
+      this.options.keep?.({ ...this.read(), content: documentText(document) }),
+    )
   }
 
   get noteId(): string {

@@ -9,7 +9,7 @@ import { startI18n } from '@/i18n'
 import { codeBlock, footnoteDefinition, footnoteReference, mathInline, video } from '.'
 import { ChoiceList } from './code/ChoiceList'
 import { footnoteNumberOf } from './footnotes/footnoteNumbers'
-import { closeOpenBox } from './useEditInPlace'
+import { closeOpenBox, keepOpenBoxes } from './useEditInPlace'
 
 startI18n()
 
@@ -65,7 +65,7 @@ it('holds the caret in new code before its tools are drawn', async () => {
   expect(document.getSelection()?.anchorNode).toBe(text)
 })
 
-it('saves a formula when its box is left, and goes on behind it', async () => {
+it('keeps a formula that is being written, saves it when its box is left, and goes on behind it', async () => {
   const formula = { type: 'mathInline', attrs: { latex: 'a' } }
   const editor = openEditor({
     extensions: [StarterKit, mathInline],
@@ -78,14 +78,19 @@ it('saves a formula when its box is left, and goes on behind it', async () => {
     await userEvent.keyboard(keys)
   }
   const latex = () => editor.state.doc.nodeAt(1)?.attrs.latex
+  const kept: string[] = []
+  keepOpenBoxes(editor, (document) => kept.push(document.nodeAt(1)?.attrs.latex))
   const dispatch = vi.spyOn(editor.view, 'dispatch')
   await edit('b{Enter}')
   expect(latex()).toBe('b')
   expect(dispatch.mock.calls.filter(([transaction]) => transaction.docChanged)).toHaveLength(1)
   await vi.waitFor(() => expect(editor.state.selection.from).toBe(2))
   expect(editor.state.selection.empty).toBe(true)
-  await edit('c{Escape}')
-  expect(latex()).toBe('b')
+  expect(kept).toEqual([])
+  await edit('c')
+  await vi.waitFor(() => expect(kept).toEqual(['c']))
+  await userEvent.keyboard('{Escape}')
+  expect([latex(), kept]).toEqual(['b', ['c', 'b']])
   await edit('d')
   closeOpenBox(editor)
   expect(latex()).toBe('d')

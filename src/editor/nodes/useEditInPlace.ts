@@ -1,11 +1,23 @@
 import type { Editor } from '@tiptap/core'
+import type { Node as DocumentNode } from '@tiptap/pm/model'
 import { NodeSelection } from '@tiptap/pm/state'
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { placeCaretBehind } from '@/content/schema/typedBlock'
 import { isComposing } from '@/lib/isComposing'
 import { useLayer } from '@/ui/layers'
 import { isEditorWritable } from '../isEditorWritable'
 import { type NodeViewProps, selectNode } from './componentNodeView'
+
+type Attributes = Record<string, unknown>
+
+/** As with all that is typed, a crash takes no more than this. */
+const keepWithin = 800
+const keepers = new WeakMap<Editor, (document: DocumentNode) => void>()
+
+/** `keep` gets the document as it would be if the open box were left now, while somebody types there. */
+export function keepOpenBoxes(editor: Editor, keep: (document: DocumentNode) => void): void {
+  keepers.set(editor, keep)
+}
 
 /** Before a note is saved or left: what stands in an open box belongs to it. */
 export function closeOpenBox({ view }: Editor): void {
@@ -15,8 +27,11 @@ export function closeOpenBox({ view }: Editor): void {
   }
 }
 
-/** A node whose text is edited in a small box of its own: opened by a double click, left by saving or by Escape. */
-export function useEditInPlace<T>(view: NodeViewProps, read: () => T, save: (draft: T) => void) {
+/**
+ * A node whose text is edited in a small box of its own: opened by a double click, left by saving or by Escape. `write` makes
+ * the node's attributes of the text; null: nothing is left of the node.
+ */
+export function useEditInPlace<T>(view: NodeViewProps, read: () => T, write: (draft: T) => Attributes | null) {
   const [draft, setDraft] = useState<T | null>(null)
   const box = useRef<HTMLElement>(null)
   const isOpen = useRef(false)
@@ -30,8 +45,30 @@ export function useEditInPlace<T>(view: NodeViewProps, read: () => T, save: (dra
     else field?.select()
   }, [isEditing])
 
+  const isNew = (attributes: Attributes) =>
+    Object.entries(attributes).some(([name, value]) => value !== view.node.attrs[name])
+
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const isKept = useRef(false)
+  const keep = useEffectEvent(() => {
+    timer.current = undefined
+    const place = view.getPos()
+    const attributes = draft === null ? null : write(draft)
+    if (!attributes || place === undefined || !(isKept.current || isNew(attributes))) return
+    const { tr } = view.editor.state
+    for (const [name, value] of Object.entries(attributes)) tr.setNodeAttribute(place, name, value)
+    isKept.current = true
+    keepers.get(view.editor)?.(tr.doc)
+  })
+  useEffect(() => {
+    if (draft !== null) timer.current ??= setTimeout(() => keep(), keepWithin)
+  }, [draft])
+  useEffect(() => () => clearTimeout(timer.current), [])
+
   const leave = () => {
     isOpen.current = false
+    clearTimeout(timer.current)
+    timer.current = undefined
     setDraft(null)
     setTimeout(() => {
       // Whoever went on to another field stays there.
@@ -42,13 +79,19 @@ export function useEditInPlace<T>(view: NodeViewProps, read: () => T, save: (dra
     })
   }
 
-  useLayer(isEditing, leave)
+  useLayer(isEditing, () => {
+    leave()
+    if (isKept.current) keepers.get(view.editor)?.(view.editor.state.doc)
+  })
 
   /** Saving takes the box out of the page, and so blurs it: the second call has nothing to do. */
   const commit = () => {
     if (draft === null || !isOpen.current) return
     leave()
-    if (isEditorWritable(view.editor)) save(draft)
+    if (!isEditorWritable(view.editor)) return
+    const attributes = write(draft)
+    if (!attributes) view.deleteNode()
+    else if (isNew(attributes)) view.updateAttributes(attributes)
   }
 
   return {
@@ -58,6 +101,7 @@ export function useEditInPlace<T>(view: NodeViewProps, read: () => T, save: (dra
       if (!isEditorWritable(view.editor)) return
       selectNode(view)
       isOpen.current = true
+      isKept.current = false
       setDraft(read())
     },
     /** For the box around the fields. `entersWith` says which Enter saves. */

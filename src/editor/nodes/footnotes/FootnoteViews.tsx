@@ -17,11 +17,7 @@ export function FootnoteReferenceView(view: NodeViewProps) {
   const { draft, setDraft, start, boxProps } = useEditInPlace(
     view,
     () => identifier,
-    (text) => {
-      const next = text.trim()
-      if (!next) view.deleteNode()
-      else if (next !== identifier) view.updateAttributes({ identifier: next })
-    },
+    (text) => (text.trim() ? { identifier: text.trim() } : null),
   )
   if (draft !== null) {
     return (
@@ -67,15 +63,7 @@ export function FootnoteDefinitionView(view: NodeViewProps) {
     () => ({ identifier, content }),
     (texts) => {
       const next = { identifier: texts.identifier.trim(), content: texts.content.trim() }
-      if (!next.identifier && !next.content) {
-        view.deleteNode()
-        return
-      }
-      const changes = {
-        ...(next.identifier && next.identifier !== identifier && { identifier: next.identifier }),
-        ...(next.content !== content && { content: next.content }),
-      }
-      if (Object.keys(changes).length > 0) view.updateAttributes(changes)
+      return next.identifier || next.content ? { ...next, identifier: next.identifier || identifier } : null
     },
   )
   if (draft !== null) {

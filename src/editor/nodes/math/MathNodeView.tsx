@@ -17,16 +17,12 @@ export function MathBlockView(props: NodeViewProps) {
 
 function MathNodeView({ displayMode, ...view }: NodeViewProps & { displayMode: boolean }) {
   const { t } = useTranslation()
-  const { node, selected, updateAttributes, deleteNode } = view
+  const { node, selected } = view
   const latex = String(node.attrs.latex ?? '')
   const { draft, setDraft, start, boxProps } = useEditInPlace(
     view,
     () => latex,
-    (text) => {
-      const next = text.trim()
-      if (!next) deleteNode()
-      else if (next !== latex) updateAttributes({ latex: next })
-    },
+    (text) => (text.trim() ? { latex: text.trim() } : null),
   )
   const isEditing = draft !== null
 
