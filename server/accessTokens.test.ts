@@ -88,7 +88,7 @@ it('reaches nothing beside the folders that it is for', async () => {
   ])
 
   // A picture of the library, then of a task.
-  expect([await statusOf(`/attachments/${id}`), await statusOf(`/attachments/${id}`, 'DELETE')]).toEqual([403, 404])
+  expect([await statusOf(`/attachments/${id}`), await statusOf(`/attachments/${id}`, 'DELETE')]).toEqual([404, 404])
   await make('/tasks', { title: `Water ![](/api/task-attachments/${id})` })
-  expect([await statusOf(`/attachments/${id}`), await statusOf(`/attachments/${id}`, 'DELETE')]).toEqual([403, 404])
+  expect([await statusOf(`/attachments/${id}`), await statusOf(`/attachments/${id}`, 'DELETE')]).toEqual([404, 404])
 })

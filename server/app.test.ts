@@ -109,9 +109,9 @@ it('keeps files for those who may read a note that names them', async () => {
   const theirs = await createNote(stranger, `![](${file.url})`)
   const statusFor = async (visitor: Visitor, path: string) => (await visitor.fetch(path)).status
   expect(await statusFor(admin, file.url)).toBe(200)
-  expect(await statusFor(server.visitor(), file.url)).toBe(403)
-  expect(await statusFor(stranger, file.url)).toBe(403)
-  expect(await statusFor(server.visitor(), signed.replace(file.id, randomUUID()))).toBe(403)
+  expect(await statusFor(server.visitor(), file.url)).toBe(404)
+  expect(await statusFor(stranger, file.url)).toBe(404)
+  expect(await statusFor(server.visitor(), signed.replace(file.id, randomUUID()))).toBe(404)
   expect((await stranger.ask(`/attachments/access/urls?noteId=${theirs.id}`)).body).toEqual({ urls: {} })
   expect((await stranger.ask(`/attachments/access/urls?noteId=${note.id}`)).status).toBe(404)
   expect((await upload(stranger, note.id, 'x', 'x.png')).status).toBe(404)
@@ -175,7 +175,7 @@ it('deletes a file only when no other note shows it, nor any history', async () 
   expect((await admin.fetch(file.url)).status).toBe(200)
   await admin.ask(`/shares/note/${copy.id}/versions`, { method: 'DELETE' })
   await admin.ask(`/attachments/${file.id}`, { method: 'DELETE' })
-  expect((await admin.fetch(file.url)).status).toBe(403)
+  expect((await admin.fetch(file.url)).status).toBe(404)
 })
 
 it('merges preferences key by key, and lets a migration only fill gaps', async () => {

@@ -230,7 +230,9 @@ export function createAttachments(services: Services) {
     const isDownload = query.download === '1'
     const user = auth.findRequestUser(request)
     const held = openedBy(id, query) ?? (user ? access.heldOnFile(user, id) : 'nothing')
-    if (held === 'nothing' || (held === 'sight' && (isDownload || !isMedia(db, id)))) throw forbidden()
+    // The same answer for a deleted file and for one that is none of theirs: nobody learns which files there are.
+    if (held === 'nothing') throw notFound()
+    if (held === 'sight' && (isDownload || !isMedia(db, id))) throw forbidden()
     const isShared = query.scope === 'direct' || isShareScope(query.scope) || isPublicationScope(query.scope)
     return send(reply, id, { isDownload, isShared, isSmall: query.size === '480' && !isDownload })
   }

@@ -85,7 +85,7 @@ it('lists a pasted picture with its note, and cleans up nothing that somebody ma
   expect((await list(ann, 'filter=unreferenced')).items.map(({ id }) => id)).toEqual([waiting.id])
   expect(await clean('')).toBe(1)
   expect((await list(ann)).total).toBe(2)
-  expect((await ann.fetch(`/api/attachments/${waiting.id}`)).status).toBe(403)
+  expect((await ann.fetch(`/api/attachments/${waiting.id}`)).status).toBe(404)
   expect((await ann.ask<FileDetails>(`/files/${pasted.id}`)).body.references).toMatchObject([
     { id: note.id, isPrimary: true, isTrashed: 0 },
   ])
@@ -98,7 +98,7 @@ it('gives out direct links that end with the file, and small pictures', async ()
   vi.setSystemTime(Date.now() + 30 * 86_400_000)
   expect((await stranger.fetch(directUrl)).status).toBe(200)
   vi.useRealTimers()
-  expect((await stranger.fetch(directUrl.replace(/user=[^&]+/, `user=${randomUUID()}`))).status).toBe(403)
+  expect((await stranger.fetch(directUrl.replace(/user=[^&]+/, `user=${randomUUID()}`))).status).toBe(404)
   expect((await ann.fetch(thumbnailUrl)).headers.get('content-type')).toBe('image/webp')
 
   const renamed = await ann.ask(`/files/${file.id}`, { method: 'PATCH', body: { filename: ' 图 1.png ' } })

@@ -94,7 +94,7 @@ it('gives nobody a right to files that stay behind', async () => {
   await transfer(requestFor([await save(draft, `![](${photo.url})`)], { includeAttachments: false }))
   const copy = await inTeam('Lonely')
   expect(copy?.content).not.toContain(photo.id)
-  expect((await ben.fetch(photo.url)).status).toBe(403)
+  expect((await ben.fetch(photo.url)).status).toBe(404)
 })
 
 it('does nothing when a note has changed since the check, or may not go', async () => {

@@ -172,7 +172,7 @@ it('shows a picture that was taken out to writers only, and keeps its file', asy
   expect(await seen(reader)).toBe(200)
 
   await save(note, 'covered')
-  expect([await seen(reader), await seen(writer)]).toEqual([403, 200])
+  expect([await seen(reader), await seen(writer)]).toEqual([404, 200])
   expect(await addresses(reader)).toEqual([])
   const { versions } = await list(note)
   expect((await open(note, versions[1])).accessUrls).toHaveProperty(photo.id)
