@@ -12,6 +12,8 @@ export interface InsertAnchor {
   from: number
   to: number
   active: boolean
+  /** The selected words that it may take the place of: if others have changed them, it goes behind. */
+  readonly selected?: string
 }
 
 export interface InsertAnchors {
@@ -53,12 +55,10 @@ export function createInsertAnchors(getView: () => EditorView | null, getNoteId:
       if (!view) return null
       const { selection } = view.state
       const at = position ?? (selection instanceof NodeSelection ? selection.to : null)
-      const anchor = {
-        noteId: getNoteId(),
-        from: at ?? selection.from,
-        to: end ?? at ?? selection.to,
-        active: true,
-      }
+      const from = at ?? selection.from
+      const to = end ?? at ?? selection.to
+      const selected = at === null ? wordsBetween(view.state.doc, from, to) : undefined
+      const anchor = { noteId: getNoteId(), from, to, active: true, selected }
       anchors.add(anchor)
       return anchor
     },
@@ -67,8 +67,10 @@ export function createInsertAnchors(getView: () => EditorView | null, getNoteId:
       const view = getView()
       if (!view || !anchor?.active || anchor.noteId !== getNoteId()) return false
       const { state } = view
-      const from = clampPosition(state.doc, anchor.from)
       const to = clampPosition(state.doc, anchor.to)
+      const start = clampPosition(state.doc, anchor.from)
+      const isAsSelected = anchor.selected === undefined || anchor.selected === wordsBetween(state.doc, start, to)
+      const from = isAsSelected ? start : to
       const caretIsHere = isStillAt(state.selection, from, to)
       try {
         const transaction = state.tr
@@ -108,6 +110,8 @@ export function createInsertAnchors(getView: () => EditorView | null, getNoteId:
     },
   }
 }
+
+const wordsBetween = (document: Node, from: number, to: number) => document.textBetween(from, to, '\n', '\ufffc')
 
 function isStillAt(selection: Selection, from: number, to: number): boolean {
   if (selection instanceof NodeSelection) return from === to && selection.to === from

@@ -47,6 +47,21 @@ describe('a picture from a file', () => {
   })
 
   it.each([
+    ['takes the place of selected words', 'a big word b', 'paragraph("a ", image, " b")'],
+    ['but of nothing that was written in them since', 'a big new word b', 'paragraph("a big new word", image, " b")'],
+  ])('%s', async (_, theirs, expected) => {
+    const { editor, session } = openEditor(doc(p('a big word b', { blockId: 'a' })))
+    select(editor, 'big word', true)
+    vi.spyOn(api.attachments, 'upload').mockImplementation(async () => {
+      const next = editor.schema.nodeFromJSON(doc(p(theirs, { blockId: 'a' })))
+      editor.view.dispatch(changeDocument(editor.state, next))
+      return { url: '/api/attachments/1' } as Attachment
+    })
+    await insertImageFromFile(session)
+    expect(outline(editor)).toBe(expected)
+  })
+
+  it.each([
     ['is put into the text when the upload fails', 'x', 'paragraph("x", image)'],
     ['but not into a note that would open read-only with it', 'x'.repeat(999_000), null],
   ])('%s', async (_, text, expected) => {

@@ -6,6 +6,8 @@ import type { TextChange } from '@/lib/textChanges'
 export interface InsertPlace {
   from: number
   to: number
+  /** Somebody has written in it since: what stands there stays. */
+  isWrittenIn?: boolean
 }
 
 export type InsertPlaces = ReturnType<typeof createInsertPlaces>
@@ -16,8 +18,9 @@ export function createInsertPlaces() {
     if (!docChanged) return
     for (const place of places) {
       // What is written over the whole place is no longer what was to be replaced.
-      changes.iterChangedRanges((from, to) => {
+      changes.iterChanges((from, to, _start, _end, inserted) => {
         if (from <= place.from && to >= place.to) place.to = place.from
+        else if (inserted.length > 0 && from < place.to && to > place.from) place.isWrittenIn = true
       })
       const isEmpty = place.from === place.to
       place.from = changes.mapPos(place.from, isEmpty ? -1 : 1)
@@ -45,6 +48,7 @@ export function createInsertPlaces() {
     /** Further text follows behind the last. The caret goes along only if the writer has not moved on. */
     insert(view: EditorView, place: InsertPlace, textFor: (view: EditorView, place: InsertPlace) => string): boolean {
       if (!isOpen(view, place)) return false
+      if (place.isWrittenIn) place.from = place.to
       const { from, to } = place
       const insert = textFor(view, place)
       const { main } = view.state.selection

@@ -91,3 +91,13 @@ it.each([
 it('line breaks at the ends of what was copied part it from the words around', () => {
   expect(writeNotePart(copy('one', 'three', 2), 'a', 'b')).toBe('\n\none **two** three\n\n')
 })
+
+it('what others write in the selected words meanwhile stays, and they with it', () => {
+  const places = createInsertPlaces()
+  const view = new EditorView({ doc: 'one two', extensions: places.extension, parent: document.body })
+  onTestFinished(() => view.destroy())
+  const place = places.take({ from: 0, to: 7 })
+  view.dispatch({ changes: { from: 4, insert: 'new ' } })
+  places.insert(view, place, () => '!')
+  expect(view.state.doc.toString()).toBe('one new two!')
+})

@@ -55,9 +55,9 @@ export function useAiAssistant(view: EditorView | null, places: InsertPlaces): {
   const replace = (text: string) => {
     const { doc } = view.state
     const now = doc.sliceString(place.from, place.to)
-    const joined = changesOverLater(asked, text, now)
-    if (now === asked) insert(text)
-    else if (joined) change(text, joined)
+    const whole = { from: 0, to: now.length, insert: text }
+    const joined = now === asked ? [whole] : changesOverLater(asked, text, now)
+    if (joined) change(text, joined)
     else {
       const end = endOfParagraph(doc, place.to) - place.from
       if (change(text, [{ from: end, to: end, insert: `\n\n${text.trim()}` }])) tellPutBelow()
