@@ -145,6 +145,7 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
                 editable={!copy.isLocked}
                 isGuest
                 onUpdate={(update) => editing.saveGuestEdit(sheet.key, update)}
+                onTitleTyping={() => void editing.editor.current?.flushSave()}
               />
             </div>
           </div>
