@@ -60,6 +60,11 @@ export function undoCut(noteId: string, undone: Transaction, state: EditorState)
   return tr.docChanged ? tr.setMeta('appendedTransaction', undone) : null
 }
 
+/** Their writer has brought them back while they were there: what is pasted now is a copy. */
+export function keepCut(ids: readonly unknown[]): void {
+  if (cut?.lines.some(({ id }) => ids.includes(id))) cut.isPasted = true
+}
+
 /** History knows the line as it was when it was moved: what others have written in it since goes back with it. */
 function takeAlong(id: string, { before, mapping }: Transaction, transaction: Transaction): boolean {
   const start = transaction.steps.length

@@ -1,0 +1,124 @@
+import type { Editor, JSONContent } from '@tiptap/core'
+import { closeHistory } from '@tiptap/pm/history'
+import { beforeEach, expect, it } from 'vitest'
+import { forgetCut } from './cutLines'
+import { NoteSync } from './noteSync'
+import { block, doc, openEditor, p, select, testNote, type } from './testEditor'
+
+beforeEach(forgetCut)
+
+const named = (text: string, id = text) => p(text, { blockId: id })
+const item = (text: string) => ({ ...block('listItem', named(text)), attrs: { blockId: `item ${text}` } })
+const list = (...texts: string[]) => block('bulletList', ...texts.map(item))
+const row = (...texts: string[]) => block('tableRow', ...texts.map((text) => block('tableCell', named(text))))
+const table = (...rows: JSONContent[]) => ({ ...block('table', ...rows), attrs: { blockId: 'table' } })
+
+/** An editor whose text goes out at once, and which receives what somebody else has made of it. */
+function open(...content: JSONContent[]) {
+  const text = doc(named('first'), ...content, named('end'))
+  const { editor } = openEditor(text)
+  const sync: NoteSync = new NoteSync({
+    editor,
+    note: testNote(text),
+    titleField: { read: () => 'Title', write() {}, isComposing: () => false },
+    emit: () => undefined,
+    plainText: () => '',
+    onDocumentReplaced() {},
+  })
+  let version = 1
+  return {
+    editor,
+    written: () => {
+      const lines: string[] = []
+      editor.state.doc.descendants((node) => {
+        if (node.isTextblock) lines.push(node.textContent)
+      })
+      return lines.slice(1, -1).join(' / ')
+    },
+    save: () => sync.saveNow(),
+    receive(...others: JSONContent[]) {
+      version += 1
+      const next = doc(named('first'), ...others, named('end'))
+      sync.noteChanged(testNote(next, { version }))
+    },
+  }
+}
+
+function remove(editor: Editor, first: string, last = first): void {
+  const places: number[] = []
+  editor.state.doc.descendants((node, position) => {
+    if (node.isText && (node.text === first || node.text === last)) places.push(position, position + node.nodeSize)
+  })
+  const [from = 0, to = 0] = [places[0], places.at(-1)]
+  editor.commands.deleteRange({ from: from - 1, to: to + 1 })
+}
+
+const abc = [named('a'), named('b'), named('c')]
+const later = named('b, later', 'b')
+
+it.each<[string, JSONContent[], (editor: Editor) => unknown, JSONContent[], string]>([
+  ['a paragraph', abc, (editor) => remove(editor, 'b'), [named('a'), later, named('c')], 'a / b, later / c'],
+  ['one of several paragraphs', abc, (editor) => remove(editor, 'a', 'c'), [later], 'a / b, later / c'],
+  [
+    'a paragraph that now stands elsewhere',
+    abc,
+    (editor) => remove(editor, 'a', 'b'),
+    [named('c'), named('new'), later],
+    'a / c / new / b, later',
+  ],
+  [
+    'an item of a list',
+    [list('a', 'b', 'c')],
+    (editor) => editor.commands.deleteRange({ from: 5, to: 22 }),
+    [{ ...list('b'), content: [{ ...item('b'), content: [later] }] }],
+    'a / b, later / c',
+  ],
+  [
+    'a table',
+    [table(row('a', 'b'), row('c', 'd'))],
+    ({ commands }) => commands.deleteTable(),
+    [table({ ...row('a'), content: [...row('a').content!, block('tableCell', later)] }, row('c', 'd'))],
+    'a / b, later / c / d',
+  ],
+  [
+    'a row',
+    [table(row('a', 'b'), row('c', 'd'))],
+    ({ commands }) => commands.deleteRow(),
+    [table({ ...row('a'), content: [...row('a').content!, block('tableCell', later)] }, row('c', 'd'))],
+    'a / b, later / c / d',
+  ],
+  [
+    'a column',
+    [table(row('a', 'b'), row('c', 'd'))],
+    ({ commands }) => commands.deleteColumn(),
+    [table({ ...row('a'), content: [...row('a').content!, block('tableCell', later)] }, row('c', 'd'))],
+    'a / b, later / c / d',
+  ],
+])(
+  '%s that came back with words of others stands there once when its writer undoes',
+  async (_, before, act, back, expected) => {
+    const { editor, written, save, receive } = open(...before)
+    select(editor, 'b')
+    act(editor)
+    expect(written()).not.toContain('b')
+    await save()
+    receive(...back)
+    for (const _time of [1, 2]) {
+      editor.commands.undo()
+      expect(written()).toBe(expected)
+      editor.commands.redo()
+    }
+  },
+)
+
+it('with the words that nobody else had when it was deleted', async () => {
+  const { editor, written, save, receive } = open(table(row('a', 'b')))
+  select(editor, 'a')
+  type(editor, ' mine')
+  editor.view.dispatch(closeHistory(editor.state.tr))
+  editor.commands.deleteTable()
+  await save()
+  receive(table({ ...row('a'), content: [...row('a').content!, block('tableCell', later)] }))
+  editor.commands.undo()
+  expect(written()).toBe('a mine / b, later')
+})
