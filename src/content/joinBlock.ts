@@ -8,6 +8,8 @@ import { isSameJson } from './richTextPatch/isSameJson'
 
 const exchangeable = new Set(['paragraph', 'heading'])
 const signs = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{N}]+|\S/gu
+/** From here on signs have no meaning of their own, so that texts have none of them. */
+const firstOwnSign = 0xe000
 const words = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{N}]+/gu
 
 /** As the editor writes them one behind the other. */
@@ -30,21 +32,157 @@ export function joinLeaf(base: Node, own: RichTextNode, other: RichTextNode): Ri
   return content && withContent(joinShell(base, own, other), content)
 }
 
-/** The words of whoever has changed them, and the looks that the other has given to what was there. null: both wrote. */
+/**
+ * What each has written, with the looks, sizes and the like that the other has given to what was there. Where both wrote, one
+ * has only replaced words, and the other wrote elsewhere in the line. null: nobody could tell what belongs there.
+ */
 function joinContent(base: RichTextNode, own: RichTextNode, other: RichTextNode): RichTextNode[] | null {
   if (isSameJson(base.content, own.content)) return other.content ?? []
   if (isSameJson(base.content, other.content) || isSameJson(own.content, other.content)) return own.content ?? []
-  const isOthers = saysSame(base, own)
-  if (!isOthers && !saysSame(base, other) && !saysSame(own, other)) return null
-  const written = isOthers ? other : own
-  const places = followLetters(textOf(base), textOf(written))
+  if (isEachLonger(textOf(base), textOf(own), textOf(other))) return null
   const before = lettersOf(base)
-  const writers = [own, other].map((node) => ({ letters: lettersOf(node), isWritten: saysSame(node, written) }))
-  return lettersOf(written).map((letter, index) => {
-    const place = places[index] ?? -1
-    const [mine, theirs] = writers.map(({ letters, isWritten }) => letters[isWritten ? index : place] ?? letter)
-    return inEditorForm({ ...letter, marks: joinMarks(before[place]?.marks, mine?.marks, theirs?.marks) })
-  })
+  const [mine, theirs] = [own, other].map((line) => readRevision(before, lettersOf(line))) as [Revision, Revision]
+  const [onlyMine, onlyTheirs] = [
+    mine.edits.filter((edit) => !findTwin(edit, theirs)),
+    theirs.edits.filter((edit) => !findTwin(edit, mine)),
+  ]
+  if (onlyMine.length > 0 && onlyTheirs.length > 0) {
+    if (!onlyMine.every(isReplacement) && !onlyTheirs.every(isReplacement)) return null
+    const text = before.map(({ text = ' ' }) => text).join('')
+    if (onlyMine.some((edit) => onlyTheirs.some((next) => !areApart(text, edit, next)))) return null
+  }
+  const joined: RichTextNode[] = []
+  let at = 0
+  function keepTo(end: number): boolean {
+    for (; at < end; at += 1) {
+      const letter = joinLetter(before[at] as RichTextNode, mine.kept[at], theirs.kept[at])
+      if (!letter) return false
+      joined.push(letter)
+    }
+    return true
+  }
+  for (const edit of [...mine.edits, ...onlyTheirs].sort((one, next) => one.from - next.from)) {
+    if (!keepTo(edit.from)) return null
+    const twin = findTwin(edit, theirs)?.insert ?? edit.insert
+    joined.push(
+      ...edit.insert.map((letter, index) =>
+        inEditorForm({ ...letter, marks: joinMarks([], letter.marks, twin[index]?.marks) }),
+      ),
+    )
+    // What is gone takes its size along, but not if the other has just changed it.
+    for (; at < edit.to; at += 1) {
+      const [old, ...now] = [before[at], mine.kept[at], theirs.kept[at]]
+      if (now.some((thing) => thing && !isSameThing(thing, old as RichTextNode))) return null
+    }
+  }
+  return keepTo(before.length) ? joined : null
+}
+
+/** Most often both have only written something, each in one place. */
+function isEachLonger(base: string, own: string, other: string): boolean {
+  function isLonger(text: string): boolean {
+    const { from, to } = replacedStretch(base, text)
+    return text !== base && from === to
+  }
+  return own !== other && isLonger(own) && isLonger(other)
+}
+
+/** What one writer has made of a line: each letter, picture, formula and break of the base that is still there, and all else. */
+interface Revision {
+  kept: (RichTextNode | undefined)[]
+  edits: Edit[]
+}
+
+interface Edit {
+  from: number
+  to: number
+  insert: RichTextNode[]
+  /** The whole words, and what they are now. */
+  words: { from: number; to: number; removed: string; insert: string }
+}
+
+function readRevision(before: readonly RichTextNode[], after: readonly RichTextNode[]): Revision {
+  const [old, now] = spell(before, after, JSON.stringify)
+  const [oldKinds, kinds] = spell(before, after, ({ type }) => type)
+  const kept: Revision['kept'] = []
+  const edits: Edit[] = []
+  let [at, place] = [0, 0]
+  function keepTo(end: number): void {
+    for (; at < end; at += 1, place += 1) kept[at] = after[place]
+  }
+  for (const { from, to, insert } of wordChanges(old, now)) {
+    keepTo(from)
+    const end = place + insert.length
+    // A picture that has another size, and a formula with other signs, are still the same.
+    const removed = oldKinds.slice(from, to)
+    const inWord = replacedStretch(removed, kinds.slice(place, end))
+    keepTo(from + inWord.from)
+    const words = { from, to, removed, insert: kinds.slice(place - inWord.from, end) }
+    const inserted = after.slice(place, place + inWord.insert.length)
+    if (inWord.to > inWord.from || inserted.length > 0) {
+      edits.push({ from: at, to: from + inWord.to, insert: inserted, words })
+    }
+    at = from + inWord.to
+    place += inserted.length
+    keepTo(to)
+  }
+  keepTo(before.length)
+  return { kept, edits }
+}
+
+/** Both as texts, with one sign for each thing among the words. */
+function spell(
+  before: readonly RichTextNode[],
+  after: readonly RichTextNode[],
+  nameOf: (thing: RichTextNode) => string,
+): [string, string] {
+  const signs = new Map<string, string>()
+  function signOf({ marks: _, ...thing }: RichTextNode): string {
+    const name = nameOf(thing)
+    const sign = signs.get(name) ?? String.fromCharCode(firstOwnSign + signs.size)
+    signs.set(name, sign)
+    return sign
+  }
+  const write = (letters: readonly RichTextNode[]) => letters.map((letter) => letter.text ?? signOf(letter)).join('')
+  return [write(before), write(after)]
+}
+
+function findTwin({ from, to, insert }: Edit, { edits }: Revision): Edit | undefined {
+  return edits.find(
+    (edit) =>
+      edit.from === from &&
+      edit.to === to &&
+      edit.insert.length === insert.length &&
+      insert.every((letter, index) => isSameThing(letter, edit.insert[index] as RichTextNode)),
+  )
+}
+
+/** Whether a line holds all that another one has changed, in one place. */
+export function holdsChanges(base: RichTextNode, changed: RichTextNode, line: RichTextNode): boolean {
+  const { insert } = replacedStretch(textOf(base), textOf(changed))
+  if (!insert.trim() || !textOf(line).includes(insert)) return false
+  const before = lettersOf(base)
+  const [{ edits }, now] = [changed, line].map((node) => readRevision(before, lettersOf(node))) as [Revision, Revision]
+  return edits.length > 0 && edits.every((edit) => findTwin(edit, now))
+}
+
+const isReplacement = ({ words: { removed, insert } }: Edit) => !!removed.trim() && !!insert.trim()
+
+/** Whether at least a word stands between them. */
+function areApart(text: string, { words: one }: Edit, { words: next }: Edit): boolean {
+  const between = one.from < next.from ? text.slice(one.to, next.from) : text.slice(next.to, one.from)
+  return between.trim().length > 1
+}
+
+function isSameThing({ marks: _, ...one }: RichTextNode, { marks: __, ...other }: RichTextNode): boolean {
+  return isSameJson(one, other)
+}
+
+/** null: both have changed the same picture or formula. undefined stands for a letter that one of them took away. */
+function joinLetter(base: RichTextNode, own: RichTextNode = base, other: RichTextNode = base): RichTextNode | null {
+  const marks = joinMarks(base.marks, own.marks, other.marks)
+  const letter = isSameThing(base, other) || isSameThing(own, other) ? own : isSameThing(base, own) ? other : null
+  return letter && inEditorForm({ ...letter, marks })
 }
 
 function joinMarks(base: RichTextMark[] = [], own: RichTextMark[] = [], other: RichTextMark[] = []): RichTextMark[] {
@@ -69,23 +207,6 @@ export const textOf = ({ content = [] }: RichTextNode) => content.map(({ text })
 
 const lettersOf = ({ content = [] }: RichTextNode): RichTextNode[] =>
   content.flatMap((node) => node.text?.split('').map((text) => ({ ...node, text })) ?? [node])
-
-/** Where each letter of a text has stood before. */
-function followLetters(before: string, text: string): (number | undefined)[] {
-  const places: (number | undefined)[] = []
-  let at = 0
-  function keepTo(end: number): void {
-    for (; at < end; at += 1) places.push(at)
-  }
-  for (const { from, to, insert } of wordChanges(before, text)) {
-    const inWord = replacedStretch(before.slice(from, to), insert)
-    keepTo(from + inWord.from)
-    for (const _ of inWord.insert.split('')) places.push(undefined)
-    at = from + inWord.to
-  }
-  keepTo(before.length)
-  return places
-}
 
 /** Neighbours that look alike are one text, as in the editor. */
 export function withContent({ content: _, ...line }: RichTextNode, parts: readonly RichTextNode[]): RichTextNode {

@@ -387,6 +387,56 @@ test.each([
   }
 })
 
+/** `$x$` is a formula, `<9>` a picture of that width, `^1` a reference to a footnote. */
+function readLine(text: string): RichTextDocument {
+  const content = [...text.matchAll(/\$(.*?)\$|<(.*?)>|\^(\d)|[^$<^]+/g)].map(([words, latex, width, identifier]) => {
+    if (latex) return { type: 'mathInline', attrs: { latex } }
+    if (width) return { type: 'image', attrs: { src: 'a.png', width: Number(width) } }
+    return identifier ? { type: 'footnoteReference', attrs: { identifier } } : { type: 'text', text: words }
+  })
+  return inEditorForm({ type: 'doc', content: [{ type: 'paragraph', attrs: { blockId: 'a' }, content }] })
+}
+
+test.each([
+  ['a larger picture', '<9>one', '<12>one', '<9>one two', '<12>one two'],
+  ['a larger picture, and words right before it', 'one<9>', 'one<12>', 'one two<9>', 'one two<12>'],
+  ['a formula that is gone', 'so $x$ is', 'so $x+1$ is', 'so it is', null],
+  ['the same formula', 'so $x$ is', 'so $x+1$ is', 'so $x+2$ is', null],
+  ['two formulas', 'so $x$ is $y$', 'so $x+1$ is $y$', 'so $x$ is $y+1$', 'so $x+1$ is $y+1$'],
+  ['a word', 'foo starts here', 'bar starts here', 'foo starts here and goes on', 'bar starts here and goes on'],
+  [
+    'a word wherever it stands',
+    'foo and foo or so',
+    'bar and bar or so',
+    'foo and foo or so on',
+    'bar and bar or so on',
+  ],
+  ['part of a word', 'teh cat is here', 'the cat is here', 'teh cat is here now', 'the cat is here now'],
+  ['different words', 'foo is not here', 'bar is not here', 'foo is not there', 'bar is not there'],
+  ['neighbours', 'a big dog', 'a small dog', 'a big cat', null],
+  ['the word behind which the other writes', 'here is foo', 'here is bar', 'here is foo and more', null],
+  ['the word in which the other writes', 'here foo is', 'here bar is', 'here food is', null],
+  ['both write, each elsewhere', 'one two three', 'so one two three', 'one two three four', null],
+  ['one of the words that the other removes', 'one two three four', 'one 2 three four', 'one four', null],
+])('what one corrects in a line stays with what the other writes there: %s', (_, ...texts) => {
+  const [base, own, other, expected] = texts.map((text) => text && readLine(text)) as [
+    RichTextDocument,
+    RichTextDocument,
+    RichTextDocument,
+    RichTextDocument | null,
+  ]
+  for (const [mine, theirs] of [
+    [own, other],
+    [other, own],
+  ] as const) {
+    const { doc, clashes } = joinRichText(base, mine, theirs)
+    expect(clashes ? null : doc).toEqual(expected)
+    if (!expected) continue
+    // An answer got lost, and the writer has gone on meanwhile.
+    expect(joinRichText(base, mine, doc, [mine]).doc).toEqual(doc)
+  }
+})
+
 test('marks stand in the order in which the editor writes them', () => {
   expect(Object.keys(getInlineImageSchema().marks)).toEqual(markOrder)
 })
@@ -400,6 +450,10 @@ test('what the server holds as this writer sent it was changed by nobody else', 
   ].map(read) as [RichTextDocument, RichTextDocument, RichTextDocument, RichTextDocument]
   expect(join(base, own, other)).toBe(clash)
   expect(join(base, own, other, sent)).toBe('one more / two')
+
+  // Somebody has corrected a word in it since.
+  const lines = ['a:foo here', 'a:foo here and there', 'a:bar here and', 'a:foo here and'].map(read)
+  expect(join(...(lines as [RichTextDocument, RichTextDocument, RichTextDocument]))).toBe('bar here and there')
 
   // Somebody has joined the line with the next one since.
   const texts = ['a:1 / b:two', 'a:1 more and more / b:two', 'a:1 moretwo', 'a:1 more / b:two'].map(read)

@@ -1,5 +1,5 @@
 import type { RichTextDocument, RichTextNode } from './formats'
-import { isBlank, isTextLine, joinLeaf, joinShell, saysSame, wordsOf } from './joinBlock'
+import { holdsChanges, isBlank, isTextLine, joinLeaf, joinShell, saysSame, wordsOf } from './joinBlock'
 import { joinOrder } from './joinOrder'
 import { partAlike, unite } from './joinParted'
 import {
@@ -209,7 +209,7 @@ class Join {
     if (own && other) {
       const joined = this.wasSent(name, other.node)
         ? own.node
-        : (joinLeaf(base?.node, own.node, other.node) ?? this.joinOverSent(name, own.node, other.node))
+        : (joinLeaf(base?.node, own.node, other.node) ?? this.joinOverSent(name, base?.node, own.node, other.node))
       if (!joined) {
         this.clashing.add(name)
         if (base?.node.type !== own.node.type || own.node.type !== other.node.type) this.isUnclear = true
@@ -231,9 +231,15 @@ class Join {
     return left?.node ?? null
   }
 
-  /** What this writer has sent may have arrived, and got other looks there. */
-  private joinOverSent(name: string, own: RichTextNode, other: RichTextNode): RichTextNode | null {
-    const sent = this.readSent(name).findLast((line) => saysSame(line, other))
+  /** What this writer has sent may have arrived, and got other looks or single other words there. */
+  private joinOverSent(
+    name: string,
+    base: RichTextNode | undefined,
+    own: RichTextNode,
+    other: RichTextNode,
+  ): RichTextNode | null {
+    const hasArrived = (line: RichTextNode) => saysSame(line, other) || (base && holdsChanges(base, line, other))
+    const sent = this.readSent(name).findLast(hasArrived)
     return sent ? joinLeaf(sent, own, other) : null
   }
 
