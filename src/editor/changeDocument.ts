@@ -3,6 +3,7 @@ import { type EditorState, Selection, TextSelection, type Transaction } from '@t
 import { AddMarkStep, RemoveMarkStep, ReplaceAroundStep, ReplaceStep, StepMap } from '@tiptap/pm/transform'
 import { longestRise } from '@/lib/longestRise'
 import { wordChanges } from '@/lib/textChanges'
+import { partLine } from './partedLine'
 import { findCaretHome, holdSelection } from './takenBlock'
 
 /**
@@ -19,7 +20,8 @@ export function changeDocument(state: EditorState, next: Node): Transaction {
 export function leadTo(state: EditorState, next: Node): Transaction {
   const transaction = state.tr
   try {
-    changeChildren(transaction, state.doc, next, 0, state.selection.head)
+    partLine(transaction, state.selection.$head, next)
+    changeChildren(transaction, transaction.doc, next, 0, transaction.selection.head)
     if (transaction.doc.eq(next)) return followCaret(state, transaction)
   } catch {
     // The blocks don't fit into each other one by one; the whole document does.

@@ -1,9 +1,10 @@
-import type { Node } from '@tiptap/pm/model'
+import type { Node, ResolvedPos } from '@tiptap/pm/model'
 import { Selection, type Transaction } from '@tiptap/pm/state'
+import { canSplit } from '@tiptap/pm/transform'
 
 /*
  * Somebody else makes the paragraph that one writes in a part of the one above, or divides it. The caret stays between the
- * words where it stood.
+ * words where it stood, and what was typed there can still be undone.
  */
 
 interface Line {
@@ -49,6 +50,45 @@ export function findPartedLine({ $head, empty }: Selection, transaction: Transac
     }
     return null
   }
+}
+
+/** Joins or divides the line in the same way, on the way to the next text: replaced words would be new ones to the history. */
+export function partLine(
+  transaction: Transaction,
+  { parent, depth, pos, parentOffset }: ResolvedPos,
+  next: Node,
+): void {
+  const id: unknown = parent.attrs.blockId
+  const text = textOf(parent, 0)
+  const start = pos - parentOffset
+  if (!id || !text) return
+  const after = readLines(next)
+  const at = after.findIndex((line) => line.id === id)
+  const own = after[at]
+  if (own?.text.includes(text)) return
+  const before = readLines(transaction.doc)
+  if (!own) {
+    const places = new Map(after.map((line) => [line.id, line]))
+    const above = before
+      .slice(
+        0,
+        before.findIndex((line) => line.id === id),
+      )
+      .findLast((line) => places.has(line.id))
+    const joined = places.get(above?.id)?.text
+    if (!above || !joined?.includes(text) || joined.length < above.text.length + text.length) return
+    transaction.delete(above.start + above.text.length, start)
+    return
+  }
+  const rest = text.slice(own.text.length)
+  const below = after[at + 1]
+  if (!below?.text.includes(rest) || !text.startsWith(own.text) || before.some((line) => line.id === below.id)) return
+  const [$own, $below] = [next.resolve(own.start), next.resolve(below.start)]
+  const shared = $own.sharedDepth(below.start)
+  const around = Array.from({ length: $below.depth - shared }, (_, index) => $below.node(shared + 1 + index))
+  const end = start + own.text.length
+  if ($own.depth !== depth || $below.depth !== depth || !canSplit(transaction.doc, end, around.length, around)) return
+  transaction.split(end, around.length, around)
 }
 
 const textOf = (block: Node, from: number, to = block.content.size) => block.textBetween(from, to, null, '\uFFFC')

@@ -83,6 +83,38 @@ it.each<[string, string, JSONContent[], JSONContent[], string]>([
   expect(editor.getText({ blockSeparator: ' / ' })).toBe(expected)
 })
 
+const sameList = (...items: JSONContent[][]) =>
+  block(
+    'bulletList',
+    ...items.map((lines, index) => ({ ...block('listItem', ...lines), attrs: { blockId: `${index}` } })),
+  )
+
+it.each<[string, JSONContent[], JSONContent[][]]>([
+  ['joined with the one above', [a, taken, b], [[named('a, too taken!', 'a'), b]]],
+  [
+    'joined and divided again',
+    [a, taken, b],
+    [
+      [named('ataken!', 'a'), b],
+      [a, named('taken!', 'taken'), b],
+    ],
+  ],
+  ['divided', [taken, b], [[named('ta', 'taken'), named('ken!', 'new'), b]]],
+  ['joined with the item above', [sameList([a], [taken])], [[sameList([named('ataken!', 'a')])]]],
+  ['divided into items', [sameList([taken])], [[sameList([named('ta', 'taken')], [named('ken!', 'new')])]]],
+])('what was typed can be undone when its paragraph is %s', (_, before, states) => {
+  const { editor } = openEditor(doc(...before))
+  select(editor, 'taken')
+  type(editor, '!')
+  for (const state of states) receive(editor, ...state)
+  const text = editor.getText()
+  expect(text).toContain('ken!')
+  editor.commands.undo()
+  expect(editor.getText()).toBe(text.replace('!', ''))
+  editor.commands.redo()
+  expect(editor.getText()).toBe(text)
+})
+
 it('what is selected stays so when its paragraph is made the end of the one above, or others in it are taken', () => {
   const { editor } = openEditor(doc(a, taken, b))
   const selected = () => editor.state.doc.cut(editor.state.selection.from, editor.state.selection.to).textContent
