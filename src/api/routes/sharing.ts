@@ -283,7 +283,7 @@ export const sharingRoutes = {
       failure: requestFailed,
     }),
   pollSharedNote: (token: string, accessToken?: string) =>
-    guestRequest<{ version: number }>(route`/shared/${token}/poll`, {
+    guestRequest<{ version: number; permission: SharePermission }>(route`/shared/${token}/poll`, {
       accessToken,
       cache: 'no-store',
       failure: requestFailed,

@@ -111,7 +111,7 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
   }
   if (!copy || !info) return null
 
-  const canComment = info.permission !== 'view'
+  const canComment = copy.permission !== 'view'
   const Editor = sheet?.note.contentFormat === 'markdown' ? MarkdownEditor : RichTextEditor
   return (
     <div

@@ -23,8 +23,10 @@ const signInDelay = 800
 /** Stored HTML would be flattened by the editor. */
 export function canGuestEdit(copy: SharedNoteContent): boolean {
   const isHtml = copy.contentFormat !== 'markdown' && detectFormat(copy.content) === 'html'
-  return ['edit', 'edit_auth'].includes(copy.permission) && !copy.isLocked && !isHtml
+  return isForWriting(copy) && !copy.isLocked && !isHtml
 }
+
+const isForWriting = ({ permission }: SharedNoteContent) => ['edit', 'edit_auth'].includes(permission)
 
 export type GuestEditing = ReturnType<typeof useGuestEditing>
 
@@ -64,13 +66,12 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
   )
 
   /** What the editor still holds goes first. */
-  const endSheet = (): readonly GuestDraft[] => {
+  const endSheet = () => {
     void editor.current?.flushSave()
-    const left = saver.current?.end() ?? null
+    const left = saver.current?.end()
     saver.current = null
-    const next = left ? [...aside, left] : aside
-    changeAside(next)
-    return next
+    // Two reasons to end may come at once, and the second one finds nothing left.
+    if (left) changeAside([...aside, left])
   }
 
   const openSheet = (content: SharedNoteContent, draft?: GuestDraft) => {
@@ -112,10 +113,8 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     } else if (code === GUEST_NAME_REQUIRED) {
       setMessage(t(`guestPage.${code}`))
       void askName('edit').then((name) => name && saver.current?.resume())
-    } else if (code === 'NOTE_LOCKED') {
-      setMessage(t(`guestPage.${code}`))
-      void leaveEditing()
-    } else if (code === 'LOGIN_REQUIRED') void signInAgain()
+    } else if (code === 'NOTE_LOCKED' || code === 'FORBIDDEN') void leaveEditing(t(`guestPage.${code}`))
+    else if (code === 'LOGIN_REQUIRED') void signInAgain()
     else setMessage(messageOf(error, t('guestPage.failed')))
   })
 
@@ -127,16 +126,17 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
       saver.current?.resume()
       return
     }
-    setMessage(t('guestPage.LOGIN_REQUIRED'))
-    void leaveEditing()
+    void leaveEditing(t('guestPage.LOGIN_REQUIRED'))
     setTimeout(() => goToSignIn(shareToken), signInDelay)
   }
 
   const hasRenewed = useRef(false)
 
-  const leaveEditing = async (): Promise<void> => {
+  const leaveEditing = async (reason: string): Promise<void> => {
     endSheet()
     setSheet(null)
+    // The last words, on their way out, have taken away what the page said.
+    setMessage(reason)
     // The page still shows the text from before the editing.
     await refresh()
   }
@@ -196,6 +196,16 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
   useEffect(() => {
     if (isClosed) close()
   }, [isClosed])
+
+  const isReadOnly = copy !== null && !isForWriting(copy)
+  const endWriting = useEffectEvent(() => {
+    if (sheet) void leaveEditing(t('guestPage.FORBIDDEN'))
+  })
+
+  useEffect(() => {
+    if (isReadOnly) endWriting()
+    else setMessage('')
+  }, [isReadOnly])
 
   const startGuestEditing = async (draft?: GuestDraft) => {
     if (!copy) return

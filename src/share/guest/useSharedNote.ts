@@ -82,8 +82,9 @@ export function useSharedNote(shareToken: string) {
     if (!isOpen) return
     const timer = setInterval(async () => {
       try {
-        const answer = await api.pollSharedNote(shareToken, accessToken)
-        if (version.current && answer.version > version.current) setNewVersion(true)
+        const { version: newest, permission } = await api.pollSharedNote(shareToken, accessToken)
+        if (version.current && newest > version.current) setNewVersion(true)
+        setCopy((before) => (before && before.permission !== permission ? { ...before, permission } : before))
       } catch (error) {
         // The link is over, or has another password: the page learns which.
         if (!isAwayForGuest(error)) void open()

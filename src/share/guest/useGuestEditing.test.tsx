@@ -1,0 +1,79 @@
+import { act, cleanup, renderHook, waitFor } from '@testing-library/react'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { api } from '@/api'
+import { ApiError } from '@/api/request'
+import type { SharedNoteContent, SharePermission } from '@/api/routes/sharing'
+import { useGuestEditing } from './useGuestEditing'
+import { useSharedNote } from './useSharedNote'
+
+let permission: SharePermission
+
+beforeEach(() => {
+  vi.useFakeTimers({ shouldAdvanceTime: true })
+  permission = 'edit'
+  const text = {
+    title: 'Barrel',
+    content: 'Water',
+    contentText: 'Water',
+    contentFormat: 'markdown',
+    version: 1,
+  } as const
+  vi.spyOn(api, 'getShareInfo').mockImplementation(async () => ({
+    needPassword: false,
+    permission,
+    ownerName: 'ann',
+    noteTitle: 'Barrel',
+  }))
+  vi.spyOn(api, 'getSharedContent').mockImplementation(
+    async () => ({ ...text, updatedAt: '', isLocked: 0, permission }) as SharedNoteContent,
+  )
+  vi.spyOn(api, 'getSharedComments').mockResolvedValue([])
+  vi.spyOn(api, 'pollSharedNote').mockImplementation(async () => ({ version: 1, permission }))
+  vi.spyOn(api, 'updateSharedContent').mockImplementation(async () => {
+    throw new ApiError('No', { status: 403, code: 'FORBIDDEN' })
+  })
+})
+
+afterEach(() => {
+  cleanup()
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+async function startWriting() {
+  const { result } = renderHook(() => {
+    const shared = useSharedNote('token')
+    return { shared, editing: useGuestEditing('token', shared, null, async () => 'Jonas') }
+  })
+  await waitFor(() => expect(result.current.shared.copy).not.toBeNull())
+  await act(() => result.current.editing.startGuestEditing())
+  expect(result.current.editing.sheet).not.toBeNull()
+  return result
+}
+
+it('keeps what a guest was writing when their link becomes one for readers, and says so', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const page = await startWriting()
+  permission = 'view'
+  const { sheet, saveGuestEdit } = page.current.editing
+  await act(async () =>
+    saveGuestEdit(sheet?.key ?? 0, { title: 'Barrel', content: 'Water it', contentText: 'Water it', _noteId: '' }),
+  )
+  await waitFor(() => expect(page.current.shared.copy?.permission).toBe('view'))
+  expect(page.current.editing).toMatchObject({
+    sheet: null,
+    message: 'This link no longer allows editing',
+    aside: [{ content: 'Water it' }],
+  })
+})
+
+it('tells a guest of that who only looks at the text, and takes it back', async () => {
+  const page = await startWriting()
+  permission = 'comment'
+  await act(() => vi.advanceTimersByTimeAsync(5000))
+  expect(page.current.editing).toMatchObject({ sheet: null, message: 'This link no longer allows editing', aside: [] })
+  permission = 'edit'
+  await act(() => vi.advanceTimersByTimeAsync(5000))
+  expect(page.current.editing.message).toBe('')
+  expect(page.current.shared.copy?.permission).toBe('edit')
+})
