@@ -18,7 +18,7 @@ import { AboveSheet, BelowTitle, OverEditor } from './EditorPlaces'
 import { editableState } from './editableState'
 import { EditorContext } from './editorContext'
 import { createEditorSession } from './editorSession'
-import { closeOpenBox } from './nodes/useEditInPlace'
+import { saveOpenBox } from './nodes/useEditInPlace'
 import { NoteSync } from './noteSync'
 import { parseOpenSlice } from './plainText'
 import { SearchPlace } from './search/SearchPlace'
@@ -152,7 +152,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
     ref,
     () => ({
       flushSave() {
-        if (live.current) closeOpenBox(live.current.editor)
+        if (live.current) saveOpenBox(live.current.editor)
         return live.current?.sync.flush()
       },
       discardPending: () => live.current?.sync.discard(),

@@ -1,4 +1,4 @@
-import { fireEvent, render } from '@testing-library/react'
+import { act, fireEvent, render } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { Editor, type EditorOptions } from '@tiptap/core'
 import { EditorContent } from '@tiptap/react'
@@ -9,7 +9,7 @@ import { startI18n } from '@/i18n'
 import { codeBlock, footnoteDefinition, footnoteReference, mathInline, video } from '.'
 import { ChoiceList } from './code/ChoiceList'
 import { footnoteNumberOf } from './footnotes/footnoteNumbers'
-import { closeOpenBox, keepOpenBoxes } from './useEditInPlace'
+import { keepOpenBoxes, saveOpenBox } from './useEditInPlace'
 
 startI18n()
 
@@ -91,9 +91,33 @@ it('keeps a formula that is being written, saves it when its box is left, and go
   await vi.waitFor(() => expect(kept).toEqual(['c']))
   await userEvent.keyboard('{Escape}')
   expect([latex(), kept]).toEqual(['b', ['c', 'b']])
+})
+
+it('leaves the box of a formula open while others write, and joins what they write in it', async () => {
+  const formula = { type: 'mathInline', attrs: { latex: 'a' } }
+  const editor = openEditor({
+    extensions: [StarterKit, mathInline],
+    content: { type: 'doc', content: [{ type: 'paragraph', content: [formula] }] },
+  })
+  const { container } = show(editor)
+  const latex = () => editor.state.doc.nodeAt(1)?.attrs.latex
+  const edit = async (keys: string) => {
+    await vi.waitFor(() => fireEvent.click(container.querySelector('.math-node > *') as Element, { detail: 2 }))
+    await vi.waitFor(() => expect(document.activeElement?.tagName).toBe('TEXTAREA'))
+    await userEvent.keyboard(keys)
+  }
+  await edit('b + ')
+  saveOpenBox(editor)
+  expect(latex()).toBe('b +')
+  await userEvent.keyboard('c')
+  act(() => editor.view.dispatch(editor.state.tr.setNodeAttribute(1, 'latex', 'a b +')))
+  await userEvent.keyboard('{Enter}')
+  expect(latex()).toBe('a b + c')
   await edit('d')
-  closeOpenBox(editor)
+  saveOpenBox(editor)
   expect(latex()).toBe('d')
+  await userEvent.keyboard('{Escape}')
+  expect(latex()).toBe('a b + c')
 })
 
 it('leaves the keys and the slider of a player to the player', async () => {

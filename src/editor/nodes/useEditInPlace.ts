@@ -1,40 +1,57 @@
 import type { Editor } from '@tiptap/core'
 import type { Node as DocumentNode } from '@tiptap/pm/model'
 import { NodeSelection } from '@tiptap/pm/state'
-import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { placeCaretBehind } from '@/content/schema/typedBlock'
 import { isComposing } from '@/lib/isComposing'
+import { joinTexts } from '@/lib/joinTexts'
+import { useLatest } from '@/lib/useLatest'
+import { useValue } from '@/lib/value'
 import { useLayer } from '@/ui/layers'
+import { editableState } from '../editableState'
 import { isEditorWritable } from '../isEditorWritable'
 import { type NodeViewProps, selectNode } from './componentNodeView'
 
 type Attributes = Record<string, unknown>
+/** The box has one field, or several. */
+type Draft = string | Record<string, string>
+
+interface OpenBox<T> {
+  /** The node's attributes when it was opened: Escape brings them back. */
+  before: Attributes
+  /** What it has given to the node since. */
+  saved: Attributes | null
+  /** What its text has grown from. */
+  base: T
+}
 
 /** As with all that is typed, a crash takes no more than this. */
 const keepWithin = 800
 const keepers = new WeakMap<Editor, (document: DocumentNode) => void>()
+const openBoxes = new WeakMap<Editor, () => void>()
 
 /** `keep` gets the document as it would be if the open box were left now, while somebody types there. */
 export function keepOpenBoxes(editor: Editor, keep: (document: DocumentNode) => void): void {
   keepers.set(editor, keep)
 }
 
-/** Before a note is saved or left: what stands in an open box belongs to it. */
-export function closeOpenBox({ view }: Editor): void {
-  const { activeElement } = document
-  if (activeElement instanceof HTMLElement && activeElement !== view.dom && view.dom.contains(activeElement)) {
-    activeElement.blur()
-  }
+/** Before a note is saved, left or changed by others: what stands in an open box belongs to it. The box stays open. */
+export function saveOpenBox(editor: Editor): void {
+  openBoxes.get(editor)?.()
 }
 
 /**
  * A node whose text is edited in a small box of its own: opened by a double click, left by saving or by Escape. `write` makes
  * the node's attributes of the text; null: nothing is left of the node.
  */
-export function useEditInPlace<T>(view: NodeViewProps, read: () => T, write: (draft: T) => Attributes | null) {
+export function useEditInPlace<T extends Draft>(
+  view: NodeViewProps,
+  read: () => T,
+  write: (draft: T) => Attributes | null,
+) {
   const [draft, setDraft] = useState<T | null>(null)
   const box = useRef<HTMLElement>(null)
-  const isOpen = useRef(false)
+  const opened = useRef<OpenBox<T>>(null)
   const isEditing = draft !== null
 
   useEffect(() => {
@@ -65,8 +82,34 @@ export function useEditInPlace<T>(view: NodeViewProps, read: () => T, write: (dr
   }, [draft])
   useEffect(() => () => clearTimeout(timer.current), [])
 
+  const save = () => {
+    const attributes = draft === null ? null : write(draft)
+    if (!opened.current || !attributes || !isNew(attributes) || !isEditorWritable(view.editor)) return
+    opened.current.saved = attributes
+    view.updateAttributes(attributes)
+  }
+
+  const latestSave = useLatest(save)
+  useEffect(() => {
+    if (!isEditing) return
+    openBoxes.set(view.editor, () => latestSave.current())
+    return () => void openBoxes.delete(view.editor)
+  }, [isEditing, view.editor])
+
+  const holdsOwn = (name: string) => opened.current?.saved?.[name] === view.node.attrs[name]
+
+  const followNode = useEffectEvent(() => {
+    if (!opened.current || draft === null) return
+    const { base, saved } = opened.current
+    const now = read()
+    opened.current.base = now
+    if (!saved || !Object.keys(saved).every(holdsOwn)) setDraft(joinDrafts(base, draft, now))
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: others may change it, too
+  useLayoutEffect(() => followNode(), [view.node])
+
   const leave = () => {
-    isOpen.current = false
+    opened.current = null
     clearTimeout(timer.current)
     timer.current = undefined
     setDraft(null)
@@ -79,14 +122,23 @@ export function useEditInPlace<T>(view: NodeViewProps, read: () => T, write: (dr
     })
   }
 
+  const isWritable = useValue(editableState(view.editor))
+  const end = useEffectEvent(leave)
+  useEffect(() => {
+    if (isEditing && !isWritable) end()
+  }, [isEditing, isWritable])
+
   useLayer(isEditing, () => {
+    const { before = {}, saved } = opened.current ?? {}
+    const own = Object.keys(saved ?? {}).filter(holdsOwn)
     leave()
+    if (own.length > 0) view.updateAttributes(Object.fromEntries(own.map((name) => [name, before[name]])))
     if (isKept.current) keepers.get(view.editor)?.(view.editor.state.doc)
   })
 
   /** Saving takes the box out of the page, and so blurs it: the second call has nothing to do. */
   const commit = () => {
-    if (draft === null || !isOpen.current) return
+    if (draft === null || !opened.current) return
     leave()
     if (!isEditorWritable(view.editor)) return
     const attributes = write(draft)
@@ -100,9 +152,9 @@ export function useEditInPlace<T>(view: NodeViewProps, read: () => T, write: (dr
     start: () => {
       if (!isEditorWritable(view.editor)) return
       selectNode(view)
-      isOpen.current = true
       isKept.current = false
-      setDraft(read())
+      opened.current = { before: view.node.attrs, saved: null, base: read() }
+      setDraft(opened.current.base)
     },
     /** For the box around the fields. `entersWith` says which Enter saves. */
     boxProps(entersWith: 'enter' | 'modifier') {
@@ -134,6 +186,15 @@ export function useEditInPlace<T>(view: NodeViewProps, read: () => T, write: (dr
       }
     },
   }
+}
+
+function joinDrafts<T extends Draft>(base: T, own: T, other: T): T {
+  if (typeof own === 'string') return joinTexts(String(base), own, String(other)) as T
+  const [old, theirs] = [base, other] as [Record<string, string>, Record<string, string>]
+  const fields = Object.entries<string>(own)
+  return Object.fromEntries(
+    fields.map(([name, text]) => [name, joinTexts(old[name] ?? '', text, theirs[name] ?? '')]),
+  ) as T
 }
 
 /** The next key shall write behind the node, not over it. */
