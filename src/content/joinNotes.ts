@@ -400,7 +400,7 @@ class Join {
     for (const [name, { node }] of writer) {
       const old = this.base.get(name)?.node
       const isShared = [old, opposite.get(name)?.node].some((twin) => isSameJson(node, twin))
-      if (kindOf(node) !== 'leaf' || isShared) continue
+      if (kindOf(node) !== 'leaf' || isShared || (writer === this.other && this.wasSent(name, node))) continue
       count(node, 1)
       count(old, -1)
     }

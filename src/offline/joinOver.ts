@@ -1,7 +1,7 @@
 import type { Note } from '@/api/records'
 import { withDerivedIds } from '@/content/derivedIds'
 import type { RichTextDocument, RichTextNode } from '@/content/formats'
-import { signsOf, wordsOf } from '@/content/joinBlock'
+import { isBlank, signsOf, textOf, wordsOf } from '@/content/joinBlock'
 import { joinRichText } from '@/content/joinNotes'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { richTextToPlainText } from '@/content/noteBlocks'
@@ -12,7 +12,11 @@ import type { GrownFrom, JoinedText, NotePayload, WrittenText } from './ancestry
 import { joinMarkdown } from './joinMarkdown'
 import { goesOn } from './joinTitles'
 
+type Signs = Set<string>
 type IsTyped = (id: string, line: RichTextNode) => boolean
+
+/** Anything shorter may have been written by others, too. */
+const minWordLength = 2
 
 /**
  * The writer's text with what others have changed in the server's. Nothing is joined over a note that is no longer
@@ -35,14 +39,17 @@ export function joinOver(
   const documentOf = (text: string) => read(server.id, text)
   const [begun, own, stored] = [base, mine.content ?? '', server.content].map(documentOf)
   if (!begun || !own || !stored) return null
-  const old = withoutReturned(begun, own, stored, () =>
-    written.filter(({ content }) => sent.includes(content)).map((text) => [text.under, text.content].map(documentOf)),
-  )
   // A save may come late: what was sent after it is none of its past.
   const at = sent.lastIndexOf(mine.content ?? '')
   const end = at === -1 ? sent.length : at
   const readAll = (texts: readonly string[]) => texts.flatMap((text) => documentOf(text) ?? [])
   const [past, newer] = [readAll(sent.slice(0, end)), readAll(sent.slice(end))]
+  const arrived = past.findLast((text) => hasArrived(begun, text, stored))
+  const old =
+    arrived ??
+    withoutReturned(begun, own, stored, () =>
+      written.filter(({ content }) => sent.includes(content)).map((text) => [text.under, text.content].map(documentOf)),
+    )
   const isTyped = knowTyped(written, documentOf)
   const readEarlier = () => readAll(earlier)
   const joinWith = (text: RichTextDocument, isRestEnough = false) => {
@@ -66,6 +73,40 @@ export function joinOver(
 }
 
 /**
+ * Whether the server has got a text without an answer, beyond doubt: all that it had changed is there. Then whatever else is
+ * different there has been changed by others since.
+ */
+function hasArrived(base: RichTextDocument, text: RichTextDocument, other: RichTextDocument): boolean {
+  const [before, now, there] = [base, text, other].map(readNodes) as [Lines, Lines, Lines]
+  const changed = [...now].filter(([id, node]) => !isSameJson(node, before.get(id)))
+  const isNew = changed.some(([id, node]) => {
+    const known = new Set(wordsOf(before.get(id) ?? { type: '' }))
+    return isLine(node) && wordsOf(node).some((word) => word.length >= minWordLength && !known.has(word))
+  })
+
+  function isThere([id, node]: [string, RichTextNode]): boolean {
+    const [old, twin] = [before.get(id), there.get(id)]
+    const holdsOthers = node.content?.some(({ attrs }) => attrs?.blockId)
+    if (!twin) {
+      // Others may have made it a part of another line, or taken a list apart.
+      const said = isLine(node) ? textOf(node).trim() : null
+      const isSaid = [...there.values()].some((line) => said !== null && isLine(line) && textOf(line).includes(said))
+      return holdsOthers || isSaid || isBlank(node) || isAlike(node, old)
+    }
+    if (!isSameShell(node, old) && !isSameShell(node, twin)) return false
+    if (holdsOthers) return true
+    const [was, is, stands] = [old, node, twin].map((line) => new Set(line && signsOf(line))) as [Signs, Signs, Signs]
+    return [...was, ...is].every((sign) => was.has(sign) === is.has(sign) || stands.has(sign) === is.has(sign))
+  }
+
+  return isNew && changed.every(isThere) && [...before.keys()].every((id) => now.has(id) || !there.has(id))
+}
+
+function isSameShell({ type, attrs }: RichTextNode, other: RichTextNode | undefined): boolean {
+  return isAlike({ type, attrs }, other && { type: other.type, attrs: other.attrs })
+}
+
+/**
  * The base without what this writer had taken away, and has put back since: the server lacks it because the first of the two
  * has arrived, not because others removed it.
  */
@@ -75,12 +116,12 @@ function withoutReturned(
   other: RichTextDocument,
   readSteps: () => (RichTextDocument | null)[][],
 ): RichTextDocument {
-  const [before, mine, theirs] = [base, own, other].map(readIds) as [Set<string>, Set<string>, Set<string>]
-  const missing = new Set([...before].filter((id) => mine.has(id) && !theirs.has(id)))
+  const [before, mine, theirs] = [base, own, other].map(readNodes) as [Lines, Lines, Lines]
+  const missing = new Set([...before.keys()].filter((id) => mine.has(id) && !theirs.has(id)))
   if (missing.size === 0) return base
   const taken = readSteps().flatMap(([under, text]) => {
-    const left = text && readIds(text)
-    return under && left ? [...readIds(under)].filter((id) => !left.has(id)) : []
+    const left = text && readNodes(text)
+    return under && left ? [...readNodes(under).keys()].filter((id) => !left.has(id)) : []
   })
   const returned = new Set(taken.filter((id) => missing.has(id)))
   function leave<T extends RichTextNode>(node: T): T {
@@ -90,14 +131,14 @@ function withoutReturned(
   return returned.size > 0 ? leave(base) : base
 }
 
-function readIds(document: RichTextNode): Set<string> {
-  const ids = new Set<string>()
-  function visit({ attrs, content }: RichTextNode): void {
-    if (attrs?.blockId) ids.add(String(attrs.blockId))
-    content?.forEach(visit)
+function readNodes(document: RichTextNode): Lines {
+  const nodes = new Map<string, RichTextNode>()
+  function visit(node: RichTextNode): void {
+    if (node.attrs?.blockId) nodes.set(String(node.attrs.blockId), node)
+    node.content?.forEach(visit)
   }
   visit(document)
-  return ids
+  return nodes
 }
 
 const formatOf = ({ contentFormat }: NotePayload) => contentFormat || 'tiptap-json'

@@ -121,6 +121,38 @@ it.each([
 })
 
 it.each([
+  [
+    'writes on',
+    'a:one b:two x:new,words,too c:three',
+    'a:one b:twonew,words c:three',
+    'a:one b:twonew,words,too c:three',
+  ],
+  [
+    'leaves it so',
+    'a:one b:two! x:new,words c:three',
+    'a:one b:two,new,words c:three',
+    'a:one b:two!,new,words c:three',
+  ],
+  [
+    'takes in the next one',
+    'a:one b:two x:new,wordsthree',
+    'a:one b:two x:new,words c:three!',
+    'a:one b:two x:new,wordsthree!',
+  ],
+])(
+  'a new line that has arrived without an answer stands there once when its writer %s',
+  async (_, next, others, joined) => {
+    const { type, page } = await open()
+    server.losesNextAnswer = true
+    await type('a:one b:two x:new,words c:three')
+    server.change('n1', { content: rich(others) })
+    await type(next)
+    await page.syncNow()
+    expect(texts()).toEqual([joined])
+  },
+)
+
+it.each([
   ['deleted', 'a:one c:three'],
   ['made a part of the one above', 'a:onetwo c:three'],
 ])('a paragraph that was %s comes back when its writer undoes that while others write', async (_, text) => {
