@@ -100,9 +100,9 @@ it('joins what two windows write in one map, and makes a copy where both are at 
   }
   const stored = async () => (await world.request<MindMap>(`/mindmaps/${map.id}`)).data
   await add(page, 'Beans')
-  await expect.poll(stored, patient).toContain('Beans')
-  await add(other, 'Peas')
   await nodes(other).filter({ hasText: 'Beans' }).waitFor()
+  await add(other, 'Peas')
+  await nodes(page).filter({ hasText: 'Peas' }).waitFor()
   await expect.poll(stored, patient).toContain('Peas')
   // What can be undone is one's own.
   for (let steps = 0; steps < 2; steps += 1) await other.keyboard.press('Control+z')
@@ -111,14 +111,11 @@ it('joins what two windows write in one map, and makes a copy where both are at 
   expect(await stored()).toContain('Beans')
 
   await other.close()
-  const rename = async (text: string) => {
-    await nodes(page).filter({ hasText: 'Beans' }).dblclick()
-    await page.keyboard.type(text)
-    await page.keyboard.press('Enter')
-  }
+  await nodes(page).filter({ hasText: 'Beans' }).dblclick()
   const theirs = (await stored()).replace('Beans', 'Broad beans')
   await world.request(`/mindmaps/${map.id}`, { method: 'PUT', body: { data: theirs } })
-  await rename('Runner beans')
+  await page.keyboard.type('Runner beans')
+  await page.keyboard.press('Enter')
   await page.getByText('Your version is kept as').waitFor(patient)
   const titles = async () => (await world.request<MindMap[]>('/mindmaps')).map(({ title }) => title)
   expect(await titles()).toEqual(expect.arrayContaining(['Garden', expect.stringMatching(/^Garden \(/)]))

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import type { Note } from '@/api/records'
-import { startTestServer, type TestServer } from './testServer'
+import type { MindMap, Note } from '@/api/records'
+import { startTestServer, type TestServer, type Visitor } from './testServer'
 
 let server: TestServer
 beforeAll(async () => {
@@ -30,4 +30,34 @@ it('tells at most five times a second who is in a note, and in the end what is t
   let last = await reader.next('presence')
   for (let taken = 1; taken < told; taken += 1) last = await reader.next('presence')
   expect(last.users).toMatchObject([{ connectionId: writer.connectionId, editing: true }])
+})
+
+it('tells of mind maps only those who may see them, and nothing of what stands there', async () => {
+  const [dora, emil, stranger] = [
+    await server.register('dora'),
+    await server.register('emil'),
+    await server.register('finn'),
+  ]
+  const post = async <T>(who: Visitor, path: string, body: object) =>
+    (await who.ask<T>(path, { method: 'POST', body })).body
+  const { id: workspaceId } = await post<{ id: string }>(dora, '/workspaces', { name: 'Garden' })
+  const { code } = await post<{ code: string }>(dora, `/workspaces/${workspaceId}/invites`, { role: 'viewer' })
+  await post(emil, '/workspaces/join', { code })
+  const [reader, outside] = [await emil.listen(), await stranger.listen()]
+
+  const map = await post<MindMap>(dora, `/mindmaps?workspaceId=${workspaceId}`, { title: 'Beds' })
+  expect(await reader.next('mindmaps:changed')).toMatchObject({ workspaceId })
+  const data = JSON.stringify({
+    root: { id: 'root', text: 'Beds', children: [{ id: 'a', text: 'Beans', children: [] }] },
+  })
+  await dora.ask(`/mindmaps/${map.id}`, { method: 'PUT', body: { data, version: 1 } })
+  const told = await reader.next('mindmap:updated')
+  expect(told).toMatchObject({ mindMapId: map.id, version: 2 })
+  expect(JSON.stringify(told)).not.toContain('Beans')
+  await dora.ask(`/mindmaps/${map.id}`, { method: 'DELETE' })
+  await reader.next('mindmaps:changed')
+  await post(dora, '/mindmaps', { title: 'Her own' })
+  await sleep(100)
+  expect(reader.waiting()).toEqual([])
+  expect(outside.waiting()).toEqual([])
 })

@@ -126,6 +126,14 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       const { workspaceId } = space
       publish(space, 'tasks:changed', { workspaceId, taskIds, ...actorFields({ id, connectionId }) })
     },
+    /** The text of a mind map was saved: whoever has it open reads it. */
+    publishMindMap({ id, version, ...map }: Placed & { version: number }, actor: Actor) {
+      publish(map, 'mindmap:updated', { mindMapId: id, version, ...actorFields(actor) })
+    },
+    /** Something in a list of the space is new, different or gone: it loads again. */
+    publishRoom(room: 'mindmaps' | 'moments', space: Thing, actor: Actor) {
+      publish(space, `${room}:changed`, { workspaceId: space.workspaceId, ...actorFields(actor) })
+    },
     /** Folders changed, or many notes at once: lists and trees load again. */
     publishNotesImported(thing: Thing, reason?: string) {
       publish(thing, 'notes:imported', { reason })

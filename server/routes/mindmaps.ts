@@ -2,12 +2,13 @@ import { randomUUID } from 'node:crypto'
 import type { MindMap, MindMapFolder } from '@/api/records'
 import { isRecord } from '@/lib/isRecord'
 import { permissionOf } from '../access'
+import { afterCommit } from '../db'
 import { type Input, idOf, inputOf, numberOf, requiredText, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { spaceFilter, spaceValue } from '../notes/tree'
 import { invalid, Refusal } from '../refusal'
 import type { InSpace, OneThing, RouteFamily } from '../services'
-import type { Asker, Right, Space } from '../types'
+import type { Asker, Right, SignedInUser, Space } from '../types'
 
 type StoredMap = Omit<MindMap, 'starred' | 'permission'> & { starred: 0 | 1 }
 type StoredFolder = MindMapFolder & Space
@@ -19,7 +20,7 @@ const fields = `id, userId, workspaceId, title, version, createdAt, updatedAt, s
      WHERE users.id = mindmaps.userId AND mindmaps.workspaceId IS NOT NULL) AS creatorName`
 
 /** Mind maps and their folders. A map is always saved whole, on the version that it grew from. */
-export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, transaction }) => {
+export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, transaction, realtime }) => {
   const access = everywhere.of('mindmaps')
 
   function requireMap(user: Asker, id: string, right: Right): StoredMap {
@@ -37,6 +38,11 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     const held = access.heldOn(user, { ...map, node: null })
     const isOwn = map.workspaceId === null && map.userId === user.id
     return { ...map, starred: map.starred === 1, ...(held && !isOwn && { permission: permissionOf(held.right) }) }
+  }
+
+  /** Open lists load again. */
+  function showOthers(user: SignedInUser, { userId, workspaceId }: Space): void {
+    realtime.publishRoom('mindmaps', { userId, workspaceId, node: null }, user)
   }
 
   app.get<InSpace>('/mindmaps', (request) => {
@@ -68,6 +74,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
       `INSERT INTO mindmaps (id, userId, workspaceId, title, data, createdAt, updatedAt)
        VALUES (@id, @userId, @workspaceId, @title, @data, @now, @now)`,
     ).run(map)
+    showOthers(user, map)
     return answer(user, requireMap(user, map.id, 'read'))
   })
 
@@ -84,11 +91,12 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     return transaction(() => {
       const map = requireMap(user, id, 'write')
       const isOther = data !== undefined && data !== map.data
+      const isRenamed = title !== undefined && title !== map.title
       if (isOther && version !== undefined && version !== map.version) {
         const said = { en: 'Somebody has changed this mind map meanwhile.', zh: '该思维导图已被其他人修改' }
         throw new Refusal(409, 'VERSION_CONFLICT', said, { currentVersion: map.version })
       }
-      if (isOther || (title !== undefined && title !== map.title)) {
+      if (isOther || isRenamed) {
         db.prepare('UPDATE mindmaps SET title = ?, data = ?, version = version + ?, updatedAt = ? WHERE id = ?').run(
           title ?? map.title,
           data ?? map.data,
@@ -97,7 +105,12 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
           id,
         )
       }
-      return answer(user, requireMap(user, id, 'read'))
+      const saved = requireMap(user, id, 'read')
+      afterCommit(db, () => {
+        if (isOther) realtime.publishMindMap({ ...saved, node: null }, user)
+        if (isRenamed) showOthers(user, saved)
+      })
+      return answer(user, saved)
     })
   })
 
@@ -110,19 +123,19 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
   forgetDeleted()
   app.delete<OneThing>('/mindmaps/:id', (request) => {
     const user = auth.requireUser(request)
-    requireMap(user, request.params.id, 'maintain')
-    db.prepare('UPDATE mindmaps SET isDeleted = 1, updatedAt = ? WHERE id = ?').run(
-      serverTimestamp(),
-      request.params.id,
-    )
+    const map = requireMap(user, request.params.id, 'maintain')
+    db.prepare('UPDATE mindmaps SET isDeleted = 1, updatedAt = ? WHERE id = ?').run(serverTimestamp(), map.id)
     forgetDeleted()
+    showOthers(user, map)
     return { success: true }
   })
 
   app.patch<OneThing>('/mindmaps/:id/star', (request) => {
     const user = auth.requireUser(request)
-    const { id, starred } = requireMap(user, request.params.id, 'write')
+    const map = requireMap(user, request.params.id, 'write')
+    const { id, starred } = map
     db.prepare('UPDATE mindmaps SET starred = ? WHERE id = ?').run(1 - starred, id)
+    showOthers(user, map)
     return { starred: starred === 0 }
   })
 
@@ -138,6 +151,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
       }
     }
     db.prepare('UPDATE mindmaps SET folderId = ? WHERE id = ?').run(folderId, map.id)
+    showOthers(user, map)
     return { success: true }
   })
 
@@ -157,25 +171,30 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
       `INSERT INTO mindmap_folders (id, userId, workspaceId, name, createdAt)
        VALUES (@id, @userId, @workspaceId, @name, @createdAt)`,
     ).run({ ...folder, userId: user.id, workspaceId: space.workspaceId, createdAt: serverTimestamp() })
+    showOthers(user, space)
     return folder
   })
 
   app.patch<OneThing>('/mindmap-folders/:id', (request): MindMapFolder => {
     const user = auth.requireUser(request)
-    const { id, parentId } = requireFolder(user, request.params.id)
+    const folder = requireFolder(user, request.params.id)
+    const { id, parentId } = folder
     const name = requiredText(inputOf(request.body), 'name', 200)
     db.prepare('UPDATE mindmap_folders SET name = ? WHERE id = ?').run(name, id)
+    showOthers(user, folder)
     return { id, name, parentId }
   })
 
   /** Its maps are without a folder then; folders inside move up by one level. */
   app.delete<OneThing>('/mindmap-folders/:id', (request) => {
     const user = auth.requireUser(request)
-    const { id, parentId } = requireFolder(user, request.params.id)
+    const folder = requireFolder(user, request.params.id)
+    const { id, parentId } = folder
     transaction(() => {
       db.prepare('UPDATE mindmap_folders SET parentId = ? WHERE parentId = ?').run(parentId, id)
       db.prepare('DELETE FROM mindmap_folders WHERE id = ?').run(id)
     })
+    showOthers(user, folder)
     return { success: true }
   })
 }

@@ -61,6 +61,12 @@ export interface RealtimeMessages {
   'note:list-updated': Actor & { note: ListedNote }
   /** New, different or gone. */
   'tasks:changed': Actor & { workspaceId: string | null; taskIds: string[] }
+  /** Its text. */
+  'mindmap:updated': Actor & { mindMapId: string; version: number }
+  /** Mind maps or their folders are new, gone, or have another name or place. */
+  'mindmaps:changed': Actor & { workspaceId: string | null }
+  /** New, different or gone. */
+  'moments:changed': Actor & { workspaceId: string | null }
   'notes:imported': { reason?: string; source?: string }
   'workspace:updated': { workspaceId?: string; workspace?: { id?: string } }
   'y:sync': YjsSyncMessage

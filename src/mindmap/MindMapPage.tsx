@@ -222,7 +222,7 @@ export function MindMapPage() {
 }
 
 /** Others ask for a map by its id, before the page is there or while it is. */
-function useRequestedMap(openMindMap: (id: string) => Promise<void>, load: () => Promise<void>): void {
+function useRequestedMap(openMindMap: (id: string) => Promise<void>, load: () => Promise<unknown>): void {
   useEffect(() => {
     const pending = sessionStorage.getItem(pendingKey)
     if (pending) {

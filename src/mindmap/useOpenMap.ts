@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
 import { realtimeClient } from '@/api/realtime'
 import type { MindMap } from '@/api/records'
@@ -35,7 +35,11 @@ export function useOpenMap(list: MindMapList) {
   const [open, setOpen] = useState<OpenMap | null>(null)
   const [, redraw] = useState(0)
   const [ask] = useState(latest)
+  const [tries] = useState(createLaterTries)
   const now = useLatest({ open, list })
+  /** Of each map, the newest version that others have told of. */
+  const told = useRef(new Map<string, number>())
+  const isReading = useRef(false)
 
   const show = useCallback((map: MindMap) => {
     // Somebody may have written on while this one was on its way.
@@ -61,19 +65,77 @@ export function useOpenMap(list: MindMapList) {
     setOpen({ turn: Date.now(), home, map, editor, view })
   }, [])
 
-  useEffect(() => {
-    const follow = (id: string, map: MindMap) => {
-      const shown = now.current.open
-      if (shown?.map.id !== id) return
-      shown.home.map = map
-      setOpen({ ...shown, map })
+  const follow = useCallback((id: string, map: MindMap) => {
+    const shown = now.current.open
+    if (shown?.map.id !== id) return
+    shown.home.map = map
+    setOpen({ ...shown, map })
+  }, [])
+
+  const isBehind = useCallback(() => {
+    const map = now.current.open?.home.map
+    return !!map && (told.current.get(map.id) ?? 0) > map.version
+  }, [])
+
+  /** Shows what others have done, but never under somebody who writes: with unsaved work it is joined by the next save. */
+  const readAgain = useCallback(async (): Promise<void> => {
+    const shown = now.current.open
+    if (!shown || isReading.current || isBusy(shown)) return
+    const { id } = shown.home.map
+    const heard = told.current.get(id)
+    const forget = () => told.current.get(id) === heard && told.current.delete(id)
+    isReading.current = true
+    const map = await api.getMindMap(id).catch((error) => {
+      if (isServerAway(error)) tries.tryLater(readAgain)
+      else forget()
+      return null
+    })
+    isReading.current = false
+    if (!map) return
+    tries.end()
+    if (now.current.open?.editor === shown.editor && shown.home.map.id === id) {
+      if (isBusy(shown)) return
+      forget()
+      const newer = map.version > shown.home.map.version && parseMindMapData(map.data)
+      if (newer) {
+        saving.opened(map)
+        shown.editor.join(newer)
+        follow(id, map)
+      }
     }
+    if (isBehind()) void readAgain()
+  }, [tries, follow, isBehind])
+
+  const catchUp = useCallback(() => {
+    if (isBehind()) void readAgain()
+  }, [isBehind, readAgain])
+
+  const editor = open?.editor
+  useEffect(() => {
+    catchUp()
+    return editor?.subscribe(catchUp)
+  }, [editor, catchUp])
+
+  useEffect(() => {
+    const stop = realtimeClient.on('mindmap:updated', ({ mindMapId, version, actorConnectionId }) => {
+      if (actorConnectionId && actorConnectionId === realtimeClient.getConnectionId()) return
+      told.current.set(mindMapId, version)
+      catchUp()
+    })
+    return () => {
+      stop()
+      tries.end()
+    }
+  }, [catchUp, tries])
+
+  useEffect(() => {
     return saving.tell({
       onState: () => redraw((count) => count + 1),
       onSaved: (map) => {
         const { id, title, updatedAt, version } = map
         now.current.list.change(id, { title, updatedAt, version })
         follow(id, map)
+        catchUp()
       },
       onJoined: (id, document) => {
         if (now.current.open?.map.id === id) now.current.open.editor.join(document)
@@ -85,7 +147,7 @@ export function useOpenMap(list: MindMapList) {
         follow(oldId, copy)
       },
     })
-  }, [])
+  }, [follow, catchUp])
 
   const leave = useCallback(() => now.current.open?.editor.commit(), [])
   const close = useCallback(() => {
@@ -110,24 +172,6 @@ export function useOpenMap(list: MindMapList) {
 
   useEffect(() => {
     saving.resume()
-    const tries = createLaterTries()
-    /** A window that comes to the front shows what others did meanwhile. */
-    const readAgain = async () => {
-      const shown = now.current.open
-      if (document.hidden || !shown || shown.editor.getState().editingId || saving.hasUnsaved(shown.map.id)) return
-      const map = await api.getMindMap(shown.map.id).catch((error) => {
-        if (isServerAway(error)) tries.tryLater(readAgain)
-        return null
-      })
-      if (map) tries.end()
-      const isStill = now.current.open?.editor === shown.editor && !saving.hasUnsaved(shown.map.id)
-      if (!map || !isStill || map.version <= shown.map.version) return
-      const newer = parseMindMapData(map.data)
-      if (!newer) return
-      saving.opened(map)
-      shown.editor.join(newer)
-      setOpen((before) => before && { ...before, map })
-    }
     /** A node that is being written is among it, and stays open: somebody types on. */
     const flush = () => saving.flush()
     const guard = (event: BeforeUnloadEvent) => {
@@ -142,16 +186,23 @@ export function useOpenMap(list: MindMapList) {
     window.addEventListener('online', flush, { signal })
     window.addEventListener('beforeunload', guard, { signal })
     window.addEventListener('pagehide', keep, { signal })
-    const stops = [on('sorna:before-note-switch', flush), realtimeClient.on('open', () => saving.flush())]
+    /** Nobody tells again of what was changed while the line was away. */
+    const comeBack = () => {
+      saving.flush()
+      void readAgain()
+    }
+    const stops = [on('sorna:before-note-switch', flush), realtimeClient.on('open', comeBack)]
     return () => {
       listening.abort()
-      tries.end()
       for (const stop of stops) stop()
       ask()
       leave()
       flush()
     }
-  }, [leave, ask])
+  }, [leave, ask, readAgain])
 
   return { open, openMindMap, close, saveState: open ? saving.stateOf(open.map.id) : ('saved' as const) }
 }
+
+const isBusy = ({ editor, home }: OpenMap) =>
+  document.hidden || editor.getState().editingId !== null || saving.hasUnsaved(home.map.id)

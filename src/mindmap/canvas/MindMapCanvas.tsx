@@ -16,12 +16,14 @@ import { layoutOf, type MindMapViewport, nodeStyleOf } from '../document'
 import { type MindMapEditor, useEditor } from '../editor/createEditor'
 import * as act from '../editor/operations'
 import { type EditorState, primaryOf } from '../editor/state'
+import { findNodeById, updateNodeById } from '../editor/tree'
 import type { Box, Size } from '../layout/bounds'
 import {
   clampMindMapNodeWidth,
   computeMindMapLayout,
   fitViewportToNodes,
   isValidViewport,
+  type MindMapLayoutNode,
   type MindMapLayoutResult,
 } from '../layout/layout'
 import { MindMapNodeToolbar, SeveralNodesBar } from '../nodes/MindMapNodeToolbar'
@@ -74,6 +76,7 @@ export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }
       .map(({ id }) => id)
 
   useTransform(world, view)
+  useEditedInPlace(view, layout, editingId)
   useFitting(canvas, view, layout, isValidViewport(document.viewport) && document.viewport.userSet, fit)
   useEffect(() => canvas.current?.focus({ preventScroll: true }), [])
   useMatchInSight(view, layout, search)
@@ -232,6 +235,19 @@ function useMatchInSight(view: CanvasView, layout: MindMapLayoutResult, search: 
   }, [steps])
 }
 
+/** What others add moves the rest of the map, and never the node that somebody is writing. */
+function useEditedInPlace(view: CanvasView, layout: MindMapLayoutResult, editingId: string | null): void {
+  const last = useRef<MindMapLayoutNode>(null)
+  useLayoutEffect(() => {
+    const node = (editingId !== null && layout.byId.get(editingId)) || null
+    const before = last.current
+    last.current = node
+    if (!node || before === node || before?.id !== node.id) return
+    const { x, y, zoom } = view.get()
+    view.set({ x: x + (before.x - node.x) * zoom, y: y + (before.y - node.y) * zoom, zoom, userSet: true })
+  }, [view, layout, editingId])
+}
+
 /** A new node may lie beyond the canvas, and a phone's keyboard takes a part of that. */
 function useEditedInSight(view: CanvasView, layout: MindMapLayoutResult, editingId: string | null): void {
   const height = useCanvasView(view, ({ size }) => size().height)
@@ -301,7 +317,7 @@ function startResize(editor: MindMapEditor, view: CanvasView, id: string, width:
   event.stopPropagation()
   const { clientX: startX, pointerId } = event
   const { zoom } = view.get()
-  const before = editor.getState().document
+  const firstWidth = findNodeById(editor.getState().document.root, id)?.width
   let last = clampMindMapNodeWidth(width)
 
   function move(now: globalThis.PointerEvent): void {
@@ -314,7 +330,11 @@ function startResize(editor: MindMapEditor, view: CanvasView, id: string, width:
   function end(now: globalThis.PointerEvent): void {
     if (now.pointerId !== pointerId) return
     listening.abort()
-    if (last !== clampMindMapNodeWidth(width)) editor.record(before)
+    if (last === clampMindMapNodeWidth(width)) return
+    // Others may have written since the pull began.
+    const { document } = editor.getState()
+    const root = updateNodeById(document.root, id, (node) => ({ ...node, width: firstWidth }))
+    editor.record({ ...document, root })
   }
 
   const listening = new AbortController()

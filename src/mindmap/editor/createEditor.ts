@@ -7,7 +7,7 @@ import { documentNamed, type MindMapDocument, parseMindMapData } from '../docume
 import { joinMindMaps } from '../joinMaps'
 import { commitNodeEdit } from './operations'
 import { applyChange, type Change, type EditorState, type Operation, openState, travelled } from './state'
-import { updateNodeById } from './tree'
+import { asShown, updateNodeById } from './tree'
 import '../texts'
 
 export type MindMapEditor = ReturnType<typeof createMindMapEditor>
@@ -112,17 +112,18 @@ export function createMindMapEditor(map: MindMap, save: Save) {
     /** Others have written, too. What can be undone leaves their work alone. */
     join(document: MindMapDocument) {
       const now = state.get().document
+      const joined = { ...document, root: asShown(document.root, now.root) }
       function carry(steps: readonly MindMapDocument[]): MindMapDocument[] {
         const carried: MindMapDocument[] = []
         for (const step of [...steps].reverse()) {
-          const over = joinMindMaps(now, step, document)
+          const over = joinMindMaps(now, step, joined)
           if (!over) break
           carried.unshift(over)
         }
         return carried
       }
       const [past, future] = [carry(state.get().past), carry(state.get().future)]
-      state.set({ ...applyChange(state.get(), { document, kind: 'shown' }), past, future })
+      state.set({ ...applyChange(state.get(), { document: joined, kind: 'shown' }), past, future })
     },
   }
 }

@@ -93,3 +93,21 @@ export function pathTo(node: MindMapNode, id: string): MindMapNode[] {
   }
   return []
 }
+
+/** A tree that others have changed, folded as on this screen. What they left alone stays the same objects. */
+export function asShown(root: MindMapNode, shown: MindMapNode): MindMapNode {
+  const known = new Map(nodesOf(shown).map((node) => [node.id, node]))
+  function settled(node: MindMapNode): MindMapNode {
+    const children = node.children.map(settled)
+    const before = known.get(node.id)
+    if (!before) return { ...node, children }
+    const { children: old, collapsed } = before
+    const next = { ...node, collapsed, children }
+    const isSame =
+      children.length === old.length &&
+      children.every((child, index) => child === old[index]) &&
+      JSON.stringify({ ...next, children: [] }) === JSON.stringify({ ...before, children: [] })
+    return isSame ? before : next
+  }
+  return settled(root)
+}

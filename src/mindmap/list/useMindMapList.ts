@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
+import { followRoom } from '@/api/followRoom'
 import { realtimeClient } from '@/api/realtime'
 import type { MindMap, MindMapFolder } from '@/api/records'
 import { type TextIn, t } from '@/i18n'
@@ -23,28 +24,33 @@ export function useMindMapList() {
   const [ask] = useState(latest)
   const mayWrite = useMayWriteInSpace()
 
-  const load = useCallback(async () => {
+  /** Answers whether nothing is left to read. */
+  const load = useCallback(async (): Promise<boolean> => {
     const isLatest = ask()
     const [listed, filed] = await Promise.allSettled([api.getMindMaps(), api.getMindMapFolders()])
-    if (!isLatest()) return
+    if (!isLatest()) return true
     setFailed(listed.status === 'rejected')
     if (listed.status === 'fulfilled') setMaps(listed.value)
     // Without the folders, all maps stand among the uncategorised ones.
     if (filed.status === 'fulfilled') setFolders(filed.value)
+    return listed.status === 'fulfilled' && filed.status === 'fulfilled'
   }, [ask])
 
   useEffect(() => {
     void load()
-    const stop = on('sorna:workspace-changed', () => {
+    const changeSpace = () => {
       setMaps(undefined)
       setFolders([])
       void load()
-    })
-    const stopFollowing = realtimeClient.on('open', load)
+    }
+    const stops = [
+      on('sorna:workspace-changed', changeSpace),
+      realtimeClient.on('open', load),
+      followRoom('mindmaps', load),
+    ]
     return () => {
       ask()
-      stop()
-      stopFollowing()
+      for (const stop of stops) stop()
     }
   }, [ask, load])
 
