@@ -117,6 +117,7 @@ it('joins what two windows write in one map, and makes a copy where both are at 
   await page.keyboard.type('Runner beans')
   await page.keyboard.press('Enter')
   await page.getByText('Your version is kept as').waitFor(patient)
+  await page.getByRole('heading', { name: /^Garden \(/ }).waitFor()
   const titles = async () => (await world.request<MindMap[]>('/mindmaps')).map(({ title }) => title)
   expect(await titles()).toEqual(expect.arrayContaining(['Garden', expect.stringMatching(/^Garden \(/)]))
   expect(await stored()).toContain('Broad beans')

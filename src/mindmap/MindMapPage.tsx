@@ -1,7 +1,7 @@
 import './mindmap.css'
 import clsx from 'clsx'
 import { FileText, Image, Network, Plus, Shapes, Star, X } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { getCurrentWorkspace } from '@/api/session'
@@ -269,6 +269,8 @@ function OpenMindMap({
   const isSpaceHeld = useRef(false)
   const fit = useRef<(persists: boolean) => void>(() => {})
   const rootText = useEditor(editor, (state) => state.document.root.text)
+  // Whoever changes the root names the map after it; a copy or an import may have another title until then.
+  const savedRootText = useMemo(() => parseMindMapData(map.data)?.root.text, [map.data])
   const nodeStyle = useEditor(editor, (state) => nodeStyleOf(state.document))
   const hasSelection = useEditor(editor, (state) => state.selection.length > 0 && !state.editingId)
   const isRelating = useEditor(editor, (state) => state.relation !== null)
@@ -303,7 +305,7 @@ function OpenMindMap({
         isOutlineOpen={isOutlineOpen}
         isMinimapShown={isMinimapShown}
         isSearchOpen={isSearchOpen}
-        title={rootText || map.title}
+        title={rootText && rootText !== savedRootText ? rootText : map.title}
         onOpenList={onOpenList}
         onFit={() => fit.current(true)}
         onToggle={(what) => toggles[what]()}
