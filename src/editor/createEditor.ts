@@ -16,6 +16,7 @@ import { awaitsComponents } from './nodes/componentNodeView'
 import { parseRichTextContent } from './parseRichTextContent'
 import { handlePaste } from './paste/handlePaste'
 import { getCachedPlainText } from './plainText'
+import { moveNoteLinkPicker } from './viewState/noteLinkTrigger'
 import './texts'
 
 interface EditorSettings {
@@ -58,6 +59,7 @@ function sessionFollower(session: EditorSession) {
     name: 'sornaChanges',
     onTransaction({ editor, transaction, appendedTransactions }) {
       session.anchors.map([transaction, ...appendedTransactions])
+      moveNoteLinkPicker([transaction, ...appendedTransactions], session)
       session.listKind.set(getActiveListKind(editor.state))
     },
   })

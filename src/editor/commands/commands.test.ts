@@ -220,6 +220,25 @@ describe('note links', () => {
     expect(editor.state.selection.$from.parentOffset).toBe(editor.state.doc.firstChild?.content.size)
   })
 
+  it('find their place and stay away once dismissed while others write above', () => {
+    const { editor, session } = openEditor(doc(p('above', { blockId: 'a' }), p('see ', { blockId: 'b' })))
+    vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 10, left: 5, right: 5 })
+    const write = (text: string) => {
+      type(editor, text)
+      followNoteLinkTrigger(editor, session)
+      const next = JSON.parse(JSON.stringify(editor.getJSON()).replace('above', 'above and more'))
+      editor.view.dispatch(changeDocument(editor.state, editor.schema.nodeFromJSON(next)))
+    }
+    editor.commands.focus('end')
+    write('[[x')
+    dismissNoteLinkPicker(session)
+    write('y')
+    expect(session.noteLinkPicker.get().open).toBe(false)
+    write(' [[pl')
+    insertNoteLinkFromPicker(session, note)
+    expect(editor.state.doc.lastChild?.textContent).toBe('see [[xy Plan')
+  })
+
   it('are not offered in code', () => {
     const { editor, session } = openEditor(doc(block('codeBlock', { type: 'text', text: 'a[[b' })))
     editor.commands.focus('end')

@@ -1,5 +1,8 @@
 import { noteLinkHref, noteLinkRel, noteLinkTitle, titleModeFor } from '@/content/noteLink'
+import { t } from '@/i18n'
+import { toast } from '@/shell/feedback'
 import { closedNoteLinkPicker, type EditorSession } from '../editorSession'
+import '../texts'
 
 interface LinkedBlock {
   blockId: string
@@ -24,7 +27,10 @@ export function insertNoteLinkFromPicker(
   }
   noteLinkPicker.set(closedNoteLinkPicker)
   const caret = editor.state.selection.from
-  if (editor.state.doc.textBetween(triggerFrom, Math.min(triggerFrom + 2, caret)) !== '[[') return
+  if (caret < triggerFrom || editor.state.doc.textBetween(triggerFrom, Math.min(triggerFrom + 2, caret)) !== '[[') {
+    toast.error(t('tiptap.attachmentInsertPositionLost'))
+    return
+  }
   const to = Math.min(caret, triggerFrom + 2 + (options?.query ?? query).length)
   editor
     .chain()

@@ -37,7 +37,7 @@ export function applySlashState(
   const given = normalizeSlashMeta(transaction.getMeta(slashKey))
   if (given) return given
   if (previous.active) {
-    const from = transaction.mapping.map(previous.from, -1)
+    const from = transaction.mapping.map(previous.from, 1)
     const query = readSlashQuery(after, from, !!transaction.getMeta('composition'))
     if (query === null) return createInactiveSlashState()
     return from === previous.from && query === previous.query ? previous : { active: true, from, query }

@@ -1,4 +1,5 @@
 import type { Editor } from '@tiptap/core'
+import type { Transaction } from '@tiptap/pm/state'
 import { findNoteLinkQuery } from '@/content/noteLink'
 import { closedNoteLinkPicker, type EditorSession } from '../editorSession'
 
@@ -24,6 +25,13 @@ export function followNoteLinkTrigger(editor: Editor, { noteLinkPicker }: Editor
     query: typed.query,
     triggerFrom: typed.from,
   })
+}
+
+/** What others write above the `[[` moves it. */
+export function moveNoteLinkPicker(transactions: readonly Transaction[], { noteLinkPicker }: EditorSession): void {
+  const { triggerFrom } = noteLinkPicker.get()
+  const moved = transactions.reduce((position, { mapping }) => mapping.map(position, 1), triggerFrom)
+  if (triggerFrom && moved !== triggerFrom) noteLinkPicker.change({ triggerFrom: moved })
 }
 
 /** Until another `[[` is typed. */

@@ -26,7 +26,8 @@ export function noteLinkTrigger(report: (link: OpenNoteLink | null) => void): Ex
     const { head } = state.selection.main
     const query = queryAtCaret(state)
     if (!query) dismissed = -1
-    const isTyped = query && query.from !== dismissed && view.hasFocus && !isInCode(state, head)
+    // While it is open, the keyboard may be in one of its fields, and others write in the text.
+    const isTyped = query && query.from !== dismissed && (isOpen || view.hasFocus) && !isInCode(state, head)
     if (!isTyped && !isOpen) return
     isOpen = !!isTyped
     if (!isTyped) {
