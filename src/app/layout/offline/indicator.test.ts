@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { realtimeClient } from '@/api/realtime'
 import * as offline from '@/offline'
 import { buildOfflineIndicatorModel } from './indicatorModel'
 import { type NetworkStatus, NetworkTracker } from './networkStatus'
@@ -87,8 +88,11 @@ it('finds the server gone and back by itself, sends what waited, and says so onc
   await vi.advanceTimersByTimeAsync(2000)
   expect(status).toMatchObject({ isOnline: false, wasOffline: false })
   answers = true
+  const reconnect = vi.spyOn(realtimeClient, 'retryNow')
   await vi.advanceTimersByTimeAsync(10_000)
   expect(status).toEqual({ isOnline: true, wasOffline: true, pendingCount: 0 })
+  // What others write comes at once, too.
+  expect(reconnect).toHaveBeenCalled()
   expect(sync).toHaveBeenCalledTimes(1)
   await vi.advanceTimersByTimeAsync(5000)
   expect(status.wasOffline).toBe(false)

@@ -1,3 +1,4 @@
+import { realtimeClient } from '@/api/realtime'
 import { fetchPublic } from '@/api/routeHelpers'
 import { on } from '@/lib/events'
 import { wait } from '@/lib/wait'
@@ -138,6 +139,8 @@ export class NetworkTracker {
     this.writesWhileOffline = 0
     this.isBelievedOnline = true
     this.set({ isOnline: true })
+    // Or what others write would come only with its next attempt.
+    realtimeClient.retryNow()
     // The last run may have failed for want of a server: nobody else would run it again once the queue is empty.
     const isEmpty = countQueuedWrites() === 0
     const hasSucceeded = await this.flush(isEmpty && (hasReturned || getSyncSummary().lastError !== null))
