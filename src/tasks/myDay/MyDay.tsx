@@ -116,7 +116,7 @@ export function MyDay(props: PlanningPanelProps) {
     changed()
     try {
       const { task: updated } = await api.updateTask(task.id, { isCompleted: isDone(task) ? 0 : 1 })
-      setTasks((before) => before.map((one) => (one.id === updated.id ? updated : one)))
+      setTasks((before) => before.map((one) => (one.id === updated.id ? { ...one, ...updated } : one)))
       onTaskMutated?.()
     } catch (error) {
       console.error('[MyDay] update task failed', error)

@@ -6,6 +6,7 @@ import { dateKeyFromToday, localMoment } from '@/lib/dateKeys'
 import { randomUuid } from '@/lib/randomUuid'
 import { wait } from '@/lib/wait'
 import { getOfflineScope, inOneWindow, isServerAway, lendRoom } from '@/offline'
+import { withoutOrigin } from '../model/fields'
 import { computeTaskStats, matchesTaskFilter } from '../model/filter'
 import { upsertById, upsertTask } from '../model/lists'
 import { isDone } from '../model/tree'
@@ -244,7 +245,11 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
       op: newOp('task.update', id, { data }),
       direct: (serverId) => server.updateTask(serverId, data),
       follow: putTasks,
-      local: ({ tasks }, localId) => ({ task: findTask(tasks, localId), generatedTask: null }),
+      // Some are shown that the copy lacks, such as those of a plan: their change waits all the same.
+      local: ({ tasks }, localId) => ({
+        task: tasks.find((task) => task.id === localId) ?? ({ ...withoutOrigin(data), id: localId } as Task),
+        generatedTask: null,
+      }),
     }
   }
 
@@ -558,6 +563,16 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     )
   }
 
+  /** Tasks that came one by one are kept like those of a list. `gone`: those that the server no longer has. */
+  function keepRead(found: readonly Task[], gone: ReadonlySet<string>): void {
+    const scope = scopeNow()
+    change(scope, (state) => {
+      const here = found.filter(({ workspaceId }) => (workspaceId ?? personalWorkspace) === scope.workspace)
+      const tasks = here.reduce<Task[]>((known, task) => upsertTask(known, task), state.tasks)
+      return withWaiting({ ...state, tasks: tasks.filter(({ id }) => !gone.has(id)) }, scope.workspace)
+    })
+  }
+
   /** Whether something lies over what the server says, beside what is being sent right now. */
   const isWaiting = () => loadTaskOfflineState(scopeNow()).queue.some((op) => !isUnderWay(op))
 
@@ -584,6 +599,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     deleteLater,
     flush,
     readAhead,
+    keepRead,
     isWaiting,
     pending,
     readTaskIds,

@@ -92,6 +92,22 @@ describe('without the server', () => {
     expect(page.pending()).toBe(0)
   })
 
+  it('a task that came after the list can be changed, and one that went stays away', async () => {
+    const page = openPage()
+    const { id: goneId } = await page.members.createTask({ title: 'Gone since' })
+    const later = { id: 'later', title: 'later', isCompleted: 0, workspaceId: null } as Task & { workspaceId: null }
+    server.tasks.set('later', later)
+    page.keepRead([later], new Set([goneId]))
+    server.state.isDown = true
+    await page.members.updateTask('later', { description: 'Mine' })
+    // Shown by a plan, and never by a list.
+    expect((await page.members.toggleTask('unread', true)).task).toMatchObject({ id: 'unread', isCompleted: 1 })
+    expect(await page.members.getTasks()).toMatchObject([{ title: 'later', description: 'Mine' }])
+    server.state.isDown = false
+    await page.flush()
+    expect([server.tasks.get('later')?.description, server.tasks.get('unread')?.isCompleted]).toEqual(['Mine', 1])
+  })
+
   it('what was made and deleted here never reaches the server', async () => {
     const page = openPage()
     server.state.isDown = true

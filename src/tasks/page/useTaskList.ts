@@ -115,7 +115,8 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
           changed.clear()
           const { changes } = counts.current
           // What waits here lies over the answer only when the whole list is read.
-          const isWaiting = hasWaited() && (await taskOffline())?.isWaiting()
+          const offline = await taskOffline()
+          const isWaiting = hasWaited() && offline?.isWaiting()
           const hasNewIds = current.current.some(({ id }) => isLocalEntityId(id))
           if (isWaiting || hasNewIds || asked.length > maxAskedFor) {
             await reload()
@@ -132,6 +133,10 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
             const next = found.reduce<readonly Task[]>((tasks, task) => (task ? upsertTask(tasks, task) : tasks), known)
             return next.filter(({ id }) => !gone.has(id))
           })
+          offline?.keepRead(
+            found.filter((task) => !!task),
+            gone,
+          )
           counts.current.changes += 1
           if (isCountedAnew(before, current.current)) told.current.onChanged()
           for (const [index, id] of asked.entries()) {
