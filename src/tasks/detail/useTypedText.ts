@@ -18,6 +18,8 @@ interface TypedTextOptions {
 /** A description leaves at each pause, and every few seconds without one. */
 const delay = 1000
 const maxDelay = 4000
+/** Whoever comes back to a field before its text has arrived goes on with the same one. */
+const underWay = new Map<string, Typing>()
 
 /**
  * A text that is kept with every key, and saved whenever somebody leaves it: for another field, another task, another
@@ -26,7 +28,7 @@ const maxDelay = 4000
 export function useTypedText({ taskId, field, stored, save }: TypedTextOptions) {
   const area = useRef<HTMLTextAreaElement>(null)
   const latest = useLatest({ stored, save })
-  const [typing] = useState(() => new Typing(taskId, field, stored))
+  const [typing] = useState(() => underWay.get(`${taskId} ${field}`) ?? new Typing(taskId, field, stored))
   const [text, setText] = useState(typing.text)
 
   const caret = useRef<{ text: string; from: number; to: number } | null>(null)
@@ -104,7 +106,8 @@ class Typing {
   text: string
   private base: string
   private seen: string
-  private isUnderWay = false
+  /** Somebody wanted to save while the last text was under way. */
+  private isWanted = false
   /** What was refused still stands in the list for a moment. */
   private refused: string | undefined
   private readonly writer: string
@@ -147,20 +150,30 @@ class Typing {
   /** true: the server, or the queue, has something new. What failed stays in the field. */
   async save(send: TypedTextOptions['save']): Promise<boolean> {
     const { text, base, writer } = this
-    if (this.isUnderWay || text === base) return false
+    this.isWanted = this.isUnderWay
+    if (this.isWanted || text === base) return false
     if (this.field === 'title' && !text.trim()) {
       this.type(base)
       return false
     }
-    this.isUnderWay = true
+    underWay.set(this.place, this)
     const isDescription = this.field === 'description'
     const sent = isDescription ? text : text.trim()
     const isSaved = await send(sent, isDescription ? { descriptionBase: base, descriptionWriter: writer } : {})
-    this.isUnderWay = false
+    underWay.delete(this.place)
     if (isSaved) this.base = text
     this.refused = isSaved ? undefined : sent
     this.keep()
+    if (isSaved && this.isWanted) await this.save(send)
     return isSaved
+  }
+
+  private get isUnderWay(): boolean {
+    return underWay.get(this.place) === this
+  }
+
+  private get place(): string {
+    return `${this.taskId} ${this.field}`
   }
 
   private keep(): void {
