@@ -2,6 +2,7 @@ import { api } from '@/api'
 import { wrapApiMember } from '@/api/layers'
 import type { Task } from '@/api/routes/tasks'
 import { t } from '@/i18n'
+import { statusOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import { parseRepeatRule, serializeRepeatRule } from './model/repeat'
 
@@ -19,7 +20,9 @@ export function installTaskUpdateSafety(): void {
     } catch (error) {
       const names = Object.keys(changes)
       const isTextOrDate = 'description' in changes || names.every((name) => name === 'startDate' || name === 'dueDate')
-      if (!isTextOrDate) {
+      // Its panel says that the task is gone, and keeps the words.
+      const isWordOfGone = 'title' in changes && statusOf(error) === 404
+      if (!isTextOrDate && !isWordOfGone) {
         const isRule = 'repeatRule' in changes || 'repeatRuleJson' in changes
         toast.error(`${t(isRule ? 'tasks.ruleSaveFailed' : 'tasks.saveFailed')}：${taskSaveErrorText(error)}`)
       }

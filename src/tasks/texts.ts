@@ -492,6 +492,8 @@ const zhCN = {
     noStorage: '当前环境无法保存离线任务，请恢复网络后重试',
     storageFull: '离线存储空间不足，任务未保存，请清理空间后重试',
     notSent: '同步失败',
+    deletedMeanwhile: '该任务已被删除。',
+    writtenIsKept: '您写的内容保存在此设备的“尚未同步”中。',
   },
   habits: {
     title: '习惯',
@@ -1125,6 +1127,8 @@ const en = {
     noStorage: 'Tasks can’t be kept on this device. Please try again once the server is there.',
     storageFull: 'This device has no room left, and the task was not saved. Please free some space and try again.',
     notSent: 'Not sent',
+    deletedMeanwhile: 'This task has been deleted.',
+    writtenIsKept: 'What you wrote is kept on this device, under “Not synced yet”.',
   },
   habits: {
     title: 'Habits',

@@ -379,6 +379,8 @@ export const en = {
     ruleSaveFailed: 'Failed to save the custom repeat rule',
     notAccepted: 'The server did not accept this change',
     refused: 'The server refused this change',
+    saveAsNew: 'Save as a new task',
+    onlyHere: 'This device may hold the only copy of it.',
   },
   tags: {
     tagColor: 'Tag color',

@@ -357,6 +357,8 @@ export const zhCN = {
     ruleSaveFailed: '自定义重复规则保存失败',
     notAccepted: '服务器未接受本次修改',
     refused: '服务器拒绝了此更改',
+    saveAsNew: '另存为新任务',
+    onlyHere: '它可能只保存在此设备上。',
   },
   tags: {
     tagColor: '标签颜色',

@@ -9,7 +9,7 @@ import { parseServerDate } from '@/lib/serverTime'
 import { sliceText } from '@/lib/sliceText'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
-import { ErrorLine } from '@/ui/Field'
+import { ErrorLine, WarningLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
@@ -29,18 +29,23 @@ import { readTitleParts, titleText } from '../rows/titleParts'
 import { SaveTaskTemplateForm } from '../templates/SaveTaskTemplateForm'
 import { DateField } from './DateField'
 import { TaskAiBreakdown } from './TaskAiBreakdown'
+import { useGoneTask } from './useGoneTask'
 import { useTaskDates } from './useTaskDates'
 import { useTypedText } from './useTypedText'
 import '../texts'
 
 interface TaskDetailPanelProps {
   task: Task
+  /** Whether the list still has it. */
+  isListed: boolean
   allTasks: readonly Task[]
   dependencies: readonly TaskDependency[]
   onClose(): void
   /** false: it failed. */
   onUpdate(id: string, change: TaskChange): Promise<boolean>
   onDelete(id: string): void
+  /** A new task is wanted for what was written in one that others have deleted. */
+  onRestore(): void
   onToggle(id: string): void
   onSelectTask(id: string): void
   onReminderCountChange(id: string, count: number): void
@@ -57,11 +62,13 @@ const TaskDescriptionPreview = onFirstUse(
 
 /** Everything about one task. Each change is saved by itself; build it anew for another task. */
 export function TaskDetailPanel(props: TaskDetailPanelProps) {
-  const { task, allTasks, dependencies, onClose, onUpdate } = props
+  const { task, isListed, allTasks, dependencies, onClose, onUpdate } = props
   const { t } = useTranslation()
   const mayWrite = useMayWriteInSpace()
   const save = (change: TaskChange) => void onUpdate(task.id, change)
   const subtasks = allTasks.filter(({ parentId }) => parentId === task.id)
+  const { isGone, hasWords, keep } = useGoneTask(task, isListed)
+  const field = { task, isListed, isGone, onUpdate: isGone ? keep : onUpdate }
   return (
     <aside
       aria-label={t('tasks.taskDetail')}
@@ -76,43 +83,59 @@ export function TaskDetailPanel(props: TaskDetailPanelProps) {
       </header>
       <div className="min-h-0 flex-1 space-y-4 overflow-y-auto px-5 pb-6 [&>*+*]:border-line [&>*+*]:border-t [&>*+*]:pt-4">
         <section className="space-y-3">
-          <TitleField task={task} onUpdate={onUpdate} />
-          <DescriptionField task={task} onUpdate={onUpdate} />
+          {isGone && (
+            <WarningLine role="alert" className="space-y-2">
+              <p>
+                {t('tasks.deletedMeanwhile')} {hasWords && t('tasks.writtenIsKept')}
+              </p>
+              {hasWords && (
+                <Button size="sm" variant="outline" onClick={props.onRestore}>
+                  {t('tasks.saveAsNew')}
+                </Button>
+              )}
+            </WarningLine>
+          )}
+          <TitleField {...field} />
+          <DescriptionField {...field} />
         </section>
-        <fieldset disabled={!mayWrite} className="min-w-0">
-          <Facts task={task} save={save} />
-        </fieldset>
-        <ProgressPart task={task} allTasks={allTasks} />
-        {subtasks.length > 0 && <Subtasks {...props} subtasks={subtasks} />}
-        <fieldset
-          disabled={!mayWrite}
-          className="min-w-0 space-y-4 [&>section+section]:border-line [&>section+section]:border-t [&>section+section]:pt-4"
-        >
-          <section>
-            <TaskAiBreakdown task={task} onCreated={props.onTasksCreated} />
-          </section>
-          <section>
-            <SaveTaskTemplateForm task={task} allTasks={allTasks} />
-          </section>
-          <section>
-            <DependencyArea
-              task={task}
-              allTasks={allTasks}
-              dependencies={dependencies}
-              onApply={save}
-              onCreate={props.onCreateDependency}
-              onDelete={props.onDeleteDependency}
-            />
-          </section>
-          <section>
-            <RepeatEditor task={task} save={save} />
-          </section>
-          <section>
-            <ReminderBox task={task} onCountChange={props.onReminderCountChange} />
-          </section>
-        </fieldset>
+        {!isGone && (
+          <>
+            <fieldset disabled={!mayWrite} className="min-w-0">
+              <Facts task={task} save={save} />
+            </fieldset>
+            <ProgressPart task={task} allTasks={allTasks} />
+            {subtasks.length > 0 && <Subtasks {...props} subtasks={subtasks} />}
+            <fieldset
+              disabled={!mayWrite}
+              className="min-w-0 space-y-4 [&>section+section]:border-line [&>section+section]:border-t [&>section+section]:pt-4"
+            >
+              <section>
+                <TaskAiBreakdown task={task} onCreated={props.onTasksCreated} />
+              </section>
+              <section>
+                <SaveTaskTemplateForm task={task} allTasks={allTasks} />
+              </section>
+              <section>
+                <DependencyArea
+                  task={task}
+                  allTasks={allTasks}
+                  dependencies={dependencies}
+                  onApply={save}
+                  onCreate={props.onCreateDependency}
+                  onDelete={props.onDeleteDependency}
+                />
+              </section>
+              <section>
+                <RepeatEditor task={task} save={save} />
+              </section>
+              <section>
+                <ReminderBox task={task} onCountChange={props.onReminderCountChange} />
+              </section>
+            </fieldset>
+          </>
+        )}
       </div>
-      {mayWrite && (
+      {mayWrite && !isGone && (
         <footer className="flex shrink-0 border-line border-t px-3 py-2 pb-[calc(8px+var(--safe-area-bottom,0px))]">
           <Button variant="ghost" icon={<Trash2 />} onClick={() => props.onDelete(task.id)} className="text-danger">
             {t('tasks.deleteTask')}
@@ -123,9 +146,11 @@ export function TaskDetailPanel(props: TaskDetailPanelProps) {
   )
 }
 
-type FieldProps = Pick<TaskDetailPanelProps, 'task' | 'onUpdate'>
+interface FieldProps extends Pick<TaskDetailPanelProps, 'task' | 'isListed' | 'onUpdate'> {
+  isGone: boolean
+}
 
-function TitleField({ task, onUpdate }: FieldProps) {
+function TitleField({ task, isListed, isGone, onUpdate }: FieldProps) {
   const { t } = useTranslation()
   const mayWrite = useMayWriteInSpace()
   const [isUploading, setUploading] = useState(false)
@@ -133,6 +158,9 @@ function TitleField({ task, onUpdate }: FieldProps) {
     taskId: task.id,
     field: 'title',
     stored: task.title,
+    name: task.title,
+    isListed,
+    isGone,
     save: (title) => onUpdate(task.id, { title }),
   })
   const hasMarkup = readTitleParts(text).some(({ kind }) => kind !== 'text')
@@ -192,7 +220,7 @@ function TitleField({ task, onUpdate }: FieldProps) {
   )
 }
 
-function DescriptionField({ task, onUpdate }: FieldProps) {
+function DescriptionField({ task, isListed, isGone, onUpdate }: FieldProps) {
   const { t } = useTranslation()
   const mayWrite = useMayWriteInSpace()
   const [mode, setMode] = useState<'edit' | 'preview'>('edit')
@@ -200,6 +228,9 @@ function DescriptionField({ task, onUpdate }: FieldProps) {
     taskId: task.id,
     field: 'description',
     stored: task.description ?? '',
+    name: task.title,
+    isListed,
+    isGone,
     save: (description, origin) => onUpdate(task.id, { description, ...origin }),
   })
   return (
@@ -233,7 +264,7 @@ function DescriptionField({ task, onUpdate }: FieldProps) {
           onCompositionStart={onCompositionStart}
           onCompositionEnd={onCompositionEnd}
           onBlur={async () => {
-            if (await leave()) toast.success(t('tasks.toast.descriptionUpdated'))
+            if ((await leave()) && !isGone) toast.success(t('tasks.toast.descriptionUpdated'))
           }}
           className="field-sizing-content -mx-1.5 block max-h-100 min-h-17 w-[calc(100%+12px)] resize-none rounded-input bg-transparent px-1.5 py-1 text-secondary outline-none placeholder:text-quaternary hover:bg-hover focus:bg-input focus:ring-1 focus:ring-accent"
         />

@@ -12,7 +12,9 @@ it('what is typed while the last words are on their way follows them, also from 
     })
   }
   const open = (stored: string) =>
-    renderHook(() => useTypedText({ taskId: 'task', field: 'description', stored, save }))
+    renderHook(() =>
+      useTypedText({ taskId: 'task', field: 'description', stored, name: 'Task', isListed: true, isGone: false, save }),
+    )
   const first = open('')
   act(() => first.result.current.change('What was'))
   await act(async () => void first.result.current.leave())
@@ -26,4 +28,30 @@ it('what is typed while the last words are on their way follows them, also from 
   expect([sent, second.result.current.text]).toEqual([['What was', 'What was agreed'], 'What was agreed'])
   second.unmount()
   expect(open('What was agreed').result.current.text).toBe('What was agreed')
+})
+
+it('all that was written in a task that others delete meanwhile is kept, and nothing of it is taken back', async () => {
+  const sent: string[] = []
+  const kept: string[] = []
+  const task = { taskId: 'other', field: 'description', name: 'Task' } as const
+  const saving = {
+    ...task,
+    stored: '',
+    isListed: true,
+    isGone: false,
+    save: async (text: string) => sent.push(text) === 1,
+  }
+  const { result, rerender, unmount } = renderHook(useTypedText, { initialProps: saving })
+  act(() => result.current.change('Half'))
+  await act(() => result.current.commit())
+  act(() => result.current.change('Half an hour'))
+  await act(() => result.current.commit())
+  const gone = { ...saving, stored: 'Half', isListed: false }
+  rerender(gone)
+  rerender({ ...gone, isGone: true, save: async (text) => kept.push(text) > 0 })
+  await act(async () => {})
+  expect([sent, kept, result.current.text]).toEqual([['Half', 'Half an hour'], ['Half an hour'], 'Half an hour'])
+  act(() => result.current.change('Half an hour of notes'))
+  unmount()
+  expect(kept).toEqual(['Half an hour', 'Half an hour of notes'])
 })

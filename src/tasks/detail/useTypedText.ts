@@ -11,6 +11,12 @@ interface TypedTextOptions {
   taskId: string
   field: 'title' | 'description'
   stored: string
+  /** What the task is called. */
+  name: string
+  /** Whether the list still has the task. */
+  isListed: boolean
+  /** Others have deleted it, and with it all that was saved. */
+  isGone: boolean
   /** false: it failed. */
   save(text: string, origin: DescriptionOrigin): Promise<boolean>
 }
@@ -25,10 +31,10 @@ const underWay = new Map<string, Typing>()
  * A text that is kept with every key, and saved whenever somebody leaves it: for another field, another task, another
  * screen, or for good. A description is saved while it is typed, too, and what others write in it shows at once.
  */
-export function useTypedText({ taskId, field, stored, save }: TypedTextOptions) {
+export function useTypedText({ taskId, field, stored, name, isListed, isGone, save }: TypedTextOptions) {
   const area = useRef<HTMLTextAreaElement>(null)
-  const latest = useLatest({ stored, save })
-  const [typing] = useState(() => underWay.get(`${taskId} ${field}`) ?? new Typing(taskId, field, stored))
+  const latest = useLatest({ stored, isListed, save })
+  const [typing] = useState(() => underWay.get(`${taskId} ${field}`) ?? new Typing(taskId, field, stored, name))
   const [text, setText] = useState(typing.text)
 
   const caret = useRef<{ text: string; from: number; to: number } | null>(null)
@@ -57,12 +63,13 @@ export function useTypedText({ taskId, field, stored, save }: TypedTextOptions) 
     }
     const follow = () => {
       // A word that is still being composed would fall apart.
-      if (!isComposing && typing.follow(latest.current.stored)) show()
+      if (!isComposing && latest.current.isListed && typing.follow(latest.current.stored)) show()
     }
+    const send: TypedTextOptions['save'] = (next, origin) => latest.current.save(next, origin)
     const commit = async () => {
       clearTimeout(timer)
       typedSince = 0
-      if (await typing.save(latest.current.save)) hasSaved = true
+      if (await typing.save(send)) hasSaved = true
       flushSync(follow)
     }
     return {
@@ -97,6 +104,11 @@ export function useTypedText({ taskId, field, stored, save }: TypedTextOptions) 
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever the server's text is another
   useLayoutEffect(() => actions.follow(), [stored, actions])
   useEffect(() => () => void actions.commit(), [actions])
+  useEffect(() => {
+    if (!isGone) return
+    typing.forgetSaved()
+    void actions.commit()
+  }, [isGone, typing, actions])
 
   return { text, area, ...actions }
 }
@@ -106,6 +118,7 @@ class Typing {
   text: string
   private base: string
   private seen: string
+  private hasTyped = false
   /** Somebody wanted to save while the last text was under way. */
   private isWanted = false
   /** What was refused still stands in the list for a moment. */
@@ -116,6 +129,7 @@ class Typing {
     private readonly taskId: string,
     private readonly field: TypedTextOptions['field'],
     stored: string,
+    private readonly name: string,
   ) {
     // What could not be saved the last time is there again.
     const kept = readTypedText({ taskId, field })
@@ -127,7 +141,13 @@ class Typing {
 
   type(text: string): void {
     this.text = text
+    this.hasTyped = true
     this.keep()
+  }
+
+  /** All that was written here is to be saved anew. */
+  forgetSaved(): void {
+    if (this.hasTyped) this.base = ''
   }
 
   /** true: the text is another one by that. */
@@ -164,7 +184,7 @@ class Typing {
     if (isSaved) this.base = text
     this.refused = isSaved ? undefined : sent
     this.keep()
-    if (isSaved && this.isWanted) await this.save(send)
+    if (this.isWanted) await this.save(send)
     return isSaved
   }
 
@@ -177,9 +197,9 @@ class Typing {
   }
 
   private keep(): void {
-    const { taskId, field, text, base, writer } = this
+    const { taskId, field, name, text, base, writer } = this
     if (text === base) dropTypedText({ taskId, field })
-    else keepTypedText({ taskId, field, text, base, writer })
+    else keepTypedText({ taskId, field, name, text, base, writer })
   }
 }
 

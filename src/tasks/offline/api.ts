@@ -1,5 +1,5 @@
 import type { HabitCheckin, HabitStats } from '@/api/routes/habits'
-import type { Task, TaskFilter, TaskReminder, TaskStats, TaskUpdateResult } from '@/api/routes/tasks'
+import type { Task, TaskChange, TaskFilter, TaskReminder, TaskStats, TaskUpdateResult } from '@/api/routes/tasks'
 import { inWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { dateKeyFromToday, localMoment } from '@/lib/dateKeys'
@@ -17,7 +17,9 @@ import {
   enqueue,
   habitsAfter,
   newOp,
+  orphanIdOf,
   tasksAfter,
+  withOrphan,
   withWaiting,
 } from './changes'
 import type { TaskOfflineOp } from './changesHere'
@@ -51,6 +53,10 @@ export interface RefusedChange {
   kind: TaskOfflineOp['kind']
   title: string
   message: string
+  /** The description that it brings. */
+  text: string
+  /** Others have deleted the task: trying again makes a new one. */
+  isOrphan: boolean
 }
 
 export type TaskOffline = ReturnType<typeof createTaskOfflineMembers>
@@ -241,8 +247,10 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
   const waitsForTasks = ({ queue }: TaskOfflineState) => queue.some(({ kind }) => kind.startsWith('task.'))
 
   function updateOp(id: string, data: Record<string, unknown>): Write<TaskUpdateResult> {
+    const { tasks, idMap } = loadTaskOfflineState(scopeNow())
+    const name = tasks.find((task) => task.id === resolveMappedId(idMap, id))?.title
     return {
-      op: newOp('task.update', id, { data }),
+      op: newOp('task.update', id, { data, name }),
       direct: (serverId) => server.updateTask(serverId, data),
       follow: putTasks,
       // Some are shown that the copy lacks, such as those of a plan: their change waits all the same.
@@ -528,25 +536,37 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     const titles = new Map([...tasks, ...habits].map(({ id, title }) => [id, title]))
     return queue
       .filter(({ blocked }) => blocked)
-      .map(({ id, kind, entityId, data, lastError = '' }) => ({
+      .map(({ id, kind, entityId, data, name, isOrphan = false, lastError = '' }) => ({
         id,
         kind,
-        title: String(data?.title || titles.get(resolveMappedId(idMap, entityId)) || titles.get(entityId) || ''),
-        message: lastError,
+        title: String(
+          data?.title || titles.get(resolveMappedId(idMap, entityId)) || titles.get(entityId) || name || '',
+        ),
+        message: isOrphan ? t('tasks.deletedMeanwhile') : lastError,
+        text: String(data?.description ?? ''),
+        isOrphan,
       }))
   }
 
   function retry(opId: string): Promise<void> {
+    const again = (op: TaskOfflineOp) =>
+      op.isOrphan ? newOp(op.kind, op.entityId, { data: op.data ?? {} }) : { ...op, blocked: false, retryCount: 0 }
+    const scope = scopeNow()
     change(
-      scopeNow(),
-      (state) => ({
-        ...state,
-        queue: state.queue.map((op) => (op.id === opId ? { ...op, blocked: false, retryCount: 0 } : op)),
-      }),
+      scope,
+      (state) =>
+        withWaiting({ ...state, queue: state.queue.map((op) => (op.id === opId ? again(op) : op)) }, scope.workspace),
       true,
     )
     return flush()
   }
+
+  /** What somebody writes in a task that others have deleted. */
+  function keepOrphan(task: Task, written: TaskChange): void {
+    change(scopeNow(), (state) => ({ ...state, queue: withOrphan(state.queue, task, written) }), true)
+  }
+
+  const restoreOrphan = (taskId: string) => retry(orphanIdOf(taskId))
 
   /** The refused change goes, and with a refused creation all that builds on it. */
   function discard(opId: string): void {
@@ -574,7 +594,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
   }
 
   /** Whether something lies over what the server says, beside what is being sent right now. */
-  const isWaiting = () => loadTaskOfflineState(scopeNow()).queue.some((op) => !isUnderWay(op))
+  const isWaiting = () => loadTaskOfflineState(scopeNow()).queue.some((op) => !isUnderWay(op) && !op.isOrphan)
 
   /** In all spaces. */
   function pending(): number {
@@ -607,6 +627,8 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     listRefused,
     retry,
     discard,
+    keepOrphan,
+    restoreOrphan,
   }
 }
 

@@ -2,6 +2,7 @@ import type { CheckinStatus } from '@/api/routes/habits'
 import { personalWorkspace } from '@/api/session'
 import { dateKeyFromToday } from '@/lib/dateKeys'
 import { randomUuid } from '@/lib/randomUuid'
+import { pageId } from '@/offline'
 import { withoutOrigin } from '../model/fields'
 import { upsertById, upsertTask } from '../model/lists'
 import { newTask } from '../model/record'
@@ -38,6 +39,7 @@ export function tasksAfter(
   const find = () => tasks.find((task) => task.id === id) ?? known.find((task) => task.id === id)
   switch (op.kind) {
     case 'task.create':
+      if (op.isOrphan) return [...tasks]
       return upsertTask(tasks, find() ?? buildLocalTask(id, op.data ?? {}, workspace, timeOf(op)))
     case 'task.update': {
       const task = find()
@@ -203,6 +205,38 @@ function joinedData({ kind, data = {} }: TaskOfflineOp, later: Data = {}): Data 
   const isFirst = kind === 'task.update' && !('description' in data)
   const origin = descriptionBase === undefined ? {} : { descriptionBase, descriptionWriter }
   return isFirst ? { ...data, ...later } : { ...data, ...withoutOrigin(later), ...origin }
+}
+
+type Words = Pick<OfflineTask, 'title' | 'description'>
+
+/** Others have deleted the task in which this was written. All that one page wrote there is one entry. */
+export function withOrphan(
+  queue: readonly TaskOfflineOp[],
+  { id, title, description }: Words & { id: string },
+  written: Partial<Words>,
+): TaskOfflineOp[] {
+  const opId = orphanIdOf(id)
+  const known = queue.find((one) => one.id === opId)
+  const data = { title, description, ...known?.data, ...written }
+  const op = known ?? newOp('task.create', `local-task:${randomUuid()}`, { id: opId, blocked: true, isOrphan: true })
+  return [...queue.filter((one) => one !== known), { ...op, data }]
+}
+
+export const orphanIdOf = (taskId: string) => `task-op:${taskId}:${pageId}`
+
+/** The server no longer has the task: of a change that has waited, only its words matter. */
+export function withoutGone(state: TaskOfflineState, op: TaskOfflineOp): TaskOfflineState {
+  const id = resolveMappedId(state.idMap, op.entityId)
+  const { title, description } = (op.data ?? {}) as Partial<Words>
+  const queue = state.queue.filter((one) => one.id !== op.id)
+  const tasks = state.tasks.filter((task) => task.id !== id)
+  // An open panel has brought newer ones.
+  const isKnown = queue.some((one) => one.id === orphanIdOf(id))
+  if (isKnown || !(title?.trim() || description?.trim())) return { ...state, tasks, queue }
+  const before = state.tasks.find((task) => task.id === id)
+  const task = { id, title: op.name ?? before?.title ?? '', description: before?.description ?? '' }
+  const written = { ...(title?.trim() && { title }), ...(description !== undefined && { description }) }
+  return { ...state, tasks, queue: withOrphan(queue, task, written) }
 }
 
 /** Something is deleted: what waits for it or for what hangs below it goes too, unless it is on its way already. */

@@ -52,6 +52,10 @@ export interface TaskOfflineOp {
   sending?: boolean
   /** The page that sends it now. When that page has gone, whoever comes next sends it again. */
   sender?: string
+  /** What the task is called, should others delete it before the change arrives. */
+  name?: string | undefined
+  /** What was written in a task that others have deleted. It stands in no list until somebody makes a new task of it. */
+  isOrphan?: boolean
   /** Milliseconds since the epoch: until then somebody may think better of it. */
   heldUntil?: number
   /** A creation that the server may have stored though no answer came. It stays as it was, and later changes follow. */

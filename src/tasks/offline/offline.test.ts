@@ -41,6 +41,7 @@ function createServer() {
     updateTask: (id: string, fields: Partial<Task>) =>
       answer(() => {
         if (state.refuses(fields)) refuse()
+        if (!tasks.has(id)) throw Object.assign(new Error('Gone'), { status: 404 })
         const task = { ...tasks.get(id), ...fields } as Task
         tasks.set(id, task)
         return { task, generatedTask: null }
@@ -97,6 +98,7 @@ describe('without the server', () => {
     const { id: goneId } = await page.members.createTask({ title: 'Gone since' })
     const later = { id: 'later', title: 'later', isCompleted: 0, workspaceId: null } as Task & { workspaceId: null }
     server.tasks.set('later', later)
+    server.tasks.set('unread', { ...later, id: 'unread' })
     page.keepRead([later], new Set([goneId]))
     server.state.isDown = true
     await page.members.updateTask('later', { description: 'Mine' })
@@ -168,6 +170,26 @@ it('a later change never loses to an older one that still waits', async () => {
   await page.members.updateTask(id, { title: 'third' })
   await page.flush()
   expect(server.tasks.get(id)).toMatchObject({ title: 'third', priority: 3 })
+})
+
+it('what was written in a task that others have deleted waits under its name for a new one', async () => {
+  const page = openPage()
+  const [{ id }, ticked] = [
+    await page.members.createTask({ title: 'Trip' }),
+    await page.members.createTask({ title: 'Ticked' }),
+  ]
+  server.state.isDown = true
+  await page.members.updateTask(id, { description: 'All of it' })
+  await page.members.toggleTask(ticked.id, true)
+  server.state.isDown = false
+  server.tasks.clear()
+  await page.flush()
+  const [left, ...others] = page.listRefused()
+  expect([left, others]).toMatchObject([{ title: 'Trip', text: 'All of it', isOrphan: true }, []])
+  expect(await page.members.getTasks()).toEqual([])
+  await page.retry(left!.id)
+  expect([...server.tasks.values()]).toMatchObject([{ title: 'Trip', description: 'All of it' }])
+  expect([page.pending(), (await page.members.getTasks()).length]).toEqual([0, 1])
 })
 
 it('a refused change holds back only what builds on it, and can be discarded', async () => {

@@ -6,7 +6,7 @@ import { t } from '@/i18n'
 import { messageOf, statusOf } from '@/lib/errors'
 import { inOneWindow, isServerAway } from '@/offline'
 import { upsertById, upsertTask } from '../model/lists'
-import { applyLocalCheckin, enqueue, newOp, remap, withWaiting } from './changes'
+import { applyLocalCheckin, enqueue, newOp, remap, withoutGone, withWaiting } from './changes'
 import type { TaskOfflineOp } from './changesHere'
 import {
   isLocalEntityId,
@@ -60,15 +60,15 @@ export function replayTaskQueues(server: ServerMembers, scope: TaskScope, isCurr
   return inOneWindow(`sorna-task-queue:${scopeKey({ ...scope, workspace: '' })}`, async () => {
     if (isCurrent()) {
       takeOverLeftChanges(scope)
-      takeLeftTexts(scope.owner, (workspace, taskId, data) => keepUpdate({ ...scope, workspace }, taskId, data))
+      takeLeftTexts(scope.owner, (workspace, taskId, change) => keepUpdate({ ...scope, workspace }, taskId, change))
     }
     for (const space of waitingScopes(scope)) if (isCurrent()) await replaySpace(server, space, isCurrent)
   })
 }
 
-function keepUpdate(scope: TaskScope, taskId: string, data: Record<string, unknown>): void {
+function keepUpdate(scope: TaskScope, taskId: string, change: Partial<TaskOfflineOp>): void {
   const state = loadTaskOfflineState(scope)
-  const op = newOp('task.update', resolveMappedId(state.idMap, taskId), { data })
+  const op = newOp('task.update', resolveMappedId(state.idMap, taskId), change)
   saveTaskOfflineState(scope, withWaiting({ ...state, queue: enqueue(state.queue, op) }, scope.workspace), true)
 }
 
@@ -105,6 +105,10 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
         const retryCount = op.retryCount + (statusOf(error) ? 1 : 0)
         mark(op.id, { sending: false, retryCount, lastError: message, blocked: retryCount >= maxAttempts })
         return
+      }
+      if (op.kind === 'task.update' && statusOf(error) === 404) {
+        change((fresh) => withoutGone(fresh, op))
+        continue
       }
       mark(op.id, { sending: false, sent: false, retryCount: op.retryCount + 1, lastError: message, blocked: true })
     }

@@ -1,9 +1,12 @@
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { openShelf } from '@/offline'
+import type { TaskOfflineOp } from './changesHere'
 
 /** A text of a task that is still being typed. */
 interface TypedText {
   taskId: string
+  /** What the task is called. */
+  name?: string
   workspace: string
   field: 'title' | 'description'
   text: string
@@ -29,12 +32,14 @@ export function dropTypedText(typed: Pick<TypedText, 'taskId' | 'field'>): void 
 /** What was being typed in a window that has gone: each text is a change that waits, once `keep` has it. */
 export function takeLeftTexts(
   owner: string,
-  keep: (workspace: string, taskId: string, change: Record<string, unknown>) => void,
+  keep: (workspace: string, taskId: string, change: Pick<TaskOfflineOp, 'data' | 'name'>) => void,
 ): void {
   for (const left of shelf(owner).listLeft()) {
-    const { taskId, workspace, field, text, base, writer } = left.words
+    const { taskId, name, workspace, field, text, base, writer } = left.words
     const origin = field === 'description' ? { descriptionBase: base, descriptionWriter: writer } : {}
-    if (text !== base && (field !== 'title' || text.trim())) keep(workspace, taskId, { [field]: text, ...origin })
+    if (text !== base && (field !== 'title' || text.trim())) {
+      keep(workspace, taskId, { name, data: { [field]: text, ...origin } })
+    }
     shelf(owner).drop(left.id, left)
   }
 }

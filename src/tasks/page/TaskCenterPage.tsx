@@ -63,7 +63,11 @@ export function TaskCenterPage() {
   const stats = useMemo(() => computeTaskStats(tasks, now), [tasks, now])
 
   const isListShown = tab === 'tasks'
-  const openTask = openId ? tasks.find(({ id }) => id === view.idOf(openId)) : undefined
+  const listedTask = openId ? tasks.find(({ id }) => id === view.idOf(openId)) : undefined
+  // Others may delete it while somebody writes in it.
+  const [lastOpen, setLastOpen] = useState(listedTask)
+  if (listedTask && listedTask !== lastOpen) setLastOpen(listedTask)
+  const openTask = listedTask ?? (openId && lastOpen?.id === view.idOf(openId) ? lastOpen : undefined)
   // One press ends one of them, in this order.
   const steps = [
     { isOn: isListShown && chosenIds !== null, end: () => setChosenIds(null) },
@@ -197,6 +201,7 @@ export function TaskCenterPage() {
         <TaskDetailPanel
           key={openId}
           task={openTask}
+          isListed={listedTask !== undefined}
           allTasks={tasks}
           dependencies={dependencies}
           onClose={() => setOpenId(null)}
@@ -205,6 +210,10 @@ export function TaskCenterPage() {
             return list.update(id, fields)
           }}
           onDelete={(id) => void actions.remove([id])}
+          onRestore={() => {
+            setOpenId(null)
+            void actions.restore(openTask.id)
+          }}
           onTasksCreated={() => void list.reload()}
           onToggle={actions.toggle}
           onSelectTask={actions.open}

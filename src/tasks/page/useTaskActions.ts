@@ -1,6 +1,7 @@
 import type { Task, TaskStatus } from '@/api/routes/tasks'
 import { t } from '@/i18n'
 import { taskDueDay, taskTimePart } from '../model/fields'
+import { taskOffline } from '../offline/install'
 import type { ShownTasks } from './useShownTasks'
 import type { TaskList } from './useTaskList'
 import type { TaskView } from './useTaskView'
@@ -31,6 +32,11 @@ export function useTaskActions(list: TaskList, view: TaskView, { listed }: Shown
       if (!gone) return
       setChosenIds(null)
       setOpenId((before) => (before && gone.has(before) ? null : before))
+    },
+    /** Makes a new task of what was written in one that others have deleted. */
+    restore: async (id: string) => {
+      await (await taskOffline())?.restoreOrphan(id)
+      await list.reload()
     },
     complete: (ids: readonly string[]) => {
       setChosenIds(null)

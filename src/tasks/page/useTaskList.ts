@@ -271,6 +271,8 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
           patched(id, withoutOrigin(fields)),
           () => api.updateTask(id, fields),
           (error) => {
+            // Its panel says that the task is gone, and keeps the words.
+            if (isDescription && statusOf(error) === 404) return
             // Of all other fields, the guard around the request has said it (`saveGuard.ts`).
             if (isDescription) toast.error(refusalText(error, t('tasks.toast.descriptionUpdateFailed')))
             else if (failure && isDateAlone(fields)) toast.error(refusalText(error, failure))

@@ -57,23 +57,28 @@ export function UnsyncedPanel({
             onRetry={() => onRetry(item.id)}
           />
         ))}
-        {tasks.refused.map(({ id, title, message }) => (
+        {tasks.refused.map(({ id, title, message, text, isOrphan }) => (
           <article key={id} className="py-3">
             <div className="flex items-center gap-2">
               <h3 className="min-w-0 flex-1 truncate font-medium">{title || t('tasks.title')}</h3>
               <Button
                 size="sm"
                 variant="outline"
-                icon={<RefreshCw />}
+                icon={isOrphan ? undefined : <RefreshCw />}
                 disabled={!isOnline}
                 onClick={() => void tasks.retry(id)}
               >
-                {t('offline.panel.retry')}
+                {t(isOrphan ? 'tasks.saveAsNew' : 'offline.panel.retry')}
               </Button>
               <Button size="sm" variant="ghost" onClick={() => void tasks.discard(id)}>
                 {t('offline.panel.discard')}
               </Button>
             </div>
+            {text && (
+              <p className="mt-1 max-h-60 select-text overflow-y-auto whitespace-pre-wrap break-words text-secondary">
+                {text}
+              </p>
+            )}
             <p className="mt-1 text-sm text-tertiary">{message || t('tasks.refused')}</p>
           </article>
         ))}

@@ -1,5 +1,7 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
+import { t } from '@/i18n'
 import { on } from '@/lib/events'
+import { showConfirmDialog } from '@/shell/feedback'
 import type { RefusedChange } from '@/tasks/offline/api'
 import { hasWaited, taskOffline } from '@/tasks/offline/install'
 
@@ -24,8 +26,20 @@ export function useRefusedTasks() {
     () => ({
       refused,
       retry: async (id: string) => (await taskOffline())?.retry(id),
-      discard: async (id: string) => (await taskOffline())?.discard(id),
+      discard: async (id: string) => {
+        const hasText = refused.some((one) => one.id === id && one.text)
+        if (hasText && !(await askToDiscard())) return
+        ;(await taskOffline())?.discard(id)
+      },
     }),
     [refused],
   )
 }
+
+const askToDiscard = () =>
+  showConfirmDialog({
+    title: t('offline.panel.discardTitle'),
+    description: t('tasks.onlyHere'),
+    confirmText: t('offline.panel.discard'),
+    danger: true,
+  })
