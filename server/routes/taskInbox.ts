@@ -55,6 +55,7 @@ export const taskInboxRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const task = store.task(user, request.params.id, 'write')
     db.prepare('UPDATE tasks SET inboxAt = NULL WHERE id = ?').run(task.id)
+    store.showOthers(user, task, [task.id])
     return { count: count(user, task) }
   })
 }

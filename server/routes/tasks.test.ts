@@ -112,7 +112,8 @@ it('fires reminders by the clocks of the device, each once', async () => {
   expect((await recent(Date.now() - 5000)).reminders.some(({ taskTitle }) => taskTitle === 'Call')).toBe(true)
 })
 
-it('captures into the inbox, and forgets a note that the user may not read', async () => {
+it('captures into the inbox, and forgets a note that the user may not read; other windows hear of it', async () => {
+  const listener = await ann.listen()
   const capture = { title: 'Later', noteId: crypto.randomUUID(), sourceType: 'note', excerpt: 'text' }
   const { task, count } = await ask<{ task: Task; count: number }>(
     'POST',
@@ -120,7 +121,10 @@ it('captures into the inbox, and forgets a note that the user may not read', asy
     capture,
   )
   expect([task.noteId, task.captureSourceType, count]).toEqual([null, 'note', 1])
+  expect(await listener.next('tasks:changed')).toMatchObject({ taskIds: [task.id] })
   expect(await ask('DELETE', `/user-preferences/task-inbox/${task.id}`)).toEqual({ count: 0 })
+  expect(await listener.next('tasks:changed')).toMatchObject({ taskIds: [task.id] })
+  listener.close()
 })
 
 it('shows a picture to those who may read its task', async () => {

@@ -318,7 +318,21 @@ export function createTaskStore(services: Services) {
     tell.run(stored.id, stored.userId, stored.workspaceId, 'completed', completedAt)
   }
 
-  return { access, has, task, answer, answers, keysOf, inSpace, create, update, remove, list, setCompletedAt }
+  return {
+    access,
+    has,
+    task,
+    answer,
+    answers,
+    keysOf,
+    inSpace,
+    create,
+    update,
+    remove,
+    list,
+    setCompletedAt,
+    showOthers,
+  }
 }
 
 const textOfTask = ({ title, description }: Partial<Pick<Task, 'title' | 'description'>>) => `${title}\n${description}`

@@ -12,10 +12,17 @@ export interface TaskInboxItem extends Task {
 
 const inbox = '/user-preferences/task-inbox'
 
-/** Without the server, too: then with what was captured and organised here. */
-export async function listTaskInbox(): Promise<{ items: TaskInboxItem[] }> {
+/** Without the server, too: then with what was captured and organised here, and not as it is now. */
+export async function listTaskInbox(): Promise<{ items: TaskInboxItem[]; isNow: boolean }> {
   const workspaceId = getCurrentWorkspace()
-  const { items } = await readPlanning<{ items: TaskInboxItem[] }>(withQuery(inbox, { workspaceId }), { items: [] })
+  let isNow = true
+  const { items } = await readPlanning<{ items: TaskInboxItem[] }>(
+    withQuery(inbox, { workspaceId }),
+    { items: [] },
+    () => {
+      isNow = false
+    },
+  )
   const waiting = listWaitingPlans()
   const organized = new Set(waiting.map(({ words }) => words.path))
   const captured = waiting.flatMap(({ id, words: { path, body }, keptAt }) =>
@@ -29,6 +36,7 @@ export async function listTaskInbox(): Promise<{ items: TaskInboxItem[] }> {
       ...captured.filter(({ id }) => !known.has(id)).reverse(),
       ...items.filter(({ id }) => !organized.has(inbox + route`/${id}`)),
     ],
+    isNow,
   }
 }
 

@@ -28,6 +28,7 @@ import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { refusalText } from '@/workspace/workspaces'
 import { deleteTaskInboxItem, isOnItsWay, listTaskInbox, type TaskInboxItem } from '../capture/inbox'
+import { followElsewhere } from '../changedElsewhere'
 import { PlanningPanel, type PlanningPanelProps, useExpanded } from '../panels/PlanningPanel'
 import { useFreshLoad } from '../panels/useFreshLoad'
 import { formatTaskDueLabel } from '../planning/inbox'
@@ -53,18 +54,22 @@ export function TaskInbox(props: PlanningPanelProps) {
   const [busyId, setBusyId] = useState<string | null>(null)
   const { run, changed } = useFreshLoad()
 
+  /** false: others may have changed it since. */
   const load = useCallback(
-    async (isVisible: boolean) => {
+    async (isVisible: boolean): Promise<boolean> => {
       if (isVisible) setLoading(true)
+      let isNow = false
       try {
         const answer = await run(listTaskInbox)
-        if (!answer) return
+        if (!answer) return true
         setItems(answer.value.items)
+        isNow = answer.value.isNow
       } catch (error) {
         console.error('[TaskInbox] load failed', error)
         if (isVisible) toast.error(t('taskInbox.loadFailed'))
       }
       setLoading(false)
+      return isNow
     },
     [run, t],
   )
@@ -73,10 +78,10 @@ export function TaskInbox(props: PlanningPanelProps) {
   useEffect(() => {
     void load(true)
     const refresh = () => void load(false)
-    const stop = on('sorna:task-inbox-changed', refresh)
+    const stops = [on('sorna:task-inbox-changed', refresh), followElsewhere(() => load(false))]
     window.addEventListener('focus', refresh)
     return () => {
-      stop()
+      for (const stop of stops) stop()
       window.removeEventListener('focus', refresh)
     }
   }, [])

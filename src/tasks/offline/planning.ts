@@ -17,8 +17,8 @@ export function dropPlanCopies(): void {
   for (const key of Object.keys(localStorage)) if (key.startsWith(copyPrefix)) localStorage.removeItem(key)
 }
 
-/** The server's answer, or the last one to the same question. */
-export async function readPlanning<T>(path: string, nothingYet: T): Promise<T> {
+/** The server's answer, or the last one to the same question: then `onAway` is told. */
+export async function readPlanning<T>(path: string, nothingYet: T, onAway = () => {}): Promise<T> {
   const key = `${copyPrefix}${getOfflineScope()}:${encodeURIComponent(getCurrentWorkspace())}`
   try {
     const answer = await getJson<T>(path)
@@ -31,6 +31,7 @@ export async function readPlanning<T>(path: string, nothingYet: T): Promise<T> {
     return answer
   } catch (error) {
     if (!isServerAway(error)) throw error
+    onAway()
     const copy = readCopies(key).find(([known]) => known === path)
     return copy ? (copy[1] as T) : nothingYet
   }

@@ -2,7 +2,6 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { api } from '@/api'
 import { realtimeClient } from '@/api/realtime'
 import type { NewTask, Task, TaskChange, TaskDependency, TaskUpdateResult } from '@/api/routes/tasks'
-import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { messageOf, statusOf } from '@/lib/errors'
 import { on } from '@/lib/events'
@@ -11,6 +10,7 @@ import { latest } from '@/lib/latest'
 import { useLatest } from '@/lib/useLatest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
+import { onChangedElsewhere } from '../changedElsewhere'
 import { withoutOrigin } from '../model/fields'
 import { upsertTask } from '../model/lists'
 import { isDone, withDescendants } from '../model/tree'
@@ -153,11 +153,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
   }, [put, reload, tries])
 
   useEffect(() => {
-    const stop = realtimeClient.on('tasks:changed', ({ workspaceId, taskIds, actorConnectionId }) => {
-      const isHere = (workspaceId ?? personalWorkspace) === getCurrentWorkspace()
-      const isOwn = !!actorConnectionId && actorConnectionId === realtimeClient.getConnectionId()
-      if (isHere && !isOwn) void followOthers(taskIds)
-    })
+    const stop = onChangedElsewhere(followOthers)
     return () => {
       stop()
       tries.end()

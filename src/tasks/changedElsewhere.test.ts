@@ -1,0 +1,28 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { realtimeClient } from '@/api/realtime'
+import { followElsewhere } from './changedElsewhere'
+
+afterEach(() => vi.useRealTimers())
+
+it('reads what others have changed one reading at a time, and again after a failure', async () => {
+  vi.useFakeTimers()
+  const answers: ((isRead: boolean) => void)[] = []
+  const stop = followElsewhere(() => new Promise((resolve) => answers.push(resolve)))
+  const change = () => realtimeClient.emit('tasks:changed', { workspaceId: null, taskIds: ['a'] })
+  const answer = async (isRead: boolean) => {
+    answers.at(-1)?.(isRead)
+    await vi.advanceTimersByTimeAsync(0)
+  }
+  for (let count = 0; count < 3; count += 1) change()
+  expect(answers).toHaveLength(1)
+  await answer(true)
+  expect(answers).toHaveLength(2)
+  await answer(false)
+  expect(answers).toHaveLength(2)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(answers).toHaveLength(3)
+  stop()
+  await answer(false)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(answers).toHaveLength(3)
+})
