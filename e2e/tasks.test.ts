@@ -224,6 +224,26 @@ it.each(['markdown', 'tiptap-json'])(
   },
 )
 
+it('a task that somebody deletes stays open for whoever writes in it, and its words become a new one', async () => {
+  const { id } = await world.request<Task>('/tasks', { method: 'POST', body: { title: 'Fleeting' } })
+  const page = await openTasks()
+  await openRow(page, 'Fleeting')
+  const field = page.getByRole('textbox', { name: 'Description' })
+  const notes = 'Half an hour of notes from the meeting, with all that was said'
+  const typing = field.pressSequentially(notes, { delay: 60 })
+  await page.waitForTimeout(2000)
+  await world.request(`/tasks/${id}`, { method: 'DELETE' })
+  await typing
+  await page.getByText('This task has been deleted').waitFor()
+  expect(await field.inputValue()).toBe(notes)
+  await page.getByRole('button', { name: 'Save as a new task' }).click()
+  await row(page, 'Fleeting').waitFor()
+  await expect
+    .poll(async () => (await allTasks()).filter(({ title }) => title === 'Fleeting'), patient)
+    .toMatchObject([{ description: notes }])
+  await page.close()
+})
+
 it('a deleted task can be had back, and is gone for good a moment later, even on a closed page', async () => {
   const { id } = await world.request<Task>('/tasks', { method: 'POST', body: { title: 'Long plans' } })
   const page = await openTasks()
