@@ -577,8 +577,8 @@ export const en = {
       locked: 'This note has been locked in the meantime. Your text becomes a copy beside it.',
       outOfReach: 'You can no longer write in this note. Your text becomes a note of your own.',
       copyTitle: '{{title}} (conflict copy {{time}})',
-      lockedMeanwhile: '“{{title}}” was locked in the meantime. Your text is kept in a copy beside it.',
-      keptAsCopy: '“{{title}}” was changed elsewhere, too. Your text is kept in a copy beside it.',
+      lockedMeanwhile: '“{{title}}” was locked in the meantime. Your changes are kept in a copy beside it.',
+      keptAsCopy: '“{{title}}” was changed elsewhere, too. Your changes are kept in a copy beside it.',
       openCopy: 'Open the copy',
       movedOut:
         'You can no longer write in “{{title}}”. What you wrote is kept in your personal space, in a note of your own.',
