@@ -134,8 +134,17 @@ export function keepSent(noteId: string, content: unknown, ancestry?: Ancestry):
   keepText('sent', noteId, { fingerprint, content, writtenOn })
 }
 
+/**
+ * The server has got it and joined it with changes of others, which its writer's editor lacks: what is typed there goes on from
+ * it, however many texts are sent meanwhile.
+ */
+export function keepArrived(noteId: string, content: unknown): void {
+  const fingerprint = contentFingerprint(content)
+  if (typeof content === 'string' && fingerprint) keepText('arrived', noteId, { fingerprint, content })
+}
+
 function keepText(
-  kind: 'base' | 'sent' | 'under',
+  kind: 'base' | 'sent' | 'under' | 'arrived',
   noteId: string,
   { fingerprint, content, writtenOn }: Omit<Kept, 'noteId' | 'keptAt'>,
 ): void {

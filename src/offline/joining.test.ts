@@ -444,6 +444,26 @@ it('what is typed on words that arrived without an answer is joined with those o
   expect(texts()).toEqual(['a:one!! b:two c:THREE'])
 })
 
+it('so is what somebody has typed for long, while no save arrived, on words that had been joined with those of others', async () => {
+  const { type, page } = await open()
+  server.change('n1', { content: rich('a:ONE b:two c:three') })
+  let text = 'a:one b:two-0'
+  await type(`${text} c:three`)
+  server.before = ({ method }) => {
+    if (method === 'PUT') throw new TypeError('Failed to fetch')
+    return undefined
+  }
+  for (let step = 1; step < 7; step += 1) {
+    text += `-${step}`
+    await type(`${text} c:three`)
+  }
+  page.leave()
+  server.before = () => undefined
+  server.change('n1', { content: rich('a:ONE b:two-0 c:THREE') })
+  await (await openPage()).syncNow()
+  expect(texts()).toEqual(['a:ONE b:two-0-1-2-3-4-5-6 c:THREE'])
+})
+
 it('so are words of a page that was gone before it had kept what they grew from', async () => {
   const { page } = await open()
   const body = { content: rich('a:one! b:two c:three'), contentText: '', version: 1 }

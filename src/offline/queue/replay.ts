@@ -17,7 +17,7 @@ import {
 import type { NotePayload } from '../ancestryRecords'
 import { takeAlong } from '../conversions'
 import { confirmDrafts } from '../drafts'
-import { holdLocalText, holdText, keepBase, keepSent } from '../grownFrom'
+import { holdLocalText, holdText, keepArrived, keepBase, keepSent } from '../grownFrom'
 import { isOtherPageOpen, pageId } from '../page'
 import { getOfflineScope } from '../scope'
 import { isOutOfReach } from '../serverNote'
@@ -264,7 +264,10 @@ class Delivery {
       // Text by somebody else beside the saved title: the older version must stay, to be noticed.
       if (sent.body?.content === undefined && !descendsFrom(item.ancestry, 'content', note.content)) return item
       const update = asUpdate(item, note)
-      if (holdsOthers(note, sent.body ?? {})) return { ...update, ancestry: withPassed(item.ancestry, sent.body ?? {}) }
+      if (holdsOthers(note, sent.body ?? {})) {
+        keepArrived(note.id, sent.body?.content)
+        return { ...update, ancestry: withPassed(item.ancestry, sent.body ?? {}) }
+      }
       const ancestry = { base: baseOf(note), passed: withPassed(item.ancestry, sent.body ?? {}).passed }
       return { ...update, body: { ...update.body, version: note.version }, ancestry }
     })

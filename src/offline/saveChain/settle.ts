@@ -1,7 +1,8 @@
 import type { Note } from '@/api/records'
-import { ancestryOf, learnServerText } from '../ancestry'
+import { ancestryOf, holdsOthers, learnServerText } from '../ancestry'
 import type { NotePayload } from '../ancestryRecords'
 import { settleDraft } from '../drafts'
+import { keepArrived } from '../grownFrom'
 import { pageId } from '../page'
 import { settleQueuedText } from '../queue/coalesce'
 import { changeQueue, loadOfflineQueue } from '../queue/items'
@@ -11,6 +12,7 @@ import { clearOfflineSnapshot } from '../snapshots'
 export function settleSave(confirmed: Note, sent: NotePayload, sentAt: number): void {
   const ancestry = ancestryOf(confirmed.id, sent.version)
   learnServerText(confirmed)
+  if (holdsOthers(confirmed, sent)) keepArrived(confirmed.id, sent.content)
   clearOfflineSnapshot(confirmed.id)
   if (loadOfflineQueue().some((item) => item.noteId === confirmed.id && item.page === pageId)) {
     changeQueue((queue) => settleQueuedText(queue, confirmed, sent, sentAt, pageId))
