@@ -20,7 +20,8 @@ export const isTextLine = ({ type }: RichTextNode) => exchangeable.has(type)
 type Node = RichTextNode | undefined
 
 /** A block that holds no other blocks. null: both changed the same of it. */
-export function joinLeaf(base: Node, own: RichTextNode, other: RichTextNode): RichTextNode | null {
+export function joinLeaf(begun: Node, own: RichTextNode, other: RichTextNode): RichTextNode | null {
+  const base = begun ?? begunFootnote(own)
   if (isSameJson(own, other) || isSameJson(base, other)) return own
   if (isSameJson(base, own)) return other
   if (!base) return null
@@ -31,6 +32,10 @@ export function joinLeaf(base: Node, own: RichTextNode, other: RichTextNode): Ri
   const content = joinContent(base, own, other)
   return content && withContent(joinShell(base, own, other), content)
 }
+
+/** A new footnote is saved before anything is written in it. */
+export const begunFootnote = (node: RichTextNode): Node =>
+  node.type === 'footnoteDefinition' ? { ...node, attrs: { ...node.attrs, content: '' } } : undefined
 
 /**
  * What each has written, with the looks, sizes and the like that the other has given to what was there. Where both wrote, one

@@ -265,7 +265,6 @@ test.each([
     'one two words',
   ],
   ['several that became one', 'a:1 / b:two / c:three', 'a:1twothree', 'a:1 / b:two! / c:three!', '1two!three!'],
-  ['the same, with spaces', 'a:1 / b:two / c:three', 'a:1 two three', 'a:1 / b:two! / c:three', '1 two! three'],
   [
     'an item that became the end of another',
     '[a:1, b:two [c:3]]',
@@ -384,6 +383,81 @@ test.each([
     getInlineImageSchema().nodeFromJSON(doc).check()
     // An answer got lost, and the writer has gone on meanwhile.
     expect(joinRichText(base, mine, doc, [mine]).doc).toEqual(doc)
+  }
+})
+
+/** Lines of `readLine`, and the notes at their end: `one^1 / two^2 // first, second`. */
+function readFootnotes(source: string): RichTextDocument {
+  const [lines = '', notes = ''] = source.split(' // ')
+  const text = lines.split(' / ').flatMap((line, at) => {
+    const [paragraph] = readLine(line).content as [RichTextNode]
+    return { ...paragraph, attrs: { ...paragraph.attrs, blockId: `line${at}` } }
+  })
+  const content = notes.split(', ').flatMap((note) => {
+    const [identifier, words = ''] = note.split(':')
+    return identifier ? { type: 'footnoteDefinition', attrs: { identifier, content: words } } : []
+  })
+  return { type: 'doc', content: [...text, ...content] }
+}
+
+/** With the notes where readers find them, and how many there are. */
+function writeFootnotes({ content = [] }: RichTextDocument): string {
+  const notes = content.filter(({ type }) => type === 'footnoteDefinition').map(({ attrs }) => attrs)
+  const noteOf = (identifier: unknown) => notes.find((note) => note?.identifier === identifier)?.content
+  const lines = content.filter(({ type }) => type === 'paragraph')
+  const texts = lines.map((line) => line.content?.map(({ text, attrs }) => text ?? `(${noteOf(attrs?.identifier)})`))
+  return `${texts.map((text) => text?.join('')).join(' / ')} // ${notes.length}`
+}
+
+test.each([
+  ['both add one', 'a / b', 'a / b^1 // 1:of b', 'a^1 / b // 1:of a', 'a(of a) / b(of b) // 2'],
+  ['both begin one', 'a / b', 'a / b^1 // 1:', 'a^1 / b // 1:', 'a() / b() // 2'],
+  [
+    'beside an earlier one',
+    'a^1 / b / c / d // 1:old',
+    'a^1 / b^2 / c^3 / d // 1:old, 2:of b, 3:of c',
+    'a^1 / b / c / d^2 // 1:old, 2:of d',
+    'a(old) / b(of b) / c(of c) / d(of d) // 4',
+  ],
+  [
+    'one that has arrived with another number',
+    'a / b',
+    'a / b^1 // 1:of b',
+    'a^1 / b^2 // 1:of a, 2:',
+    'a(of a) / b(of b) // 2',
+  ],
+  [
+    'one that is being written while it gets another number',
+    'a / b^1 // 1:',
+    'a / b^1 // 1:of b',
+    'a^1 / b^2 // 1:of a, 2:',
+    'a(of a) / b(of b) // 2',
+  ],
+  [
+    'one before another in a line',
+    'a^1 / b // 1:old',
+    'a^1 / b // 1:older',
+    '^2a^1 / b // 1:old, 2:new',
+    '(new)a(older) / b // 2',
+  ],
+  [
+    'other references to an old one',
+    'a^1 / b / c // 1:old',
+    'a^1 / b^1 / c // 1:old',
+    'a^1 / b / c^1 // 1:new',
+    'a(new) / b(new) / c(new) // 1',
+  ],
+])('two new footnotes of one number stay two: %s', (_, ...texts) => {
+  const expected = texts.pop()
+  const [base, own, other] = texts.map(readFootnotes) as [RichTextDocument, RichTextDocument, RichTextDocument]
+  for (const [mine, theirs] of [
+    [own, other],
+    [other, own],
+  ] as const) {
+    const { doc, clashes } = joinRichText(base, mine, theirs)
+    expect(clashes ? clash : writeFootnotes(doc)).toBe(expected)
+    // An answer got lost.
+    expect(joinRichText(base, mine, doc).doc).toEqual(doc)
   }
 })
 

@@ -1,5 +1,6 @@
 import type { RichTextDocument, RichTextNode } from './formats'
-import { holdsChanges, isBlank, isTextLine, joinLeaf, joinShell, saysSame, wordsOf } from './joinBlock'
+import { begunFootnote, holdsChanges, isBlank, isTextLine, joinLeaf, joinShell, saysSame, wordsOf } from './joinBlock'
+import { numberApart } from './joinFootnotes'
 import { joinOrder } from './joinOrder'
 import { partAlike, unite } from './joinParted'
 import {
@@ -51,7 +52,7 @@ export function joinRichText(
   const before = readEarlier ? withReturned(base, own, other, readEarlier) : base
   const readSent = knowSent(sent)
   const isSent: IsSent = (name, node) => readSent(name).some((known) => isSameJson(known, node))
-  const folded = shapeAlike(foldRuns([before, own, other]))
+  const folded = shapeAlike(numberApart(foldRuns([before, own, other])))
   const { documents, united } = partAlike(folded, isSent)
   const join = new Join(...documents, isSent, readSent)
   const joined = join.run()
@@ -212,7 +213,8 @@ class Join {
         : (joinLeaf(base?.node, own.node, other.node) ?? this.joinOverSent(name, base?.node, own.node, other.node))
       if (!joined) {
         this.clashing.add(name)
-        if (base?.node.type !== own.node.type || own.node.type !== other.node.type) this.isUnclear = true
+        const type = (base?.node ?? begunFootnote(own.node))?.type
+        if (type !== own.node.type || own.node.type !== other.node.type) this.isUnclear = true
       }
       if (base && joined === own.node && isSameJson(own.node, other.node) && !isSameJson(own.node, base.node)) {
         const stillThere = new Set(wordsOf(own.node))

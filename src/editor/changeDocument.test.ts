@@ -81,6 +81,28 @@ describe('a text from elsewhere', () => {
     expect(outline(editor)).toContain('"text 5"')
     expect(outline(editor)).toMatch(/^paragraph\("above"\), paragraph\("text 1"\)/)
   })
+
+  it('knows a new footnote that has got another number by the line that refers to it', () => {
+    const note = (identifier: string) => ({ type: 'footnoteDefinition', attrs: { identifier, content: '' } })
+    const line = (text: string, identifier?: string) => {
+      const reference = { type: 'footnoteReference', attrs: { identifier } }
+      return { ...named(text), content: [{ type: 'text', text }, ...(identifier ? [reference] : [])] }
+    }
+    const { editor } = openEditor(doc(line('a'), line('b', '1'), note('1'), named('end')))
+    const place = (identifier: string) => {
+      let found = -1
+      editor.state.doc.forEach(({ type, attrs }, offset) => {
+        if (type.name === 'footnoteDefinition' && attrs.identifier === identifier) found = offset
+      })
+      return found
+    }
+    const before = place('1')
+    const next = doc(line('a', '1'), line('b', '2'), note('1'), note('2'), named('end'))
+    const transaction = changeDocument(editor.state, editor.schema.nodeFromJSON(next))
+    const { pos, deleted } = transaction.mapping.mapResult(before)
+    editor.view.dispatch(transaction)
+    expect([pos, deleted]).toEqual([place('2'), false])
+  })
 })
 
 describe('whoever writes in a line stays between the same letters, and so does a selection, while somebody else', () => {

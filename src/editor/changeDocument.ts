@@ -4,6 +4,7 @@ import { AddMarkStep, RemoveMarkStep, ReplaceAroundStep, ReplaceStep, StepMap } 
 import { longestRise } from '@/lib/longestRise'
 import { wordChanges } from '@/lib/textChanges'
 import { partLine } from './partedLine'
+import { renumberFootnotes } from './renumberFootnotes'
 import { findCaretHome, holdSelection } from './takenBlock'
 
 /**
@@ -21,6 +22,7 @@ export function leadTo(state: EditorState, next: Node): Transaction {
   const transaction = state.tr
   try {
     partLine(transaction, state.selection.$head, next)
+    renumberFootnotes(transaction, next)
     changeChildren(transaction, transaction.doc, next, 0, transaction.selection.head)
     if (transaction.doc.eq(next)) return followCaret(state, transaction)
   } catch {
@@ -197,7 +199,8 @@ function pairBlocks(before: readonly Node[], after: readonly Node[], holdsCaret:
   return pairs
 }
 
-const idOf = (node: Node): string | null => node.attrs.blockId ?? null
+const idOf = ({ type, attrs }: Node): string | null =>
+  attrs.blockId ?? (type.name === 'footnoteDefinition' ? `^${attrs.identifier}` : null)
 
 /** Between two known blocks, lists and dividers follow one another as they did. */
 function pairNameless(before: readonly Node[], after: readonly Node[], [from, at]: Pair, [to, until]: Pair): Pair[] {

@@ -1,0 +1,98 @@
+import type { RichTextDocument, RichTextNode } from './formats'
+import { idOf } from './joinReading'
+import { unfoldRun } from './joinRuns'
+
+/*
+ * A new footnote takes the first free number, so two writers may mean different ones by it. The one that comes later gets
+ * another number, with its references: readers see numbers that follow from the order in the text.
+ */
+
+type Versions<T> = [base: T, own: T, other: T]
+
+/** Where each footnote is first referred to, by its number. */
+export type Footnotes = Map<string, { line?: unknown; index?: number }>
+
+/** All footnotes have the numbers that they have in the other text, and new ones have numbers of their own. */
+export function numberApart(documents: Versions<RichTextDocument>): Versions<RichTextDocument> {
+  const [base, own, other] = documents
+  const [known, mine, theirs] = documents.map(readFootnotes) as Versions<Footnotes>
+  const [ownNames, otherNames] = [findRenumbered(known, mine), findRenumbered(known, theirs)]
+  const former = new Map([...ownNames].map(([before, now]) => [now, before]))
+  const taken = new Set<string>()
+
+  function nameOf(identifier: string): string {
+    const before = former.get(identifier) ?? identifier
+    if (former.has(identifier) || (known.has(identifier) && !ownNames.has(identifier))) {
+      return otherNames.get(before) ?? before
+    }
+    // It may have arrived, and got another number there.
+    const isNew = (name: string) => !known.has(name) || otherNames.has(name)
+    const twin = findAt(theirs, mine.get(identifier))
+    if (twin !== undefined && isNew(twin)) return twin
+    if (!theirs.has(identifier) && !known.has(identifier)) return identifier
+    if (taken.size === 0) for (const document of documents) collectIdentifiers(document, taken)
+    return nextNumber(taken)
+  }
+
+  const names = new Map([...mine.keys()].map((identifier) => [identifier, nameOf(identifier)]))
+  for (const [identifier, name] of names) if (identifier === name) names.delete(identifier)
+  return [rename(base, otherNames), rename(own, names), other]
+}
+
+/** Footnotes that have got another number since, because theirs was given twice: the same line refers to them. */
+export function findRenumbered(before: Footnotes, now: Footnotes): Map<string, string> {
+  const names = new Map<string, string>()
+  for (const [identifier, place] of before) {
+    if (now.get(identifier)?.line === place.line) continue
+    const name = findAt(now, place)
+    if (name !== undefined && !before.has(name)) names.set(identifier, name)
+  }
+  return names
+}
+
+function findAt(footnotes: Footnotes, { line, index }: { line?: unknown; index?: number } = {}): string | undefined {
+  if (line === undefined) return undefined
+  return [...footnotes].find(([, place]) => place.line === line && place.index === index)?.[0]
+}
+
+function readFootnotes(document: RichTextDocument): Footnotes {
+  const footnotes: Footnotes = new Map()
+  for (const { type, attrs } of document.content ?? []) {
+    if (type === 'footnoteDefinition') footnotes.set(String(attrs?.identifier), {})
+  }
+  function visit(node: RichTextNode, line: string | undefined): void {
+    if (unfoldRun(node)) return
+    let index = 0
+    for (const child of node.content ?? []) {
+      if (child.type !== 'footnoteReference') visit(child, idOf(child) ?? line)
+      else {
+        const identifier = String(child.attrs?.identifier)
+        if (footnotes.has(identifier) && !footnotes.get(identifier)?.line) footnotes.set(identifier, { line, index })
+        index += 1
+      }
+    }
+  }
+  if (footnotes.size > 0) visit(document, undefined)
+  return footnotes
+}
+
+const isFootnote = ({ type }: RichTextNode) => type === 'footnoteDefinition' || type === 'footnoteReference'
+
+function collectIdentifiers(node: RichTextNode, found: Set<string>): void {
+  if (isFootnote(node)) found.add(String(node.attrs?.identifier))
+  for (const child of node.content ?? []) collectIdentifiers(child, found)
+}
+
+function nextNumber(taken: Set<string>): string {
+  let number = 1
+  while (taken.has(String(number))) number += 1
+  taken.add(String(number))
+  return String(number)
+}
+
+function rename<T extends RichTextNode>(node: T, names: ReadonlyMap<string, string>): T {
+  if (names.size === 0 || unfoldRun(node)) return node
+  const identifier = isFootnote(node) && names.get(String(node.attrs?.identifier))
+  if (identifier) return { ...node, attrs: { ...node.attrs, identifier } }
+  return node.content ? { ...node, content: node.content.map((child) => rename(child, names)) } : node
+}
