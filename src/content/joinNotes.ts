@@ -35,8 +35,8 @@ interface JoinedText {
 /**
  * Joins what two writers have made of one rich-text note, block by block: what only one changed, added, moved or removed
  * is taken from that one, and what one removed and the other changed stays, as changed. A paragraph that one divided, made
- * a part of another, or gave other looks, is so with the other's words. Blocks are known by their ids, so texts that are stored without any get
- * theirs first (`withDerivedIds`).
+ * a part of another, gave other looks or corrected in single words, and a table whose cells one has merged, are so with the
+ * other's words. Blocks are known by their ids, so texts that are stored without any get theirs first (`withDerivedIds`).
  *
  * `sent` are texts that this writer sent without hearing of them again: what `other` holds as one of them was changed by
  * nobody else. `readEarlier` knows texts that both writers had before the base, the newest at the end: what one of them has
