@@ -21,12 +21,12 @@ import {
 } from '@/offline'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 import { toast } from '@/shell/feedback'
-import { useAppActions } from '@/shell/store'
+import { useAppActions, useAppValue } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { NamedSection } from '@/ui/NamedSection'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { Spinner } from '@/ui/Spinner'
-import { buildOfflineIndicatorModel } from './indicatorModel'
+import { buildOfflineIndicatorModel, isServerShown } from './indicatorModel'
 import { sortQueue } from './queuedItems'
 import { useNetworkStatus } from './useNetworkStatus'
 import { useRefusedTasks } from './useRefusedTasks'
@@ -37,6 +37,8 @@ export const UnsyncedPanel = onFirstUse(async () => (await import('./UnsyncedPan
 
 const syncingDelay = 450
 const returnDelay = 3000
+/** A sync has ended a moment before the lists begin to load. */
+const readingDelay = 300
 /** By then, several runs have had their turn. */
 const minRepeatTime = 100_000
 /** Above the status line of the editors. */
@@ -68,7 +70,8 @@ function Indicator() {
   const hasStayedOnline = useLasting(isOnline, returnDelay)
   const hasFailed = useRepeatedFailure(state, isOnline)
   const isSettled = isOnline && !isBootstrapping && pendingCount === 0 && stoppedCount === 0 && !lastError
-  useRecoveryToast(wasOffline, isSettled)
+  const isShown = useAppValue((app) => wasOffline && isServerShown(app))
+  useRecoveryToast(wasOffline, useLasting(isSettled && isShown, readingDelay))
 
   const [isPanelOpen, setPanelOpen] = useState(false)
   const [retried, setRetried] = useState<ReadonlySet<string>>(new Set())

@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { realtimeClient } from '@/api/realtime'
+import type { Note } from '@/api/records'
 import * as offline from '@/offline'
-import { buildOfflineIndicatorModel } from './indicatorModel'
+import { buildOfflineIndicatorModel, isServerShown } from './indicatorModel'
 import { type NetworkStatus, NetworkTracker } from './networkStatus'
 import { describeItem } from './queuedItems'
 
@@ -29,6 +30,15 @@ it.each([
 ])('indicator: %s', (_name, input, expected) => {
   const model = buildOfflineIndicatorModel({ ...quiet, ...input })
   expect(model && [model.tone, model.action]).toEqual(expected)
+})
+
+it('takes the screen for up to date once its list has loaded and the open note has caught up', () => {
+  const note = (version: number) => ({ id: 'a', version }) as Note
+  const state = { isLoading: false, notes: [note(3)], activeNote: note(3) }
+  expect(isServerShown(state)).toBe(true)
+  expect(isServerShown({ ...state, activeNote: null })).toBe(true)
+  expect(isServerShown({ ...state, activeNote: note(2) })).toBe(false)
+  expect(isServerShown({ ...state, isLoading: true })).toBe(false)
 })
 
 it('describes a change that brings no title by the title known here', () => {
@@ -94,7 +104,7 @@ it('finds the server gone and back by itself, sends what waited, and says so onc
   // What others write comes at once, too.
   expect(reconnect).toHaveBeenCalled()
   expect(sync).toHaveBeenCalledTimes(1)
-  await vi.advanceTimersByTimeAsync(5000)
+  await vi.advanceTimersByTimeAsync(15_000)
   expect(status.wasOffline).toBe(false)
 
   // Nothing waits, but the last pull failed: it is made up for without anybody's help.

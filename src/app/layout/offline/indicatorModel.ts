@@ -1,5 +1,6 @@
 import { type TextIn, t } from '@/i18n'
 import { listUnkeptNotes } from '@/offline'
+import type { AppState } from '@/shell/store'
 
 /** What the indicator says. */
 export interface OfflineIndicatorModel {
@@ -54,4 +55,14 @@ export function buildOfflineIndicatorModel(input: OfflineIndicatorInput): Offlin
     return { tone: 'error', label: say('failed'), description: say('keptRetry'), action: 'retry', compact: false }
   }
   return input.isSyncingShown ? pill('syncing') : null
+}
+
+/** The list on screen has come anew, and the open note is no older than its row. */
+export function isServerShown({
+  isLoading,
+  notes,
+  activeNote,
+}: Pick<AppState, 'isLoading' | 'notes' | 'activeNote'>): boolean {
+  const row = notes.find(({ id }) => id === activeNote?.id)
+  return !isLoading && !(row && activeNote && row.version > activeNote.version)
 }

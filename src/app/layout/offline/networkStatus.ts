@@ -25,7 +25,8 @@ const probeEvery = 30_000
 const probeOfflineEvery = 10_000
 const probeTimeout = 3000
 const probeAgainDelay = 1000
-const recoveryShownFor = 5000
+/** By then, lists and the open note have been read again, even on a slow line. */
+const recoveryShownFor = 15_000
 /** Of a shorter break, nobody has to be told that it is over. */
 const minNoticedBreak = 5000
 /** Whoever types on while two people write in one note brings up one conflict after the other. */
