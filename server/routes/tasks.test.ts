@@ -185,6 +185,16 @@ it('steps stand in the order in which they were written, new tasks first', async
   expect(tasks.flatMap(({ title, parentId }) => (parentId === parent.id ? title : []))).toEqual(['1', '2', '3', '4'])
 })
 
+it('other windows hear which tasks have got a new place', async () => {
+  const [first, second, third] = [await add({ title: '1' }), await add({ title: '2' }), await add({ title: '3' })]
+  const listener = await ann.listen()
+  await ask('PUT', '/tasks/reorder/batch', {
+    items: [first, third, second].map(({ id }, sortOrder) => ({ id, sortOrder })),
+  })
+  expect(await listener.next('tasks:changed')).toMatchObject({ taskIds: [third.id, second.id] })
+  listener.close()
+})
+
 it('a saved view forgets a label that is deleted', async () => {
   const at = '/user-preferences/task-metadata'
   const { label } = await ask<{ label: { id: string } }>('POST', `${at}/labels`, { name: 'Soon' })

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { TaskActivityEvent } from '@/api/additions'
-import type { TaskDependency, TaskFilter, TaskProject, TaskTemplate, TaskTemplateItem } from '@/api/routes/tasks'
+import type { Task, TaskDependency, TaskFilter, TaskProject, TaskTemplate, TaskTemplateItem } from '@/api/routes/tasks'
 import { addDaysToDateKey, isDateKey } from '@/lib/dateKeys'
+import { groupBy } from '@/lib/groupBy'
 import { isoServerTime } from '@/lib/serverTime'
 import { wouldCreateDependencyCycle } from '@/tasks/model/dependencies'
 import { clampTaskInteger } from '@/tasks/model/fields'
@@ -165,7 +166,21 @@ export const taskRoutes: RouteFamily = (app, services) => {
       id: textOf(item, 'id') ?? '',
       sortOrder: Math.trunc(numberOf(item, 'sortOrder') ?? 0),
     }))
-    await reorder(services, user, 'tasks', items, ({ id }) => ({ ...store.task(user, id, 'write'), node: null }))
+    const moved: Task[] = []
+    await reorder(services, user, 'tasks', items, ({ id, sortOrder }) => {
+      const task = store.task(user, id, 'write')
+      if (task.sortOrder !== sortOrder) moved.push(task)
+      return { ...task, node: null }
+    })
+    for (const tasks of groupBy(moved, ({ workspaceId }) => workspaceId ?? null).values()) {
+      const [first] = tasks
+      if (first)
+        store.showOthers(
+          user,
+          first,
+          tasks.map(({ id }) => id),
+        )
+    }
     return { success: true }
   })
 

@@ -8,7 +8,7 @@ import { wait } from '@/lib/wait'
 import { getOfflineScope, inOneWindow, isServerAway, lendRoom } from '@/offline'
 import { withoutOrigin } from '../model/fields'
 import { computeTaskStats, matchesTaskFilter } from '../model/filter'
-import { upsertById, upsertTask } from '../model/lists'
+import { takeInTasks, upsertById, upsertTask } from '../model/lists'
 import { isDone } from '../model/tree'
 import {
   afterDeletion,
@@ -588,8 +588,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     const scope = scopeNow()
     change(scope, (state) => {
       const here = found.filter(({ workspaceId }) => (workspaceId ?? personalWorkspace) === scope.workspace)
-      const tasks = here.reduce<Task[]>((known, task) => upsertTask(known, task), state.tasks)
-      return withWaiting({ ...state, tasks: tasks.filter(({ id }) => !gone.has(id)) }, scope.workspace)
+      return withWaiting({ ...state, tasks: takeInTasks(state.tasks, here, gone) }, scope.workspace)
     })
   }
 

@@ -1,4 +1,4 @@
-import { act, renderHook } from '@testing-library/react'
+import { act, renderHook, waitFor } from '@testing-library/react'
 import { afterEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import { realtimeClient } from '@/api/realtime'
@@ -30,5 +30,20 @@ it('a task that somebody has changed is asked for until it is here', async () =>
   isDown = false
   await pass(10_000)
   expect(titles()).toEqual(['new', 'new'])
+  unmount()
+})
+
+it('tasks that somebody has put in a new order stand in it', async () => {
+  const places = { a: 0, b: 1, c: 2 }
+  const taskOf = (id: string) => ({ id, sortOrder: places[id as 'a'] }) as Task
+  vi.spyOn(api, 'getTasks').mockResolvedValue(Object.keys(places).map(taskOf))
+  vi.spyOn(api, 'getTaskDependencies').mockResolvedValue([])
+  vi.spyOn(api, 'getTask').mockImplementation(async (id) => taskOf(id))
+  const { result, unmount } = renderHook(() => useTaskList(vi.fn(), vi.fn()))
+  const ids = () => result.current.tasks.map(({ id }) => id).join('')
+  await waitFor(() => expect(ids()).toBe('abc'))
+  Object.assign(places, { b: 2, c: 1 })
+  realtimeClient.emit('tasks:changed', { workspaceId: null, taskIds: ['b', 'c'] })
+  await waitFor(() => expect(ids()).toBe('acb'))
   unmount()
 })

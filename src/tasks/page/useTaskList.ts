@@ -12,7 +12,7 @@ import { showConfirmDialog, toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
 import { onChangedElsewhere } from '../changedElsewhere'
 import { withoutOrigin } from '../model/fields'
-import { upsertTask } from '../model/lists'
+import { takeInTasks, upsertTask } from '../model/lists'
 import { isDone, withDescendants } from '../model/tree'
 import { hasWaited, taskOffline } from '../offline/install'
 import { isLocalEntityId } from '../offline/state'
@@ -122,25 +122,20 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
             await reload()
             continue
           }
-          const found = await Promise.all(asked.map((id) => api.getTask(id).catch(unlessGone)))
+          const answers = await Promise.all(asked.map((id) => api.getTask(id).catch(unlessGone)))
           if (changes !== counts.current.changes) {
             for (const id of asked) changed.add(id)
             continue
           }
           const before = current.current
-          const gone = new Set(asked.filter((_, index) => found[index] === null))
-          put((known) => {
-            const next = found.reduce<readonly Task[]>((tasks, task) => (task ? upsertTask(tasks, task) : tasks), known)
-            return next.filter(({ id }) => !gone.has(id))
-          })
-          offline?.keepRead(
-            found.filter((task) => !!task),
-            gone,
-          )
+          const found = answers.filter((task) => !!task)
+          const gone = new Set(asked.filter((_, index) => answers[index] === null))
+          put((known) => takeInTasks(known, found, gone))
+          offline?.keepRead(found, gone)
           counts.current.changes += 1
           if (isCountedAnew(before, current.current)) told.current.onChanged()
           for (const [index, id] of asked.entries()) {
-            if (found[index] === undefined) unread.add(id)
+            if (answers[index] === undefined) unread.add(id)
             else unread.delete(id)
           }
           if (unread.size > 0) tries.tryLater(() => follow([...unread]))
