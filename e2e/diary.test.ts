@@ -39,11 +39,16 @@ it('a look at the calendar loses neither words nor pictures, and they go out onc
   await show(page, 'Calendar')
   await show(page, 'Moments')
   await expect.poll(() => composer(page).inputValue(), patient).toBe('Three views of the house')
+  const beside = await openRecords(await world.openBeside(page))
+  await composer(beside).waitFor()
   await post(page)
-  await page.getByRole('article').getByText('Three views of the house').waitFor()
+  for (const window of [page, beside]) {
+    await window.getByRole('article').getByText('Three views of the house').waitFor()
+  }
   expect((await moments()).map(({ contentText, media }) => [contentText, media.length])).toEqual([
     ['Three views of the house', 3],
   ])
+  await beside.close()
   await page.close()
 })
 

@@ -32,7 +32,7 @@ it('tells at most five times a second who is in a note, and in the end what is t
   expect(last.users).toMatchObject([{ connectionId: writer.connectionId, editing: true }])
 })
 
-it('tells of mind maps only those who may see them, and nothing of what stands there', async () => {
+it('tells of mind maps and moments only those who may see them, and nothing of what stands there', async () => {
   const [dora, emil, stranger] = [
     await server.register('dora'),
     await server.register('emil'),
@@ -56,7 +56,10 @@ it('tells of mind maps only those who may see them, and nothing of what stands t
   expect(JSON.stringify(told)).not.toContain('Beans')
   await dora.ask(`/mindmaps/${map.id}`, { method: 'DELETE' })
   await reader.next('mindmaps:changed')
+  await post(dora, `/diary?workspaceId=${workspaceId}`, { contentText: 'The first beans' })
+  expect(await reader.next('moments:changed')).toMatchObject({ workspaceId })
   await post(dora, '/mindmaps', { title: 'Her own' })
+  await post(dora, '/diary', { contentText: 'Her own' })
   await sleep(100)
   expect(reader.waiting()).toEqual([])
   expect(outside.waiting()).toEqual([])

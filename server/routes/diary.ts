@@ -10,7 +10,7 @@ import { serverTimestamp } from '../notes/time'
 import { invalid, notFound, Refusal } from '../refusal'
 import type { InSpace, OneThing, RouteFamily } from '../services'
 import { timeOf } from '../tasks/tasks'
-import type { Asker, Space, Thing } from '../types'
+import type { Asker, SignedInUser, Space, Thing } from '../types'
 
 type Filters = InSpace['Querystring'] & { from?: string; to?: string; mediaType?: string; mood?: string; q?: string }
 
@@ -34,7 +34,7 @@ const moods = 'happy excited peaceful thinking tired sad angry sick love cool la
 
 /** Short dated posts with pictures or a video. */
 export const diaryRoutes: RouteFamily = (app, services) => {
-  const { db, auth, files, transaction, access: everywhere } = services
+  const { db, auth, files, transaction, access: everywhere, realtime } = services
   const access = everywhere.of('diaries')
   const attachments = createAttachments(services)
   const findMoment = db.prepare(`SELECT ${columns} FROM moments WHERE id = ?`)
@@ -164,6 +164,11 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     return withAddresses(post, [post])
   }
 
+  /** Open lists load again. */
+  function showOthers(user: SignedInUser, { userId, workspaceId }: Space): void {
+    realtime.publishRoom('moments', { userId, workspaceId, node: null }, user)
+  }
+
   app.post<InSpace>('/diary', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
@@ -183,6 +188,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
       keepFiles(row.id, row.media)
       return row.id
     })
+    showOthers(user, space)
     return answer(id)
   })
 
@@ -210,13 +216,16 @@ export const diaryRoutes: RouteFamily = (app, services) => {
       keepFiles(before.id, row.media)
       return before
     })
+    showOthers(user, stored)
     await dropFiles(mediaIds(stored))
     return answer(stored.id)
   })
 
   app.delete<OneThing>('/diary/:id', async (request) => {
-    const stored = moment(auth.requireUser(request), request.params.id, 'maintain')
+    const user = auth.requireUser(request)
+    const stored = moment(user, request.params.id, 'maintain')
     db.prepare('DELETE FROM moments WHERE id = ?').run(stored.id)
+    showOthers(user, stored)
     await dropFiles(mediaIds(stored))
     return { success: true }
   })

@@ -3,8 +3,8 @@ import { realtimeClient } from './realtime'
 import { getCurrentWorkspace, personalWorkspace } from './session'
 
 /**
- * Calls `read` whenever others have changed something in that list of the open space: one call after the other, and later
- * once more where it answers false, since nobody tells of it again.
+ * Calls `read` whenever others have changed something in that list of the open space, or may have while the line was away:
+ * one call after the other, and later once more where it answers false, since nobody tells of it again.
  */
 export function followRoom(room: 'mindmaps' | 'moments', read: () => Promise<boolean>): () => void {
   const tries = createLaterTries()
@@ -25,14 +25,16 @@ export function followRoom(room: 'mindmaps' | 'moments', read: () => Promise<boo
     isReading = false
   }
 
-  const stop = realtimeClient.on(`${room}:changed`, ({ workspaceId, actorConnectionId }) => {
+  const stopOpening = realtimeClient.on('open', readAgain)
+  const stopFollowing = realtimeClient.on(`${room}:changed`, ({ workspaceId, actorConnectionId }) => {
     const isHere = (workspaceId ?? personalWorkspace) === getCurrentWorkspace()
     const isOwn = !!actorConnectionId && actorConnectionId === realtimeClient.getConnectionId()
     if (isHere && !isOwn) void readAgain()
   })
   return () => {
     isOver = true
-    stop()
+    stopOpening()
+    stopFollowing()
     tries.end()
   }
 }

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
+import { followRoom } from '@/api/followRoom'
 import type { Note } from '@/api/records'
 import type { DiaryPost } from '@/api/routes/diary'
 import type { NoteBacklink } from '@/api/routes/notes'
@@ -39,10 +40,7 @@ export function useJournalDay(dateKey: string, scope: JournalScope) {
   const reload = useCallback(async () => {
     const isLatest = ask()
     try {
-      const [status, { items }] = await Promise.all([
-        checkJournal(dateKey, scope),
-        api.getDiaryTimeline(null, maxMoments, { from: dateKey, to: addDaysToDateKey(dateKey, 1) }),
-      ])
+      const [status, { items }] = await Promise.all([checkJournal(dateKey, scope), readMoments(dateKey)])
       const noteId = status.exists ? status.noteId : null
       const [note, backlinks] = noteId ? await Promise.all([api.getNote(noteId), linksTo(noteId)]) : [null, []]
       if (!isLatest()) return
@@ -61,8 +59,21 @@ export function useJournalDay(dateKey: string, scope: JournalScope) {
     return () => void ask()
   }, [reload, ask])
 
+  useEffect(
+    () =>
+      followRoom('moments', async () => {
+        const read = await readMoments(dateKey).catch(() => null)
+        if (read) setDay((before) => before && (before.key === key ? { ...before, moments: read.items } : before))
+        return read !== null
+      }),
+    [key, dateKey],
+  )
+
   return { day: day?.key === key ? day : null, hasFailed: failedKey === key, reload }
 }
+
+const readMoments = (dateKey: string) =>
+  api.getDiaryTimeline(null, maxMoments, { from: dateKey, to: addDaysToDateKey(dateKey, 1) })
 
 /** The day shows without them, too. */
 async function linksTo(noteId: string): Promise<NoteBacklink[] | null> {

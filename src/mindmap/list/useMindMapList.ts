@@ -1,7 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
 import { followRoom } from '@/api/followRoom'
-import { realtimeClient } from '@/api/realtime'
 import type { MindMap, MindMapFolder } from '@/api/records'
 import { type TextIn, t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
@@ -38,19 +37,16 @@ export function useMindMapList() {
 
   useEffect(() => {
     void load()
-    const changeSpace = () => {
+    const stop = on('sorna:workspace-changed', () => {
       setMaps(undefined)
       setFolders([])
       void load()
-    }
-    const stops = [
-      on('sorna:workspace-changed', changeSpace),
-      realtimeClient.on('open', load),
-      followRoom('mindmaps', load),
-    ]
+    })
+    const stopFollowing = followRoom('mindmaps', load)
     return () => {
       ask()
-      for (const stop of stops) stop()
+      stop()
+      stopFollowing()
     }
   }, [ask, load])
 

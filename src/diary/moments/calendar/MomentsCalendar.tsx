@@ -3,6 +3,7 @@ import { ArrowLeft, ChevronLeft, ChevronRight, Image, LocateFixed, MessageCircle
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
+import { followRoom } from '@/api/followRoom'
 import type { DiaryPost } from '@/api/routes/diary'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { addMonthsToDateKey, dateKeyFromToday, monthCells } from '@/lib/dateKeys'
@@ -45,31 +46,41 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
   const [ask] = useState(latest)
   useLayer(true, onClose, 'page')
 
-  const load = useCallback(async () => {
+  const load = useCallback(async (): Promise<boolean> => {
     const isLatest = ask()
-    setState('loading')
     try {
       const loaded: DiaryPost[] = []
       const filters = { from: month, to: addMonthsToDateKey(month, 1) }
       for (let cursor: string | null = null; ; ) {
         const page = await api.getDiaryTimeline(cursor, pageSize, filters, workspaceId)
-        if (!isLatest()) return
+        if (!isLatest()) return true
         loaded.push(...page.items)
         cursor = page.hasMore ? page.nextCursor : null
         if (!cursor) break
       }
       setItems(loaded)
       setState('ready')
+      return true
     } catch (error) {
       console.error('Load calendar month failed:', error)
-      if (isLatest()) setState('failed')
+      if (isLatest()) setState((before) => (before === 'ready' ? before : 'failed'))
+      return false
     }
   }, [ask, month, workspaceId])
 
-  useEffect(() => {
+  const loadAnew = useCallback(() => {
+    setState('loading')
     void load()
-    return () => void ask()
-  }, [load, ask])
+  }, [load])
+
+  useEffect(() => {
+    loadAnew()
+    const stop = followRoom('moments', load)
+    return () => {
+      ask()
+      stop()
+    }
+  }, [load, loadAnew, ask])
 
   const byDay = useMemo(() => groupBy(items, ({ createdAt }) => momentDay(createdAt)), [items])
   const choose = (key: string) => {
@@ -119,7 +130,11 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
         </Button>
       </header>
       {state === 'failed' ? (
-        <EmptyState failed title={t('diary.loadFailed')} action={<Button onClick={load}>{t('diary.retry')}</Button>} />
+        <EmptyState
+          failed
+          title={t('diary.loadFailed')}
+          action={<Button onClick={loadAnew}>{t('diary.retry')}</Button>}
+        />
       ) : state === 'loading' ? (
         <div className="grid flex-1 place-items-center text-tertiary">
           <Spinner />

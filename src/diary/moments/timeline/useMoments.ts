@@ -1,7 +1,9 @@
 import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { api } from '@/api'
+import { followRoom } from '@/api/followRoom'
 import type { DiaryFilters, DiaryPost, DiaryStats } from '@/api/routes/diary'
 import { t } from '@/i18n'
+import { clamp } from '@/lib/clamp'
 import { addDaysToDateKey } from '@/lib/dateKeys'
 import { latest } from '@/lib/latest'
 import { useLatest } from '@/lib/useLatest'
@@ -17,9 +19,12 @@ interface Page {
   permission?: string
   /** The day that it begins with; null: the newest. */
   upTo?: string | null
+  /** What it was asked for with. */
+  listed?: DiaryFilters
 }
 
 const pageSize = 20
+const maxPageSize = 200
 
 /**
  * The moments of one space under the filters in force, from the newest one on, or from those of the day `upTo`. What
@@ -32,7 +37,10 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
   const [isLoadingMore, setLoadingMore] = useState(false)
   const [ask] = useState(latest)
   const [askStats] = useState(latest)
+  const [askAgain] = useState(latest)
   const shown = useLatest(page)
+  /** Counts what was changed here: an answer from before knows nothing of it. */
+  const changed = useRef(0)
 
   /** The server's own end is the beginning of the day after. */
   const listed = useMemo(() => (upTo ? { ...filters, to: addDaysToDateKey(upTo, 1) } : filters), [filters, upTo])
@@ -43,25 +51,53 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
     if (loaded && isLatest()) setStats(loaded)
   }, [askStats, filters, workspaceId])
 
-  const reload = useCallback(async () => {
+  const reload = useCallback(async (): Promise<boolean> => {
     const isLatest = ask()
+    askAgain()
     setLoadingMore(false)
     void reloadStats()
     try {
       const loaded = await api.getDiaryTimeline(null, pageSize, listed, workspaceId)
-      if (!isLatest()) return
-      setPage({ ...loaded, upTo })
+      if (!isLatest()) return true
+      setPage({ ...loaded, upTo, listed })
       setState('ready')
+      return true
     } catch (error) {
       console.error('Load timeline failed:', error)
-      if (isLatest()) setState('failed')
+      if (!isLatest()) return true
+      setState('failed')
+      return false
     }
-  }, [ask, listed, upTo, workspaceId, reloadStats])
+  }, [ask, askAgain, listed, upTo, workspaceId, reloadStats])
 
   useEffect(() => {
     void reload()
     return () => void ask()
   }, [reload, ask])
+
+  /** What others have done. The list stays as long as somebody has made it. */
+  const readAgain = useCallback(async (): Promise<boolean> => {
+    if (shown.current.listed !== listed) return reload()
+    const isLatest = askAgain()
+    const before = changed.current
+    void reloadStats()
+    const size = clamp(shown.current.items.length, pageSize, maxPageSize)
+    const loaded = await api.getDiaryTimeline(null, size, listed, workspaceId).catch(() => null)
+    if (!isLatest()) return true
+    if (!loaded) return false
+    if (before !== changed.current) return readAgain()
+    setPage((now) => renewed(now, loaded))
+    setState('ready')
+    return true
+  }, [askAgain, listed, workspaceId, reload, reloadStats])
+
+  useEffect(() => {
+    const stop = followRoom('moments', readAgain)
+    return () => {
+      stop()
+      askAgain()
+    }
+  }, [readAgain, askAgain])
 
   const sent = useSyncExternalStore(onSending, () => lastSent(workspaceId))
   const shownSent = useRef(sent)
@@ -78,7 +114,12 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
       const more = await api.getDiaryTimeline(shown.current.nextCursor, pageSize, listed, workspaceId)
       if (!isLatest()) return
       const known = new Set(shown.current.items.map(({ id }) => id))
-      setPage({ ...more, upTo, items: [...shown.current.items, ...more.items.filter(({ id }) => !known.has(id))] })
+      setPage({
+        ...more,
+        upTo,
+        listed,
+        items: [...shown.current.items, ...more.items.filter(({ id }) => !known.has(id))],
+      })
     } catch (error) {
       console.error('Load timeline failed:', error)
       if (isLatest()) toast.error(t('diary.loadFailed'))
@@ -92,6 +133,7 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
         try {
           await api.deleteDiary(id)
           endChange(id)
+          changed.current += 1
           setPage((before) => ({ ...before, items: before.items.filter((item) => item.id !== id) }))
           void reloadStats()
         } catch (error) {
@@ -100,6 +142,7 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
         }
       },
       update: (post: DiaryPost) => {
+        changed.current += 1
         setPage((before) => ({ ...before, items: before.items.map((item) => (item.id === post.id ? post : item)) }))
       },
     }),
@@ -107,4 +150,18 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
   )
 
   return { ...page, stats, state, isLoadingMore, reload, loadMore, ...changes }
+}
+
+/** What stands further down stays. A moment that nobody has changed stays the same object, and isn't drawn again. */
+function renewed(page: Page, { items, ...loaded }: Page): Page {
+  const known = new Map(page.items.map((item) => [item.id, item]))
+  const first = items.map((item) => {
+    const before = known.get(item.id)
+    return before && JSON.stringify(before) === JSON.stringify(item) ? before : item
+  })
+  const last = items.at(-1)
+  const isBelow = ({ createdAt, id }: DiaryPost) =>
+    !!last && (createdAt < last.createdAt || (createdAt === last.createdAt && id < last.id))
+  const rest = loaded.hasMore ? page.items.filter(isBelow) : []
+  return rest.length > 0 ? { ...page, items: [...first, ...rest] } : { ...page, ...loaded, items: first }
 }
