@@ -1,5 +1,5 @@
 import { type Editor, getMarkRange, posToDOMRect } from '@tiptap/core'
-import { NodeSelection, type Selection, TextSelection } from '@tiptap/pm/state'
+import { NodeSelection, type Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
 import { clamp } from '@/lib/clamp'
 import { createValue, type Value } from '@/lib/value'
@@ -74,6 +74,14 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
     frame = requestAnimationFrame(update)
   }
 
+  /** Others may write above the link under the pointer. Without its link, a menu has nothing to act on. */
+  function followLink({ transaction: { docChanged, mapping } }: { transaction: Transaction }): void {
+    const link = menus.link.get()
+    if (!docChanged || !link || link.from === link.to) return
+    const [from, to] = [mapping.map(link.from, 1), mapping.map(link.to, -1)]
+    menus.link.set(from < to ? { ...link, from, to } : null)
+  }
+
   /** A picture that was resized or turned takes its menu along. */
   function changed(): void {
     if (menus.selection.get()?.kind === 'image') updateSoon()
@@ -128,6 +136,7 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
   }
 
   editor.on('selectionUpdate', update)
+  editor.on('transaction', followLink)
   editor.on('update', changed)
   editor.on('focus', updateSoon)
   editor.on('blur', blurred)
@@ -148,6 +157,7 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
     menus.selection.set(null)
     menus.link.set(null)
     editor.off('selectionUpdate', update)
+    editor.off('transaction', followLink)
     editor.off('update', changed)
     editor.off('focus', updateSoon)
     editor.off('blur', blurred)

@@ -1,4 +1,4 @@
-import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import type { NoteTag, Tag } from '@/api/records'
@@ -66,6 +66,17 @@ describe('the command menu', () => {
     expect(options()).toEqual([])
     expect(editor.getText()).toContain(text)
   })
+})
+
+it('the tools of the link under the pointer stay with it while others write above', async () => {
+  const link = { type: 'text', text: 'there', marks: [{ type: 'link', attrs: { href: 'https://example.com' } }] }
+  const editor = open(doc(p('first'), block('paragraph', link, { type: 'text', text: ' and on' })))
+  vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 0, left: 0, right: 0 })
+  fireEvent.mouseOver(editor.view.dom.querySelector('a') as Element)
+  const tools = await screen.findByRole('toolbar', { name: 'Link tools' })
+  act(() => editor.view.dispatch(editor.state.tr.insertText('what comes ', 1)))
+  fireEvent.click(within(tools).getByRole('button', { name: 'Remove Link' }))
+  expect(outline(editor)).toBe('paragraph("what comes first"), paragraph("there and on")')
 })
 
 describe('the tag bar', () => {
