@@ -44,8 +44,12 @@ const sources: Record<string, { icon: LucideIcon; label: TextIn<'taskInbox'> }> 
   global: { icon: Globe, label: 'fromAnywhere' },
 }
 
+interface TaskInboxProps extends PlanningPanelProps {
+  onTaskMutated(): void
+}
+
 /** What was captured in passing, until it is done or has found its place. */
-export function TaskInbox(props: PlanningPanelProps) {
+export function TaskInbox(props: TaskInboxProps) {
   const { onTaskMutated, initiallyExpanded, standalone } = props
   const { t } = useTranslation()
   const { isExpanded, toggle } = useExpanded('sorna-task-inbox-expanded', props, true)
@@ -123,7 +127,7 @@ export function TaskInbox(props: PlanningPanelProps) {
     settle(item, async () => {
       await api.toggleTask(item.id, true)
       const left = await deleteTaskInboxItem(item.id).catch(() => undefined)
-      onTaskMutated?.()
+      onTaskMutated()
       return left?.count
     }, ['[TaskInbox] complete failed', 'completeFailed'])
   return (

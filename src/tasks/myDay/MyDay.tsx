@@ -2,7 +2,6 @@ import clsx from 'clsx'
 import { Plus, RefreshCw, Search, Star, Sun, TriangleAlert, X } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { api } from '@/api'
 import type { Task } from '@/api/routes/tasks'
 import { formatMyDay } from '@/lib/formatDate'
 import { isComposing } from '@/lib/isComposing'
@@ -17,7 +16,7 @@ import { useNow } from '../clock'
 import { isTaskOverdue } from '../model/filter'
 import { isDone } from '../model/tree'
 import { Meter } from '../panels/Meter'
-import { PlanningPanel, type PlanningPanelProps, useExpanded } from '../panels/PlanningPanel'
+import { PlanningPanel, type PlanProps, useExpanded } from '../panels/PlanningPanel'
 import { useFreshLoad } from '../panels/useFreshLoad'
 import {
   type DayPlan,
@@ -41,29 +40,34 @@ const maxResults = 8
 const maxSuggestions = 6
 
 /** What somebody means to do today, three tasks of it in focus. No task's dates change. */
-export function MyDay(props: PlanningPanelProps) {
-  const { onTaskMutated, standalone } = props
+export function MyDay(props: PlanProps) {
+  const { list, idOf, standalone } = props
+  const { tasks } = list
   const { t } = useTranslation()
   const { isExpanded, toggle } = useExpanded('sorna-my-day-expanded', props, true)
   const now = useNow()
   const day = now.slice(0, 10)
-  const [tasks, setTasks] = useState<readonly Task[]>([])
-  const [plan, setPlan] = useState<DayPlan>(() => emptyDayPlan(day))
+  const [stored, setStored] = useState<DayPlan | null>(null)
   const [search, setSearch] = useState('')
   const [isLoading, setLoading] = useState(true)
   const [isSaving, setSaving] = useState(false)
-  const [busyId, setBusyId] = useState<string | null>(null)
   const { run, changed } = useFreshLoad()
+  // Until the list is there, nobody knows which tasks are gone.
+  const knownIds = useMemo(
+    () => (list.state === 'ready' ? new Set(tasks.map(({ id }) => id)) : null),
+    [list.state, tasks],
+  )
+  const plan = useMemo(() => {
+    const { taskIds, focusTaskIds } = stored ?? emptyDayPlan(day)
+    return normalizeDayPlanIds(taskIds.map(idOf), focusTaskIds.map(idOf), knownIds)
+  }, [stored, day, idOf, knownIds])
 
   const load = useCallback(async () => {
     setLoading(true)
     try {
-      const answer = await run(() => Promise.all([api.getTasks('all'), fetchDayPlan(day)]))
+      const answer = await run(() => fetchDayPlan(day))
       if (!answer) return
-      const [loaded, stored] = answer.value
-      const known = new Set(loaded.map(({ id }) => id))
-      setTasks(loaded)
-      setPlan({ ...stored, ...normalizeDayPlanIds(stored.taskIds, stored.focusTaskIds, known) })
+      setStored(answer.value)
     } catch (error) {
       console.error('[MyDay] load failed', error)
       toast.error(t('myDay.loadFailed'))
@@ -81,16 +85,16 @@ export function MyDay(props: PlanningPanelProps) {
 
   const save = async (next: Ids) => {
     if (isSaving) return
-    const before = plan
-    const ids = normalizeDayPlanIds(next.taskIds, next.focusTaskIds, new Set(tasks.map(({ id }) => id)))
-    setPlan({ ...plan, ...ids })
+    const before = stored
+    const ids = normalizeDayPlanIds(next.taskIds, next.focusTaskIds, knownIds)
+    setStored({ ...(stored ?? emptyDayPlan(day)), ...ids })
     setSaving(true)
     changed()
     try {
-      setPlan(await saveDayPlan(day, ids))
+      setStored(await saveDayPlan(day, ids))
     } catch (error) {
       console.error('[MyDay] save failed', error)
-      setPlan(before)
+      setStored(before)
       toast.error(refusalText(error, t('myDay.saveFailed')))
     }
     changed()
@@ -108,22 +112,6 @@ export function MyDay(props: PlanningPanelProps) {
     if (focusTaskIds.includes(id)) void save({ taskIds, focusTaskIds: without(focusTaskIds, id) })
     else if (focusTaskIds.length >= maxFocusTasks) toast.error(t('myDay.focusLimit'))
     else void save({ taskIds, focusTaskIds: [...focusTaskIds, id] })
-  }
-
-  const complete = async (task: Task) => {
-    if (busyId) return
-    setBusyId(task.id)
-    changed()
-    try {
-      const { task: updated } = await api.updateTask(task.id, { isCompleted: isDone(task) ? 0 : 1 })
-      setTasks((before) => before.map((one) => (one.id === updated.id ? { ...one, ...updated } : one)))
-      onTaskMutated?.()
-    } catch (error) {
-      console.error('[MyDay] update task failed', error)
-      toast.error(refusalText(error, t('myDay.updateFailed')))
-    }
-    changed()
-    setBusyId(null)
   }
 
   const planned = useMemo(() => orderDayPlanTasks(tasks, plan), [tasks, plan])
@@ -154,13 +142,20 @@ export function MyDay(props: PlanningPanelProps) {
           <span className="text-sm text-tertiary tabular-nums">
             {`${completed}/${planned.length} ${t('myDay.completed')}`}
           </span>
-          <IconButton label={t('myDay.refresh')} disabled={isLoading} onClick={load}>
+          <IconButton
+            label={t('myDay.refresh')}
+            disabled={isLoading}
+            onClick={() => {
+              void list.reload()
+              void load()
+            }}
+          >
             <RefreshCw className={clsx(isLoading && 'animate-spin')} />
           </IconButton>
         </>
       }
     >
-      {isLoading && tasks.length === 0 ? (
+      {(isLoading && !stored) || (list.state === 'loading' && tasks.length === 0) ? (
         <div className="grid h-32 place-items-center text-tertiary">
           <Spinner />
         </div>
@@ -198,11 +193,7 @@ export function MyDay(props: PlanningPanelProps) {
                     )}
                   >
                     <span className="grid size-4 shrink-0 place-items-center">
-                      {busyId === task.id ? (
-                        <Spinner />
-                      ) : (
-                        <TaskCheck task={task} label={titleText(task.title)} onToggle={() => void complete(task)} />
-                      )}
+                      <TaskCheck task={task} label={titleText(task.title)} onToggle={() => list.toggle(task.id)} />
                     </span>
                     <span className="min-w-0 flex-1">
                       <span className={clsx('flex items-center gap-2', hasFocus && 'font-semibold text-lg')}>

@@ -96,7 +96,8 @@ export function TaskCenterPage() {
     ? (projects.projects.find(({ id }) => id === selectedProjectId)?.name ?? t('tasks.allTasks'))
     : t(filterLabel)
   const showProject = (projectId: string | null) => view.show({ filter: 'all', projectId })
-  const panel = { initiallyExpanded: true, standalone: true, onTaskMutated: () => void list.reload() }
+  const panel = { initiallyExpanded: true, standalone: true }
+  const plan = { ...panel, list, idOf: view.idOf }
   const moreTools = (
     <MoreTools
       badge={reminders.count}
@@ -187,9 +188,9 @@ export function TaskCenterPage() {
         )}
         {!isListShown && (
           <div className="min-h-0 flex-1 overflow-y-auto">
-            {tab === 'inbox' && <TaskInbox {...panel} />}
-            {tab === 'my-day' && <MyDay {...panel} />}
-            {tab === 'planner' && <TaskTimePlanner {...panel} />}
+            {tab === 'inbox' && <TaskInbox {...panel} onTaskMutated={() => void list.reload()} />}
+            {tab === 'my-day' && <MyDay {...plan} />}
+            {tab === 'planner' && <TaskTimePlanner {...plan} />}
             {tab === 'habits' && <HabitsTab store={habits} />}
             {tab === 'stats' && (
               <StatsTab tasks={tasks} taskStats={stats} projects={projects.projects} habits={habits} />

@@ -2,13 +2,20 @@ import clsx from 'clsx'
 import { ChevronDown } from 'lucide-react'
 import { type ReactNode, useCallback, useEffect, useId, useState } from 'react'
 import { PageHeader } from '@/shell/PageHeader'
+import type { TaskList } from '../page/useTaskList'
 import { readFlag, writeFlag } from './expanded'
 
 export interface PlanningPanelProps {
-  onTaskMutated?(): void
   initiallyExpanded?: boolean
   /** Fills a page, and can't be collapsed. */
   standalone?: boolean
+}
+
+/** The page's own tasks, which follow what others do with them. */
+export interface PlanProps extends PlanningPanelProps {
+  list: TaskList
+  /** The id by now of a task that was made without the server. */
+  idOf(id: string): string
 }
 
 /** Whether a panel shows its body; kept for the next time unless it fills a page. */

@@ -1,8 +1,7 @@
 import clsx from 'clsx'
 import { ChevronLeft, ChevronRight, Clock, Pencil, RefreshCw, Trash2, TriangleAlert } from 'lucide-react'
-import { type ReactNode, useCallback, useEffect, useId, useMemo, useRef, useState } from 'react'
+import { type ReactNode, useCallback, useEffect, useEffectEvent, useId, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { api } from '@/api'
 import type { Task } from '@/api/routes/tasks'
 import { resolvedLanguage, type TextIn } from '@/i18n'
 import { addDaysToDateKey, dateKeyFromToday } from '@/lib/dateKeys'
@@ -22,7 +21,7 @@ import { DateField } from '../detail/DateField'
 import { useWholeDate } from '../detail/useWholeDate'
 import { isDone } from '../model/tree'
 import { Meter } from '../panels/Meter'
-import { PlanningPanel, type PlanningPanelProps, useExpanded } from '../panels/PlanningPanel'
+import { PlanningPanel, type PlanProps, useExpanded } from '../panels/PlanningPanel'
 import { useFreshLoad } from '../panels/useFreshLoad'
 import {
   addMinutesToIso,
@@ -45,7 +44,6 @@ import {
   deleteTimeBlock,
   listTimeBlocks,
   type PlannedBlock,
-  saveTaskEstimate,
   updateTimeBlock,
 } from '../planning/requests'
 import { titleText } from '../rows/titleParts'
@@ -55,17 +53,18 @@ const chip = 'inline-flex h-5.5 items-center gap-1.5 rounded-full px-2.5'
 const marks: Record<number, string> = { 3: '● ', 2: '• ' }
 
 /** Gives tasks an hour of a day, and measures the day. No task's dates change. */
-export function TaskTimePlanner(props: PlanningPanelProps) {
-  const { onTaskMutated, standalone } = props
+export function TaskTimePlanner(props: PlanProps) {
+  const { list, idOf, standalone } = props
+  const { tasks } = list
   const { t } = useTranslation()
   const isChinese = resolvedLanguage() === 'zh-CN'
   const { isExpanded, toggle } = useExpanded('sorna-task-time-planner-expanded', props, false)
   const [day, setDay] = useState(firstPlannedDay)
-  const [tasks, setTasks] = useState<readonly Task[]>([])
-  const [blocks, setBlocks] = useState<readonly PlannedBlock[]>([])
+  const [stored, setStored] = useState<readonly PlannedBlock[]>([])
   const [isLoading, setLoading] = useState(true)
   const [isSaving, setSaving] = useState(false)
-  const [selectedId, setSelectedId] = useState('')
+  /** null: nothing could be chosen yet. */
+  const [selectedId, setSelectedId] = useState<string | null>(null)
   const [start, setStart] = useState(() => nextHalfHourStart())
   const [length, setLength] = useState(30)
   const [editedId, setEditedId] = useState<string | null>(null)
@@ -73,26 +72,37 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
   /** Answers may come back to another day. */
   const shownDay = useLatest(day)
 
-  const load = useCallback(async () => {
-    setLoading(true)
-    try {
-      const answer = await run(() => Promise.all([api.getTasks('all'), listTimeBlocks(dayRangeIso(day))]))
-      if (!answer) return
-      const [loaded, planned] = answer.value
-      setTasks(loaded)
-      setBlocks(planned.blocks)
-      const open = loaded.filter((task) => !isDone(task))
-      setSelectedId((before) => (open.some((task) => task.id === before) ? before : (open[0]?.id ?? '')))
-    } catch (error) {
-      console.error('[TaskTimePlanner] load failed', error)
-      toast.error(t('timePlanner.loadFailed'))
-    }
-    setLoading(false)
-  }, [run, day, t])
+  // Whatever others do meanwhile, no other task takes the place of the one that an hour is being found for.
+  if (selectedId === null && list.state === 'ready') setSelectedId(tasks.find((task) => !isDone(task))?.id ?? '')
+
+  const load = useCallback(
+    async (isVisible: boolean) => {
+      if (isVisible) setLoading(true)
+      try {
+        const answer = await run(() => listTimeBlocks(dayRangeIso(day)))
+        if (!answer) return
+        setStored(answer.value.blocks)
+      } catch (error) {
+        console.error('[TaskTimePlanner] load failed', error)
+        if (isVisible) toast.error(t('timePlanner.loadFailed'))
+      }
+      setLoading(false)
+    },
+    [run, day, t],
+  )
+
+  /** Hours may have been planned on another device. Those that are being adjusted stay. */
+  const refresh = useEffectEvent(() => {
+    if (!editedId) void load(false)
+  })
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a changed language asks for nothing
   useEffect(() => {
-    if (isExpanded) void load()
+    if (!isExpanded) return
+    void load(true)
+    const onFocus = () => refresh()
+    window.addEventListener('focus', onFocus)
+    return () => window.removeEventListener('focus', onFocus)
   }, [isExpanded, day])
 
   const format = (minutes: number) => formatDurationMinutes(minutes, isChinese)
@@ -101,7 +111,16 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
     return tasks.filter((task) => !isDone(task)).sort((a, b) => b.priority - a.priority || due(a).localeCompare(due(b)))
   }, [tasks])
 
-  const selected = tasks.find(({ id }) => id === selectedId)
+  const selected = candidates.find(({ id }) => selectedId && id === idOf(selectedId))
+  const blocks = useMemo(() => {
+    const known = new Map(tasks.map((task) => [task.id, task]))
+    return stored.flatMap((block): PlannedBlock | [] => {
+      const task = known.get(block.taskId)
+      if (!task) return list.state === 'ready' && block.id !== editedId ? [] : block
+      const { title, isCompleted, estimatedMinutes = null } = task
+      return { ...block, taskTitle: title, isCompleted, estimatedMinutes }
+    })
+  }, [stored, tasks, list.state, editedId])
   const overlapping = useMemo(() => findOverlappingBlocks(blocks), [blocks])
   const todays = useMemo(() => withinDay(blocks, day), [blocks, day])
   const scheduled = todays.reduce((sum, block) => sum + minutesBetween(block.startAt, block.endAt), 0)
@@ -139,7 +158,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
       async () => {
         const block = await createTimeBlock({ taskId: selected.id, ...hours(start, length) })
         if (shownDay.current !== day) return
-        setBlocks((before) => byStart([...before.filter(({ id }) => id !== block.id), block]))
+        setStored((before) => byStart([...before.filter(({ id }) => id !== block.id), block]))
         setStart(formatClockTime(block.endAt))
         // What follows on an hour past midnight is tomorrow's.
         setDay(dayOfInstant(block.endAt))
@@ -156,7 +175,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
     await change(
       async () => {
         const block = await updateTimeBlock(id, hours(from, minutes, dayOfInstant(startAt)))
-        setBlocks((before) => byStart(before.map((one) => (one.id === id ? block : one))))
+        setStored((before) => byStart(before.map((one) => (one.id === id ? block : one))))
         setEditedId(null)
       },
       'update block failed',
@@ -169,27 +188,17 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
     change(
       async () => {
         await deleteTimeBlock(id)
-        setBlocks((before) => before.filter((one) => one.id !== id))
+        setStored((before) => before.filter((one) => one.id !== id))
         setEditedId((before) => (before === id ? null : before))
       },
       'delete block failed',
       'deleteFailed',
     )
 
-  const estimate = async (minutes: number | null) => {
+  const estimate = (minutes: number | null) => {
     if (!selected) return
-    await change(
-      async () => {
-        await saveTaskEstimate(selected.id, minutes)
-        setTasks((before) =>
-          before.map((one) => (one.id === selected.id ? { ...one, estimatedMinutes: minutes } : one)),
-        )
-        if (minutes !== null) setLength(minutes)
-        onTaskMutated?.()
-      },
-      'estimate update failed',
-      'estimateFailed',
-    )
+    if (minutes !== null) setLength(minutes)
+    void list.update(selected.id, { estimatedMinutes: minutes })
   }
   return (
     <PlanningPanel
@@ -233,11 +242,17 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
           {t('timePlanner.today')}
         </Button>
         <span className="flex-1" />
-        <IconButton label={t('timePlanner.refresh')} onClick={load}>
+        <IconButton
+          label={t('timePlanner.refresh')}
+          onClick={() => {
+            void list.reload()
+            void load(true)
+          }}
+        >
           <RefreshCw />
         </IconButton>
       </div>
-      {isLoading ? (
+      {isLoading || (list.state === 'loading' && tasks.length === 0) ? (
         <div className="grid h-40 place-items-center text-tertiary">
           <Spinner />
         </div>
@@ -249,7 +264,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
                 // A native list: it stays quick with thousands of tasks.
                 <select
                   id={id}
-                  value={selectedId}
+                  value={selected?.id ?? ''}
                   onChange={(event) => select(event.target.value)}
                   className="ui-field w-full"
                 >
@@ -268,7 +283,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
               <p className="flex items-baseline justify-between pb-1.5 text-sm text-tertiary">
                 {t('timePlanner.estimate')}
                 {selected?.estimatedMinutes ? (
-                  <button type="button" onClick={() => void estimate(null)} className="text-accent-strong">
+                  <button type="button" onClick={() => estimate(null)} className="text-accent-strong">
                     {t('timePlanner.clearEstimate')}
                   </button>
                 ) : null}
@@ -280,7 +295,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
                     type="button"
                     disabled={!selected}
                     aria-pressed={selected?.estimatedMinutes === minutes}
-                    onClick={() => void estimate(minutes)}
+                    onClick={() => estimate(minutes)}
                     className="h-7 min-w-14 rounded-button bg-hover px-2 text-secondary text-sm tabular-nums hover:text-primary disabled:opacity-50 aria-pressed:bg-active aria-pressed:text-accent-strong"
                   >
                     {format(minutes)}

@@ -48,7 +48,3 @@ export function updateTimeBlock(id: string, hours: Hours): Promise<PlannedBlock>
 }
 
 export const deleteTimeBlock = (id: string) => sendJson('DELETE', `${blocks}${route`/${id}`}`)
-
-export function saveTaskEstimate(taskId: string, estimatedMinutes: number | null): Promise<unknown> {
-  return sendJson('PUT', `${blocks}${route`/tasks/${taskId}/estimate`}`, { estimatedMinutes })
-}

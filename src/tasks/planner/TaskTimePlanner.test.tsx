@@ -1,0 +1,41 @@
+import { fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { expect, it, vi } from 'vitest'
+import type { Task } from '@/api/routes/tasks'
+import { startI18n } from '@/i18n'
+import type { TaskList } from '../page/useTaskList'
+import type { PlannedBlock } from '../planning/requests'
+import { TaskTimePlanner } from './TaskTimePlanner'
+
+const startAt = new Date().toISOString()
+const blockOf = (id: string): PlannedBlock => ({
+  id: `hour ${id}`,
+  taskId: id,
+  startAt,
+  endAt: startAt,
+  taskTitle: id,
+  isCompleted: 0,
+  estimatedMinutes: null,
+})
+vi.mock('../planning/requests', () => ({
+  listTimeBlocks: async () => ({ blocks: ['Seeds', 'Fence', 'Gate'].map(blockOf) }),
+}))
+
+startI18n()
+
+it('follows what others do with tasks, but for the hour that is being adjusted and the task that was chosen', async () => {
+  const taskOf = (id: string, title = id) => ({ id, title, priority: 2, isCompleted: 0 }) as Task
+  const screenOf = (tasks: Task[]) => (
+    <TaskTimePlanner standalone list={{ tasks, state: 'ready' } as unknown as TaskList} idOf={(id) => id} />
+  )
+  const { rerender } = render(screenOf(['Seeds', 'Fence', 'Gate'].map((id) => taskOf(id))))
+  const hours = () => screen.queryAllByRole('listitem').map(({ textContent }) => textContent)
+  await waitFor(() => expect(hours()).toHaveLength(3))
+  const choice = screen.getByLabelText<HTMLSelectElement>('Task')
+  expect(choice.value).toBe('Seeds')
+  fireEvent.click(screen.getAllByRole('button', { name: 'Adjust' })[0] as HTMLElement)
+  rerender(screenOf([taskOf('New'), taskOf('Gate', 'Garden gate')]))
+  expect(hours()).toEqual([expect.stringContaining('Seeds'), expect.stringContaining('Garden gate')])
+  expect(choice.value).toBe('')
+  fireEvent.click(screen.getByRole('button', { name: 'Cancel' }))
+  expect(hours()).toEqual([expect.stringContaining('Garden gate')])
+})
