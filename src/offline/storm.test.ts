@@ -182,6 +182,8 @@ async function storm(seed: number, steps: number, isAlone: boolean) {
         return startAgain()
       },
       'browser is killed': async () => {
+        // Here a killed page would still do what it has put off, with the storage of the next one.
+        await new Promise((resolve) => setTimeout(resolve, 150))
         await untilOnDisk() // the last moment may be lost
         server.crashBrowser()
         // Local storage reaches the disk late.
