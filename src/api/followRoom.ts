@@ -1,12 +1,12 @@
 import { createLaterTries } from '@/lib/laterTries'
-import { realtimeClient } from './realtime'
+import { type RealtimeMessages, realtimeClient } from './realtime'
 import { getCurrentWorkspace, personalWorkspace } from './session'
 
 /**
  * Calls `read` whenever others have changed something in that list of the open space, or may have while the line was away:
  * one call after the other, and later once more where it answers false, since nobody tells of it again.
  */
-export function followRoom(room: 'mindmaps' | 'moments', read: () => Promise<boolean>): () => void {
+export function followRoom(room: 'mindmaps' | 'moments' | 'tasks', read: () => Promise<boolean>): () => void {
   const tries = createLaterTries()
   let isReading = false
   let isStale = false
@@ -26,10 +26,8 @@ export function followRoom(room: 'mindmaps' | 'moments', read: () => Promise<boo
   }
 
   const stopOpening = realtimeClient.on('open', readAgain)
-  const stopFollowing = realtimeClient.on(`${room}:changed`, ({ workspaceId, actorConnectionId }) => {
-    const isHere = (workspaceId ?? personalWorkspace) === getCurrentWorkspace()
-    const isOwn = !!actorConnectionId && actorConnectionId === realtimeClient.getConnectionId()
-    if (isHere && !isOwn) void readAgain()
+  const stopFollowing = realtimeClient.on(`${room}:changed`, (change) => {
+    if (isFromElsewhere(change)) void readAgain()
   })
   return () => {
     isOver = true
@@ -37,4 +35,10 @@ export function followRoom(room: 'mindmaps' | 'moments', read: () => Promise<boo
     stopFollowing()
     tries.end()
   }
+}
+
+/** Whether others have changed something in the open space, or this user in another window. */
+export function isFromElsewhere({ workspaceId, actorConnectionId }: RealtimeMessages['moments:changed']): boolean {
+  const isOwn = !!actorConnectionId && actorConnectionId === realtimeClient.getConnectionId()
+  return (workspaceId ?? personalWorkspace) === getCurrentWorkspace() && !isOwn
 }

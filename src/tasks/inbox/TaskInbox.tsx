@@ -16,6 +16,7 @@ import {
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
+import { followRoom } from '@/api/followRoom'
 import type { TextIn } from '@/i18n'
 import { announce, on } from '@/lib/events'
 import { formatRelativeHours } from '@/lib/formatDate'
@@ -28,7 +29,6 @@ import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { refusalText } from '@/workspace/workspaces'
 import { deleteTaskInboxItem, isOnItsWay, listTaskInbox, type TaskInboxItem } from '../capture/inbox'
-import { followElsewhere } from '../changedElsewhere'
 import { PlanningPanel, type PlanningPanelProps, useExpanded } from '../panels/PlanningPanel'
 import { useFreshLoad } from '../panels/useFreshLoad'
 import { formatTaskDueLabel } from '../planning/inbox'
@@ -82,7 +82,7 @@ export function TaskInbox(props: TaskInboxProps) {
   useEffect(() => {
     void load(true)
     const refresh = () => void load(false)
-    const stops = [on('sorna:task-inbox-changed', refresh), followElsewhere(() => load(false))]
+    const stops = [on('sorna:task-inbox-changed', refresh), followRoom('tasks', () => load(false))]
     window.addEventListener('focus', refresh)
     return () => {
       for (const stop of stops) stop()

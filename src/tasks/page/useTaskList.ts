@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { api } from '@/api'
+import { isFromElsewhere } from '@/api/followRoom'
 import { realtimeClient } from '@/api/realtime'
 import type { NewTask, Task, TaskChange, TaskDependency, TaskUpdateResult } from '@/api/routes/tasks'
 import { t } from '@/i18n'
@@ -10,7 +11,6 @@ import { latest } from '@/lib/latest'
 import { useLatest } from '@/lib/useLatest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
-import { onChangedElsewhere } from '../changedElsewhere'
 import { withoutOrigin } from '../model/fields'
 import { takeInTasks, upsertTask } from '../model/lists'
 import { isDone, withDescendants } from '../model/tree'
@@ -148,7 +148,9 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
   }, [put, reload, tries])
 
   useEffect(() => {
-    const stop = onChangedElsewhere(followOthers)
+    const stop = realtimeClient.on('tasks:changed', (change) => {
+      if (isFromElsewhere(change)) void followOthers(change.taskIds)
+    })
     return () => {
       stop()
       tries.end()

@@ -1,13 +1,13 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { realtimeClient } from '@/api/realtime'
-import { followElsewhere } from './changedElsewhere'
+import { followRoom } from './followRoom'
+import { realtimeClient } from './realtime'
 
 afterEach(() => vi.useRealTimers())
 
 it('reads what others have changed one reading at a time, and again after a failure', async () => {
   vi.useFakeTimers()
   const answers: ((isRead: boolean) => void)[] = []
-  const stop = followElsewhere(() => new Promise((resolve) => answers.push(resolve)))
+  const stop = followRoom('tasks', () => new Promise((resolve) => answers.push(resolve)))
   const change = () => realtimeClient.emit('tasks:changed', { workspaceId: null, taskIds: ['a'] })
   const answer = async (isRead: boolean) => {
     answers.at(-1)?.(isRead)
