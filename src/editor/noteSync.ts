@@ -20,7 +20,7 @@ import {
 } from './saveContract'
 import { SavePace } from './savePace'
 import { TypedTitle, type TypedTitleField } from './typedTitle'
-import { rememberUnsent, type UnsentLines, undoOnce } from './undoOnce'
+import { rememberArrived, rememberDeleted, type UndoMemory, undoOnce } from './undoOnce'
 
 type Versions = [base: RichTextDocument, own: RichTextDocument, other: RichTextDocument]
 
@@ -55,7 +55,7 @@ export class NoteSync {
   private common: { document: Node; version: number }
   /** What that was before, the newest at the end. */
   private earlier: Node[] = []
-  private readonly unsent: UnsentLines = new Map()
+  private undoMemory: UndoMemory = { unsent: new Map(), arrived: new Set() }
   /** The note holds changes that the document lacks. */
   private isBehind = false
   /** The note that the editor shows: a new one only once its text has been loaded. */
@@ -91,13 +91,14 @@ export class NoteSync {
 
   private readonly followCut = ({ transaction }: { transaction: Transaction }): void => {
     const { view } = this.options.editor
-    if (transaction.getMeta('addToHistory') !== false) rememberUnsent(this.unsent, transaction, this.common.document)
+    if (transaction.getMeta('addToHistory') !== false)
+      rememberDeleted(this.undoMemory, transaction, this.common.document)
     if (transaction.getMeta('uiEvent') === 'cut') {
       const left = rememberCut(this.note.id, transaction, this.common.document)
       if (left === null) return
       view.dispatch(view.state.tr.setNodeAttribute(left, 'blockId', generateBlockId()).setMeta('addToHistory', false))
     } else {
-      const known = undoOnce(transaction, view.state, this.unsent) ?? undoCut(this.note.id, transaction, view.state)
+      const known = undoOnce(transaction, view.state, this.undoMemory) ?? undoCut(this.note.id, transaction, view.state)
       if (known) view.dispatch(known)
     }
   }
@@ -186,7 +187,7 @@ export class NoteSync {
     editor.view.updateState(EditorState.create({ doc, plugins }))
     this.common = { document: doc, version: next.version }
     this.earlier = []
-    this.unsent.clear()
+    this.undoMemory = { unsent: new Map(), arrived: new Set() }
     this.isBehind = false
     this.options.onDocumentReplaced()
   }
@@ -235,6 +236,7 @@ export class NoteSync {
       return false
     }
     view.dispatch(transaction)
+    rememberArrived(this.undoMemory, transaction)
     return true
   }
 

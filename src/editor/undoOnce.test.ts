@@ -122,3 +122,15 @@ it('with the words that nobody else had when it was deleted', async () => {
   editor.commands.undo()
   expect(written()).toBe('a mine / b, later')
 })
+
+it('and those of others stay when undoing takes the empty cell away in which they had come back', async () => {
+  const { editor, written, save, receive } = open(table(row('a', 'b'), row('c', 'd')))
+  remove(editor, 'a', 'b')
+  await save()
+  const left = editor.getJSON().content[1] as JSONContent
+  left.content?.[0]?.content?.[0]?.content?.push(named('a, later', 'a'))
+  receive(left)
+  expect(written()).toBe(' / a, later /  / c / d')
+  editor.commands.undo()
+  expect(written()).toBe('a, later / b / c / d')
+})

@@ -16,25 +16,49 @@ interface Place {
   position: number
 }
 
-/** Lines that were deleted here before others had all of their words, as others had them. */
-export type UnsentLines = Map<string, Node | undefined>
+/** What has to be known of the changes before. */
+export interface UndoMemory {
+  /** Lines that were deleted here before others had all of their words, as others had them. */
+  unsent: Map<unknown, Node | undefined>
+  /** Lines that have come, or come back, from others. */
+  arrived: Set<unknown>
+}
+
+/** For every change of others. */
+export function rememberArrived({ arrived }: UndoMemory, { doc, mapping }: Transaction): void {
+  for (const [index, map] of mapping.maps.entries()) {
+    const rest = mapping.slice(index + 1)
+    map.forEach((_from, _to, start, end) => {
+      for (const { node } of linesWithin(doc, rest.map(start, -1), rest.map(end))) arrived.add(idOf(node))
+    })
+  }
+}
 
 /** For every change of the writer's. `shared` is the text as others have it. */
-export function rememberUnsent(unsent: UnsentLines, { docs, mapping }: Transaction, shared: Node): void {
+export function rememberDeleted({ unsent, arrived }: UndoMemory, transaction: Transaction, shared: Node): void {
   let known: Map<string, Place> | null = null
-  for (const [index, before] of docs.entries()) {
-    mapping.maps[index]?.forEach((from, to) => {
-      if (to - from < 2) return
-      before.nodesBetween(from, to, (node, position) => {
-        const id = idOf(node)
-        if (!node.isTextblock || !id || !isWithin({ node, position }, from, to)) return
+  for (const [index, before] of transaction.docs.entries()) {
+    transaction.mapping.maps[index]?.forEach((from, to) => {
+      for (const { node } of linesWithin(before, from, to)) {
+        const id = idOf(node) as string
         known ??= readPlaces(shared)
         const line = known.get(id)?.node
         if (line?.eq(node)) unsent.delete(id)
         else unsent.set(id, line)
-      })
+        if (!isHistoryTransaction(transaction)) arrived.delete(id)
+      }
     })
   }
+}
+
+function linesWithin(document: Node, from: number, to: number): Place[] {
+  const lines: Place[] = []
+  if (to - from < 2) return lines
+  document.nodesBetween(from, to, (node, position) => {
+    if (node.isTextblock && idOf(node) && isWithin({ node, position }, from, to)) lines.push({ node, position })
+    return !node.isTextblock
+  })
+  return lines
 }
 
 /** Where lines are deleted from the start of one to the end of another, the end of the last one stays. */
@@ -44,54 +68,54 @@ const isWithin = ({ node, position }: Place, from: number, to: number) =>
 /** A block that was brought back while it was there. */
 interface Twins {
   undone: Place
-  present: Place
+  /** null: undoing has taken it away. */
+  present: Place | null
   /** As it has to be now. */
   joined: Node
 }
 
 /** For every change: answers what takes away again the blocks that undoing or redoing has brought back a second time. */
-export function undoOnce(undone: Transaction, state: EditorState, unsent: UnsentLines): Transaction | null {
+export function undoOnce(undone: Transaction, state: EditorState, memory: UndoMemory): Transaction | null {
   const { doc } = undone
   if (!isHistoryTransaction(undone) || doc.content.size !== state.doc.content.size) return null
   const ranges = getChangedRanges(undone).map(({ newRange }) => newRange)
   const isBack = (place: Place) => ranges.some(({ from, to }) => isWithin(place, from, to))
-  const twins = findTwins(undone, isBack, unsent)
+  const twins = findTwins(undone, isBack, memory)
   if (twins.length === 0) return null
   keepCut(twins.map(({ joined }) => idOf(joined)))
-  const [old, latest] = (['undone', 'present'] as const).map(
-    (side) => new Set(twins.map((each) => each[side].position)),
-  )
-  const again = findWhole(doc, ({ position }) => old?.has(position))
-  const there = findWhole(doc, ({ position }) => latest?.has(position))
+  const both = twins.filter(({ present }) => present)
+  const again = findWhole(doc, ({ position }) => both.some((each) => each.undone.position === position))
+  const there = findWhole(doc, ({ position }) => both.some((each) => each.present?.position === position))
   const back = findWhole(doc, isBack)
   // What else was deleted goes around what had come back.
   const isAround = back.length > again.length || back.some(({ position }, index) => position !== again[index]?.position)
   return isAround && areNeighbours([...back, ...there])
-    ? keepOne(state, twins, ['undone', 'present'], there)
-    : keepOne(state, twins, ['present', 'undone'], again)
+    ? keepOne(state, twins, 'undone', there)
+    : keepOne(state, twins, 'present', again)
 }
 
 function findTwins(
   { before, doc, mapping }: Transaction,
   isBack: (place: Place) => boolean,
-  unsent: UnsentLines,
+  { unsent, arrived }: UndoMemory,
 ): Twins[] {
   const known = readPlaces(before)
-  const twins: Twins[] = []
-  for (const undone of readBlocks(doc)) {
+  return readBlocks(doc).flatMap((undone): Twins | [] => {
     const id = idOf(undone.node)
     const was = id && known.get(id)
-    if (!was || !isBack(undone)) continue
-    const position = mapping.map(was.position, 1)
+    if (!was || !isBack(undone)) return []
+    const { pos: position, deletedAfter } = mapping.mapResult(was.position, 1)
     const node = doc.nodeAt(position)
-    const joined = node && position !== undone.position && idOf(node) === id && join(undone.node, node, unsent)
-    if (joined) twins.push({ undone, present: { node, position }, joined })
-  }
-  return twins
+    const present =
+      !deletedAfter && position !== undone.position && node && idOf(node) === id ? { node, position } : null
+    if (!present && !(was.node.isTextblock && arrived.has(id))) return []
+    const joined = join(undone.node, present?.node ?? was.node, unsent)
+    return joined ? { undone, present, joined } : []
+  })
 }
 
 /** null: both have written the same of it, so both texts stay. */
-function join(undone: Node, present: Node, unsent: UnsentLines): Node | null {
+function join(undone: Node, present: Node, unsent: UndoMemory['unsent']): Node | null {
   const id = idOf(undone)
   if (!present.isTextblock || !id || !unsent.has(id)) return present
   const [base, own, other] = [unsent.get(id), undone, present].map((node) => node?.toJSON() as RichTextNode)
@@ -99,25 +123,23 @@ function join(undone: Node, present: Node, unsent: UnsentLines): Node | null {
   return joined && present.type.schema.nodeFromJSON(joined)
 }
 
-type Side = 'undone' | 'present'
-
 function keepOne(
   { tr, doc, selection }: EditorState,
   twins: readonly Twins[],
-  [kept, dropped]: [Side, Side],
+  kept: 'undone' | 'present',
   surplus: readonly Place[],
 ): Transaction {
   const now = (position: number, side = 1) => tr.mapping.map(position, side)
   let caret: { position: number; offset: number } | null = null
-  for (const { joined, ...sides } of twins) {
-    const { position } = sides[kept]
+  for (const { joined, undone, present } of twins) {
+    const [{ position }, dropped] = present && kept === 'present' ? [present, undone] : [undone, present]
     const node = doc.nodeAt(position) as Node
     if (!node.hasMarkup(joined.type, joined.attrs)) tr.setNodeMarkup(now(position), joined.type, joined.attrs)
     if (!joined.isTextblock) continue
     const start = now(position) + 1
     if (!node.content.eq(joined.content)) tr.replaceWith(start, start + node.content.size, joined.content)
-    const offset = selection.head - sides[dropped].position - 1
-    if (offset >= 0 && offset <= sides[dropped].node.content.size) caret = { position, offset }
+    const offset = dropped ? selection.head - dropped.position - 1 : -1
+    if (offset >= 0 && offset <= (dropped?.node.content.size ?? 0)) caret = { position, offset }
   }
   for (const { node, position } of surplus) tr.delete(now(position), now(position + node.nodeSize, -1))
   if (caret) {
