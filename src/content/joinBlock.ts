@@ -8,6 +8,7 @@ import { isSameJson } from './richTextPatch/isSameJson'
 
 const exchangeable = new Set(['paragraph', 'heading'])
 const signs = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{N}]+|\S/gu
+const thingSign = '\ufffc'
 /** From here on signs have no meaning of their own, so that texts have none of them. */
 const firstOwnSign = 0xe000
 const words = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{N}]+/gu
@@ -39,7 +40,8 @@ export const begunFootnote = (node: RichTextNode): Node =>
 
 /**
  * What each has written, with the looks, sizes and the like that the other has given to what was there. Where both wrote, one
- * has only replaced words, and the other wrote elsewhere in the line. null: nobody could tell what belongs there.
+ * has only replaced words, or put in a picture or the like, and the other wrote elsewhere in the line. null: nobody could
+ * tell what belongs there.
  */
 function joinContent(base: RichTextNode, own: RichTextNode, other: RichTextNode): RichTextNode[] | null {
   if (isSameJson(base.content, own.content)) return other.content ?? []
@@ -52,7 +54,7 @@ function joinContent(base: RichTextNode, own: RichTextNode, other: RichTextNode)
     theirs.edits.filter((edit) => !findTwin(edit, mine)),
   ]
   if (onlyMine.length > 0 && onlyTheirs.length > 0) {
-    if (!onlyMine.every(isReplacement) && !onlyTheirs.every(isReplacement)) return null
+    if (!onlyMine.every(isCorrection) && !onlyTheirs.every(isCorrection)) return null
     const text = before.map(({ text = ' ' }) => text).join('')
     if (onlyMine.some((edit) => onlyTheirs.some((next) => !areApart(text, edit, next)))) return null
   }
@@ -86,8 +88,8 @@ function joinContent(base: RichTextNode, own: RichTextNode, other: RichTextNode)
 /** Most often both have only written something, each in one place. */
 function isEachLonger(base: string, own: string, other: string): boolean {
   function isLonger(text: string): boolean {
-    const { from, to } = replacedStretch(base, text)
-    return text !== base && from === to
+    const { from, to, insert } = replacedStretch(base, text)
+    return text !== base && from === to && insert !== thingSign
   }
   return own !== other && isLonger(own) && isLonger(other)
 }
@@ -171,7 +173,10 @@ export function holdsChanges(base: RichTextNode, changed: RichTextNode, line: Ri
   return edits.length > 0 && edits.every((edit) => findTwin(edit, now))
 }
 
-const isReplacement = ({ words: { removed, insert } }: Edit) => !!removed.trim() && !!insert.trim()
+/** Other words, or a picture, a footnote or the like among them. */
+function isCorrection({ insert, words: { removed, insert: now } }: Edit): boolean {
+  return removed.trim() ? !!now.trim() : insert.length === 1 && insert[0]?.text === undefined
+}
 
 /** Whether at least a word stands between them. */
 function areApart(text: string, { words: one }: Edit, { words: next }: Edit): boolean {
@@ -208,7 +213,7 @@ export function saysSame(one: RichTextNode, other: RichTextNode): boolean {
 }
 
 /** Pictures, formulas and breaks count as one letter each. */
-export const textOf = ({ content = [] }: RichTextNode) => content.map(({ text }) => text ?? '\ufffc').join('')
+export const textOf = ({ content = [] }: RichTextNode) => content.map(({ text }) => text ?? thingSign).join('')
 
 const lettersOf = ({ content = [] }: RichTextNode): RichTextNode[] =>
   content.flatMap((node) => node.text?.split('').map((text) => ({ ...node, text })) ?? [node])

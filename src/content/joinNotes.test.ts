@@ -447,6 +447,13 @@ test.each([
     'a^1 / b / c^1 // 1:new',
     'a(new) / b(new) / c(new) // 1',
   ],
+  [
+    'in a line that the other goes on with',
+    'a fact here / b',
+    'a fact^1 here / b // 1:of a',
+    'a fact here and there / b^1 // 1:of b',
+    'a fact(of a) here and there / b(of b) // 2',
+  ],
 ])('two new footnotes of one number stay two: %s', (_, ...texts) => {
   const expected = texts.pop()
   const [base, own, other] = texts.map(readFootnotes) as [RichTextDocument, RichTextDocument, RichTextDocument]
@@ -487,6 +494,8 @@ test.each([
   ],
   ['part of a word', 'teh cat is here', 'the cat is here', 'teh cat is here now', 'the cat is here now'],
   ['different words', 'foo is not here', 'bar is not here', 'foo is not there', 'bar is not there'],
+  ['a new formula', 'one two three', 'one$x$ two three', 'one two three four', 'one$x$ two three four'],
+  ['a new formula where the other writes', 'one two', 'one two$x$', 'one two three', null],
   ['neighbours', 'a big dog', 'a small dog', 'a big cat', null],
   ['the word behind which the other writes', 'here is foo', 'here is bar', 'here is foo and more', null],
   ['the word in which the other writes', 'here foo is', 'here bar is', 'here food is', null],
