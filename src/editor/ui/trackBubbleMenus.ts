@@ -60,7 +60,7 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
     if (editor.isDestroyed || isPressed) return
     if (!editor.view.hasFocus() && !isFocusInPanel()) {
       menus.selection.set(null)
-      menus.link.set(null)
+      if (menus.link.get()?.source === 'caret') menus.link.set(null)
       return
     }
     const { menu, link } = readMenus(editor)

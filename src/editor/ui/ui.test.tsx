@@ -73,6 +73,7 @@ it('the tools of the link under the pointer stay with it while others write abov
   const editor = open(doc(p('first'), block('paragraph', link, { type: 'text', text: ' and on' })))
   vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 0, left: 0, right: 0 })
   await waitFor(() => expect(editor.view.hasFocus()).toBe(true))
+  act(() => editor.view.dom.blur())
   fireEvent.mouseOver(editor.view.dom.querySelector('a') as Element)
   const tools = await screen.findByRole('toolbar', { name: 'Link tools' })
   act(() => editor.view.dispatch(editor.state.tr.insertText('what comes ', 1)))
