@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 import type { WebSocket } from 'ws'
-import type { PresenceUser, RealtimeMessages } from '@/api/realtime'
+import type { PresenceUser, RealtimeMessages, Room } from '@/api/realtime'
 import type { Auth } from './auth'
 import { createDocumentFrames } from './notes/documentFrames'
 import type { NoteDocuments } from './notes/documents'
@@ -131,7 +131,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       publish(map, 'mindmap:updated', { mindMapId: id, version, ...actorFields(actor) })
     },
     /** Something in a list of the space is new, different or gone: it loads again. */
-    publishRoom(room: 'mindmaps' | 'moments', space: Thing, actor: Actor) {
+    publishRoom(room: Exclude<Room, 'tasks'>, space: Thing, actor: Actor) {
       publish(space, `${room}:changed`, { workspaceId: space.workspaceId, ...actorFields(actor) })
     },
     /** Folders changed, or many notes at once: lists and trees load again. */

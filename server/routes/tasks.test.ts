@@ -185,13 +185,21 @@ it('steps stand in the order in which they were written, new tasks first', async
   expect(tasks.flatMap(({ title, parentId }) => (parentId === parent.id ? title : []))).toEqual(['1', '2', '3', '4'])
 })
 
-it('other windows hear which tasks have got a new place', async () => {
+it('other windows hear of a new order, of what waits for what, and of projects', async () => {
   const [first, second, third] = [await add({ title: '1' }), await add({ title: '2' }), await add({ title: '3' })]
   const listener = await ann.listen()
   await ask('PUT', '/tasks/reorder/batch', {
     items: [first, third, second].map(({ id }, sortOrder) => ({ id, sortOrder })),
   })
   expect(await listener.next('tasks:changed')).toMatchObject({ taskIds: [third.id, second.id] })
+  await ask('POST', '/task-dependencies', { predecessorTaskId: first.id, successorTaskId: second.id })
+  await listener.next('taskDependencies:changed')
+  const project = await ask<{ id: string }>('POST', '/task-projects', { name: 'Pond' })
+  await ask('PUT', `/tasks/${first.id}`, { projectId: project.id })
+  await listener.next('tasks:changed')
+  await ask('DELETE', `/task-projects/${project.id}`)
+  expect(await listener.next('tasks:changed')).toMatchObject({ taskIds: [first.id] })
+  await listener.next('taskProjects:changed')
   listener.close()
 })
 

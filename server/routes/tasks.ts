@@ -9,6 +9,7 @@ import { wouldCreateDependencyCycle } from '@/tasks/model/dependencies'
 import { clampTaskInteger } from '@/tasks/model/fields'
 import { computeTaskStats, matchesTaskFilter } from '@/tasks/model/filter'
 import { localDay, localTime, startOfDay, timeZoneOf } from '../clientTime'
+import { afterCommit } from '../db'
 import { arrivedWith, shownFiles, type TextOrigin } from '../fileUses'
 import { colorOf, countOf, type Input, idOf, inputOf, listOf, numberOf, requiredText, textOf } from '../input'
 import { isSameSpace } from '../notes/library'
@@ -17,7 +18,7 @@ import { invalid, Refusal } from '../refusal'
 import { reorder } from '../reorder'
 import type { InSpace, OneThing, RouteFamily } from '../services'
 import { createTaskStore, timeOf } from '../tasks/tasks'
-import type { Asker, Right, Space } from '../types'
+import type { Asker, Right, SignedInUser, Space } from '../types'
 
 type StoredEvent = Omit<TaskActivityEvent, 'id' | 'createdAt'> & { id: number }
 
@@ -210,6 +211,14 @@ export const taskRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
+  function showRoom(
+    room: 'taskDependencies' | 'taskProjects',
+    user: SignedInUser,
+    { userId, workspaceId }: Space,
+  ): void {
+    afterCommit(db, () => services.realtime.publishRoom(room, { userId, workspaceId, node: null }, user))
+  }
+
   /** Projects, templates and the like: found by id, for somebody who holds that right on their space. */
   function own<T>(user: Asker, table: 'task_projects' | 'task_templates', id: string, right: Right): T & Space {
     const row = db.prepare(`SELECT * FROM ${table} WHERE id = ?`).get(id) as (T & Space) | undefined
@@ -252,6 +261,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
       now,
       now,
     )
+    showRoom('taskProjects', user, { userId: user.id, workspaceId: space.workspaceId })
     return project(id)
   })
 
@@ -267,13 +277,18 @@ export const taskRoutes: RouteFamily = (app, services) => {
       serverTimestamp(),
       stored.id,
     )
+    showRoom('taskProjects', user, stored)
     return project(stored.id)
   })
 
   /** Its tasks stay. */
   app.delete<OneThing>('/task-projects/:id', (request) => {
-    const stored = own<TaskProject>(auth.requireUser(request), 'task_projects', request.params.id, 'maintain')
+    const user = auth.requireUser(request)
+    const stored = own<TaskProject>(user, 'task_projects', request.params.id, 'maintain')
+    const taskIds = db.prepare('SELECT id FROM tasks WHERE projectId = ?').pluck().all(stored.id) as string[]
     db.prepare('DELETE FROM task_projects WHERE id = ?').run(stored.id)
+    showRoom('taskProjects', user, stored)
+    if (taskIds.length > 0) store.showOthers(user, stored, taskIds)
     return { success: true }
   })
 
@@ -319,6 +334,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
       }
       const id = randomUUID()
       db.prepare('INSERT INTO task_dependencies VALUES (?, ?, ?)').run(id, predecessor.id, successor.id)
+      showRoom('taskDependencies', user, successor)
       return { id, ...edge, type: 'finish_to_start' }
     })
   })
@@ -329,8 +345,9 @@ export const taskRoutes: RouteFamily = (app, services) => {
       .prepare('SELECT successorTaskId FROM task_dependencies WHERE id = ?')
       .pluck()
       .get(request.params.id) as string | undefined
-    store.task(user, successor ?? '', 'write')
+    const task = store.task(user, successor ?? '', 'write')
     db.prepare('DELETE FROM task_dependencies WHERE id = ?').run(request.params.id)
+    showRoom('taskDependencies', user, task)
     return { success: true }
   })
 

@@ -1,12 +1,12 @@
 import { createLaterTries } from '@/lib/laterTries'
-import { type RealtimeMessages, realtimeClient } from './realtime'
+import { type RealtimeMessages, type Room, realtimeClient } from './realtime'
 import { getCurrentWorkspace, personalWorkspace } from './session'
 
 /**
  * Calls `read` whenever others have changed something in that list of the open space, or may have while the line was away:
  * one call after the other, and later once more where it answers false, since nobody tells of it again.
  */
-export function followRoom(room: 'mindmaps' | 'moments' | 'tasks', read: () => Promise<boolean>): () => void {
+export function followRoom(room: Room, read: () => Promise<boolean>): () => void {
   const tries = createLaterTries()
   let isReading = false
   let isStale = false

@@ -67,6 +67,9 @@ export interface RealtimeMessages {
   'mindmaps:changed': Actor & { workspaceId: string | null }
   /** New, different or gone. */
   'moments:changed': Actor & { workspaceId: string | null }
+  /** What waits for what. */
+  'taskDependencies:changed': Actor & { workspaceId: string | null }
+  'taskProjects:changed': Actor & { workspaceId: string | null }
   'notes:imported': { reason?: string; source?: string }
   'workspace:updated': { workspaceId?: string; workspace?: { id?: string } }
   'y:sync': YjsSyncMessage
@@ -78,6 +81,9 @@ export interface RealtimeMessages {
 }
 
 export type RealtimeMessageType = keyof RealtimeMessages
+
+/** Lists that several people change. */
+export type Room = 'mindmaps' | 'moments' | 'tasks' | 'taskDependencies' | 'taskProjects'
 type RealtimeListener<T extends RealtimeMessageType> = (message: RealtimeMessages[T]) => void
 
 const selfIdKey = 'sorna-self-userid'

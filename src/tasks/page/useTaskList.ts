@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { api } from '@/api'
-import { isFromElsewhere } from '@/api/followRoom'
+import { followRoom, isFromElsewhere } from '@/api/followRoom'
 import { realtimeClient } from '@/api/realtime'
 import type { NewTask, Task, TaskChange, TaskDependency, TaskUpdateResult } from '@/api/routes/tasks'
 import { t } from '@/i18n'
@@ -66,10 +66,14 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
     }
   }, [put, ask])
 
-  const reloadDependencies = useCallback(async () => {
+  const reloadDependencies = useCallback(async (): Promise<boolean> => {
     // The lines between tasks are a help; without them the list works as well.
-    setDependencies(await api.getTaskDependencies().catch(() => []))
+    const loaded = await api.getTaskDependencies().catch(() => null)
+    setDependencies((before) => loaded ?? before)
+    return loaded !== null
   }, [])
+
+  useEffect(() => followRoom('taskDependencies', reloadDependencies), [reloadDependencies])
 
   const reloadAll = useCallback(() => Promise.all([reload(), reloadDependencies()]), [reload, reloadDependencies])
 
@@ -77,13 +81,13 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
   useEffect(() => {
     const refresh = () => void reloadAll()
     refresh()
-    const stop = realtimeClient.on('open', refresh)
+    const stop = realtimeClient.on('open', () => void reload())
     window.addEventListener('focus', refresh)
     return () => {
       stop()
       window.removeEventListener('focus', refresh)
     }
-  }, [reloadAll])
+  }, [reload, reloadAll])
 
   // What was written without the server has arrived: local tasks have got their real ids. Refused ones go on waiting.
   useEffect(() => {

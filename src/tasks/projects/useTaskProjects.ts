@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { api } from '@/api'
+import { followRoom } from '@/api/followRoom'
 import type { TaskProject, TaskProjectChange } from '@/api/routes/tasks'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
@@ -45,6 +46,7 @@ export function useTaskProjects() {
       refreshCounts: async () => {
         const loaded = await api.getTaskProjects().catch(() => null)
         if (loaded) setProjects(loaded)
+        return loaded
       },
       createProject: async (name: string) => {
         const project = await attempt('create', () => api.createTaskProject({ name }))
@@ -64,8 +66,15 @@ export function useTaskProjects() {
     }
   }, [])
 
-  const { reload } = actions
+  const { reload, refreshCounts } = actions
   useEffect(() => void reload(), [reload])
+  useEffect(() => {
+    return followRoom('taskProjects', async () => {
+      const loaded = await refreshCounts()
+      if (loaded) setSelectedProjectId((before) => (loaded.some(({ id }) => id === before) ? before : null))
+      return loaded !== null
+    })
+  }, [refreshCounts])
 
   const select = useCallback((id: string | null) => setSelectedProjectId(id), [])
   return { projects, selectedProjectId, setSelectedProjectId: select, ...actions }
