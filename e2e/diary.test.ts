@@ -167,7 +167,10 @@ it('two windows and the slash menu find one journal for today', async () => {
     await show(window, 'Journal')
     await create(window).waitFor()
   }
-  await Promise.all([create(page).click(), create(beside).click()])
+  // Whoever comes second may see the other's journal already.
+  const begin = (window: Page) =>
+    window.getByRole('button', { name: /^(Create this day's journal|Open to edit)$/ }).click()
+  await Promise.all([begin(page), begin(beside)])
   await Promise.all([editor(page).waitFor(), editor(beside).waitFor()])
   await beside.close()
   await page.close()

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
 import { followRoom } from '@/api/followRoom'
+import { realtimeClient } from '@/api/realtime'
 import type { Note } from '@/api/records'
 import type { DiaryPost } from '@/api/routes/diary'
 import type { NoteBacklink } from '@/api/routes/notes'
@@ -68,6 +69,28 @@ export function useJournalDay(dateKey: string, scope: JournalScope) {
       }),
     [key, dateKey],
   )
+
+  const noteId = day?.key === key ? (day.note?.id ?? '') : null
+  useEffect(() => {
+    if (noteId === null) return
+    const begin = latest()
+    // Another device may begin the journal, and write on in it. */
+    const stops = [
+      realtimeClient.on('notes:imported', ({ reason }) => {
+        if (!noteId && reason === 'journal-created') void reload()
+      }),
+      realtimeClient.on('note:updated', async (changed) => {
+        if (changed.noteId !== noteId) return
+        const isLatest = begin()
+        const note = await api.getNote(noteId).catch(() => null)
+        if (note && isLatest()) setDay((before) => before && { ...before, note })
+      }),
+    ]
+    return () => {
+      begin()
+      for (const stop of stops) stop()
+    }
+  }, [noteId, reload])
 
   return { day: day?.key === key ? day : null, hasFailed: failedKey === key, reload }
 }
