@@ -4,6 +4,7 @@ import type { Node } from '@tiptap/pm/model'
 import type { EditorState, Transaction } from '@tiptap/pm/state'
 import type { RichTextNode } from '@/content/formats'
 import { joinLeaf } from '@/content/joinBlock'
+import { generateBlockId } from '@/content/schema/blockId'
 
 /*
  * The lines that this page has cut last. Somebody else may be writing in one: then it is back in its old place before it is
@@ -17,7 +18,14 @@ interface CutLine {
   shared: Node | null
 }
 
-let cut: { noteId: string; lines: readonly CutLine[]; isPasted: boolean } | null = null
+/** The empty line that a cut has left. */
+interface LeftLine {
+  id: string
+  position: number
+  cut: CutLine
+}
+
+let cut: { noteId: string; lines: readonly CutLine[]; left: LeftLine | null; isPasted: boolean } | null = null
 
 /** The clipboard holds something else now. */
 export function forgetCut(): void {
@@ -25,21 +33,24 @@ export function forgetCut(): void {
 }
 
 /** Answers where the cut has left an empty line: it is another one than the line that was cut. */
-export function rememberCut(noteId: string, { before, doc, mapping }: Transaction, shared: Node): number | null {
+export function rememberCut(noteId: string, { before, doc, mapping }: Transaction, shared: Node): LeftLine | null {
   const lines: CutLine[] = []
-  let left: number | null = null
+  let left: LeftLine | null = null
   mapping.maps[0]?.forEach((from, to) => {
     before.nodesBetween(from, to, (node, position) => {
       const [start, end] = [position + 1, position + node.nodeSize - 1]
       const id = node.attrs.blockId
       if (!node.isTextblock || !id || start < from || end > to || start === end) return
       const place = findPlace(shared, id)
-      lines.push({ id, line: node, shared: place === null ? null : shared.nodeAt(place) })
+      const line = { id, line: node, shared: place === null ? null : shared.nodeAt(place) }
+      lines.push(line)
       const rest = doc.resolve(mapping.map(start))
-      if (rest.parent.attrs.blockId === id && rest.parent.childCount === 0) left = rest.before()
+      if (rest.parent.attrs.blockId === id && rest.parent.childCount === 0) {
+        left = { id: generateBlockId(), position: rest.before(), cut: line }
+      }
     })
   })
-  cut = lines.length > 0 ? { noteId, lines, isPasted: false } : null
+  cut = lines.length > 0 ? { noteId, lines, left, isPasted: false } : null
   return left
 }
 
@@ -60,6 +71,12 @@ export function undoCut(noteId: string, undone: Transaction, state: EditorState)
   return tr.docChanged ? tr.setMeta('appendedTransaction', undone) : null
 }
 
+/** By undoing, the first line that was cut comes back into the empty one: the id that it had. */
+export function findFormerId(line: Node): string | null {
+  const left = cut?.left
+  return left && line.attrs.blockId === left.id && isSameText(left.cut.line, line) ? left.cut.id : null
+}
+
 /** Their writer has brought them back while they were there: what is pasted now is a copy. */
 export function keepCut(ids: readonly unknown[]): void {
   if (cut?.lines.some(({ id }) => ids.includes(id))) cut.isPasted = true
@@ -71,6 +88,7 @@ function takeAlong(id: string, { before, mapping }: Transaction, transaction: Tr
   const [from, to] = [findPlace(before, id), findPlace(transaction.doc, id)]
   if (from === null || to === null) return false
   const [latest, known] = [before.nodeAt(from), transaction.doc.nodeAt(to)] as [Node, Node]
+  if (latest.childCount === 0) return false
   const now = (position: number, side: -1 | 1) => transaction.mapping.map(mapping.map(position, side), side)
   const $rest = transaction.doc.resolve(now(from + 1, 1))
   if ($rest.depth > 0 && $rest.before() === to) return false

@@ -4,7 +4,6 @@ import { EditorState, type Transaction } from '@tiptap/pm/state'
 import type { Note } from '@/api/records'
 import type { RichTextDocument } from '@/content/formats'
 import { joinRichText } from '@/content/joinNotes'
-import { generateBlockId } from '@/content/schema/blockId'
 import { withBlockIds } from './blockIds'
 import { changeDocument } from './changeDocument'
 import { rememberCut, undoCut } from './cutLines'
@@ -96,7 +95,7 @@ export class NoteSync {
     if (transaction.getMeta('uiEvent') === 'cut') {
       const left = rememberCut(this.note.id, transaction, this.common.document)
       if (left === null) return
-      view.dispatch(view.state.tr.setNodeAttribute(left, 'blockId', generateBlockId()).setMeta('addToHistory', false))
+      view.dispatch(view.state.tr.setNodeAttribute(left.position, 'blockId', left.id).setMeta('addToHistory', false))
     } else {
       const known = undoOnce(transaction, view.state, this.undoMemory) ?? undoCut(this.note.id, transaction, view.state)
       if (known) view.dispatch(known)

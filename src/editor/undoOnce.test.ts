@@ -134,3 +134,18 @@ it('and those of others stay when undoing takes the empty cell away in which the
   editor.commands.undo()
   expect(written()).toBe('a, later / b / c / d')
 })
+
+it('lines that were cut come back around the one in which others write, again and again', async () => {
+  const { editor, written, save, receive } = open(...abc)
+  editor.commands.setTextSelection({ from: 8, to: 12 })
+  editor.view.dispatch(editor.state.tr.deleteSelection().setMeta('uiEvent', 'cut'))
+  await save()
+  const left = editor.getJSON().content[1] as JSONContent
+  receive(left, named('a, later', 'a'), named('c'))
+  expect(written()).toBe(' / a, later / c')
+  for (const _time of [1, 2]) {
+    editor.commands.undo()
+    expect(written()).toBe('a, later / b / c')
+    editor.commands.redo()
+  }
+})

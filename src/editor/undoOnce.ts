@@ -4,7 +4,7 @@ import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Selection, type Transaction } from '@tiptap/pm/state'
 import type { RichTextNode } from '@/content/formats'
 import { joinLeaf } from '@/content/joinBlock'
-import { keepCut } from './cutLines'
+import { findFormerId, keepCut } from './cutLines'
 
 /*
  * Somebody deletes a paragraph or a table in which somebody else is writing: it comes back, with all that stands in it by
@@ -79,7 +79,8 @@ export function undoOnce(undone: Transaction, state: EditorState, memory: UndoMe
   const { doc } = undone
   if (!isHistoryTransaction(undone) || doc.content.size !== state.doc.content.size) return null
   const ranges = getChangedRanges(undone).map(({ newRange }) => newRange)
-  const isBack = (place: Place) => ranges.some(({ from, to }) => isWithin(place, from, to))
+  const isBack = (place: Place) =>
+    ranges.some(({ from, to }) => isWithin(place, from, to)) || findFormerId(place.node) !== null
   const twins = findTwins(undone, isBack, memory)
   if (twins.length === 0) return null
   keepCut(twins.map(({ joined }) => idOf(joined)))
@@ -101,14 +102,15 @@ function findTwins(
 ): Twins[] {
   const known = readPlaces(before)
   return readBlocks(doc).flatMap((undone): Twins | [] => {
-    const id = idOf(undone.node)
+    const id = findFormerId(undone.node) ?? idOf(undone.node)
     const was = id && known.get(id)
     if (!was || !isBack(undone)) return []
     const { pos: position, deletedAfter } = mapping.mapResult(was.position, 1)
     const node = doc.nodeAt(position)
     const present =
       !deletedAfter && position !== undone.position && node && idOf(node) === id ? { node, position } : null
-    if (!present && !(was.node.isTextblock && arrived.has(id))) return []
+    const isGone = deletedAfter && was.node.isTextblock && was.node.childCount > 0
+    if (!present && !(isGone && arrived.has(id))) return []
     const joined = join(undone.node, present?.node ?? was.node, unsent)
     return joined ? { undone, present, joined } : []
   })
@@ -116,10 +118,11 @@ function findTwins(
 
 /** null: both have written the same of it, so both texts stay. */
 function join(undone: Node, present: Node, unsent: UndoMemory['unsent']): Node | null {
-  const id = idOf(undone)
-  if (!present.isTextblock || !id || !unsent.has(id)) return present
-  const [base, own, other] = [unsent.get(id), undone, present].map((node) => node?.toJSON() as RichTextNode)
-  const joined = joinLeaf(base, own as RichTextNode, other as RichTextNode)
+  const id = idOf(present)
+  if (!present.isTextblock || !unsent.has(id)) return present
+  const own = undone.type.create({ ...undone.attrs, blockId: id }, undone.content)
+  const [base, mine, theirs] = [unsent.get(id), own, present].map((node) => node?.toJSON() as RichTextNode)
+  const joined = joinLeaf(base, mine as RichTextNode, theirs as RichTextNode)
   return joined && present.type.schema.nodeFromJSON(joined)
 }
 
