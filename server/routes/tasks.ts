@@ -174,13 +174,8 @@ export const taskRoutes: RouteFamily = (app, services) => {
       return { ...task, node: null }
     })
     for (const tasks of groupBy(moved, ({ workspaceId }) => workspaceId ?? null).values()) {
-      const [first] = tasks
-      if (first)
-        store.showOthers(
-          user,
-          first,
-          tasks.map(({ id }) => id),
-        )
+      const ids = tasks.map(({ id }) => id)
+      if (tasks[0]) store.showOthers(user, tasks[0], ids)
     }
     return { success: true }
   })
