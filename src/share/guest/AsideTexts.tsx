@@ -10,18 +10,25 @@ import './texts'
 
 interface AsideTextsProps {
   drafts: readonly GuestDraft[]
+  /** The note's title as the server has it, if the reader may know it. */
+  savedTitle: string | undefined
   isContinuable(draft: GuestDraft): boolean
   onContinue(draft: GuestDraft): void
   onDrop(draft: GuestDraft): void
 }
 
 /** What the guest wrote and the server never got, until they have dealt with it. */
-export function AsideTexts({ drafts, isContinuable, onContinue, onDrop }: AsideTextsProps) {
+export function AsideTexts({ drafts, savedTitle, isContinuable, onContinue, onDrop }: AsideTextsProps) {
   const { t } = useTranslation()
   const [shown, setShown] = useState<GuestDraft | null>(null)
 
+  const unsaved = (draft: GuestDraft) => {
+    const title = draft.title === savedTitle ? '' : draft.title
+    return [title, readable(draft)].filter(Boolean).join('\n\n')
+  }
+
   const copy = async (draft: GuestDraft) => {
-    if (await copyTextToClipboard(readable(draft))) toast.success(t('guestPage.textCopied'))
+    if (await copyTextToClipboard(unsaved(draft))) toast.success(t('guestPage.textCopied'))
     else toast.error(t('guestPage.copyFailed'))
   }
 

@@ -70,6 +70,7 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
   const asideTexts = aside.length > 0 && (
     <AsideTexts
       drafts={aside}
+      savedTitle={copy?.title}
       isContinuable={editing.isContinuable}
       onContinue={(draft) => void editing.startGuestEditing(draft)}
       onDrop={editing.dropAside}
