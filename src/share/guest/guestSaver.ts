@@ -11,7 +11,8 @@ export interface GuestSaverHost {
   /** Called with every change of what the server doesn't have yet. */
   keep(pending: GuestDraft | null): void
   onSaving(): void
-  onSaved(answer: SharedNoteSaveResult): void
+  /** Told with the text that the server has now. */
+  onSaved(saved: GuestText & SharedNoteSaveResult): void
   /** `isAway`: it is tried again without anybody's help. */
   onFailed(error: unknown, isAway: boolean): void
 }
@@ -97,7 +98,7 @@ export class GuestSaver {
       if (this.waiting === text) this.waiting = null
       this.keep()
       if (this.isOver) return
-      this.host.onSaved(answer)
+      this.host.onSaved({ ...text, ...answer })
       void this.run()
     } catch (error) {
       this.isSending = false

@@ -67,6 +67,21 @@ it('keeps what a guest was writing when their link becomes one for readers, and 
   })
 })
 
+it('shows what a guest has saved as the note, also when it cannot be read again', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  vi.mocked(api.updateSharedContent).mockResolvedValue({ version: 2, updatedAt: '' })
+  const page = await startWriting()
+  const { sheet, saveGuestEdit } = page.current.editing
+  const update = { title: 'Barrel and hose', content: 'Water it', contentText: 'Water it' }
+  await act(async () => saveGuestEdit(sheet?.key ?? 0, { ...update, _noteId: '' }))
+  expect(page.current.shared.copy).toMatchObject({ ...update, version: 2 })
+  vi.mocked(api.getSharedContent).mockRejectedValue(new TypeError('no network'))
+  permission = 'view'
+  await act(() => vi.advanceTimersByTimeAsync(5000))
+  expect(page.current.editing.sheet).toBeNull()
+  expect(page.current.shared.copy).toMatchObject(update)
+})
+
 it('tells a guest of that who only looks at the text, and takes it back', async () => {
   const page = await startWriting()
   permission = 'comment'

@@ -95,10 +95,10 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     setMessage('')
   })
 
-  const onSaved = useEffectEvent((answer: Awaited<ReturnType<typeof api.updateSharedContent>>) => {
-    version.current = answer.version
+  const onSaved = useEffectEvent((saved: Parameters<GuestSaver['host']['onSaved']>[0]) => {
+    version.current = saved.version
     setNewVersion(false)
-    setCopy((before) => before && { ...before, ...answer, contentFormat: answer.contentFormat ?? before.contentFormat })
+    setCopy((before) => before && { ...before, ...saved, contentFormat: saved.contentFormat ?? before.contentFormat })
     setSaveState('saved')
   })
 
