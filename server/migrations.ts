@@ -1049,6 +1049,12 @@ const taskTextWriters = `
   );
 `
 
+/** Who has written in a task last, and when: a deletion that was chosen before spares those words. */
+const taskWordsSince = `
+  ALTER TABLE tasks ADD COLUMN writtenBy TEXT;
+  ALTER TABLE tasks ADD COLUMN writtenAt TEXT;
+`
+
 /**
  * What lists and trees show of a space is read from an index alone: the texts are a hundred times as large. Folders join
  * the record of changes by their tree keys.
@@ -1126,4 +1132,5 @@ export const migrations: readonly Migration[] = [
   { name: 'listed spaces', up: listedSpaces },
   { name: 'files by time', up: 'CREATE INDEX attachments_by_time ON attachments(createdAt)' },
   { name: 'arriving things', up: 'CREATE TABLE arriving_things (thing TEXT PRIMARY KEY)' },
+  { name: 'task words since', up: taskWordsSince },
 ]

@@ -203,6 +203,29 @@ it('other windows hear of a new order, of what waits for what, and of projects',
   listener.close()
 })
 
+it('a deletion spares what others have written since it was chosen, also in subtasks', async () => {
+  const bob = await server.register('bea')
+  const garden = await ask<{ id: string }>('POST', '/workspaces', { name: 'Garden' })
+  const { code } = await ask<{ code: string }>('POST', `/workspaces/${garden.id}/invites`, { role: 'editor' })
+  await ask('POST', '/workspaces/join', { code }, bob)
+  const plant = (title: string, parentId?: string) => add({ title, parentId, workspaceId: garden.id })
+  const [beds, paths, other] = [await plant('Beds'), await plant('Paths'), await plant('Other')]
+  const roses = await plant('Roses', beds.id)
+  // Whoever deletes may have written there, and a tick is no word.
+  await ask('PUT', `/tasks/${paths.id}`, { description: 'My own' })
+  await ask('PATCH', `/tasks/${paths.id}/toggle`, { isCompleted: 1 }, bob)
+  await ask('PUT', `/tasks/${roses.id}`, { description: 'Prune in March' }, bob)
+  const written = { status: 409, message: expect.stringMatching(/TASK_WRITTEN.*Roses|Roses.*TASK_WRITTEN/) }
+  await expect(ask('DELETE', `/tasks/${beds.id}?age=8000`)).rejects.toMatchObject(written)
+  const batch = { ids: [other.id, beds.id], action: 'delete', age: 8000 }
+  await expect(ask('POST', '/tasks/batch', batch)).rejects.toMatchObject(written)
+  await ask('DELETE', `/tasks/${paths.id}?age=8000`)
+  const left = await ask<Task[]>('GET', `/tasks?workspaceId=${garden.id}`)
+  expect(left.map(({ title }) => title).sort()).toEqual(['Beds', 'Other', 'Roses'])
+  // Older pages don't say when.
+  await ask('DELETE', `/tasks/${beds.id}`)
+})
+
 it('a saved view forgets a label that is deleted', async () => {
   const at = '/user-preferences/task-metadata'
   const { label } = await ask<{ label: { id: string } }>('POST', `${at}/labels`, { name: 'Soon' })

@@ -155,9 +155,11 @@ export const taskRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.delete<OneThing>('/tasks/:id', (request) => {
+  /** `age`: so many milliseconds ago somebody chose to delete it. What others have written there since stays. */
+  app.delete<OneThing & { Querystring: { age?: string } }>('/tasks/:id', (request) => {
     const user = auth.requireUser(request)
-    transaction(() => store.remove(user, store.task(user, request.params.id, 'maintain')))
+    const chosenAt = timeBefore(request.query.age)
+    transaction(() => store.remove(user, store.task(user, request.params.id, 'maintain'), chosenAt))
     return { success: true }
   })
 
@@ -189,16 +191,19 @@ export const taskRoutes: RouteFamily = (app, services) => {
     }
     const isDeletion = textOf(input, 'action') === 'delete'
     if (!isDeletion && textOf(input, 'action') !== 'complete') throw invalid('This action is unknown.', '未知操作')
+    const chosenAt = isDeletion ? timeBefore(numberOf(input, 'age')) : undefined
     const find = (id: string) => store.task(user, id, isDeletion ? 'maintain' : 'write')
-    // Rights first: all of it is refused, or nothing.
-    await turns.inPortions(user.id, ids, (portion) => portion.forEach(find))
+    // Rights and others' words first: all of it is refused, or nothing.
+    await turns.inPortions(user.id, ids, (portion) => {
+      for (const id of portion) store.requireUnwritten(user, find(id), chosenAt)
+    })
     await turns.inPortions(user.id, ids, (portion) =>
       transaction(() => {
         for (const id of portion) {
           // A subtask that is named beside its parent goes with it.
           if (!store.has(id)) continue
           const task = find(id)
-          if (isDeletion) store.remove(user, task)
+          if (isDeletion) store.remove(user, task, chosenAt)
           else if (!task.isCompleted) store.update(request, user, task, { isCompleted: 1 })
         }
       }),
@@ -453,4 +458,10 @@ function templateItems(input: Input): TaskTemplateItem[] {
     parentIndex: index > 0 ? clampTaskInteger(numberOf(item, 'parentIndex') ?? 0, 0, index - 1, 0) : null,
     sortOrder: Math.trunc(numberOf(item, 'sortOrder') ?? 0),
   }))
+}
+
+/** Older pages don't say how long ago something was chosen. */
+function timeBefore(age: string | number | undefined): string | undefined {
+  const time = new Date(Date.now() - Math.max(0, Number(age)))
+  return age === undefined || Number.isNaN(time.getTime()) ? undefined : serverTimestamp(time)
 }

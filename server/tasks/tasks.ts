@@ -26,6 +26,8 @@ const columns = [
   'captureExcerpt',
   'inboxAt',
   'clientKey',
+  'writtenBy',
+  'writtenAt',
 ]
 
 const statuses: readonly TaskStatus[] = ['todo', 'doing', 'blocked', 'done']
@@ -50,6 +52,9 @@ interface StoredTask extends Task {
   captureSourceId: string | null
   captureExcerpt: string | null
   inboxAt: string | null
+  /** Which page of whom has brought its newest words, and when. */
+  writtenBy: string | null
+  writtenAt: string | null
 }
 
 /** What all routes of tasks share: rights, rules and rows. Changes belong into a transaction of the route's. */
@@ -68,6 +73,13 @@ export function createTaskStore(services: Services) {
   const insert = db.prepare(
     `INSERT INTO tasks (${columns.join(', ')}) VALUES (${columns.map((name) => `@${name}`).join(', ')})`,
   )
+  const findWritten = db
+    .prepare(
+      `WITH RECURSIVE gone(id) AS (SELECT @id UNION SELECT tasks.id FROM gone JOIN tasks ON tasks.parentId = gone.id)
+       SELECT title FROM tasks WHERE id IN (SELECT id FROM gone) AND writtenAt >= @chosenAt AND writtenBy <> @writer
+       ORDER BY writtenAt DESC LIMIT 1`,
+    )
+    .pluck()
   const tell = db.prepare(
     'INSERT INTO task_events (taskId, userId, workspaceId, eventType, occurredAt) VALUES (?, ?, ?, ?, ?)',
   )
@@ -193,6 +205,8 @@ export function createTaskStore(services: Services) {
       captureSourceId: null,
       captureExcerpt: null,
       inboxAt: null,
+      writtenBy: writerOf(user),
+      writtenAt: now,
       ...change,
       ...(change.parentId &&
         change.sortOrder === undefined && { sortOrder: (lastPlace.get(change.parentId) as number | null) ?? 0 }),
@@ -224,6 +238,7 @@ export function createTaskStore(services: Services) {
     if (change.dueDate && !('dueAt' in change)) change.dueAt = composeDueAt(change.dueDate, taskTimePart(stored.dueAt))
     const now = serverTimestamp()
     const next = { ...stored, ...change, updatedAt: now }
+    if (textOfTask(next) !== textOfTask(stored)) Object.assign(next, { writtenBy: writerOf(user), writtenAt: now })
     const isCompletedNow = !!next.isCompleted && !stored.isCompleted
     if (isCompletedNow) next.completedAt = now
     else if (!next.isCompleted) next.completedAt = null
@@ -267,6 +282,8 @@ export function createTaskStore(services: Services) {
       repeatGeneratedFromId: done.id,
       repeatNumber: done.repeatNumber + 1,
       inboxAt: null,
+      writtenBy: null,
+      writtenAt: null,
       clientKey: null,
       createdAt: now,
       updatedAt: now,
@@ -290,8 +307,20 @@ export function createTaskStore(services: Services) {
     return id
   }
 
-  /** With everything below it. */
-  function remove(user: Asker, task: StoredTask): void {
+  /** Others may have written in the task, or below it, after somebody had chosen to delete it: then it stays. */
+  function requireUnwritten(user: Asker, task: StoredTask, chosenAt: string | undefined): void {
+    if (!chosenAt) return
+    const title = findWritten.get({ id: task.id, chosenAt, writer: writerOf(user) }) as string | undefined
+    if (title === undefined) return
+    throw new Refusal(409, 'TASK_WRITTEN', {
+      en: `Somebody has written in “${title}” meanwhile, so it wasn't deleted.`,
+      zh: `期间有人在“${title}”中写了内容，因此未删除。`,
+    })
+  }
+
+  /** With everything below it. `chosenAt`: see `requireUnwritten`. */
+  function remove(user: Asker, task: StoredTask, chosenAt?: string): void {
+    requireUnwritten(user, task, chosenAt)
     const goneIds = db
       .prepare(
         `WITH RECURSIVE gone(id) AS (SELECT ? UNION SELECT tasks.id FROM gone JOIN tasks ON tasks.parentId = gone.id)
@@ -328,12 +357,15 @@ export function createTaskStore(services: Services) {
     inSpace,
     create,
     update,
+    requireUnwritten,
     remove,
     list,
     setCompletedAt,
     showOthers,
   }
 }
+
+const writerOf = ({ id, connectionId }: Asker & { connectionId?: string | null }) => `${id} ${connectionId ?? ''}`
 
 const textOfTask = ({ title, description }: Partial<Pick<Task, 'title' | 'description'>>) => `${title}\n${description}`
 

@@ -1,6 +1,16 @@
 import { t } from '@/i18n'
 import type { Done, Flag } from '../records'
-import { always, directJson, getJson, route, sendForm, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
+import {
+  always,
+  directJson,
+  getJson,
+  route,
+  sendForm,
+  sendJson,
+  whenGiven,
+  withQuery,
+  workspaceQuery,
+} from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import type { SortPosition } from './notebooks'
 
@@ -196,10 +206,14 @@ export const taskRoutes = {
       body: { lang },
       failure: (status) => t('api.failed.request', { status }),
     }),
-  /** Its subtasks go with it. */
-  deleteTask: (id: string) => sendJson<Done>('DELETE', route`/tasks/${id}`),
-  batchTasks: (ids: readonly string[], action: 'complete' | 'delete') =>
-    sendJson<Done>('POST', '/tasks/batch', { ids, action }),
+  /**
+   * Its subtasks go with it. `age`: so many milliseconds ago somebody chose this. Where others have written since, the
+   * task stays, and the answer is `TASK_WRITTEN`.
+   */
+  deleteTask: (id: string, age?: number) =>
+    sendJson<Done>('DELETE', withQuery(route`/tasks/${id}`, { age: whenGiven(age) })),
+  batchTasks: (ids: readonly string[], action: 'complete' | 'delete', age?: number) =>
+    sendJson<Done>('POST', '/tasks/batch', { ids, action, age }),
   getTaskStats: () => getJson<TaskStats>(withQuery('/tasks/stats/summary', workspaceQuery())),
 
   getTaskProjects: () => getJson<TaskProject[]>(withQuery('/task-projects', workspaceQuery())),

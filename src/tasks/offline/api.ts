@@ -3,6 +3,7 @@ import type { Task, TaskChange, TaskFilter, TaskReminder, TaskStats, TaskUpdateR
 import { inWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { dateKeyFromToday, localMoment } from '@/lib/dateKeys'
+import { messageOf } from '@/lib/errors'
 import { randomUuid } from '@/lib/randomUuid'
 import { wait } from '@/lib/wait'
 import { getOfflineScope, inOneWindow, isServerAway, lendRoom } from '@/offline'
@@ -24,7 +25,7 @@ import {
 } from './changes'
 import type { TaskOfflineOp } from './changesHere'
 import { dropPlanCopies, listWaitingPlans, sendWaitingPlans } from './planning'
-import { isNotAboutTheChange, replayTaskQueues, type ServerMembers, unlessGone } from './replay'
+import { ageOf, isNotAboutTheChange, isWrittenSince, replayTaskQueues, type ServerMembers, unlessGone } from './replay'
 import {
   getTaskOfflineUserId,
   isLocalEntityId,
@@ -310,7 +311,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
       return write(updateOp(id, { isCompleted: isWanted ? 1 : 0, status: isWanted ? 'done' : 'todo' }))
     },
 
-    deleteTask: (id: string) => remove('task.delete', id, server.deleteTask),
+    deleteTask: (id: string, age = 0) => remove('task.delete', id, server.deleteTask, Date.now() - age),
 
     getHabits: (includeArchived = false, date?: string) =>
       read<OfflineHabit[]>({
@@ -373,7 +374,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
         local: ({ habits }, localId) => findHabit(habits, localId),
       }),
 
-    deleteHabit: (id: string) => remove('habit.delete', id, server.deleteHabit),
+    deleteHabit: (id: string) => remove('habit.delete', id, (serverId) => server.deleteHabit(serverId)),
 
     checkInHabit(id: string, data: Parameters<ServerMembers['checkInHabit']>[1]): Promise<HabitCheckin> {
       const dated = { ...data, checkinDate: data.checkinDate || dateKeyFromToday() }
@@ -395,7 +396,8 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
   async function remove<T>(
     kind: 'task.delete' | 'habit.delete',
     id: string,
-    direct: (id: string) => Promise<T>,
+    direct: (id: string, age: number) => Promise<T>,
+    queuedAt = Date.now(),
   ): Promise<T | { success: true }> {
     const scope = scopeNow()
     const before = loadTaskOfflineState(scope)
@@ -405,7 +407,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     )
     if (!afterDeletion(before, kind, id).isUnsent && isOnline() && !isLocalEntityId(serverId) && !isSending) {
       try {
-        const answer = await direct(serverId).catch(unlessGone)
+        const answer = await direct(serverId, ageOf({ queuedAt })).catch(unlessGone)
         change(scope, (state) => afterDeletion(state, kind, id).state)
         return answer ?? { success: true }
       } catch (error) {
@@ -416,7 +418,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
       scope,
       (state) => {
         const { state: next, isUnsent } = afterDeletion(state, kind, id)
-        return isUnsent ? next : { ...next, queue: [...next.queue, newOp(kind, serverId)] }
+        return isUnsent ? next : { ...next, queue: [...next.queue, newOp(kind, serverId, { queuedAt })] }
       },
       true,
     )
@@ -426,9 +428,9 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
 
   /**
    * Deletes tasks after a while, in which they are gone for every list and can be had back. Should the page end before,
-   * the next one deletes them.
+   * the next one deletes them. In the end it says why some have stayed.
    */
-  function deleteLater(ids: readonly string[], delay: number): { undo(): void; isOver: Promise<void> } {
+  function deleteLater(ids: readonly string[], delay: number): { undo(): void; isOver: Promise<readonly string[]> } {
     const scope = scopeNow()
     const before = loadTaskOfflineState(scope)
     const heldUntil = Date.now() + delay
@@ -447,11 +449,20 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     const isHeld = ({ id }: TaskOfflineOp) => held.some((op) => op.id === id)
     const withoutHeld = (state: TaskOfflineState) => ({ ...state, queue: state.queue.filter((op) => !isHeld(op)) })
     let undo = () => {}
-    const isOver = new Promise<void>((resolve, reject) => {
+    const isOver = new Promise<readonly string[]>((resolve, reject) => {
       const timer = setTimeout(async () => {
         try {
-          for (const { entityId } of held) await remove('task.delete', entityId, server.deleteTask)
-          resolve()
+          const stayed: string[] = []
+          for (const { id, entityId, queuedAt } of held) {
+            try {
+              await remove('task.delete', entityId, server.deleteTask, queuedAt)
+            } catch (error) {
+              if (!isWrittenSince(error)) throw error
+              stayed.push(messageOf(error))
+              change(scope, (state) => ({ ...state, queue: state.queue.filter((op) => op.id !== id) }))
+            }
+          }
+          resolve(stayed)
         } catch (error) {
           change(scope, withoutHeld)
           reject(error)
@@ -466,7 +477,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
           tasks: [...state.tasks, ...before.tasks.filter(({ id }) => isGone.has(id))],
           queue: [...withoutHeld(state).queue, ...dropped.filter(({ entityId }) => isGone.has(entityId))],
         }))
-        resolve()
+        resolve([])
       }
     })
     return { undo, isOver }

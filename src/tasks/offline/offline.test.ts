@@ -192,6 +192,30 @@ it('what was written in a task that others have deleted waits under its name for
   expect([page.pending(), (await page.members.getTasks()).length]).toEqual([0, 1])
 })
 
+it('a task in which others write after its deletion stays, and its deleter reads why', async () => {
+  const page = openPage()
+  const [written, other] = [
+    await page.members.createTask({ title: 'Written' }),
+    await page.members.createTask({ title: 'Other' }),
+  ]
+  const { deleteTask } = server.members
+  const ages: number[] = []
+  server.members.deleteTask = async (id, age = -1) => {
+    ages.push(age)
+    if (id === written.id) throw Object.assign(new Error('Somebody wrote'), { status: 409, code: 'TASK_WRITTEN' })
+    return deleteTask(id)
+  }
+  expect(await page.deleteLater([written.id, other.id], 50).isOver).toEqual(['Somebody wrote'])
+  expect(Math.min(...ages)).toBeGreaterThanOrEqual(45)
+  expect((await page.members.getTasks()).map(({ title }) => title)).toEqual(['Written'])
+  // The same for a deletion that had to wait for the server.
+  vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+  await page.members.deleteTask(written.id)
+  vi.restoreAllMocks()
+  await page.flush()
+  expect([page.pending(), page.listRefused(), (await page.members.getTasks()).length]).toEqual([0, [], 1])
+})
+
 it('a refused change holds back only what builds on it, and can be discarded', async () => {
   const page = openPage()
   const { id } = await page.members.createTask({ title: 'ok' })

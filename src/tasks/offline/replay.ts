@@ -3,8 +3,9 @@ import type { NewCheckin } from '@/api/routes/habits'
 import type { NewTask, TaskChange } from '@/api/routes/tasks'
 import { isSessionOver } from '@/api/session'
 import { t } from '@/i18n'
-import { messageOf, statusOf } from '@/lib/errors'
+import { codeOf, messageOf, statusOf } from '@/lib/errors'
 import { inOneWindow, isServerAway } from '@/offline'
+import { toast } from '@/shell/feedback'
 import { upsertById, upsertTask } from '../model/lists'
 import { applyLocalCheckin, enqueue, newOp, remap, withoutGone, withWaiting } from './changes'
 import type { TaskOfflineOp } from './changesHere'
@@ -110,6 +111,11 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
         change((fresh) => withoutGone(fresh, op))
         continue
       }
+      if (isWrittenSince(error)) {
+        change((fresh) => ({ ...fresh, queue: fresh.queue.filter(({ id }) => id !== op.id) }))
+        toast.info(message)
+        continue
+      }
       mark(op.id, { sending: false, sent: false, retryCount: op.retryCount + 1, lastError: message, blocked: true })
     }
   }
@@ -162,7 +168,7 @@ async function send(
       })
     }
     case 'task.delete':
-      await server.deleteTask(id).catch(unlessGone)
+      await server.deleteTask(id, ageOf(op)).catch(unlessGone)
       return (state) => state
     case 'habit.create': {
       const habit = await server.createHabit(asNew as unknown as Parameters<ServerMembers['createHabit']>[0])
@@ -187,6 +193,12 @@ async function send(
     }
   }
 }
+
+/** Milliseconds since somebody chose it. */
+export const ageOf = ({ queuedAt }: Pick<TaskOfflineOp, 'queuedAt'>) => Math.max(0, Date.now() - queuedAt)
+
+/** Others have written in the task after somebody had chosen to delete it: it stays. */
+export const isWrittenSince = (error: unknown) => codeOf(error) === 'TASK_WRITTEN'
 
 export function unlessGone(error: unknown): void {
   if (statusOf(error) !== 404) throw error

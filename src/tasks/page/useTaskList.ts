@@ -213,11 +213,17 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
           const back = places.flatMap((task) => now.get(task.id) ?? (chosen.has(task.id) ? task : []))
           return [...known.filter(({ id }) => !order.has(id)), ...back]
         })
+        // Others may have written there meanwhile.
+        void reload()
         told.current.onChanged()
       }
       toast.success(message, undoShownFor, { label: t('tasks.toast.undo'), run: restore })
       isOver.then(
-        () => told.current.onChanged(),
+        (stayed) => {
+          for (const reason of stayed) toast.info(reason)
+          if (stayed.length > 0) void reload()
+          told.current.onChanged()
+        },
         (error) => {
           toast.error(withReason('bulkDeleteFailed', error))
           void reload()
@@ -278,6 +284,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
       },
       /** Asks first when subtasks go along, seen or not. Gives the ids that went. */
       remove: async (ids: readonly string[]): Promise<ReadonlySet<string> | null> => {
+        const chosenAt = Date.now()
         const gone = withDescendants(ids, current.current)
         const below = gone.size - ids.length
         if (below > 0) {
@@ -296,8 +303,8 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
         void change(
           (known) => known.filter(({ id }) => !gone.has(id)),
           async () => {
-            if (isSingle) await api.deleteTask(ids[0] as string)
-            else await api.batchTasks([...ids], 'delete')
+            if (isSingle) await api.deleteTask(ids[0] as string, Date.now() - chosenAt)
+            else await api.batchTasks([...ids], 'delete', Date.now() - chosenAt)
             return undefined
           },
           (error) =>
