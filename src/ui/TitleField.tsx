@@ -3,6 +3,7 @@ import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
 import { isTouchDevice } from '@/platform/isTouchDevice'
+import { fitHeight, joinLines } from './growingField'
 import './texts'
 
 /** How others reach the field's text. */
@@ -119,19 +120,4 @@ export function TitleField({
       />
     </h1>
   )
-}
-
-/** A title has one line, however many the page needs for it. */
-function joinLines(area: HTMLTextAreaElement): void {
-  if (!area.value.includes('\n')) return
-  const caret = area.selectionEnd
-  area.value = area.value.replaceAll('\n', ' ')
-  area.setSelectionRange(caret, caret)
-}
-
-/** For browsers that don't fit a field to its text by themselves. */
-function fitHeight(area: HTMLTextAreaElement): void {
-  if (!window.CSS?.supports || CSS.supports('field-sizing', 'content')) return
-  area.style.height = 'auto'
-  area.style.height = `${area.scrollHeight}px`
 }

@@ -283,6 +283,7 @@ function useNodeActions(
       fold: (id) => editor.look(act.toggleNodeCollapse(id)),
       type: editor.type,
       commit: editor.commit,
+      grow: view.bringInSight,
       startResize: (id, width, event) => startResize(editor, view, id, width, event),
       dragStart: (id, event: DragEvent) => {
         event.stopPropagation()

@@ -115,7 +115,7 @@ function stackHeight(nodes: readonly MindMapLayoutNode[]): number {
 
 const measureSubtreeHeight = (node: MindMapLayoutNode) => node.subtreeHeight
 
-function mindMapNodeSize({ text, width }: Pick<MindMapNode, 'text' | 'width'>): Size {
+export function mindMapNodeSize({ text, width }: Pick<MindMapNode, 'text' | 'width'>): Size {
   if (typeof width === 'number' && Number.isFinite(width)) {
     return { width: clampMindMapNodeWidth(width), height: nodeHeight }
   }

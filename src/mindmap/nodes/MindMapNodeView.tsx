@@ -1,11 +1,21 @@
-import clsx from 'clsx'
 import type { TFunction } from 'i18next'
 import { ExternalLink, StickyNote } from 'lucide-react'
-import { type DragEvent, type MouseEvent, memo, type PointerEvent, useEffect, useRef, useState } from 'react'
+import {
+  type DragEvent,
+  type MouseEvent,
+  memo,
+  type PointerEvent,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import { isComposing } from '@/lib/isComposing'
+import { fitHeight, joinLines } from '@/ui/growingField'
 import { useFieldLayer } from '@/ui/layers'
 import { countDescendants } from '../editor/tree'
-import type { MindMapLayoutNode } from '../layout/layout'
+import type { Box } from '../layout/bounds'
+import { type MindMapLayoutNode, mindMapNodeSize } from '../layout/layout'
 import { openableLink } from '../links'
 import { MindMapMarkerIcons } from './MarkerIcons'
 import '../texts'
@@ -17,6 +27,8 @@ export interface NodeActions {
   fold(id: string): void
   type(id: string, text: string): void
   commit(): void
+  /** What is being written has become wider. */
+  grow(box: Box): void
   startResize(id: string, width: number, event: PointerEvent): void
   dragStart(id: string, event: DragEvent): void
   dragOver(id: string, event: DragEvent): void
@@ -60,12 +72,24 @@ function NodeView({
 }: MindMapNodeViewProps) {
   const { id, x, y, width, height, depth, data, collapsed } = node
   const { style, note, markers } = data
+  const [typedWidth, setTypedWidth] = useState(0)
+  // The others stay where they are until the text is done.
+  const shownWidth = isEditing ? Math.max(width, typedWidth) : width
+  const leftOf = (shown: number) => (isOnTheLeft ? x + width - shown : x)
   const link = openableLink(data.link)
   // What leads nowhere is shown as text.
   const hint = [note, link ? undefined : data.link].filter(Boolean).join('\n')
   // Most nodes are a box with a text in it, and nothing else.
   const isRich = isEditing || !!(markers || data.link || note)
   const hasFold = !isEditing && (node.children.length > 0 || collapsed)
+
+  const type = (text: string) => {
+    const next = mindMapNodeSize({ ...data, text }).width
+    setTypedWidth(next)
+    if (next > shownWidth) actions.grow({ x: leftOf(next), y, width: next, height })
+    actions.type(id, text)
+  }
+
   return (
     <>
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the editor's keys act on the selected node */}
@@ -94,10 +118,10 @@ function NodeView({
         onDrop={(event) => actions.drop(id, event)}
         onDragEnd={actions.dragEnd}
         style={{
-          left: x,
+          left: leftOf(shownWidth),
           top: y,
-          width,
-          height,
+          width: shownWidth,
+          [isEditing ? 'minHeight' : 'height']: height,
           ...(style && { backgroundColor: style.bg, color: style.color, borderColor: style.border }),
         }}
         className="mindmap-node"
@@ -122,7 +146,7 @@ function NodeView({
           </span>
         )}
         {isEditing ? (
-          <NodeField text={data.text} onType={(text) => actions.type(id, text)} onEnd={actions.commit} />
+          <NodeField text={data.text} onType={type} onEnd={actions.commit} />
         ) : isRich ? (
           <span className="truncate">{data.text}</span>
         ) : (
@@ -164,13 +188,12 @@ interface NodeFieldProps {
   text: string
   onType(text: string): void
   onEnd(): void
-  className?: string
 }
 
 /** Enter, Escape and leaving the field all keep what was typed. */
-function NodeField({ text, onType, onEnd, className }: NodeFieldProps) {
+function NodeField({ text, onType, onEnd }: NodeFieldProps) {
   const [value, setValue] = useState(text)
-  const field = useRef<HTMLInputElement>(null)
+  const field = useRef<HTMLTextAreaElement>(null)
   const layer = useFieldLayer(true, onEnd)
   const onMount = useRef({ onType, text })
   useEffect(() => {
@@ -179,13 +202,21 @@ function NodeField({ text, onType, onEnd, className }: NodeFieldProps) {
     field.current?.focus({ preventScroll: true })
     field.current?.select()
   }, [])
+
+  useLayoutEffect(() => {
+    if (field.current) fitHeight(field.current)
+  })
+
   return (
-    <input
+    <textarea
       ref={field}
+      rows={1}
+      enterKeyHint="done"
       value={value}
-      onChange={(event) => {
-        setValue(event.target.value)
-        onType(event.target.value)
+      onChange={({ target }) => {
+        joinLines(target)
+        setValue(target.value)
+        onType(target.value)
       }}
       onFocus={layer.onFocus}
       onBlur={() => {
@@ -198,7 +229,7 @@ function NodeField({ text, onType, onEnd, className }: NodeFieldProps) {
         event.stopPropagation()
         onEnd()
       }}
-      className={clsx('min-w-0 flex-1 bg-transparent text-center outline-none', className)}
+      className="field-sizing-content min-w-0 flex-1 resize-none overflow-hidden bg-transparent py-[7px] text-center leading-5 outline-none"
     />
   )
 }

@@ -1,0 +1,33 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react'
+import type { TFunction } from 'i18next'
+import { afterEach, expect, it, vi } from 'vitest'
+import { documentNamed } from '../document'
+import { computeMindMapLayout } from '../layout/layout'
+import { MindMapNodeView, type NodeActions } from './MindMapNodeView'
+
+afterEach(cleanup)
+
+it.each([
+  ['to the right', false, 0],
+  ['away from its parent', true, -180],
+])('a node grows %s with what is typed, as wide as it will be, and no other one moves', (_, isOnTheLeft, left) => {
+  const [node] = computeMindMapLayout(documentNamed('Hi'), null, 'right').nodes
+  if (!node) throw new Error('no node')
+  const actions = { type: vi.fn(), grow: vi.fn(), commit: vi.fn() }
+  const flags = { selected: true, isEditing: true, match: undefined, isDropTarget: false, canWrite: true, isOnTheLeft }
+  render(
+    <MindMapNodeView
+      node={node}
+      {...flags}
+      actions={actions as unknown as NodeActions}
+      t={((key: string) => key) as TFunction}
+    />,
+  )
+  const field = screen.getByRole('textbox')
+  const box = field.closest<HTMLElement>('[data-mindmap-node-id]')
+  expect(box?.style).toMatchObject({ left: '0px', width: '80px' })
+  fireEvent.change(field, { target: { value: 'Quite a lot of words,\nand more of them' } })
+  expect(box?.style).toMatchObject({ left: `${left}px`, width: '260px', height: '' })
+  expect(actions.grow).toHaveBeenCalledWith(expect.objectContaining({ x: left, width: 260 }))
+  expect(actions.type).toHaveBeenLastCalledWith(node.id, 'Quite a lot of words, and more of them')
+})
