@@ -49,7 +49,7 @@ function capturedFields({ sourceType, sourceTitle, excerpt }: Record<string, unk
 }
 
 /** It waits for the server, which alone can make a task of it. */
-export const isOnItsWay = ({ id }: TaskInboxItem) => id.startsWith('capture:')
+export const isOnItsWay = ({ id }: Pick<TaskInboxItem, 'id'>) => id.startsWith('capture:')
 
 interface TaskInboxCapture extends Partial<Pick<Task, 'dueDate' | 'dueAt' | 'startDate'>> {
   title: string

@@ -1,5 +1,6 @@
 import { getJson, sendJson } from '@/api/routeHelpers'
 import { getCurrentWorkspace } from '@/api/session'
+import { announce } from '@/lib/events'
 import { getOfflineScope, isServerAway, openShelf } from '@/offline'
 import { isLocalEntityId } from './state'
 
@@ -88,6 +89,7 @@ export async function sendWaitingPlans(
   remind: (taskId: string, offset: number) => Promise<unknown>,
 ): Promise<void> {
   for (const record of shelf().list()) {
+    let madeId: string | undefined
     const text = JSON.stringify(record.words).replace(/local-task(:|%3A)[0-9a-f-]+/gi, (id) =>
       resolveId(decodeURIComponent(id)),
     )
@@ -96,6 +98,7 @@ export async function sendWaitingPlans(
     try {
       const answer = await sendJson<{ task?: { id: string } }>(change.method, change.path, change.body)
       const { task } = answer ?? {}
+      madeId = task?.id
       if (task) await Promise.allSettled((change.reminders ?? []).map((offset) => remind(task.id, offset)))
     } catch (error) {
       if (isServerAway(error)) return
@@ -111,5 +114,6 @@ export async function sendWaitingPlans(
     ) {
       shelf().drop(record.id, record)
     }
+    if (madeId) announce('sorna:task-inbox-changed', { taskId: madeId })
   }
 }

@@ -3,6 +3,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import { realtimeClient } from '@/api/realtime'
 import type { Task } from '@/api/routes/tasks'
+import { announce } from '@/lib/events'
 import { useTaskList } from './useTaskList'
 
 afterEach(() => {
@@ -30,6 +31,20 @@ it('a task that somebody has changed is asked for until it is here', async () =>
   isDown = false
   await pass(10_000)
   expect(titles()).toEqual(['new', 'new'])
+  unmount()
+})
+
+it('a task that is captured on this page joins the list', async () => {
+  vi.spyOn(api, 'getTasks').mockResolvedValue([{ id: 'a' } as Task])
+  vi.spyOn(api, 'getTaskDependencies').mockResolvedValue([])
+  vi.spyOn(api, 'getTask').mockImplementation(async (id) => ({ id }) as Task)
+  const { result, unmount } = renderHook(() => useTaskList(vi.fn(), vi.fn()))
+  const ids = () => result.current.tasks.map(({ id }) => id).sort()
+  await waitFor(() => expect(ids()).toEqual(['a']))
+  // The first one still waits for the server.
+  announce('sorna:task-inbox-changed', { taskId: 'capture:1' })
+  announce('sorna:task-inbox-changed', { taskId: 'b' })
+  await waitFor(() => expect(ids()).toEqual(['a', 'b']))
   unmount()
 })
 

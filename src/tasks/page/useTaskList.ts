@@ -11,6 +11,7 @@ import { latest } from '@/lib/latest'
 import { useLatest } from '@/lib/useLatest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
+import { isOnItsWay } from '../capture/inbox'
 import { withoutOrigin } from '../model/fields'
 import { takeInTasks, upsertTask } from '../model/lists'
 import { isDone, withDescendants } from '../model/tree'
@@ -160,6 +161,13 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
       tries.end()
     }
   }, [followOthers, tries])
+
+  // What this page captures becomes a task beside the list.
+  useEffect(() => {
+    return on('sorna:task-inbox-changed', (change) => {
+      if (change && !isOnItsWay({ id: change.taskId })) void followOthers([change.taskId])
+    })
+  }, [followOthers])
 
   const actions = useMemo(() => {
     /** What was read while changes were under way is read again after the last one. */
