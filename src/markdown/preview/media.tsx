@@ -33,7 +33,15 @@ export function PreviewImage({ src, alt, title, width, attributes }: PreviewImag
   const [failed, setFailed] = useState<string | null>(null)
   const url = resolveMedia(src)
   if (!url) return null
-  if (failed === url) return <span className="image-failed">⚠ {t('markdown.preview.imageLoadFailed')}</span>
+  if (failed === url) {
+    const name = alt || title
+    return (
+      <span className="image-failed">
+        ⚠ {t('markdown.preview.imageLoadFailed')}
+        {name && ` · ${name}`}
+      </span>
+    )
+  }
   return (
     <TurnedPicture
       src={url}

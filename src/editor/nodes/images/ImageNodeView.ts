@@ -1,7 +1,7 @@
 import type { NodeViewRenderer, NodeViewRendererProps } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import type { NodeView } from '@tiptap/pm/view'
-import { resolveAttachmentUrl } from '@/api/attachmentAccess'
+import { attachmentIdFromUrl, resolveAttachmentUrl } from '@/api/attachmentAccess'
 import { getServerUrl } from '@/api/serverAddress'
 import { getEditorRuntimeDecision } from '@/content/runtime'
 import { normalizeImageRotation, parseBooleanAttr } from '@/content/schema/image'
@@ -10,6 +10,7 @@ import { t } from '@/i18n'
 import { clamp } from '@/lib/clamp'
 import { editableState } from '../../editableState'
 import { isEditorWritable } from '../../isEditorWritable'
+import { isHttpUrl } from '../../links'
 import { fetchImageAsLocalUrl, isOwnAttachment } from './imageSource'
 import { createResizeHandles, type ResizeHandles } from './resizeImage'
 import { whenNear } from './whenNear'
@@ -149,9 +150,14 @@ class ImageNodeView implements NodeView {
 
   private showFailure(): void {
     const note = this.showNote('image-node-failed', t('image.loadFailed'))
-    const address = document.createElement('small')
-    address.textContent = resolveAttachmentUrl(this.source).slice(0, 80)
-    note.append(document.createElement('br'), address)
+    const { alt, title } = this.node.attrs
+    // The address of a file here says nothing to anybody; one on the web may have been mistyped.
+    const isOnWeb = isHttpUrl(this.source) && attachmentIdFromUrl(this.source) === null
+    const name = alt || title || (isOnWeb && this.source)
+    if (!name) return
+    const line = document.createElement('small')
+    line.textContent = name.slice(0, 80)
+    note.append(document.createElement('br'), line)
   }
 
   private showNote(className: string, text: string): HTMLElement

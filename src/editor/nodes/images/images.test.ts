@@ -73,3 +73,18 @@ it('an SVG picture gets no address under which its scripts could run as the appl
   expect([await addressOf('image/png'), await addressOf('image/svg+xml')]).toEqual(['blob:', 'data:'])
   vi.unstubAllGlobals()
 })
+
+it.each([
+  ['its description', { src: '/api/attachments/0b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d', alt: 'Barrel' }, 'Barrel'],
+  ['nothing more', { src: 'https://notes.test/api/attachments/0b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d' }, undefined],
+  ['where on the web it should be', { src: 'https://other.test/barel.png' }, 'https://other.test/barel.png'],
+])('a picture that is gone says %s', async (_, attrs, said) => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  vi.stubGlobal('fetch', async () => new Response('', { status: 404 }))
+  const { editor } = picture(attrs)
+  editor.view.dom.querySelector('.resizable-image-wrapper > img')?.dispatchEvent(new Event('error'))
+  const note = await vi.waitUntil(() => editor.view.dom.querySelector('.image-node-failed'))
+  expect(note.querySelector('small')?.textContent).toBe(said)
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
