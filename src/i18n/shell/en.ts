@@ -616,6 +616,7 @@ export const en = {
       notSynced: 'Changes not synced yet: {{count}}',
       failed: 'Sync failed for now',
       keptDetails: 'Your local text is kept. Have a look, then sync again.',
+      deletedTask: 'What you wrote in a deleted task is kept here.',
       keptRetry: 'Nothing is lost. You can sync again.',
       waiting: 'Kept on this device until the server has it.',
       switchedOff: 'Notes are switched off',

@@ -584,6 +584,7 @@ export const zhCN = {
       notSynced: '{{count}} 项修改尚未同步',
       failed: '同步暂时失败',
       keptDetails: '本地内容已保留，可查看后重新同步。',
+      deletedTask: '你在已删除的任务中写的内容保留在此设备。',
       keptRetry: '本地内容未丢失，可以重新同步。',
       waiting: '本地内容已保存，正在等待服务器确认。',
       switchedOff: '笔记功能已关闭',

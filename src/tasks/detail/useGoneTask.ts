@@ -5,6 +5,7 @@ import { messageOf, statusOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import { withoutOrigin } from '../model/fields'
 import { taskOffline } from '../offline/install'
+import { orphanIdOf, shownOrphan } from '../offline/orphans'
 
 /** Whether others have deleted the open task. What is written in it stays on this device from then on. */
 export function useGoneTask(task: Task, isListed: boolean) {
@@ -22,6 +23,13 @@ export function useGoneTask(task: Task, isListed: boolean) {
     }
   }, [id, isListed])
 
+  const isGone = isMissing && !isListed
+  useEffect(() => {
+    if (!isGone) return
+    shownOrphan.set(orphanIdOf(id))
+    return () => shownOrphan.set(null)
+  }, [id, isGone])
+
   const keep = async (_id: string, written: TaskChange): Promise<boolean> => {
     try {
       const offline = await taskOffline()
@@ -34,5 +42,5 @@ export function useGoneTask(task: Task, isListed: boolean) {
     }
   }
 
-  return { isGone: isMissing && !isListed, hasWords, keep }
+  return { isGone, hasWords, keep }
 }

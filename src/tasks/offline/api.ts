@@ -18,12 +18,12 @@ import {
   enqueue,
   habitsAfter,
   newOp,
-  orphanIdOf,
   tasksAfter,
   withOrphan,
   withWaiting,
 } from './changes'
 import type { TaskOfflineOp } from './changesHere'
+import { orphanIdOf } from './orphans'
 import { dropPlanCopies, listWaitingPlans, sendWaitingPlans } from './planning'
 import { ageOf, isNotAboutTheChange, isWrittenSince, replayTaskQueues, type ServerMembers, unlessGone } from './replay'
 import {

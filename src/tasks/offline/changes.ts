@@ -2,12 +2,12 @@ import type { CheckinStatus } from '@/api/routes/habits'
 import { personalWorkspace } from '@/api/session'
 import { dateKeyFromToday } from '@/lib/dateKeys'
 import { randomUuid } from '@/lib/randomUuid'
-import { pageId } from '@/offline'
 import { withoutOrigin } from '../model/fields'
 import { upsertById, upsertTask } from '../model/lists'
 import { newTask } from '../model/record'
 import { withDescendants } from '../model/tree'
 import type { TaskOfflineOp } from './changesHere'
+import { orphanIdOf } from './orphans'
 import {
   getTaskOfflineUserId,
   isLocalEntityId,
@@ -221,8 +221,6 @@ export function withOrphan(
   const op = known ?? newOp('task.create', `local-task:${randomUuid()}`, { id: opId, blocked: true, isOrphan: true })
   return [...queue.filter((one) => one !== known), { ...op, data }]
 }
-
-export const orphanIdOf = (taskId: string) => `task-op:${taskId}:${pageId}`
 
 /** The server no longer has the task: of a change that has waited, only its words matter. */
 export function withoutGone(state: TaskOfflineState, op: TaskOfflineOp): TaskOfflineState {

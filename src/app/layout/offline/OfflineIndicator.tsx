@@ -84,6 +84,7 @@ function Indicator() {
     waitingCount: hasStayedOnline ? waitingCount : 0,
     switchedOffCount,
     stoppedCount,
+    orphanCount: tasks.refused.filter(({ isOrphan }) => isOrphan).length,
     listedCount,
     hasFailed,
     suppressOffline: isTouchDevice(),

@@ -12,6 +12,7 @@ const quiet = {
   waitingCount: 0,
   switchedOffCount: 0,
   stoppedCount: 0,
+  orphanCount: 0,
   listedCount: 0,
   hasFailed: false,
 }
@@ -23,6 +24,8 @@ it.each([
   ['the first run', { isSyncingShown: true }, ['syncing', 'none']],
   ['a run while a change waits', { isSyncingShown: true, waitingCount: 1, listedCount: 1 }, ['pending', 'view']],
   ['a refused change', { waitingCount: 3, stoppedCount: 1, listedCount: 3 }, ['error', 'details']],
+  ['words of a deleted task', { stoppedCount: 1, orphanCount: 1, listedCount: 1 }, ['error', 'view']],
+  ['and a refused change', { stoppedCount: 2, orphanCount: 1, listedCount: 2 }, ['error', 'details']],
   ['lists that fail', { hasFailed: true }, ['error', 'retry']],
   ['words in a shared text', { waitingCount: 1 }, ['pending', 'none']],
   ['notes are switched off', { waitingCount: 1, switchedOffCount: 1 }, ['pending', 'none']],

@@ -21,6 +21,8 @@ interface OfflineIndicatorInput {
   switchedOffCount: number
   /** What nobody sends again until somebody has had a look. */
   stoppedCount: number
+  /** Those of them that were written in deleted tasks: there is nothing to send again. */
+  orphanCount: number
   /** What there is to look at. */
   listedCount: number
   /** The lists could not be had, again and again. */
@@ -40,7 +42,11 @@ export function buildOfflineIndicatorModel(input: OfflineIndicatorInput): Offlin
   const waiting = Math.max(0, input.waitingCount - input.switchedOffCount)
   if (input.stoppedCount > 0) {
     const label = say('notSynced', Math.max(input.stoppedCount, waiting))
-    return { tone: 'error', label, description: say('keptDetails'), action: 'details', compact: false }
+    const [description, action] =
+      input.orphanCount === input.stoppedCount
+        ? ([say('deletedTask'), 'view'] as const)
+        : ([say('keptDetails'), 'details'] as const)
+    return { tone: 'error', label, description, action, compact: false }
   }
   if (waiting > 0) {
     const description = say(listUnkeptNotes().length > 0 ? 'noRoom' : 'waiting')

@@ -1,17 +1,20 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { t } from '@/i18n'
 import { on } from '@/lib/events'
+import { useValue } from '@/lib/value'
 import { showConfirmDialog } from '@/shell/feedback'
 import type { RefusedChange } from '@/tasks/offline/api'
 import { hasWaited, taskOffline } from '@/tasks/offline/install'
+import { shownOrphan } from '@/tasks/offline/orphans'
 
 export type RefusedTasks = ReturnType<typeof useRefusedTasks>
 
 /** Changes of tasks that the server refused, of which somebody has to decide. */
 export function useRefusedTasks() {
-  const [refused, setRefused] = useState<readonly RefusedChange[]>([])
+  const [all, setAll] = useState<readonly RefusedChange[]>([])
+  const shownElsewhere = useValue(shownOrphan)
   const read = useCallback(async () => {
-    if (hasWaited()) setRefused((await taskOffline())?.listRefused() ?? [])
+    if (hasWaited()) setAll((await taskOffline())?.listRefused() ?? [])
   }, [])
 
   useEffect(() => {
@@ -22,8 +25,9 @@ export function useRefusedTasks() {
     }
   }, [read])
 
-  return useMemo(
-    () => ({
+  return useMemo(() => {
+    const refused = all.filter(({ id }) => id !== shownElsewhere)
+    return {
       refused,
       retry: async (id: string) => (await taskOffline())?.retry(id),
       discard: async (id: string) => {
@@ -31,9 +35,8 @@ export function useRefusedTasks() {
         if (hasText && !(await askToDiscard())) return
         ;(await taskOffline())?.discard(id)
       },
-    }),
-    [refused],
-  )
+    }
+  }, [all, shownElsewhere])
 }
 
 const askToDiscard = () =>
