@@ -493,7 +493,7 @@ const zhCN = {
     storageFull: '离线存储空间不足，任务未保存，请清理空间后重试',
     notSent: '同步失败',
     deletedMeanwhile: '该任务已被删除。',
-    writtenIsKept: '您写的内容保存在此设备的“尚未同步”中。',
+    writtenIsKept: '你写的内容保存在此设备的“尚未同步”中。',
   },
   habits: {
     title: '习惯',

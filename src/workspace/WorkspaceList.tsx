@@ -38,7 +38,7 @@ export function WorkspaceList({ mayManage, openMenu, onChoose, onDialog }: Works
             id={workspace.id}
             icon={workspace.icon || DEFAULT_WORKSPACE_ICON}
             name={workspace.name}
-            subtitle={`${workspace.role} · ${t('workspaceSwitcher.members', { count: workspace.memberCount })}`}
+            subtitle={`${t(`workspaceSwitcher.roles.${workspace.role}`)} · ${t('workspaceSwitcher.members', { count: workspace.memberCount })}`}
             onChoose={onChoose}
             onContextMenu={(event) => openMenu(event, workspace)}
           >

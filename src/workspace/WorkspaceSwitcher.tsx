@@ -60,7 +60,8 @@ export function WorkspaceSwitcher({ isOnRail = false }) {
             icon={icon}
             name={name}
             detail={
-              workspace && `${workspace.role} · ${t('workspaceSwitcher.members', { count: workspace.memberCount })}`
+              workspace &&
+              `${t(`workspaceSwitcher.roles.${workspace.role}`)} · ${t('workspaceSwitcher.members', { count: workspace.memberCount })}`
             }
             onContextMenu={(event) => workspace && openMenu(event, workspace)}
           />

@@ -111,6 +111,7 @@ export const en = {
     personal: 'My notes',
     members: '{{count}} members',
     members_one: '{{count}} member',
+    roles: { owner: 'owner', admin: 'admin', editor: 'editor', commenter: 'commenter', viewer: 'viewer' },
     removed: 'You no longer belong to this workspace, so your personal space is open.',
     notesOff: 'Notes are switched off in this workspace.',
     moduleOff: 'This is switched off in this workspace.',
