@@ -231,10 +231,12 @@ it('keeps the node that is being written on a phone’s screen, however far the 
   await nodes(page).first().tap()
   for (let depth = 1; depth <= 6; depth += 1) {
     await page.keyboard.press('Tab')
-    const { x = -1, width = 0 } = (await nodes(page).locator('input').boundingBox()) ?? {}
-    expect(x).toBeGreaterThan(0)
-    expect(x + width).toBeLessThan(390)
-    await page.keyboard.type(`Reach ${depth}`)
+    for (const text of ['', `Reach ${depth}, and all that`]) {
+      await page.keyboard.type(text)
+      const { x = -1, width = 0 } = (await nodes(page).locator('textarea').boundingBox()) ?? {}
+      expect(x).toBeGreaterThan(0)
+      expect(x + width).toBeLessThan(390)
+    }
     await page.keyboard.press('Enter')
   }
   expect(await page.locator('.mindmap-canvas').evaluate(({ scrollLeft }) => scrollLeft)).toBe(0)
