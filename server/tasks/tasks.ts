@@ -34,6 +34,8 @@ const statuses: readonly TaskStatus[] = ['todo', 'doing', 'blocked', 'done']
 const repeatKinds = ['none', 'daily', 'weekly', 'monthly', 'yearly', 'custom'] as const
 const maxTitleLength = 20_000
 const maxDescriptionLength = 1_000_000
+/** Of a title in a sentence. */
+const maxNamedLength = 80
 
 /** The record as clients know it. `more`: further columns of the row. */
 export function taskFields(...more: string[]): string {
@@ -310,8 +312,9 @@ export function createTaskStore(services: Services) {
   /** Others may have written in the task, or below it, after somebody had chosen to delete it: then it stays. */
   function requireUnwritten(user: Asker, task: StoredTask, chosenAt: string | undefined): void {
     if (!chosenAt) return
-    const title = findWritten.get({ id: task.id, chosenAt, writer: writerOf(user) }) as string | undefined
-    if (title === undefined) return
+    const written = findWritten.get({ id: task.id, chosenAt, writer: writerOf(user) }) as string | undefined
+    if (written === undefined) return
+    const title = written.length > maxNamedLength ? `${sliceText(written, 0, maxNamedLength)}…` : written
     throw new Refusal(409, 'TASK_WRITTEN', {
       en: `Somebody has written in “${title}” meanwhile, so it wasn't deleted.`,
       zh: `期间有人在“${title}”中写了内容，因此未删除。`,
