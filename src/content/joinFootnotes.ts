@@ -1,4 +1,6 @@
+import { computeFootnoteOrder, identifierOf } from './footnoteOrder'
 import type { RichTextDocument, RichTextNode } from './formats'
+import { isBlank } from './joinBlock'
 import { idOf } from './joinReading'
 import { unfoldRun } from './joinRuns'
 
@@ -96,3 +98,28 @@ function rename<T extends RichTextNode>(node: T, names: ReadonlyMap<string, stri
   if (identifier) return { ...node, attrs: { ...node.attrs, identifier } }
   return node.content ? { ...node, content: node.content.map((child) => rename(child, names)) } : node
 }
+
+// ---- the notes at the end ----
+
+/** Where the notes at the end of a joined text come from both, they stand there in the order in which the text names them. */
+export function orderFootnotes(joined: RichTextDocument, writers: readonly RichTextDocument[]): RichTextDocument {
+  const { content = [] } = joined
+  const end = content.findLastIndex((node) => !isDefinition(node) && !isBlank(node)) + 1
+  const start = content.findIndex((node, index) => index >= end && isDefinition(node))
+  // A blank line goes with the note before it: then an editor has only to add what is new, and the box somebody writes in stays.
+  const notes: [RichTextNode, ...RichTextNode[]][] = []
+  for (const node of start === -1 ? [] : content.slice(start)) {
+    if (isDefinition(node)) notes.push([node])
+    else notes.at(-1)?.push(node)
+  }
+  const found = notes.map(([node]) => identifierOf(node))
+  const isAsIn = ({ content = [] }: RichTextDocument) =>
+    found.join('\n') === content.filter(isDefinition).slice(-found.length).map(identifierOf).join('\n')
+  if (notes.length < 2 || writers.some(isAsIn)) return joined
+  const order = computeFootnoteOrder(joined)
+  const placeOf = ([node]: [RichTextNode, ...RichTextNode[]]) => order.get(identifierOf(node)) ?? order.size + 1
+  const sorted = notes.sort((one, other) => placeOf(one) - placeOf(other))
+  return { ...joined, content: [...content.slice(0, start), ...sorted.flat()] }
+}
+
+const isDefinition = ({ type }: RichTextNode) => type === 'footnoteDefinition'

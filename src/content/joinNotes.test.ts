@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { computeFootnoteOrder, identifierOf } from './footnoteOrder'
 import type { RichTextDocument, RichTextMark, RichTextNode } from './formats'
 import { getInlineImageSchema } from './headlessExtensions'
 import { markOrder } from './joinBlock'
@@ -437,7 +438,7 @@ test.each([
     'one before another in a line',
     'a^1 / b // 1:old',
     'a^1 / b // 1:older',
-    '^2a^1 / b // 1:old, 2:new',
+    '^2a^1 / b // 2:new, 1:old',
     '(new)a(older) / b // 2',
   ],
   [
@@ -463,6 +464,8 @@ test.each([
   ] as const) {
     const { doc, clashes } = joinRichText(base, mine, theirs)
     expect(clashes ? clash : writeFootnotes(doc)).toBe(expected)
+    const notes = doc.content?.filter(({ type }) => type === 'footnoteDefinition').map(identifierOf)
+    expect(notes).toEqual([...computeFootnoteOrder(doc).keys()])
     // An answer got lost.
     expect(joinRichText(base, mine, doc).doc).toEqual(doc)
   }

@@ -1,6 +1,6 @@
 import type { RichTextDocument, RichTextNode } from './formats'
 import { begunFootnote, holdsChanges, isBlank, isTextLine, joinLeaf, joinShell, saysSame, wordsOf } from './joinBlock'
-import { numberApart } from './joinFootnotes'
+import { numberApart, orderFootnotes } from './joinFootnotes'
 import { joinOrder } from './joinOrder'
 import { partAlike, unite } from './joinParted'
 import {
@@ -57,7 +57,8 @@ export function joinRichText(
   const join = new Join(...documents, isSent, readSent)
   const joined = join.run()
   const isParted = documents.some((document, index) => document !== folded[index])
-  const doc = joined && !(isParted && saysTwice(documents, joined)) ? unite(joined, united) : null
+  const isSound = joined && !(isParted && saysTwice(documents, joined))
+  const doc = isSound ? orderFootnotes(unite(joined, united), [own, other]) : null
   if (doc && join.clashing.size === 0) return { doc, clashes: false }
   return { doc: own, clashes: true, readRest: () => (join.hasMovedWords() ? null : doc) }
 }
