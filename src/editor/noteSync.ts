@@ -10,6 +10,7 @@ import { rememberCut, undoCut } from './cutLines'
 import { documentRecord, documentText } from './documentText'
 import { keepOpenBoxes } from './nodes/useEditInPlace'
 import { parseRichTextContent } from './parseRichTextContent'
+import { renumberFootnotes } from './renumberFootnotes'
 import {
   type EditorSnapshot,
   type EditorUpdate,
@@ -234,8 +235,13 @@ export class NoteSync {
       view.dom.addEventListener('compositionend', takeLater, { once: true })
       return false
     }
-    view.dispatch(transaction)
-    rememberArrived(this.undoMemory, transaction)
+    // By themselves first: else the box in which one is written would go to another that has come before it.
+    const numbers = state.tr.setMeta('preventUpdate', true).setMeta('addToHistory', false)
+    renumberFootnotes(numbers, target)
+    if (numbers.docChanged) view.dispatch(numbers)
+    const change = numbers.docChanged ? changeDocument(view.state, target) : transaction
+    view.dispatch(change)
+    rememberArrived(this.undoMemory, change)
     return true
   }
 
