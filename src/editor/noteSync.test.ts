@@ -303,6 +303,34 @@ describe('what comes back', () => {
     expect(outline(editor)).toBe('paragraph("ab")')
   })
 
+  it('leaves an open box to its footnote, which gets another number as a new one comes before it', () => {
+    const line = (blockId: string, identifier?: string) => ({
+      type: 'paragraph',
+      attrs: { blockId },
+      content: identifier ? [{ type: 'footnoteReference', attrs: { identifier } }] : [],
+    })
+    const footnote = (identifier: string) => ({ type: 'footnoteDefinition', attrs: { identifier, content: '' } })
+    const { note, editor, sync } = open(testNote(doc(line('a'), line('b', '1'), footnote('1'))))
+    const boxes: string[] = []
+    editor.view.setProps({
+      nodeViews: {
+        footnoteDefinition(node) {
+          const box = boxes.push(node.attrs.identifier) - 1
+          return {
+            dom: document.createElement('div'),
+            update(next) {
+              if (next.type === node.type) boxes[box] = next.attrs.identifier
+              return next.type === node.type
+            },
+          }
+        },
+      },
+    })
+    const content = doc(line('a', '1'), line('b', '2'), footnote('1'), footnote('2'))
+    sync.noteChanged({ ...note, version: 2, content: testNote(content).content })
+    expect(boxes).toEqual(['2', '1'])
+  })
+
   it('takes over a title from outside unless one is being typed', () => {
     const { note, sync, title } = open()
     title.isComposing = true
