@@ -33,6 +33,8 @@ const maxUnread = 64 * 2 ** 20
 const portionSize = 100
 /** Not worth counting. */
 const maxUncounted = 64 * 2 ** 10
+/** So long may connections be taken in before somebody's work goes on. */
+const maxListening = 100
 /** For whom something is done, however far from the request that asked for it. */
 export const asking = new AsyncLocalStorage<string>()
 
@@ -42,6 +44,8 @@ export const asking = new AsyncLocalStorage<string>()
  */
 export function createTurns() {
   const accounts = new Map<string, Account>()
+  let isSomebodyNew = false
+  let listeningSince: number | null = null
 
   function accountOf(key: string): Account {
     const known = accounts.get(key)
@@ -119,6 +123,10 @@ export function createTurns() {
   function goOn(account: Account): void {
     if (account.timer || account.waiting.length === 0 || account.unread > maxUnread) return
     function next(): void {
+      if (listens()) {
+        account.timer = setImmediate(next)
+        return
+      }
       account.timer = undefined
       settle(account)
       try {
@@ -134,6 +142,19 @@ export function createTurns() {
     account.timer = delay > 0 ? setTimeout(next, delay) : setImmediate(next)
   }
 
+  /**
+   * Between two pieces of work, Node takes in a single new connection: behind hundreds of others, somebody's first request
+   * would wait for hundreds of pieces. While new ones keep coming, the work rests.
+   */
+  function listens(): boolean {
+    const now = performance.now()
+    const isEnough = listeningSince !== null && now - listeningSince > maxListening
+    const listensOn = isSomebodyNew && !isEnough
+    listeningSince = listensOn ? (listeningSince ?? now) : null
+    isSomebodyNew = false
+    return listensOn
+  }
+
   function letIn(account: Account): void {
     const [next] = account.bodies
     if (!next || (account.arriving > 0 && account.arriving + next.size > maxArriving)) return
@@ -145,6 +166,9 @@ export function createTurns() {
 
   /** For requests, which `keyOf` gives to accounts. Answers are counted as they leave: to be installed last. */
   function install(app: FastifyInstance, keyOf: (request: FastifyRequest) => string): void {
+    app.server.on('connection', () => {
+      isSomebodyNew = true
+    })
     app.addHook('onRequest', (request, reply, done) => {
       const { 'content-length': length, 'transfer-encoding': coding } = request.headers
       const size = isJson(request) ? Number(length) || (coding ? request.routeOptions.bodyLimit : 0) : 0
