@@ -16,13 +16,16 @@ export function followRoom(room: Room, read: () => Promise<boolean>): () => void
     isStale = true
     if (isReading) return
     isReading = true
-    while (isStale && !isOver) {
-      isStale = false
-      const hasSucceeded = await read()
-      if (hasSucceeded) tries.end()
-      else if (!isOver) tries.tryLater(readAgain)
+    try {
+      while (isStale && !isOver) {
+        isStale = false
+        const hasSucceeded = await read()
+        if (hasSucceeded) tries.end()
+        else if (!isOver) tries.tryLater(readAgain)
+      }
+    } finally {
+      isReading = false
     }
-    isReading = false
   }
 
   const stopOpening = realtimeClient.on('open', readAgain)

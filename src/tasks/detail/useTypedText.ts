@@ -179,8 +179,8 @@ class Typing {
     underWay.set(this.place, this)
     const isDescription = this.field === 'description'
     const sent = isDescription ? text : text.trim()
-    const isSaved = await send(sent, isDescription ? { descriptionBase: base, descriptionWriter: writer } : {})
-    underWay.delete(this.place)
+    const origin = isDescription ? { descriptionBase: base, descriptionWriter: writer } : {}
+    const isSaved = await send(sent, origin).finally(() => underWay.delete(this.place))
     if (isSaved) this.base = text
     this.refused = isSaved ? undefined : sent
     this.keep()
