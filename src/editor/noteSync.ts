@@ -91,8 +91,9 @@ export class NoteSync {
 
   private readonly followCut = ({ transaction }: { transaction: Transaction }): void => {
     const { view } = this.options.editor
-    if (transaction.getMeta('addToHistory') !== false)
+    if (transaction.getMeta('addToHistory') !== false) {
       rememberDeleted(this.undoMemory, transaction, this.common.document)
+    }
     if (transaction.getMeta('uiEvent') === 'cut') {
       const left = rememberCut(this.note.id, transaction, this.common.document)
       if (left === null) return

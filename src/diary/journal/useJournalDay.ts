@@ -74,7 +74,7 @@ export function useJournalDay(dateKey: string, scope: JournalScope) {
   useEffect(() => {
     if (noteId === null) return
     const begin = latest()
-    // Another device may begin the journal, and write on in it. */
+    // Another device may begin the journal, and write on in it.
     const stops = [
       realtimeClient.on('notes:imported', ({ reason }) => {
         if (!noteId && reason === 'journal-created') void reload()
