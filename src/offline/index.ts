@@ -159,4 +159,5 @@ export {
   syncNow,
   teardown,
 } from './syncEngine'
+export { readTrace, traceStep } from './trace'
 export { discardDraft, isTextKept, isTextQueued, type QueuedText, takeOverQueuedText, waitingTextOf } from './unsent'

@@ -16,6 +16,7 @@ import {
 import { dropUnneededFiles } from './store/attachments'
 import { documentDbPrefix, localDbName, openLocalDb, softly } from './store/db'
 import { clearAll } from './store/spaces'
+import { forgetTrace } from './trace'
 import { notesWithUnsentChanges } from './unsent'
 
 /*
@@ -59,6 +60,7 @@ async function forgetAccount(account: LeftAccount): Promise<void> {
   const unsent = new Set(account.unsent)
   dropMirrors(account.userId, () => true)
   dropConfirmedDrafts(scopeOf(account))
+  await forgetTrace(scopeOf(account))
   const name = localDbName(account)
   if (unsent.size === 0) await deleteDB(name)
   else {

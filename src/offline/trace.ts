@@ -1,0 +1,133 @@
+import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
+import { pageId } from './page'
+import { getOfflineScope } from './scope'
+import { contentFingerprint } from './snapshots'
+
+/*
+ * What has become of each note's text, step by step: when a word is missing or comes twice, this tells which rule decided so.
+ * People save it with the diagnostics. It holds no text, only fingerprints, by which one text is known again from step to step.
+ */
+
+/** Texts become fingerprints; marks that are fingerprints already stay. */
+interface Traced {
+  version?: number | undefined
+  title?: unknown
+  content?: unknown
+}
+
+type Facts = Record<string, Traced | number | boolean | null | undefined>
+
+interface Step {
+  noteId: string
+  /** Whose note it is: server and user. */
+  scope: string
+  /** As people read it. */
+  line: string
+}
+
+interface TraceSchema extends DBSchema {
+  steps: { key: number; value: Step; indexes: { 'by-note': string } }
+}
+
+const stepsKept = 200
+/** Some more may lie there for a while, so that not every step has to delete one. */
+const slack = 50
+/** Of all notes: a few megabytes. */
+const maxSteps = 20_000
+const fingerprint = /^\d+:[0-9a-f]{8}$/
+let waiting: Step[] = []
+let writing: Promise<void> | null = null
+let opening: Promise<IDBPDatabase<TraceSchema>> | null = null
+
+/**
+ * `step`: the rule and what it decided, never anything typed. `facts` names the texts that it looked at:
+ * `traceStep(id, 'sent', { own: payload, server: note })`.
+ */
+export function traceStep(noteId: string, step: string, facts: Facts = {}): void {
+  try {
+    const told = Object.entries(facts).flatMap(([name, fact]) => describe(name, fact))
+    const line = [new Date().toISOString(), pageId.slice(0, 4), step, ...told].join(' ')
+    waiting.push({ noteId, scope: getOfflineScope(), line })
+    writing ??= writeWaiting()
+  } catch (error) {
+    console.warn('[offline] step not traced:', error)
+  }
+}
+
+function describe(name: string, fact: Facts[string]): string[] {
+  if (fact === undefined || fact === null) return []
+  if (typeof fact !== 'object') return [`${name}=${fact}`]
+  const { version, title, content } = fact
+  const parts = [
+    version === undefined ? '' : `v${Number(version)}`,
+    typeof title === 'string' ? `title:${markOf(title)}` : '',
+    typeof content === 'string' ? `text:${markOf(content)}` : '',
+  ]
+  return [`${name}=${parts.filter(Boolean).join(',') || '-'}`]
+}
+
+const markOf = (text: string) => (fingerprint.test(text) ? text : contentFingerprint(text))
+
+async function writeWaiting(): Promise<void> {
+  try {
+    while (waiting.length > 0) {
+      const db = await openTrace()
+      const steps = waiting
+      waiting = []
+      const { store, done } = db.transaction('steps', 'readwrite', { durability: 'relaxed' })
+      const keys = await Promise.all(steps.map((step) => store.add(step)))
+      const newest = Math.max(...keys)
+      if (newest > maxSteps) void store.delete(IDBKeyRange.upperBound(newest - maxSteps))
+      for (const noteId of new Set(steps.map((step) => step.noteId))) {
+        const known = await store.index('by-note').getAllKeys(noteId)
+        if (known.length <= stepsKept + slack) continue
+        for (const key of known.slice(0, -stepsKept)) void store.delete(key)
+      }
+      await done
+    }
+  } catch (error) {
+    // The words themselves lie elsewhere.
+    waiting = []
+    console.warn('[offline] steps not traced:', error)
+  } finally {
+    writing = null
+  }
+}
+
+function openTrace(): Promise<IDBPDatabase<TraceSchema>> {
+  function forget(): void {
+    opening = null
+  }
+  opening ??= openDB<TraceSchema>('sorna-trace', 1, {
+    upgrade: (db) => void db.createObjectStore('steps', { autoIncrement: true }).createIndex('by-note', 'noteId'),
+    terminated: forget,
+  })
+  opening.catch(forget)
+  return opening
+}
+
+/** By note, the oldest step first: of all windows, and of earlier visits. */
+export async function readTrace(): Promise<Record<string, string[]>> {
+  const byNote: Record<string, string[]> = {}
+  try {
+    await writing
+    const scope = getOfflineScope()
+    for (const step of await (await openTrace()).getAll('steps')) {
+      if (step.scope !== scope) continue
+      byNote[step.noteId] ??= []
+      byNote[step.noteId]!.push(step.line)
+    }
+  } catch (error) {
+    console.warn('[offline] trace not read:', error)
+  }
+  return Object.fromEntries(Object.entries(byNote).map(([noteId, lines]) => [noteId, lines.slice(-stepsKept)]))
+}
+
+/** Goes with the account. */
+export async function forgetTrace(scope: string): Promise<void> {
+  const { store, done } = (await openTrace()).transaction('steps', 'readwrite')
+  for (let cursor = await store.openCursor(); cursor; cursor = await cursor.continue()) {
+    if (cursor.value.scope === scope) await cursor.delete()
+  }
+  await done
+}
