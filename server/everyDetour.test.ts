@@ -1,0 +1,173 @@
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import type { Note, Notebook, User } from '@/api/records'
+import type { Workspace, WorkspaceInvite, WorkspaceRole } from '@/api/routes/accounts'
+import type { NotebookPublication } from '@/api/routes/publication'
+import type { NotebookShareLink, NoteShare } from '@/api/routes/sharing'
+import { startTestServer, type TestServer, type Visitor } from './testServer'
+
+/*
+ * Every detour on which rights might grow: people leave and come back, accounts and folders change hands. Whoever looks
+ * at the notes afterwards sees what they saw before, or less. Only the receiver of what is handed over gains by it.
+ */
+
+/** Each has a way of their own to the notes. */
+const names = [
+  'owner',
+  'admin',
+  'editor',
+  'viewer',
+  'shutOut',
+  'manager',
+  'collaborator',
+  'invited',
+  'stranger',
+  'receiver',
+] as const
+type Person = (typeof names)[number]
+
+type Seen = Record<string, Record<string, number>>
+
+/** What each sees of a note, as numbers that grow with the right. */
+const rights = ['nothing', 'read', 'comment', 'write', 'manage']
+
+let server: TestServer
+let administrator: Visitor
+let sudo: Record<string, string>
+let turn = 0
+
+const people = {} as Record<Person, Visitor>
+const ids = {} as Record<Person, string>
+/** The codes by which the members came in. */
+let codes: Partial<Record<WorkspaceRole, string>>
+let teamId: string
+/** In the team: `plans`, and `salaries`, which are closed to one of its editors. The owner's own: `home`, and `safe` in it. */
+let folders: Record<'plans' | 'salaries' | 'home' | 'safe', Notebook>
+let notes: Record<keyof typeof folders, Note>
+/** Addresses for people without an account, and whose they are. */
+let links: Record<string, string>
+let invitation: NotebookShareLink
+let publication: NotebookPublication
+
+async function ask<T>(who: Visitor, method: string, path: string, body?: object): Promise<T> {
+  const answer = await who.ask<T>(path, { method, body, headers: who === administrator ? sudo : {} })
+  expect(answer.status, `${method} ${path} ${JSON.stringify(answer.body)}`).toBe(200)
+  return answer.body
+}
+
+const post = <T>(who: Visitor, path: string, body: object = {}) => ask<T>(who, 'POST', path, body)
+const join = (who: Visitor, code = '') => who.ask('/workspaces/join', { method: 'POST', body: { code } })
+
+beforeAll(async () => {
+  server = await startTestServer()
+  administrator = await server.signIn()
+  const { body } = await administrator.ask<{ sudoToken: string }>('/auth/sudo', {
+    method: 'POST',
+    body: { password: 'admin123' },
+  })
+  sudo = { 'x-sudo-token': body.sudoToken }
+})
+afterAll(() => server.close())
+
+async function codeFor(role: WorkspaceRole): Promise<string> {
+  return (await post<WorkspaceInvite>(people.owner, `/workspaces/${teamId}/invites`, { role })).code
+}
+
+async function makeFolder(name: string, place: object): Promise<[Notebook, Note]> {
+  const folder = await post<Notebook>(people.owner, '/notebooks', { name, ...place })
+  return [folder, await post<Note>(people.owner, '/notes', { title: name, notebookId: folder.id })]
+}
+
+/** Accounts take long to make: only those that are gone are made anew. */
+async function arrive(name: Person): Promise<void> {
+  const known = people[name] as Visitor | undefined
+  if (known && (await known.ask('/me')).status === 200) return
+  people[name] = await server.register(`${name}${turn}`)
+  ids[name] = (await people[name].ask<User>('/me')).body.id
+}
+
+beforeEach(async () => {
+  turn += 1
+  await Promise.all(names.map(arrive))
+  const { owner, admin, editor, viewer, shutOut, manager, invited } = people
+  teamId = (await post<Workspace>(owner, '/workspaces', { name: 'Team' })).id
+  codes = { admin: await codeFor('admin'), editor: await codeFor('editor'), viewer: await codeFor('viewer') }
+  await Promise.all([join(admin, codes.admin), join(editor, codes.editor), join(viewer, codes.viewer)])
+  await join(shutOut, codes.editor)
+
+  const [plans, plan] = await makeFolder('Plans', { workspaceId: teamId })
+  const [salaries, salary] = await makeFolder('Salaries', { workspaceId: teamId })
+  const [home, letter] = await makeFolder('Home', {})
+  const [safe, secret] = await makeFolder('Safe', { parentId: home.id })
+  folders = { plans, salaries, home, safe }
+  notes = { plans: plan, salaries: salary, home: letter, safe: secret }
+
+  const rule = (folder: Notebook, who: Person, fields: object) =>
+    ask(owner, 'PUT', `/notebooks/${folder.id}/permission-overrides/${ids[who]}`, fields)
+  await rule(salaries, 'shutOut', { permission: 'none' })
+  await rule(home, 'collaborator', { permission: 'write', allowReshare: true })
+  await rule(safe, 'collaborator', { permission: 'none' })
+  await ask(owner, 'PUT', `/knowledge-tree/nodes/notebook:${home.id}/permissions`, {
+    subject: ids.manager,
+    rolePreset: 'admin',
+  })
+  invitation = await post(owner, `/notebooks/${home.id}/share-link`, { role: 'viewer' })
+  await post(invited, `/notebooks/share/${invitation.token}/join`)
+
+  const share = async (who: Visitor, { id }: Note) =>
+    `/shared/${(await post<NoteShare>(who, '/shares', { noteId: id, permission: 'edit' })).shareToken}/content`
+  links = {
+    "the owner's link": await share(owner, letter),
+    "the manager's link": await share(manager, letter),
+    "the editor's link": await share(editor, plan),
+  }
+  publication = await ask(manager, 'PUT', `/notebooks/${home.id}/publication`, {
+    accessMode: 'link',
+    permission: 'read',
+  })
+  links['the public page'] = `/shared/notebook-public/${publication.token}/tree`
+})
+
+async function rightOn({ id }: Note, who: Visitor): Promise<number> {
+  const { status, body } = await who.ask<Note>(`/notes/${id}`)
+  return status === 200 ? rights.indexOf(body.permission ?? 'manage') : 0
+}
+
+async function look(): Promise<Seen> {
+  const seen: Seen = {}
+  for (const name of names) {
+    if (name === 'receiver') continue
+    const held = Object.entries(notes).map(async ([title, note]) => [title, await rightOn(note, people[name])] as const)
+    seen[name] = Object.fromEntries(await Promise.all(held))
+  }
+  for (const [name, path] of Object.entries(links)) {
+    const headers = { 'x-share-session': 'a-guest-at-the-door' }
+    const { status } = await server.visitor().ask(path, { headers })
+    seen[name] = { open: Number(status === 200) }
+  }
+  return seen
+}
+
+function gains(before: Seen, after: Seen): string[] {
+  return Object.entries(after).flatMap(([name, held]) =>
+    Object.entries(held)
+      .filter(([thing, right]) => right > (before[name]?.[thing] ?? 0))
+      .map(([thing]) => `${name}: ${thing}`),
+  )
+}
+
+const detours: Record<string, () => Promise<unknown>> = {
+  'an editor leaves and joins': async () => {
+    await post(people.editor, `/workspaces/${teamId}/leave`)
+    await join(people.editor, codes.editor)
+  },
+  'a folder goes to somebody else': async () => {
+    await post(people.owner, `/notebooks/${folders.home.id}/members`, { userId: ids.receiver, role: 'viewer' })
+    await post(people.owner, `/notebooks/${folders.home.id}/transfer-owner`, { targetUserId: ids.receiver })
+  },
+}
+
+it.each(Object.entries(detours))('nobody sees more after a detour: %s', async (_, walk) => {
+  const before = await look()
+  await walk()
+  expect(gains(before, await look())).toEqual([])
+})
