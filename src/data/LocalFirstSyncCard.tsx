@@ -1,4 +1,4 @@
-import { RefreshCw } from 'lucide-react'
+import { Download, RefreshCw } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { getBaseUrl } from '@/api/serverAddress'
@@ -6,6 +6,7 @@ import { formatDayAndTime } from '@/lib/formatDate'
 import { getSyncSummary, type SyncSummary, subscribeSyncSummary, syncNow } from '@/offline'
 import { Button } from '@/ui/Button'
 import { ToolLine } from './parts'
+import { downloadSyncDiagnostics } from './syncDiagnostics'
 import './texts'
 
 /** What still waits on this device, when it last spoke to the server, and to which one. */
@@ -35,6 +36,9 @@ export function LocalFirstSyncCard() {
   return (
     <>
       <ToolLine icon={<RefreshCw />} title={t('localFirst.title')} text={facts.filter(Boolean).join(' · ')}>
+        <Button size="sm" variant="ghost" icon={<Download />} onClick={downloadSyncDiagnostics}>
+          {t('localFirst.diagnostics')}
+        </Button>
         <Button size="sm" variant="outline" busy={isSyncing} onClick={sync}>
           {t('localFirst.now')}
         </Button>

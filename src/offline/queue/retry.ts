@@ -1,3 +1,4 @@
+import { readTrace } from '../trace'
 import {
   changeQueue,
   isVersionConflictItem,
@@ -93,8 +94,10 @@ export function retryAllQueueItems(): number {
   return isStored ? count : 0
 }
 
-export function exportQueueDiagnostics(): string {
+/** `trace`: by note, what became of its last texts. */
+export async function exportQueueDiagnostics(): Promise<string> {
+  const trace = await readTrace()
   const items = loadOfflineQueue()
-  const report = { generatedAt: new Date().toISOString(), storageKey: queueKey(), pending: items.length, items }
+  const report = { generatedAt: new Date().toISOString(), storageKey: queueKey(), pending: items.length, items, trace }
   return JSON.stringify(report, null, 2)
 }

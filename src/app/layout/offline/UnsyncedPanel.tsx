@@ -1,11 +1,12 @@
 import { Download, RefreshCw, X } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { downloadSyncDiagnostics } from '@/data/syncDiagnostics'
 import type { OfflineQueueItem } from '@/offline'
 import { type AppState, useAppSnapshot } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { ScrollArea } from '@/ui/ScrollArea'
-import { askToDiscard, describeItem, downloadSyncDiagnostics, isRetryable } from './queuedItems'
+import { askToDiscard, describeItem, isRetryable } from './queuedItems'
 import type { RefusedTasks } from './useRefusedTasks'
 
 interface UnsyncedPanelProps {

@@ -1,15 +1,13 @@
-import { saveBlobLocally } from '@/files/download'
 import { t } from '@/i18n'
 import { sliceText } from '@/lib/sliceText'
 import {
-  exportQueueDiagnostics,
   forceClearDraft,
   isSwitchedOff,
   isVersionConflictItem,
   type OfflineQueueItem,
   removeQueuedWritesForNotes,
 } from '@/offline'
-import { showConfirmDialog, toast } from '@/shell/feedback'
+import { showConfirmDialog } from '@/shell/feedback'
 
 /* The queue as people read it. */
 
@@ -58,12 +56,4 @@ export async function askToDiscard({ noteId }: OfflineQueueItem): Promise<void> 
   if (!isAgreed) return
   removeQueuedWritesForNotes([noteId])
   forceClearDraft(noteId)
-}
-
-/** Offers the whole queue as a file, texts included. */
-export function downloadSyncDiagnostics(): void {
-  const blob = new Blob([exportQueueDiagnostics()], { type: 'application/json;charset=utf-8' })
-  saveBlobLocally(blob, `sorna-sync-diagnostics-${new Date().toISOString().replace(/[:.]/g, '-')}.json`).catch(
-    (error) => toast.error(String(error.message)),
-  )
 }

@@ -1,0 +1,14 @@
+import { saveBlobLocally } from '@/files/download'
+import { messageOf } from '@/lib/errors'
+import { exportQueueDiagnostics } from '@/offline'
+import { toast } from '@/shell/feedback'
+
+/** Offers what waits on this device as a file, texts included, with the steps that the notes' last texts have taken. */
+export async function downloadSyncDiagnostics(): Promise<void> {
+  try {
+    const blob = new Blob([await exportQueueDiagnostics()], { type: 'application/json;charset=utf-8' })
+    await saveBlobLocally(blob, `sorna-sync-diagnostics-${new Date().toISOString().replace(/[:.]/g, '-')}.json`)
+  } catch (error) {
+    toast.error(messageOf(error))
+  }
+}
