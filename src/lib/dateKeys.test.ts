@@ -1,5 +1,12 @@
 import { expect, it } from 'vitest'
-import { addDaysToDateKey, addMonthsToDateKey, dateKeyFromToday, monthCells, parseLocalDateKey } from './dateKeys'
+import {
+  addDaysToDateKey,
+  addMonthsToDateKey,
+  dateKeyFromToday,
+  isDayWithinReach,
+  monthCells,
+  parseLocalDateKey,
+} from './dateKeys'
 
 it('knows which days exist', () => {
   expect(parseLocalDateKey('2024-02-29').getHours()).toBe(12)
@@ -24,6 +31,20 @@ it('counts days from midnight to midnight', () => {
   expect(dateKeyFromToday(0, new Date(2024, 4, 1, 0, 30))).toBe('2024-05-01')
   expect(dateKeyFromToday(-1, new Date(2024, 2, 1, 23, 30))).toBe('2024-02-29')
   expect(addDaysToDateKey('2024-03-30', 2)).toBe('2024-04-01')
+})
+
+it('neither leaves the years of its keys nor takes a day from beyond them', () => {
+  expect(addDaysToDateKey('9999-12-30', 40)).toBe('9999-12-31')
+  expect(addMonthsToDateKey('9999-12-15', 1)).toBe('9999-12-31')
+  expect(addDaysToDateKey('0000-01-03', -40)).toBe('0000-01-01')
+  const cells = monthCells('9999-12-31')
+  expect([cells[0], cells.at(-1), new Set(cells).size]).toEqual(['9999-11-29', '9999-12-31', cells.length])
+  expect(['0999-12-31', '1000-01-01', '9999-12-31', '10000-01-01'].map(isDayWithinReach)).toEqual([
+    false,
+    true,
+    true,
+    false,
+  ])
 })
 
 it('shows a month in six weeks from Monday on', () => {

@@ -5,6 +5,9 @@
 
 const dateKey = /^(\d{4})-(\d{2})-(\d{2})$/
 
+/** Keys of later days would not sort, so that whatever counts on ends here: no day comes after it. */
+export const lastDay = '9999-12-31'
+
 export function toDateKey(date: Date): string {
   return `${String(date.getFullYear()).padStart(4, '0')}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`
 }
@@ -20,6 +23,9 @@ export function parseLocalDateKey(key: string): Date {
 
 /** Lists ask it of every time they show, so nothing is thrown. */
 export const isDateKey = (text: string) => findDay(text) !== undefined
+
+/** Asked of every day that people, programs or files bring. Half a typed year is none, and no calendar reaches it. */
+export const isDayWithinReach = (text: string) => isDateKey(text) && text >= '1000'
 
 function findDay(key: string): Date | undefined {
   const match = dateKey.exec(key)
@@ -57,16 +63,18 @@ export function daysBetween(from: string, to: string): number {
   return Math.round((parseLocalDateKey(to).getTime() - parseLocalDateKey(from).getTime()) / 86_400_000)
 }
 
-/** Six weeks around a month, given by any of its days; they begin on Monday. */
+/** Six weeks around a month, given by any of its days; they begin on Monday. Only the very last month has fewer. */
 export function monthCells(key: string): string[] {
   const first = `${key.slice(0, 8)}01`
   const before = (parseLocalDateKey(first).getDay() + 6) % 7
-  return Array.from({ length: 42 }, (_, index) => addDaysToDateKey(first, index - before))
+  return [...new Set(Array.from({ length: 42 }, (_, index) => addDaysToDateKey(first, index - before)))]
 }
 
-/** `new Date(99, …)` means 1999. */
+/** `new Date(99, …)` means 1999. What lies outside the years of the keys becomes their first or last day. */
 function noon(year: number, month: number, day: number): Date {
   const date = new Date(2000, 0, 1, 12)
   date.setFullYear(year, month, day)
+  if (date.getFullYear() > 9999) date.setFullYear(9999, 11, 31)
+  else if (date.getFullYear() < 0) date.setFullYear(0, 0, 1)
   return date
 }

@@ -1,5 +1,5 @@
 import { t } from '@/i18n'
-import { clockOf, isDateKey, toDateKey } from '@/lib/dateKeys'
+import { clockOf, isDayWithinReach, toDateKey } from '@/lib/dateKeys'
 import { parseServerDate } from '@/lib/serverTime'
 import '../texts'
 
@@ -38,7 +38,7 @@ export function toDatetimeLocalValue(timestamp: string): string {
 
 export function datetimeLocalToIso(value: string): string | null {
   const match = /^(\d{4}-\d{2}-\d{2})T([01]\d|2[0-3]):([0-5]\d)(?::[0-5]\d)?$/.exec(value.trim())
-  if (!match || !isDateKey(match[1] ?? '')) return null
+  if (!match || !isDayWithinReach(match[1] ?? '')) return null
   const date = new Date(value.trim())
   return Number.isNaN(date.getTime()) ? null : date.toISOString()
 }

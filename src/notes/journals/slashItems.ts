@@ -1,5 +1,5 @@
 import { type TextIn, t } from '@/i18n'
-import { clockOf, dateKeyFromToday, isDateKey, toDateKey } from '@/lib/dateKeys'
+import { clockOf, dateKeyFromToday, isDayWithinReach, toDateKey } from '@/lib/dateKeys'
 import { showPromptDialog } from '@/shell/feedback'
 import './texts'
 
@@ -92,7 +92,7 @@ export async function askForJournalDate(): Promise<string | null> {
     type: 'date',
     defaultValue: dateKeyFromToday(),
     confirmText: t('journal.prompt.confirm'),
-    validate: (typed) => (isDateKey(typed.trim()) ? null : t('journal.prompt.invalid')),
+    validate: (typed) => (isDayWithinReach(typed.trim()) ? null : t('journal.prompt.invalid')),
   })
   return answer?.trim() || null
 }

@@ -1,5 +1,5 @@
 import { type ChangeEvent, type FocusEvent, useEffect, useState } from 'react'
-import { isDateKey } from '@/lib/dateKeys'
+import { isDayWithinReach } from '@/lib/dateKeys'
 
 /**
  * For fields of dates and times. Half of one counts as nothing: browsers then report an empty text, as if somebody had
@@ -30,5 +30,5 @@ export function useWholeDate(type: 'date' | 'time', value: string, onChange: (va
 
 /** While a year is typed digit by digit, browsers report the year 2, then 20, then 202. */
 function isWhole(type: string, value: string): boolean {
-  return type === 'date' ? isDateKey(value) && value >= '1000' : /^\d\d:\d\d/.test(value)
+  return type === 'date' ? isDayWithinReach(value) : /^\d\d:\d\d/.test(value)
 }

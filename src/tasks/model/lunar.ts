@@ -13,6 +13,8 @@ interface LunarDate {
 
 const digits = ['一', '二', '三', '四', '五', '六', '七', '八', '九', '十']
 const chineseMonths = ['正月', ...digits.slice(1).map((digit) => `${digit}月`), '冬月', '腊月']
+/** New year may come a month later, and a month may be there twice. */
+const maxDaysSearched = 100
 let calendar: Intl.DateTimeFormat | null = null
 
 /** By the platform's own calendar, which only knows this direction. */
@@ -33,16 +35,23 @@ export function toLunarDate(key: string): LunarDate {
   }
 }
 
-/** Looked for near the day where it must be: months have 29 or 30 days. The 30th of a short month is its 29th. */
-export function findLunarDay(year: number, month: number, day: number): string {
+/**
+ * Looked for near the day where it must be: months have 29 or 30 days. The 30th of a short month is its 29th. null: the
+ * calendar ends before.
+ */
+export function findLunarDay(year: number, month: number, day: number): string | null {
+  if (year > 9999) return null
   // New year lies between 21 January and 21 February.
-  let key = addDaysToDateKey(`${year}-01-21`, Math.floor((month - 1) * 29.5))
-  for (let at = toLunarDate(key); at.year !== year || at.month !== month || at.isLeap; at = toLunarDate(key)) {
-    key = addDaysToDateKey(key, 1)
+  const earliest = addDaysToDateKey(`${String(year).padStart(4, '0')}-01-21`, Math.floor((month - 1) * 29.5))
+  for (let days = 0; days < maxDaysSearched; days += 1) {
+    const key = addDaysToDateKey(earliest, days)
+    const at = toLunarDate(key)
+    if (at.year !== year || at.month !== month || at.isLeap) continue
+    const wanted = addDaysToDateKey(key, day - at.day)
+    const found = toLunarDate(wanted)
+    return found.month === month && !found.isLeap ? wanted : addDaysToDateKey(wanted, -1)
   }
-  const begins = addDaysToDateKey(key, 1 - toLunarDate(key).day)
-  const wanted = addDaysToDateKey(begins, day - 1)
-  return toLunarDate(wanted).month === month && !toLunarDate(wanted).isLeap ? wanted : addDaysToDateKey(wanted, -1)
+  return null
 }
 
 /** 1 to 12 */

@@ -139,7 +139,26 @@ describe('repeating', () => {
     [custom({ calendar: 'lunar', interval: 1, lunarMonth: 12, lunarDay: 30 }), '2024-02-09', {}, '2025-01-28'],
     // 2023 had a second second month, which doesn't count.
     [custom({ calendar: 'lunar', interval: 1, lunarMonth: 2, lunarDay: 10 }), '2022-03-12', {}, '2023-03-01'],
+    [custom({ frequency: 'week', interval: 3, weekdays: [1, 5] }), '2024-05-06', { today: '2024-05-18' }, '2024-05-27'],
+    [{ repeatRule: 'monthly', repeatInterval: 5 }, '2024-01-31', { today: '2024-12-01' }, '2025-04-30'],
   ])('%o after %s, %o: %s', (rule, due, options, next) => {
     expect(nextRepeatDay({ repeatInterval: 1, repeatRuleJson: null, ...rule } as Task, due, options)).toBe(next)
+  })
+
+  it.each([
+    { repeatRule: 'daily' },
+    { repeatRule: 'weekly' },
+    { repeatRule: 'monthly' },
+    { repeatRule: 'yearly' },
+    custom({ frequency: 'week', interval: 999, weekdays: [0, 3] }),
+    custom({ calendar: 'lunar', interval: 999, lunarMonth: 12, lunarDay: 30 }),
+    custom({ calendar: 'lunar', interval: 1, lunarMonth: 12, lunarDay: 30 }),
+  ])('%o ends with the calendar, and has an answer at once however long ago the task was due', (rule) => {
+    const task = { repeatInterval: 1, repeatRuleJson: null, ...rule } as Task
+    const started = performance.now()
+    for (const due of ['9999-12-31', '9999-12-30']) expect(nextRepeatDay(task, due)).toBeNull()
+    expect(nextRepeatDay(task, '1000-01-01', { today: '2024-05-06' })).toMatch(/^[23]\d{3}-/)
+    expect(nextRepeatDay(task, '0024-05-06', { today: '2024-05-06' })).toMatch(/^[23]\d{3}-/)
+    expect(performance.now() - started).toBeLessThan(500)
   })
 })

@@ -1,5 +1,12 @@
 import type { Task } from '@/api/routes/tasks'
-import { addDaysToDateKey, addMonthsToDateKey, daysBetween, parseLocalDateKey, toDateKey } from '@/lib/dateKeys'
+import {
+  addDaysToDateKey,
+  addMonthsToDateKey,
+  daysBetween,
+  lastDay,
+  parseLocalDateKey,
+  toDateKey,
+} from '@/lib/dateKeys'
 import { clampTaskInteger, normalizeWeekdays } from './fields'
 import { findLunarDay, toLunarDate } from './lunar'
 
@@ -118,69 +125,56 @@ export function nextRepeatDay(
     : { frequency: frequencyOf[task.repeatRule], interval: task.repeatInterval }
   if (!isCustom && !rule.frequency) return null
   const interval = clampTaskInteger(rule.interval, 1, 999, 1)
-  const isPast = (day: string) => day <= due || day < today
-  if (rule.calendar === 'lunar') return nextLunarDay(rule, interval, due, isPast)
+  if (rule.calendar === 'lunar') {
+    const month = clampTaskInteger(rule.lunarMonth, 1, 12, 1)
+    const day = clampTaskInteger(rule.lunarDay, 1, 30, 1)
+    const { year } = toLunarDate(due)
+    return firstLeft(toLunarDate(today).year - year, (years) => [findLunarDay(year + years, month, day)])
+  }
   switch (rule.frequency) {
-    case 'week':
-      return nextOfWeek(normalizeWeekdays(rule.weekdays), interval, due, isPast)
-    case 'month':
-      return firstLeft(monthsAway, isPast)
-    case 'year':
-      return firstLeft(yearsAway, isPast)
-    default: {
-      const missed = Math.max(0, daysBetween(due, today))
-      return addDaysToDateKey(due, Math.max(1, Math.ceil(missed / interval)) * interval)
+    case 'week': {
+      const weekday = parseLocalDateKey(due).getDay()
+      const weekdays = normalizeWeekdays(rule.weekdays)
+      const chosen = weekdays.length > 0 ? weekdays : [weekday]
+      // Weeks begin on Monday.
+      const monday = addDaysToDateKey(due, -((weekday + 6) % 7))
+      return firstLeft(Math.floor(daysBetween(monday, today) / 7), (weeks) =>
+        chosen.map((day) => addDaysToDateKey(monday, weeks * 7 + ((day + 6) % 7))).sort(),
+      )
     }
+    case 'month': {
+      const day = clampTaskInteger(rule.monthDay, 1, 31, dayOf(seriesDay))
+      const missed = yearsBetween(due, today) * 12 + monthOf(today) - monthOf(due)
+      return firstLeft(missed, (months) => [dayInMonth(due, months, day)])
+    }
+    case 'year': {
+      const month = clampTaskInteger(rule.yearMonth, 1, 12, monthOf(seriesDay))
+      const day = clampTaskInteger(rule.yearDay, 1, 31, dayOf(seriesDay))
+      return firstLeft(yearsBetween(due, today), (years) => [dayInMonth(due, years * 12 + month - monthOf(due), day)])
+    }
+    default:
+      return firstLeft(daysBetween(due, today), (days) => [addDaysToDateKey(due, days)])
   }
 
-  function monthsAway(steps: number): string {
-    return dayInMonth(due, steps * interval, clampTaskInteger(rule.monthDay, 1, 31, dayOf(seriesDay)))
-  }
-
-  function yearsAway(steps: number): string {
-    const month = clampTaskInteger(rule.yearMonth, 1, 12, monthOf(seriesDay))
-    const day = clampTaskInteger(rule.yearDay, 1, 31, dayOf(seriesDay))
-    return dayInMonth(due, steps * interval * 12 + month - monthOf(due), day)
-  }
-}
-
-/** The rule's own day may still come in the month or year of the due day, when the task was due on another. */
-function firstLeft(away: (steps: number) => string, isPast: (day: string) => boolean): string | null {
-  for (let steps = 0; steps < 20_000; steps += 1) {
-    const day = away(steps)
-    if (!isPast(day)) return day
-  }
-  return null
-}
-
-function nextOfWeek(
-  weekdays: readonly number[],
-  interval: number,
-  due: string,
-  isPast: (day: string) => boolean,
-): string {
-  const weekday = parseLocalDateKey(due).getDay()
-  const chosen = weekdays.length > 0 ? weekdays : [weekday]
-  // Weeks begin on Monday.
-  const monday = addDaysToDateKey(due, -((weekday + 6) % 7))
-  for (let week = 0; ; week += interval) {
-    const days = chosen.map((day) => addDaysToDateKey(monday, week * 7 + ((day + 6) % 7))).sort()
-    const next = days.find((day) => !isPast(day))
-    if (next) return next
+  /**
+   * Of the days that the rule has in each interval, in order. The first interval is the due day's own, since the rule's day
+   * may still come in it. What was missed until today is passed over at once, however long ago the task was due, and the
+   * interval after that one always has a day.
+   */
+  function firstLeft(missed: number, daysAfter: (units: number) => (string | null)[]): string | null {
+    const first = Math.max(0, Math.floor(missed / interval))
+    for (const step of [first, first + 1]) {
+      for (const day of daysAfter(step * interval)) {
+        // The last day of all stands for whatever comes after it.
+        if (!day || day >= lastDay) return null
+        if (day > due && day >= today) return day
+      }
+    }
+    return null
   }
 }
 
-function nextLunarDay(
-  rule: TaskRepeatRule,
-  interval: number,
-  due: string,
-  isPast: (day: string) => boolean,
-): string | null {
-  const month = clampTaskInteger(rule.lunarMonth, 1, 12, 1)
-  const day = clampTaskInteger(rule.lunarDay, 1, 30, 1)
-  const { year } = toLunarDate(due)
-  return firstLeft((steps) => findLunarDay(year + steps * interval, month, day), isPast)
-}
+const yearsBetween = (from: string, to: string) => Number(to.slice(0, 4)) - Number(from.slice(0, 4))
 
 const dayOf = (key: string) => Number(key.slice(8, 10))
 

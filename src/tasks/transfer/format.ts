@@ -1,7 +1,7 @@
 import type { TaskPriority, TaskRepeatKind, TaskStatus } from '@/api/routes/tasks'
 import { t } from '@/i18n'
 import { clamp } from '@/lib/clamp'
-import { isDateKey } from '@/lib/dateKeys'
+import { isDayWithinReach } from '@/lib/dateKeys'
 import { isRecord } from '@/lib/isRecord'
 import { type PlainFields, readPlainFields } from '../model/record'
 import { parseRepeatRule, serializeRepeatRule } from '../model/repeat'
@@ -150,7 +150,7 @@ export function readTaskDate(text: string | null): string | null | undefined {
   if (!parts) return undefined
   const two = (part = '') => part.padStart(2, '0')
   const day = `${parts[1]}-${two(parts[2])}-${two(parts[3])}`
-  if (!isDateKey(day)) return undefined
+  if (!isDayWithinReach(day)) return undefined
   if (!parts[4]) return day
   return Number(parts[4]) < 24 && Number(parts[5]) < 60 ? `${day}T${two(parts[4])}:${parts[5]}` : undefined
 }
