@@ -1,4 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto'
+import { parseOwn } from './json'
 import { serverTimestamp } from './notes/time'
 import { type Database, type TokenLimits, type TokenScope, tokenScopes } from './types'
 
@@ -46,7 +47,7 @@ export function createAccessTokens(db: Database) {
         { permission, includeDescendants: !!includeDescendants },
       ]),
     )
-    return { id, userId, scopes: JSON.parse(row.scopes), notebooks: resourceMode === 'restricted' ? notebooks : null }
+    return { id, userId, scopes: parseOwn(row.scopes), notebooks: resourceMode === 'restricted' ? notebooks : null }
   }
 
   /** Only what some route asks for can be chosen. */

@@ -18,6 +18,7 @@ import { readdir, stat } from 'node:fs/promises'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import SqliteDatabase from 'better-sqlite3'
+import { parseOwn } from './json'
 
 /** Other accounts of this machine see nothing of it, also where the folder was there before. */
 export function openDataFolder(dataFolder: string): void {
@@ -97,7 +98,7 @@ export function finishChange(dataFolder: string): void {
   const folder = changeFolder(dataFolder)
   const mark = join(folder, 'change.json')
   if (existsSync(mark)) {
-    const { oldGoesTo, bringsKey, isReset } = JSON.parse(readFileSync(mark, 'utf8')) as DatabaseChange
+    const { oldGoesTo, bringsKey, isReset } = parseOwn<DatabaseChange>(readFileSync(mark, 'utf8'))
     const next = nextDatabase(dataFolder)
     const current = join(dataFolder, 'sorna-note.db')
     if (existsSync(next)) {

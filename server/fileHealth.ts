@@ -4,6 +4,7 @@ import type { AttachmentHealthReport } from '@/api/routes/admin'
 import type { RichTextNode } from '@/content/formats'
 import { orphans } from './fileLibrary'
 import { fileAddress } from './fileUses'
+import { parseOwn } from './json'
 import type { Library } from './notes/library'
 import { saveText } from './notes/notes'
 import { notFound, Refusal } from './refusal'
@@ -170,7 +171,7 @@ function withoutFiles(content: string, format: string, isGone: (text: string) =>
         }),
       }
     }
-    return JSON.stringify(clean(JSON.parse(content) as RichTextNode))
+    return JSON.stringify(clean(parseOwn<RichTextNode>(content)))
   }
   return content
     .replace(/<(?:img|video|audio|source)\b[^>]*>/gi, (tag) => (isGone(tag) ? '' : tag))

@@ -3,6 +3,7 @@ import { createReadStream, existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import type { AttachmentStorageChange, AttachmentStorageConfig, RemoteStorageCheck } from '@/api/routes/admin'
 import { messageOf } from '@/lib/errors'
+import { parseOwn } from './json'
 import { type ObjectStorage, openObjectStorage } from './objectStorage'
 import { invalid, type Say, saidBy } from './refusal'
 import type { Services } from './services'
@@ -34,7 +35,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
   const forget = db.prepare('DELETE FROM file_places WHERE fileId = ?')
 
   function config(): AttachmentStorageConfig {
-    const stored = JSON.parse(readSetting(db, configSetting, 'null')) as AttachmentStorageConfig | null
+    const stored = parseOwn<AttachmentStorageConfig | null>(readSetting(db, configSetting, 'null'))
     const { storage: environment } = settings
     const source = stored ? 'settings' : environment ? 'env' : 'local'
     const { endpoint = '', region = 'auto', bucket = '', accessKeyId = '', prefix = '' } = stored ?? environment ?? {}

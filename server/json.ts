@@ -2,8 +2,8 @@
 const maxValues = 2_000_000
 const maxDepth = 2000
 
-/** undefined: it is no JSON, or holds more than anything of ours does. */
-export function parseJson(text: Buffer): unknown {
+/** What came from outside, also as a text within a text. undefined: it is no JSON, or holds more than anything of ours does. */
+export function parseJson(text: Buffer | string): unknown {
   if (holdsTooMuch(text)) return undefined
   try {
     return JSON.parse(text.toString())
@@ -12,12 +12,16 @@ export function parseJson(text: Buffer): unknown {
   }
 }
 
-export function holdsTooMuch(text: Buffer): boolean {
+/** What this server has written itself, or let in by a door that looks at its size. */
+export const parseOwn = <T>(text: string): T => JSON.parse(text)
+
+export function holdsTooMuch(text: Buffer | string): boolean {
+  const bytes = typeof text === 'string' ? Buffer.from(text) : text
   let values = 0
   let depth = 0
   let isString = false
-  for (let at = 0; at < text.length; at += 1) {
-    const sign = text[at]
+  for (let at = 0; at < bytes.length; at += 1) {
+    const sign = bytes[at]
     if (isString) {
       if (sign === 0x5c) at += 1
       else isString = sign !== 0x22

@@ -4,6 +4,7 @@ import type { FastifyInstance, FastifyRequest } from 'fastify'
 import type { WebSocket } from 'ws'
 import type { PresenceUser, RealtimeMessages, Room } from '@/api/realtime'
 import type { Auth } from './auth'
+import { parseJson } from './json'
 import { createDocumentFrames } from './notes/documentFrames'
 import type { NoteDocuments } from './notes/documents'
 import { linkLabel } from './notes/links'
@@ -253,12 +254,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
   function receive(connection: Connection, text: string): void {
     // A socket that closes still delivers what comes until the other side agrees, also when its session is over.
     if (!connections.has(connection.id)) return
-    let message: unknown
-    try {
-      message = JSON.parse(text)
-    } catch {
-      return // not one of ours
-    }
+    const message = parseJson(text)
     if (typeof message !== 'object' || message === null || !('type' in message)) return
     const { type, ...fields } = message as Record<string, unknown>
     if (typeof type !== 'string' || receiveDocumentFrame(connection, type, fields)) return

@@ -1,4 +1,5 @@
 import type { LatestReleaseInfo, ReleaseAsset } from '@/api/records'
+import { parseJson } from './json'
 
 const requestTimeout = 5000
 const maxDocumentSize = 2 ** 20
@@ -55,12 +56,7 @@ async function readText({ body }: Response): Promise<string | undefined> {
 
 /** The document has the form in which code hosts name a release. */
 function releaseOf(text: string): LatestReleaseInfo | undefined {
-  let document: Record<string, unknown>
-  try {
-    document = Object(JSON.parse(text))
-  } catch {
-    return undefined
-  }
+  const document: Record<string, unknown> = Object(parseJson(text))
   const { tag_name: tag, name, html_url: htmlUrl, tarball_url: sourceUrl, assets } = document
   if (typeof tag !== 'string' || !tag) return undefined
   return {

@@ -2,6 +2,7 @@ import { findBlockMarkers, stripBlockMarkers } from '@/content/blockMarkers'
 import { findCodeRanges } from '@/content/codeRanges'
 import type { StoredContent } from '@/content/conversionJobs'
 import { convertText, findLoss } from '../contentWorker'
+import { parseOwn } from '../json'
 
 /** Written into Markdown as HTML, which a model may well leave out: colours, sizes, players. */
 const tag = /<[a-z][^<>]*>/i
@@ -13,8 +14,8 @@ export async function plainMarkdown(note: Required<StoredContent>): Promise<stri
   if (note.contentFormat === 'tiptap-json') {
     markdown = (await convertText({ text: note.content, from: 'tiptap-json', to: 'markdown' })).content
     const back = await convertText({ text: markdown, from: 'markdown', to: 'tiptap-json' })
-    const kept = traitsOf(JSON.parse(back.content))
-    if ([...traitsOf(JSON.parse(note.content))].some((trait) => !kept.has(trait))) return undefined
+    const kept = traitsOf(parseOwn(back.content))
+    if ([...traitsOf(parseOwn(note.content))].some((trait) => !kept.has(trait))) return undefined
   }
   return tag.test(withoutCode(markdown)) ? undefined : markdown
 }

@@ -3,6 +3,7 @@ import { createParser } from 'eventsource-parser'
 import type { AiModel } from '@/api/records'
 import { isRecord } from '@/lib/isRecord'
 import { type ForeignAnswer, openForeign } from '../fetchForeign'
+import { parseJson } from '../json'
 import { Refusal, type Said } from '../refusal'
 import type { Asker } from '../types'
 import type { Configuration, Endpoint } from './configuration'
@@ -85,7 +86,7 @@ export async function* streamChat(
           isComplete = true
           return
         }
-        const value = parseJson(data)
+        const value = recordIn(data)
         if (value.error) failure ??= failed(endpoint, value)
         const text = contentOf(value, 'delta')
         if (text) arrived.push(text)
@@ -189,18 +190,14 @@ async function readJson({ body }: ForeignAnswer, endpoint: Endpoint): Promise<Re
     throw unheard(brokenOff)
   }
   const text = Buffer.concat(chunks).toString()
-  const value = parseJson(text)
+  const value = recordIn(text)
   if (Object.keys(value).length > 0) return value
   return { error: /^\s*</.test(text) ? '' : clean(text, endpoint) }
 }
 
-function parseJson(text: string): Record<string, unknown> {
-  try {
-    const value: unknown = JSON.parse(text)
-    return isRecord(value) ? value : {}
-  } catch {
-    return {}
-  }
+function recordIn(text: string): Record<string, unknown> {
+  const value = parseJson(text)
+  return isRecord(value) ? value : {}
 }
 
 interface Choice {

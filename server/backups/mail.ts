@@ -1,6 +1,7 @@
 import { createTransport } from 'nodemailer'
 import type { BackupEntry, SmtpSettings, SmtpSettingsChange } from '@/api/routes/admin'
 import { formatBytes } from '@/lib/formatBytes'
+import { parseOwn } from '../json'
 import { isPrivateHost } from '../privateNetwork'
 import { invalid, Refusal, type Said } from '../refusal'
 import type { Services } from '../services'
@@ -25,7 +26,7 @@ const usual: Omit<SmtpSettings, 'hasPassword'> = {
 /** The outgoing mail of this server, through an account that an administrator has entered. */
 export function createMailer({ db, secrets }: Services) {
   function read(): SmtpSettings {
-    const stored = JSON.parse(readSetting(db, mailSetting, '{}')) as Partial<SmtpSettings>
+    const stored = parseOwn<Partial<SmtpSettings>>(readSetting(db, mailSetting, '{}'))
     return { ...usual, ...stored, hasPassword: readSetting(db, passwordSetting) !== '' }
   }
 

@@ -1,4 +1,5 @@
 import type { AutoBackupSettings, BackupEntry } from '@/api/routes/admin'
+import { parseOwn } from '../json'
 import { type Said, saidBy } from '../refusal'
 import type { Services } from '../services'
 import { readSetting, writeSetting } from '../siteSettings'
@@ -41,11 +42,11 @@ export function createSchedule(
   function read(): AutoBackupSettings {
     return {
       ...usualSchedule,
-      ...(JSON.parse(readSetting(db, scheduleSetting, '{}')) as Partial<AutoBackupSettings>),
+      ...parseOwn<Partial<AutoBackupSettings>>(readSetting(db, scheduleSetting, '{}')),
     }
   }
 
-  const failures = () => JSON.parse(readSetting(db, failureSetting, '{"count":0,"reason":null}')) as Failures
+  const failures = () => parseOwn<Failures>(readSetting(db, failureSetting, '{"count":0,"reason":null}'))
   const noteFailures = (next: Failures) => writeSetting(db, failureSetting, JSON.stringify(next))
 
   /** After a failure, an hour passes before the next try. */

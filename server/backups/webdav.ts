@@ -1,6 +1,7 @@
 import { createReadStream } from 'node:fs'
 import type { WebDAVClient } from 'webdav'
 import type { BackupEntry, WebDavConfig, WebDavSettings } from '@/api/routes/admin'
+import { parseOwn } from '../json'
 import { invalid, Refusal, type Said } from '../refusal'
 import type { Services } from '../services'
 import { readSetting, writeSetting } from '../siteSettings'
@@ -15,7 +16,7 @@ const usualFolder = 'sorna-note/backups'
 
 /** Backups on a WebDAV server that an administrator has chosen. The password is for the server it was entered for. */
 export function createWebDavChannel({ db, secrets }: Services) {
-  const stored = () => JSON.parse(readSetting(db, webDavSetting, 'null')) as Stored | null
+  const stored = () => parseOwn<Stored | null>(readSetting(db, webDavSetting, 'null'))
 
   function status(): Status {
     return {
@@ -23,7 +24,7 @@ export function createWebDavChannel({ db, secrets }: Services) {
       lastUploadAt: null,
       lastFilename: null,
       lastError: null,
-      ...(JSON.parse(readSetting(db, statusSetting, '{}')) as Partial<Status>),
+      ...parseOwn<Partial<Status>>(readSetting(db, statusSetting, '{}')),
     }
   }
 

@@ -1,6 +1,7 @@
 import type { ContentFormat } from '@/api/records'
 import { type CodeRange, findCodeRanges } from '@/content/codeRanges'
 import type { RichTextNode } from '@/content/formats'
+import { parseOwn } from '../json'
 
 /* Where pictures stand in a text. Code is shown as it was written. */
 
@@ -58,7 +59,7 @@ function replaceInNodes(content: string, successor: Successor): string {
       ...(node.content && { content: node.content.map(replace) }),
     }
   }
-  const root = replace(JSON.parse(content) as RichTextNode)
+  const root = replace(parseOwn<RichTextNode>(content))
   return isChanged ? JSON.stringify(root) : content
 }
 

@@ -9,6 +9,7 @@ import type {
 import { forEachFew } from '@/lib/forEachFew'
 import { createAttachments } from '../attachments'
 import { isFileInUse } from '../fileUses'
+import { parseOwn } from '../json'
 import type { Library } from '../notes/library'
 import { findNote, type StoredNote, saveText } from '../notes/notes'
 import { serverTimestamp } from '../notes/time'
@@ -298,12 +299,12 @@ export function createImageJobs(services: Services, library: Library) {
 
   /** As it stands. A job that a stopped server has left is over; what it didn't get to has failed. */
   function read({ job: text, selection }: StoredJob): ImageLocalizationJob {
-    const job = JSON.parse(text) as ImageLocalizationJob
+    const job = parseOwn<ImageLocalizationJob>(text)
     const running = active.get(job.id)
     if (running) return running.job
     if (job.status !== 'queued' && job.status !== 'running') return job
     const done = new Set(job.noteResults.map(({ noteId }) => noteId))
-    const rest = (JSON.parse(selection) as NoteSelection).noteIds.filter((id) => !done.has(id))
+    const rest = parseOwn<NoteSelection>(selection).noteIds.filter((id) => !done.has(id))
     const left = rest.map((noteId) => ({ noteId, status: 'failed' as const }))
     return { ...job, status: 'failed', noteResults: [...job.noteResults, ...left] }
   }

@@ -5,6 +5,7 @@ import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { richTextToPlainText } from '@/content/noteBlocks'
 import { originOf } from '../fileUses'
 import { type Input, idOf, numberOf, textOf } from '../input'
+import { parseOwn } from '../json'
 import { invalid, notFound, Refusal, type Say } from '../refusal'
 import type { NodeKey, SignedInUser, Space } from '../types'
 import { crossWorkspace, isSameSpace, type Library } from './library'
@@ -73,7 +74,7 @@ export function splitNote(library: Library, reader: SplitReader, noteId: string,
   function plainText(content: string): string {
     return contentFormat === 'markdown'
       ? markdownToPlainText(content, reader.linkLabel)
-      : richTextToPlainText(JSON.parse(content))
+      : richTextToPlainText(parseOwn(content))
   }
 
   // Each new note goes before all others.
@@ -135,7 +136,7 @@ export function undoSplit(
   if (!split) throw notFound()
   if (split.isUndone) return { source, trashed: [] }
   requireOpen(source)
-  const created = JSON.parse(split.createdNotes) as CreatedNote[]
+  const created = parseOwn<CreatedNote[]>(split.createdNotes)
   const left = created.flatMap(({ id, version }) => {
     const note = library.find(id)
     return note ? [{ note, isChanged: note.version !== version || hasUploads(library, id) }] : []
@@ -146,7 +147,7 @@ export function undoSplit(
       zh: '拆分后的笔记已有改动，无法自动撤销。完整正文仍在版本历史中',
     })
   }
-  const [content = '', contentText = ''] = JSON.parse(inflateSync(split.text).toString()) as string[]
+  const [content = '', contentText = ''] = parseOwn<string[]>(inflateSync(split.text).toString())
   store(library, reader, source, { content, contentText }, reader.say({ en: 'Undid a split', zh: '撤销按标题拆分' }))
   const trashed = left
     .map(({ note }) => access.require(reader.user, 'write', note))
@@ -163,7 +164,7 @@ function findSplit({ db }: Library, noteId: string, operationId: string): Stored
 }
 
 function resultOf({ operationId, createdNotes, retainedSectionCount, blockLinkWarningCount }: StoredSplit) {
-  const notes = JSON.parse(createdNotes) as CreatedNote[]
+  const notes = parseOwn<CreatedNote[]>(createdNotes)
   return {
     operationId,
     createdNotes: notes.map(({ id, title }) => ({ id, title })),

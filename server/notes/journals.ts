@@ -1,5 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { isDateKey } from '@/lib/dateKeys'
+import { parseOwn } from '../json'
 import { invalid, notFound, Refusal, type Said, type Say } from '../refusal'
 import type { Database, SignedInUser, Space } from '../types'
 import { findNotebook, insertNotebook } from './folders'
@@ -182,7 +183,7 @@ export function undoCleanup(
     .pluck()
     .get(cleanupId, user.id) as string | undefined
   if (!stored) throw notFound()
-  const folders = (JSON.parse(stored) as string[]).flatMap((id) => findNotebook(db, id) ?? [])
+  const folders = parseOwn<string[]>(stored).flatMap((id) => findNotebook(db, id) ?? [])
   if (folders.length === 0) {
     throw new Refusal(410, 'GONE', { en: 'These folders were deleted for good.', zh: '这些目录已被永久删除，无法恢复' })
   }

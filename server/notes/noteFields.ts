@@ -4,6 +4,7 @@ import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { richTextToPlainText } from '@/content/noteBlocks'
 import { sliceText } from '@/lib/sliceText'
 import { flagOf, type Input, idOf, numberOf, textOf } from '../input'
+import { parseJson } from '../json'
 import { invalid } from '../refusal'
 import type { NoteFields } from './notes'
 import { serverTimestamp } from './time'
@@ -41,9 +42,9 @@ const shortened = (text: string | undefined) => text && sliceText(text, 0, maxPl
 function plainTextOf(content: string): string {
   if (!content.startsWith('{')) return markdownToPlainText(shortened(content.replace(pictureData, 'data:')) ?? '')
   try {
-    return richTextToPlainText(JSON.parse(content) as RichTextDocument)
+    return richTextToPlainText(parseJson(content) as RichTextDocument)
   } catch {
-    return markdownToPlainText(content)
+    return markdownToPlainText(shortened(content) ?? '')
   }
 }
 

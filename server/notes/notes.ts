@@ -4,6 +4,8 @@ import { deleteTexts, type TextRemoval } from '../diskReserve'
 import { recordFileUses, type TextOrigin } from '../fileUses'
 import { repeatedly } from '../imports/repeatedly'
 import { shortName } from '../input'
+import { holdsTooMuch } from '../json'
+import { Refusal } from '../refusal'
 import type { Access, Asker, Database, NodeKey, Space, Thing } from '../types'
 import { recordLinks } from './links'
 import { indexNote } from './searchIndex'
@@ -154,6 +156,7 @@ export function insertNote(notes: Notes, writer: Asker, note: NewNote): StoredNo
     sortOrder: note.sortOrder ?? firstOrder(db, note),
     treeParent: note.parent,
   }
+  requireReadable(stored)
   const names = [...rowColumns, 'content', 'treeParent']
   db.prepare(`INSERT INTO notes (${names.join(', ')}) VALUES (${names.map((name) => `@${name}`).join(', ')})`).run(
     stored,
@@ -161,6 +164,15 @@ export function insertNote(notes: Notes, writer: Asker, note: NewNote): StoredNo
   if (!note.isIndexedLater) indexNote(db, stored)
   for (const follow of followers) follow(notes, writer, stored, { before: '', origin: note.origin })
   return stored
+}
+
+/** What is stored here is read by everybody who asks for the note, its links or its files. */
+function requireReadable({ content, contentFormat }: StoredNote): void {
+  if (contentFormat !== 'tiptap-json' || !holdsTooMuch(content)) return
+  throw new Refusal(413, 'TOO_LARGE', {
+    en: 'This note has too many parts to be saved. Please split it into several notes.',
+    zh: '笔记包含的内容过多，无法保存，请拆分为多篇笔记',
+  })
 }
 
 /** First among all notes of the space, too, not only in its folder. */
@@ -193,6 +205,7 @@ export function saveText(
   if (version !== note.version) return 'stale'
   const before = { ...note }
   for (const name of changed) Object.assign(note, { [name]: fields[name] })
+  requireReadable(note)
   recordVersion(notes.db, before, note, changeType, changeSummary)
   note.version += 1
   note.updatedAt = fields.updatedAt ?? serverTimestamp()

@@ -4,6 +4,7 @@ import type { ContentFormat } from '@/api/records'
 import type { NoteVersion } from '@/api/routes/sharing'
 import { parseServerTimestamp } from '@/lib/serverTime'
 import { filesNamedIn } from '../fileUses'
+import { parseOwn } from '../json'
 import type { Services } from '../services'
 import type { Database } from '../types'
 import { serverTimestamp } from './time'
@@ -200,7 +201,7 @@ function keepText(db: Database, row: StoredVersion, note: VersionedNote): void {
 
 function readText(db: Database, noteId: string, hash: string): Pick<VersionedNote, 'content' | 'contentText'> {
   const kept = db.prepare('SELECT text FROM note_version_texts WHERE noteId = ? AND hash = ?').pluck().get(noteId, hash)
-  const [content, contentText] = JSON.parse(inflateSync(kept as Buffer).toString()) as [string, string]
+  const [content, contentText] = parseOwn<[string, string]>(inflateSync(kept as Buffer).toString())
   return { content, contentText }
 }
 

@@ -3,6 +3,7 @@ import type { AiReference } from '@/api/records'
 import type { AiConversation, AiPrompt, StoredChatMessage } from '@/api/routes/ai'
 import { sliceText } from '@/lib/sliceText'
 import { countOf, inputOf, requiredText, textOf } from '../input'
+import { parseOwn } from '../json'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
 import type { OneThing, RouteFamily } from '../services'
@@ -42,7 +43,7 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
       )
       .all(id, conversation, limit) as StoredMessage[]
     const messages = rows.reverse().map(({ sources, ...message }): StoredChatMessage => {
-      return sources ? { ...message, references: JSON.parse(sources) } : message
+      return sources ? { ...message, references: parseOwn(sources) } : message
     })
     return { messages }
   })

@@ -18,6 +18,7 @@ import { convertText } from '../contentWorker'
 import { documentMarkdown } from '../documentText'
 import { type ArrivingNote, fileNotes, importSpace } from '../imports/notes'
 import { type Input, idOf, inputOf, textOf } from '../input'
+import { parseJson } from '../json'
 import { listNotebooks } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { type StoredNote, saveText } from '../notes/notes'
@@ -326,10 +327,6 @@ function leaving(reply: FastifyReply): AbortSignal {
 
 /** The records of a JSON list somewhere in an answer. */
 function readList(answer: string): Record<string, unknown>[] {
-  try {
-    const list: unknown = JSON.parse(answer.slice(answer.indexOf('['), answer.lastIndexOf(']') + 1))
-    return Array.isArray(list) ? list.filter(isRecord) : []
-  } catch {
-    return []
-  }
+  const list = parseJson(answer.slice(answer.indexOf('['), answer.lastIndexOf(']') + 1))
+  return Array.isArray(list) ? list.filter(isRecord) : []
 }

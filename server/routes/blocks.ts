@@ -7,6 +7,7 @@ import { parseNoteLink } from '@/content/noteLink'
 import { applyRichTextPatch, RichTextPatchError } from '@/content/richTextPatch'
 import { analyzeTiptapDoc } from '@/editor/analysis/documentAnalysis'
 import { countOf, type Input, inputOf, listOf, numberOf, textOf } from '../input'
+import { parseOwn } from '../json'
 import { findNotebook } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { linkLabel, listBacklinks, maxBacklinks, readerOf, readGraph } from '../notes/links'
@@ -132,7 +133,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
     const earlier = db.prepare('SELECT answer FROM block_patches WHERE operationId = ?').pluck().get(operationKey) as
       | string
       | undefined
-    if (earlier) return { note, answer: JSON.parse(earlier) as object, isNew: false }
+    if (earlier) return { note, answer: parseOwn<object>(earlier), isNew: false }
     const patch = patchers[note.contentFormat]
     if (!patch) throw patchRefusal('BLOCK_FORMAT_UNSUPPORTED')
     if (numberOf(input, 'expectedNoteVersion') !== note.version) {
@@ -191,7 +192,7 @@ function blocksOf(note: StoredNote, label: string | undefined): NoteBlock[] {
   if (note.contentFormat === 'markdown') return listMarkdownBlocks(note.content, label)
   if (note.contentFormat !== 'tiptap-json' || !note.content) return []
   try {
-    return listRichTextBlocks(JSON.parse(note.content))
+    return listRichTextBlocks(parseOwn(note.content))
   } catch {
     return [] // damaged text has no blocks to point to
   }

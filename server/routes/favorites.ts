@@ -1,10 +1,12 @@
 import type { WechatImportConfig } from '@/api/favoritesImport'
+import { isRecord } from '@/lib/isRecord'
 import { createAttachments } from '../attachments'
 import { timeZoneOf } from '../clientTime'
 import type { IncomingFile } from '../fileStore'
 import { importFavorites } from '../imports/favorites'
 import { importSpace } from '../imports/notes'
-import { type Input, inputOf, textOf } from '../input'
+import { textOf } from '../input'
+import { parseJson } from '../json'
 import { createLibrary } from '../notes/library'
 import { invalid, sayTo } from '../refusal'
 import type { InSpace, RouteFamily } from '../services'
@@ -51,12 +53,8 @@ export const favoriteRoutes: RouteFamily = (app, services) => {
 }
 
 function configOf(written: string): WechatImportConfig {
-  let input: Input
-  try {
-    input = inputOf(JSON.parse(written || '{}'))
-  } catch {
-    throw invalid('The settings of the import are not readable.', '导入设置无法解析')
-  }
+  const input = parseJson(written || '{}')
+  if (!isRecord(input)) throw invalid('The settings of the import are not readable.', '导入设置无法解析')
   const strategy = input.duplicateStrategy
   return {
     rootNotebookName: (textOf(input, 'rootNotebookName') ?? '').slice(0, 60),

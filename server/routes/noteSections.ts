@@ -3,6 +3,7 @@ import type { SubdocumentCommit } from '@/api/routes/notes'
 import type { NoteSection } from '@/content/sections'
 import { analyzeTiptapDoc } from '@/editor/analysis/documentAnalysis'
 import { inputOf, numberOf, textOf } from '../input'
+import { parseOwn } from '../json'
 import { createLibrary } from '../notes/library'
 import { type StoredNote, saveText } from '../notes/notes'
 import { createSectionDocuments, manifestOf, type SectionSet } from '../notes/sectionDocuments'
@@ -56,7 +57,7 @@ export const noteSectionRoutes: RouteFamily = (app, services) => {
       const changed = documents.change(note.id, set, section, update)
       if (!changed) throw invalid('This change does not fit the note.', '更新与笔记不符', 'INVALID_TIPTAP_DOCUMENT')
       const { content, doc } = changed
-      const contentText = analyzeTiptapDoc(JSON.parse(content)).plainText
+      const contentText = analyzeTiptapDoc(parseOwn(content)).plainText
       const isNew = saveText(services, user, note, { content, contentText }, note.version) === 'saved'
       return { note, isNew, manifest: manifestOf(note.id, documents.keep(note, set, section, doc)) }
     })

@@ -2,6 +2,7 @@ import type { MobileBootstrap, UserPreferences } from '@/api/records'
 import { isAllowedPreference } from '@/auth/preferences'
 import { isDataImageIcon, isShortIcon } from '@/lib/noteIcon'
 import { inputOf, textOf } from '../input'
+import { parseOwn } from '../json'
 import { listNotebooks, listSharedNotebooks } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { listNotes } from '../notes/noteList'
@@ -28,7 +29,7 @@ export const preferenceRoutes: RouteFamily = (app, services) => {
     const row = db.prepare('SELECT preferences, revision FROM user_preferences WHERE userId = ?').get(userId) as
       | StoredPreferences
       | undefined
-    const preferences = row ? (JSON.parse(row.preferences) as Partial<UserPreferences>) : {}
+    const preferences = row ? parseOwn<Partial<UserPreferences>>(row.preferences) : {}
     return { userId, hasPreferences: row !== undefined, revision: row?.revision ?? 0, preferences }
   }
 

@@ -4,6 +4,7 @@ import type { CalendarExportTarget, CalendarFeed } from '@/api/routes/habits'
 import { messageOf } from '@/lib/errors'
 import { timeZoneOf } from '../clientTime'
 import { flagOf, type Input, inputOf, numberOf, textOf } from '../input'
+import { parseOwn } from '../json'
 import { type ObjectStorage, openObjectStorage } from '../objectStorage'
 import { invalid, notFound, saidBy, sayTo } from '../refusal'
 import type { OneThing, RouteFamily } from '../services'
@@ -138,7 +139,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
       'reminders'
     > & { reminders: string })[]
     return writeTaskCalendar(
-      tasks.map((task) => ({ ...task, reminders: JSON.parse(task.reminders) })),
+      tasks.map((task) => ({ ...task, reminders: parseOwn(task.reminders) })),
       { ...feed, includeDescription: feed.includeDescription === 1 },
     )
   }

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { colorOf, inputOf, textOf } from '../input'
+import { parseOwn } from '../json'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
 import type { InSpace, OneThing, RouteFamily } from '../services'
@@ -136,7 +137,7 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
   })
 }
 
-const shownView = ({ filters, ...view }: StoredView) => ({ ...view, filters: JSON.parse(filters) })
+const shownView = ({ filters, ...view }: StoredView) => ({ ...view, filters: parseOwn(filters) })
 
 /** A view that asked for a deleted label or project would find nothing for ever. */
 function withoutGone(view: ReturnType<typeof shownView>, known: ReadonlySet<string>) {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { isDateKey } from '@/lib/dateKeys'
 import { type DayPlan, normalizeDayPlanIds } from '@/tasks/planning/myDay'
 import { type Input, inputOf, numberOf, textOf } from '../input'
+import { parseOwn } from '../json'
 import { invalid, notFound } from '../refusal'
 import type { InSpace, OneThing, RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
@@ -21,7 +22,7 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
         'SELECT taskIds, focusTaskIds, updatedAt FROM task_day_plans WHERE userId = ? AND space = ? AND date = ?',
       )
       .get(user.id, space.workspaceId ?? 'personal', date) as Record<keyof DayPlan, string> | undefined
-    const ids = (text = '[]') => JSON.parse(text) as string[]
+    const ids = (text = '[]') => parseOwn<string[]>(text)
     return {
       date,
       workspaceId: space.workspaceId ?? 'personal',

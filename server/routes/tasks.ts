@@ -12,6 +12,7 @@ import { localDay, localTime, startOfDay, timeZoneOf } from '../clientTime'
 import { afterCommit } from '../db'
 import { arrivedWith, shownFiles, type TextOrigin } from '../fileUses'
 import { colorOf, countOf, type Input, idOf, inputOf, listOf, numberOf, requiredText, textOf } from '../input'
+import { parseOwn } from '../json'
 import { isSameSpace } from '../notes/library'
 import { serverTimestamp } from '../notes/time'
 import { invalid, Refusal } from '../refusal'
@@ -355,7 +356,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
   type StoredTemplate = Omit<TaskTemplate, 'items'> & { items: string; files: string | null }
 
   function originOf({ items, files, userId }: StoredTemplate & Space): TextOrigin {
-    return arrivedWith(items, files ? JSON.parse(files) : shownFiles(services, { id: userId }, items))
+    return arrivedWith(items, files ? parseOwn(files) : shownFiles(services, { id: userId }, items))
   }
 
   function shownTemplate({ id, name, description, items }: StoredTemplate): TaskTemplate {
@@ -363,7 +364,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
       id,
       name,
       ...(description && { description }),
-      items: JSON.parse(items) as TaskTemplateItem[],
+      items: parseOwn<TaskTemplateItem[]>(items),
     }
   }
 

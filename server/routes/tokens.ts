@@ -7,6 +7,7 @@ import type {
 } from '@/api/routes/accounts'
 import { createTokenText, hashToken } from '../accessTokens'
 import { countOf, flagOf, type Input, inputOf, listOf, requiredText, textOf } from '../input'
+import { parseOwn } from '../json'
 import { listNotebooks } from '../notes/folders'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
@@ -34,7 +35,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
       )
       .all(user.id) as StoredToken[]
     const tokens = rows.map((row): PersonalAccessToken => {
-      return { ...row, scopes: JSON.parse(row.scopes), notebookResources: resourcesOf(row.id) }
+      return { ...row, scopes: parseOwn(row.scopes), notebookResources: resourcesOf(row.id) }
     })
     return { tokens, availableScopes: accessTokens.availableScopes() }
   })

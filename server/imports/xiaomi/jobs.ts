@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { MiCloudImportJob } from '@/api/miCloudImport'
 import { convertText } from '../../contentWorker'
+import { parseOwn } from '../../json'
 import { serverTimestamp } from '../../notes/time'
 import { invalid, notFound, Refusal, type Say, serverError } from '../../refusal'
 import type { SignedInUser, Thing } from '../../types'
@@ -198,10 +199,10 @@ export function createCloudJobs(filing: Filing) {
   function find(user: SignedInUser, id: string): { job: MiCloudImportJob; rest: string[]; target: CloudTarget } {
     const kept = findKept.get(user.id) as KeptJob | undefined
     const held = jobs.get(user.id)
-    const stored = kept && (JSON.parse(kept.job) as MiCloudImportJob)
+    const stored = kept && parseOwn<MiCloudImportJob>(kept.job)
     if (!kept || stored?.id !== id) throw notFound()
-    const rest = JSON.parse(kept.rest) as string[]
-    const target = JSON.parse(kept.target) as CloudTarget
+    const rest = parseOwn<string[]>(kept.rest)
+    const target = parseOwn<CloudTarget>(kept.target)
     if (held?.job.id === id) return { job: held.job, rest, target }
     if (isOver(stored)) return { job: stored, rest, target }
     const status = stored.succeeded > 0 ? 'partial' : 'failed'

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { type ForeignAnswer, openForeign, readWithin } from '../../fetchForeign'
+import { parseJson } from '../../json'
 import { mediaEnding, mediaTypeOf } from '../../mediaType'
 import { Refusal, type Said } from '../../refusal'
 import { type Json, listOf, textOf } from '../looseJson'
@@ -170,16 +171,11 @@ function open(cookie: string, path: string): Promise<ForeignAnswer> {
 
 /** Ids may be longer than numbers are exact. */
 function jsonIn(text: string): Json {
-  try {
-    const exact = text.replace(/"[^"\\]*(?:\\.[^"\\]*)*"|-?\d{16,}(?![\d.eE])/g, (part) =>
-      part.startsWith('"') ? part : `"${part}"`,
-    )
-    const value: unknown = JSON.parse(exact)
-    return value && typeof value === 'object' ? (value as Json) : {}
-  } catch {
-    // No JSON has none of the fields that anybody asks for.
-    return {}
-  }
+  const exact = text.replace(/"[^"\\]*(?:\\.[^"\\]*)*"|-?\d{16,}(?![\d.eE])/g, (part) =>
+    part.startsWith('"') ? part : `"${part}"`,
+  )
+  // No JSON has none of the fields that anybody asks for.
+  return Object(parseJson(exact)) as Json
 }
 
 function dateOf(value: unknown): Date | undefined {

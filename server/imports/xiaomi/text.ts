@@ -1,4 +1,5 @@
 import { escapeHtmlAttribute as escapeHtml } from '@/content/escapeHtml'
+import { parseJson } from '../../json'
 import { type ListItem, nestedList } from '../nestedList'
 
 /** Gives a file its address here; undefined: it could not be had. */
@@ -146,8 +147,10 @@ interface MindNode {
 /** The map is JSON, which holds JSON as a text. */
 function mindMapToHtml(text: string): string {
   try {
-    const outer = JSON.parse(text.trimStart().slice(mindMark.length)) as { content?: unknown }
-    const inner = typeof outer.content === 'string' ? JSON.parse(outer.content) : (outer.content ?? outer)
+    const outer = parseJson(text.trimStart().slice(mindMark.length)) as { content?: unknown }
+    const inner = (typeof outer.content === 'string' ? parseJson(outer.content) : (outer.content ?? outer)) as {
+      data?: unknown
+    }
     const items: ListItem[] = []
     function add(node: MindNode, level: number): void {
       items.push({ kind: 'bullet', level, html: escapeHtml(String(node.label ?? '')) })
