@@ -4,6 +4,7 @@ import type { User } from '@/api/records'
 import { codeOf } from '@/lib/errors'
 import { parseServerTimestamp } from '@/lib/serverTime'
 import { createAccessTokens, isAccessToken } from './accessTokens'
+import { createMemory } from './memory'
 import { serverTimestamp } from './notes/time'
 import { isPassword } from './passwords'
 import { forbidden, Refusal } from './refusal'
@@ -59,8 +60,8 @@ export function createAuth(db: Database, secrets: Secrets) {
     .pluck()
   const see = db.prepare('UPDATE sessions SET lastSeenAt = ? WHERE id = ?')
   const keepPlace = db.prepare('INSERT OR IGNORE INTO sign_in_places (userId, network) VALUES (?, ?)')
-  const knownPlaces = new Set<string>()
-  const lastingSudo = new Map<string, number>()
+  const knownPlaces = createMemory<true>(10_000)
+  const lastingSudo = createMemory<number>(10_000)
   const passwordAttempts = createThrottle(10, 10 * 60)
   const accessTokens = createAccessTokens(db)
 
@@ -112,10 +113,9 @@ export function createAuth(db: Database, secrets: Secrets) {
   /** Where somebody is signed in, they can sign in again, however many guess at their password elsewhere. */
   function rememberPlace(userId: string, network: string): void {
     const place = `${userId} ${network}`
-    if (knownPlaces.has(place)) return
+    if (knownPlaces.get(place)) return
     unlessFull(() => keepPlace.run(userId, network))
-    if (knownPlaces.size >= 10_000) knownPlaces.clear()
-    knownPlaces.add(place)
+    knownPlaces.set(place, true)
   }
 
   /** Before anything of a request is read: lets in whom its route lets in. */

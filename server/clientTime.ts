@@ -1,5 +1,7 @@
 import type { FastifyRequest } from 'fastify'
-import { addDaysToDateKey, isDateKey } from '@/lib/dateKeys'
+import { clamp } from '@/lib/clamp'
+import { addDaysToDateKey, isDayWithinReach } from '@/lib/dateKeys'
+import { createMemory } from './memory'
 import { serverTimestamp } from './notes/time'
 import { invalid } from './refusal'
 
@@ -8,40 +10,34 @@ import { invalid } from './refusal'
  * zone; the server's own never counts.
  */
 
-const known = new Map<string, boolean>()
-const clocks = new Map<string, Intl.DateTimeFormat>()
+/** Making one takes longer than asking it. null: there is no such zone. */
+const clocks = createMemory<Intl.DateTimeFormat | null>(200)
+/** Outside, clocks don't show four digits for the year, and no zone changes. */
+const [firstInstant, lastInstant] = [Date.UTC(1000, 0, 3), Date.UTC(9999, 11, 29)]
 
 /** As `Intl` names zones; "UTC" for clients that say nothing, or nothing known. */
 export function timeZoneOf(request: FastifyRequest): string {
   const zone = request.headers['x-time-zone']
-  return typeof zone === 'string' && isZone(zone) ? zone : 'UTC'
+  return typeof zone === 'string' && clockOf(zone) ? zone : 'UTC'
 }
 
-function isZone(zone: string): boolean {
-  let isValid = known.get(zone)
-  if (isValid === undefined) {
-    try {
-      new Intl.DateTimeFormat('en', { timeZone: zone })
-      isValid = true
-    } catch {
-      isValid = false
-    }
-    if (known.size < 1000) known.set(zone, isValid)
+function clockOf(zone: string): Intl.DateTimeFormat | null {
+  const known = clocks.get(zone)
+  if (known !== undefined) return known
+  let clock: Intl.DateTimeFormat | null = null
+  try {
+    clock = new Intl.DateTimeFormat('sv-SE', { timeZone: zone, dateStyle: 'short', timeStyle: 'medium' })
+  } catch {
+    // not a zone
   }
-  return isValid
+  clocks.set(zone, clock)
+  return clock
 }
 
 /** "2024-05-06T09:30:00" by the clocks of that zone. */
 export function localTime(zone: string, instant = new Date()): string {
-  let clock = clocks.get(zone)
-  if (!clock) {
-    clock = new Intl.DateTimeFormat('sv-SE', {
-      timeZone: zone,
-      dateStyle: 'short',
-      timeStyle: 'medium',
-    })
-    clocks.set(zone, clock)
-  }
+  const clock = clockOf(zone)
+  if (!clock) throw new Error(`There is no time zone "${zone}".`)
   return clock.format(instant).replace(' ', 'T')
 }
 
@@ -51,14 +47,23 @@ export const localDay = (zone: string, instant = new Date()) => localTime(zone, 
 export function instantOf(local: string, zone: string): number {
   const asUtc = Date.parse(`${local.slice(0, 16).replace(' ', 'T')}Z`)
   function offsetAt(instant: number): number {
-    return Date.parse(`${localTime(zone, new Date(instant))}Z`) - Math.floor(instant / 1000) * 1000
+    const counted = clamp(instant, firstInstant, lastInstant)
+    return Date.parse(`${localTime(zone, new Date(counted))}Z`) - Math.floor(counted / 1000) * 1000
   }
   const first = asUtc - offsetAt(asUtc)
   return asUtc - offsetAt(first)
 }
 
+/** A day that somebody names. */
+export function requireDay(day: unknown): string {
+  if (typeof day === 'string' && isDayWithinReach(day)) return day
+  throw invalid(
+    'A day is written as YYYY-MM-DD, with a year from 1000 to 9999.',
+    '日期的格式应为 YYYY-MM-DD，年份应在 1000 到 9999 之间',
+  )
+}
+
 /** When a day of that zone begins, or the one so many days later, in the form that rows store. */
 export function startOfDay(day: string, zone: string, daysLater = 0): string {
-  if (!isDateKey(day)) throw invalid('A day is written as YYYY-MM-DD.', '日期的格式应为 YYYY-MM-DD')
-  return serverTimestamp(new Date(instantOf(`${addDaysToDateKey(day, daysLater)}T00:00`, zone)))
+  return serverTimestamp(new Date(instantOf(`${addDaysToDateKey(requireDay(day), daysLater)}T00:00`, zone)))
 }

@@ -1,9 +1,8 @@
 import type { FastifyRequest } from 'fastify'
+import { createMemory } from './memory'
 import { isDoorPassword } from './passwords'
 import { createThrottle } from './throttle'
 import { networkOf } from './visitors'
-
-const maxWelcome = 10_000
 
 /**
  * What guests type at links that ask for something. Many addresses that guess together are stopped, too; where somebody
@@ -12,19 +11,18 @@ const maxWelcome = 10_000
 export function createLinkGuesses() {
   const perVisitor = createThrottle(10, 10 * 60)
   const perLink = createThrottle(100, 60 * 60)
-  const welcome = new Set<string>()
+  const welcome = createMemory<true>(10_000)
 
   return async (request: FastifyRequest, linkId: string, typed: string, hash: string): Promise<boolean> => {
     const network = networkOf(request.ip)
     const visitor = `${linkId} ${network}`
-    const isStranger = !welcome.has(visitor)
+    const isStranger = !welcome.get(visitor)
     perVisitor.attempt(visitor)
     if (isStranger) perLink.attempt(linkId)
     if (!(await isDoorPassword(typed, hash, network))) return false
     perVisitor.succeeded(visitor)
     if (isStranger) perLink.succeeded(linkId)
-    if (welcome.size >= maxWelcome) welcome.clear()
-    welcome.add(visitor)
+    welcome.set(visitor, true)
     return true
   }
 }

@@ -1,20 +1,17 @@
+import { createMemory } from './memory'
 import { Refusal } from './refusal'
 
 /**
  * Counts attempts before they are judged, so that many at once count too. A success takes back only itself: signing in
- * to an account of one's own buys no further guesses at others. Kept in memory: a restart forgives.
+ * to an account of one's own buys no further guesses at others. Kept in memory: a restart forgives, and so do thousands of
+ * others' attempts after one's last.
  */
 export function createThrottle(limit: number, seconds: number) {
-  const attempts = new Map<string, { count: number; until: number }>()
-
-  function forgetOld(now: number): void {
-    for (const [key, entry] of attempts) if (entry.until <= now) attempts.delete(key)
-  }
+  const attempts = createMemory<{ count: number; until: number }>(20_000)
 
   return {
     attempt(key: string) {
       const now = Date.now()
-      if (attempts.size > 10_000) forgetOld(now)
       const known = attempts.get(key)
       const entry = known && known.until > now ? known : { count: 0, until: now + seconds * 1000 }
       if (entry.count >= limit) {

@@ -27,6 +27,9 @@ export const isDateKey = (text: string) => findDay(text) !== undefined
 /** Asked of every day that people, programs or files bring. Half a typed year is none, and no calendar reaches it. */
 export const isDayWithinReach = (text: string) => isDateKey(text) && text >= '1000'
 
+/** The same for moments, in milliseconds since the epoch; NaN is none. */
+export const isTimeWithinReach = (time: number) => time >= Date.UTC(1000, 0, 1) && time < Date.UTC(10_000, 0, 1)
+
 function findDay(key: string): Date | undefined {
   const match = dateKey.exec(key)
   if (!match) return undefined

@@ -1,3 +1,4 @@
+import { createMemory } from '../../memory'
 import { indexText } from '../../notes/searchText'
 import type { Database } from '../../types'
 
@@ -35,13 +36,12 @@ export function createWords(db: Database) {
     )
     .pluck()
   /** Counting a common word means reading all its places; how common it is hardly changes. */
-  const known = new Map<string, { notes: number; until: number }>()
+  const known = createMemory<{ notes: number; until: number }>(5000)
 
   function notesWith(term: string): number {
     const found = known.get(term)
     if (found && found.until > Date.now()) return found.notes
     const notes = countNotes.get({ term }) as number
-    if (known.size > 5000) known.clear()
     // A word that is new may be in the next note.
     if (notes > 20) known.set(term, { notes, until: Date.now() + 10 * 60_000 })
     return notes

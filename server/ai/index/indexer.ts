@@ -1,6 +1,7 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { messageOf } from '@/lib/errors'
 import { createAccess } from '../../access'
+import { createMemory } from '../../memory'
 import { type IndexedText, searchedText } from '../../notes/searchIndex'
 import { serverTimestamp } from '../../notes/time'
 import { Refusal, type Said } from '../../refusal'
@@ -55,8 +56,8 @@ const isDue = `known.version IS NOT ${version} AND COALESCE(known.refusals, 0) <
 
 let seenWrites: unknown
 let lookedAt = 0
-/** By the model's address and name; a server has few. */
-const strangersOf = new Map<string, number[][]>()
+/** By the model's address and name, which anybody may choose for themselves. */
+const strangersOf = createMemory<number[][]>(20)
 
 const addressOf = (endpoint: Endpoint, model: string) => `${model} ${endpoint.url}`
 
@@ -273,7 +274,7 @@ async function measure(
   // The provider may have changed what stands behind the name.
   const isUsable = !known || known[0]?.length === vector.length
   if (!known) strangersOf.set(key, others)
-  else if (!isUsable) strangersOf.delete(key)
+  else if (!isUsable) strangersOf.forget(key)
   return { vector, apart: isUsable ? unrelatedDistance(vector, known ?? others) : 1 }
 }
 
