@@ -1055,6 +1055,18 @@ const taskWordsSince = `
   ALTER TABLE tasks ADD COLUMN writtenAt TEXT;
 `
 
+/** What each device has written last in each place: whatever comes later and is older undoes nothing. */
+const writingSteps = `
+  CREATE TABLE writing_steps (
+    place TEXT NOT NULL,
+    device TEXT NOT NULL,
+    step INTEGER NOT NULL,
+    takenAt TEXT NOT NULL,
+    PRIMARY KEY (place, device)
+  ) WITHOUT ROWID;
+  CREATE INDEX writing_steps_by_time ON writing_steps(takenAt);
+`
+
 /**
  * What lists and trees show of a space is read from an index alone: the texts are a hundred times as large. Folders join
  * the record of changes by their tree keys.
@@ -1133,4 +1145,5 @@ export const migrations: readonly Migration[] = [
   { name: 'files by time', up: 'CREATE INDEX attachments_by_time ON attachments(createdAt)' },
   { name: 'arriving things', up: 'CREATE TABLE arriving_things (thing TEXT PRIMARY KEY)' },
   { name: 'task words since', up: taskWordsSince },
+  { name: 'writing steps', up: writingSteps },
 ]

@@ -11,6 +11,7 @@ import { invalid, notFound, Refusal } from '../refusal'
 import type { InSpace, OneThing, RouteFamily } from '../services'
 import { timeOf } from '../tasks/tasks'
 import type { Asker, SignedInUser, Space, Thing } from '../types'
+import { createWritingOrder } from '../writingOrder'
 
 type Filters = InSpace['Querystring'] & { from?: string; to?: string; mediaType?: string; mood?: string; q?: string }
 
@@ -37,6 +38,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
   const { db, auth, files, transaction, access: everywhere, realtime } = services
   const access = everywhere.of('diaries')
   const attachments = createAttachments(services)
+  const isNewest = createWritingOrder(db)
   const findMoment = db.prepare(`SELECT ${columns} FROM moments WHERE id = ?`)
   const findFile = db.prepare('SELECT userId, mimeType FROM attachments WHERE id = ?')
 
@@ -207,7 +209,9 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const stored = transaction(() => {
       const before = moment(user, request.params.id, 'write')
-      const row = readMoment(user, inputOf(request.body), before)
+      const input = inputOf(request.body)
+      if (!isNewest(`moment ${before.id}`, textOf(input, 'step'))) return undefined
+      const row = readMoment(user, input, before)
       db.prepare(
         `UPDATE moments SET ${Object.keys(row)
           .map((name) => `${name} = @${name}`)
@@ -216,9 +220,11 @@ export const diaryRoutes: RouteFamily = (app, services) => {
       keepFiles(before.id, row.media)
       return before
     })
-    showOthers(user, stored)
-    await dropFiles(mediaIds(stored))
-    return answer(stored.id)
+    if (stored) {
+      showOthers(user, stored)
+      await dropFiles(mediaIds(stored))
+    }
+    return answer(request.params.id)
   })
 
   app.delete<OneThing>('/diary/:id', async (request) => {

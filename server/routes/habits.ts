@@ -8,6 +8,7 @@ import { invalid } from '../refusal'
 import type { OneThing, RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
 import type { Asker, Right, Space } from '../types'
+import { createWritingOrder } from '../writingOrder'
 
 interface Query {
   workspaceId?: string
@@ -28,6 +29,7 @@ export const habitRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction } = services
   const store = createTaskStore(services)
   const { access } = store
+  const isNewest = createWritingOrder(db)
 
   function habit(user: Asker, id: string, right: Right): Habit & Space {
     const row = db.prepare(`SELECT ${fields} FROM habits WHERE id = ?`).get(id) as (Habit & Space) | undefined
@@ -93,8 +95,9 @@ export const habitRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const stored = habit(user, request.params.id, 'write')
+    const title = input.title === undefined ? stored.title : requiredText(input, 'title', 500)
     db.prepare('UPDATE habits SET title = ?, color = ?, updatedAt = ? WHERE id = ?').run(
-      input.title === undefined ? stored.title : requiredText(input, 'title', 500),
+      isNewest(`habit ${stored.id} title`, textOf(input, 'titleStep')) ? title : stored.title,
       colorOf(input) ?? stored.color,
       serverTimestamp(),
       stored.id,
@@ -184,6 +187,8 @@ export const habitRoutes: RouteFamily = (app, services) => {
       if (!status) throw invalid('This result is unknown.', '打卡状态无效')
       const day = dayOf(textOf(input, 'checkinDate')) ?? localDay(timeZoneOf(request))
       const now = serverTimestamp()
+      const known = checkinsOf([stored.id], { from: day, to: day })[0]
+      if (!isNewest(`habit ${stored.id} ${day}`, textOf(input, 'step')) && known) return known
       db.prepare(
         `INSERT INTO habit_checkins (id, habitId, checkinDate, status, note, createdAt, updatedAt)
          VALUES (?, ?, ?, ?, ?, ?, ?)

@@ -9,6 +9,7 @@ import { spaceFilter, spaceValue } from '../notes/tree'
 import { invalid, Refusal } from '../refusal'
 import type { InSpace, OneThing, RouteFamily } from '../services'
 import type { Asker, Right, SignedInUser, Space } from '../types'
+import { createWritingOrder } from '../writingOrder'
 
 type StoredMap = Omit<MindMap, 'starred' | 'permission'> & { starred: 0 | 1 }
 type StoredFolder = MindMapFolder & Space
@@ -22,6 +23,7 @@ const fields = `id, userId, workspaceId, title, version, createdAt, updatedAt, s
 /** Mind maps and their folders. A map is always saved whole, on the version that it grew from. */
 export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, transaction, realtime }) => {
   const access = everywhere.of('mindmaps')
+  const isNewest = createWritingOrder(db)
 
   function requireMap(user: Asker, id: string, right: Right): StoredMap {
     const find = db.prepare(`SELECT ${fields}, data FROM mindmaps WHERE id = ? AND isDeleted = 0`)
@@ -91,14 +93,15 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     return transaction(() => {
       const map = requireMap(user, id, 'write')
       const isOther = data !== undefined && data !== map.data
-      const isRenamed = title !== undefined && title !== map.title
+      const isNamed = title !== undefined && isNewest(`map ${id} title`, textOf(input, 'titleStep'))
+      const isRenamed = isNamed && title !== map.title
       if (isOther && version !== undefined && version !== map.version) {
         const said = { en: 'Somebody has changed this mind map meanwhile.', zh: '该思维导图已被其他人修改' }
         throw new Refusal(409, 'VERSION_CONFLICT', said, { currentVersion: map.version })
       }
       if (isOther || isRenamed) {
         db.prepare('UPDATE mindmaps SET title = ?, data = ?, version = version + ?, updatedAt = ? WHERE id = ?').run(
-          title ?? map.title,
+          isNamed ? title : map.title,
           data ?? map.data,
           isOther ? 1 : 0,
           serverTimestamp(),

@@ -3,6 +3,7 @@ import { joinTexts } from '@/lib/joinTexts'
 import { type Input, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import type { Database } from '../types'
+import { createWritingOrder } from '../writingOrder'
 
 const keptFor = 30 * 24 * 60 * 60_000
 
@@ -16,12 +17,16 @@ export function createDescriptions(db: Database) {
     `INSERT INTO task_text_writers (taskId, writer, base, text, writtenAt) VALUES (?, ?, ?, ?, ?)
      ON CONFLICT DO UPDATE SET base = excluded.base, text = excluded.text, writtenAt = excluded.writtenAt`,
   )
+  const isNewest = createWritingOrder(db)
   const forget = db.prepare('DELETE FROM task_text_writers WHERE taskId = ? AND writtenAt < ?')
 
   return function descriptionAfter(task: { id: string; description: string }, own: string, input: Input): string {
     const base = textOf(input, 'descriptionBase')
-    if (base === undefined) return own
     const writer = textOf(input, 'descriptionWriter')?.slice(0, 100)
+    // Each field that it is typed in has its own order: what two windows write is joined.
+    const place = `task ${task.id} description ${writer ?? ''}`
+    if (!isNewest(place, textOf(input, 'descriptionStep'))) return task.description
+    if (base === undefined) return own
     if (!writer) return joinTexts(base, own, task.description)
     const mark = createHash('sha256').update(base).digest('base64')
     // An answer got lost: the same words come again, with what was typed since.

@@ -15,6 +15,7 @@ import { serverTimestamp } from '../notes/time'
 import { invalid, isUuid, notFound, Refusal } from '../refusal'
 import type { Services } from '../services'
 import type { Asker, Right, Space, Thing } from '../types'
+import { createWritingOrder } from '../writingOrder'
 import { createDescriptions } from './descriptions'
 
 const shown = ['id', 'userId', 'workspaceId', ...Object.keys(newTask), 'createdAt', 'updatedAt']
@@ -87,6 +88,7 @@ export function createTaskStore(services: Services) {
   )
 
   const descriptionAfter = createDescriptions(db)
+  const isNewest = createWritingOrder(db)
 
   /** Open lists and panels show it at once. */
   function showOthers(user: Asker, { userId, workspaceId }: Space, taskIds: string[]): void {
@@ -233,6 +235,7 @@ export function createTaskStore(services: Services) {
   /** Stores a change. A repeating task that is completed by it gets its successor, once. */
   function update(request: FastifyRequest, user: Asker, stored: StoredTask, input: Input): TaskUpdateResult {
     const change = readChange(user, stored, input, stored.id)
+    if ('title' in change && !isNewest(`task ${stored.id} title`, textOf(input, 'titleStep'))) delete change.title
     if (change.description !== undefined) {
       change.description = within(descriptionAfter(stored, change.description, input), maxDescriptionLength)
     }

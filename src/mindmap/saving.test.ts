@@ -22,4 +22,6 @@ it('sends what an earlier version left on the device, at the first start', async
   await vi.waitFor(() => expect(countWaitingMindMaps()).toBe(0))
   expect(update).toHaveBeenCalledExactlyOnceWith('m1', expect.objectContaining({ version: 3 }))
   expect(update.mock.calls[0]?.[1].data).toContain('New')
+  // Nobody has renamed it here, but others may have.
+  expect(update.mock.calls[0]?.[1]).not.toHaveProperty('title')
 })

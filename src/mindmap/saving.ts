@@ -1,6 +1,7 @@
 import { api } from '@/api'
 import type { MindMap } from '@/api/records'
 import { personalWorkspace } from '@/api/session'
+import { nextStep } from '@/api/steps'
 import { t } from '@/i18n'
 import { crc32 } from '@/lib/crc32'
 import { codeOf, messageOf, statusOf } from '@/lib/errors'
@@ -31,7 +32,9 @@ interface SavingListener {
 interface Entry {
   map: Pick<MindMap, 'id' | 'title' | 'workspaceId'>
   document: MindMapDocument
+  /** The name that it was given here, and when. */
   title?: string
+  titleStep?: string
   version: number
   /** The document that this one grew from, as the server has it. */
   base: string
@@ -70,7 +73,7 @@ function createMindMapSaving() {
   function schedule(map: Entry['map'], document: MindMapDocument, title?: string): void {
     const known = entries.get(map.id)
     const entry = known ?? entryOf({ map, document, ...(confirmed.get(map.id) ?? { version: 0, base: '' }) })
-    Object.assign(entry, { map, document, title: title ?? entry.title })
+    Object.assign(entry, { map, document, ...(title !== undefined && { title, titleStep: nextStep() }) })
     entries.set(map.id, entry)
     entry.keepTimer ||= setTimeout(() => keep(entry), keepDelay)
     start(entry, saveDelay)
@@ -89,8 +92,9 @@ function createMindMapSaving() {
     entry.keepTimer = undefined
     if (!isCurrent(entry) || entry.scope !== getOfflineScope()) return
     const begun = performance.now()
-    const { map, document, title = map.title, version, base, sent } = entry
-    const words = { title, workspaceId: map.workspaceId, data: JSON.stringify(document), version, base, sent }
+    const { map, document, title = map.title, titleStep, version, base, sent } = entry
+    const data = JSON.stringify(document)
+    const words = { title, titleStep, workspaceId: map.workspaceId, data, version, base, sent }
     entry.isKept = waitingMaps.keep(map.id, words)
     keepDelay = Math.max(minKeepDelay, 20 * (performance.now() - begun))
   }
@@ -98,7 +102,7 @@ function createMindMapSaving() {
   async function send(entry: Entry): Promise<void> {
     clearTimeout(entry.timer)
     if (entry.isSending || !isCurrent(entry) || entry.scope !== getOfflineScope()) return
-    const { document, title, version } = entry
+    const { document, title, titleStep, version } = entry
     const data = JSON.stringify(document)
     entry.sent = [...entry.sent.filter((mark) => mark !== markOf(data)), markOf(data)].slice(-20)
     keep(entry)
@@ -108,7 +112,7 @@ function createMindMapSaving() {
       const answer = await api.updateMindMap(entry.map.id, {
         data,
         ...(version > 0 && { version }),
-        ...(title && { title }),
+        ...(title && { title, titleStep }),
       })
       entry.failures = 0
       if (isCurrent(entry)) take(entry, answer, document)
@@ -204,11 +208,12 @@ function createMindMapSaving() {
   /** What closed windows have left, one after the other. */
   function resume(): void {
     for (const left of listUnattended()) {
-      const { title, workspaceId, data, version, base, sent = [] } = left.words
+      const { title, titleStep, workspaceId, data, version, base, sent = [] } = left.words
       const document = parseMindMapData(data)
       if (!document || entries.has(left.id) || !waitingMaps.takeOver(left)) continue
       const map = { id: left.id, title, workspaceId }
-      entries.set(left.id, entryOf({ map, document, title, version, base, sent }))
+      const named = titleStep ? { title, titleStep } : {}
+      entries.set(left.id, entryOf({ map, document, ...named, version, base, sent }))
     }
     for (const entry of entries.values()) void send(entry)
   }

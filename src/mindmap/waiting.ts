@@ -3,6 +3,8 @@ import { getOfflineScope, isOtherPageOpen, type KeptWords, openShelf } from '@/o
 /** A document that the server hasn't confirmed. */
 interface WaitingMap {
   title: string
+  /** When it was given this title here. Without it, others may have renamed it since. */
+  titleStep?: string
   workspaceId: string | null
   /** The document as JSON text, and the version and the document that it grew from. */
   data: string

@@ -4,6 +4,7 @@ import type { Done, NotePermission } from '../records'
 import { getJson, route, sendForm, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import { getCurrentWorkspace } from '../session'
+import { nextStep } from '../steps'
 import type { DayRange } from './habits'
 
 /** Page elements send no token: these addresses open their files without one. */
@@ -71,7 +72,7 @@ export const diaryRoutes = {
   },
   deleteDiary: (id: string) => sendJson<Done>('DELETE', route`/diary/${id}`),
   updateDiary: async (id: string, changes: Partial<DiaryPostBody>) =>
-    withMedia(await sendJson<DiaryPost>('PUT', route`/diary/${id}`, changes)),
+    withMedia(await sendJson<DiaryPost>('PUT', route`/diary/${id}`, { ...changes, step: nextStep() })),
   getDiaryStats: (filters: DiaryFilters = {}, workspaceId = getCurrentWorkspace()) => {
     const { mediaType, mood, q, from, to } = diaryQuery(filters)
     return getJson<DiaryStats>(

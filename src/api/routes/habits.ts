@@ -23,16 +23,21 @@ export interface Habit {
   updatedAt?: string
 }
 
-type HabitChange = Partial<Pick<Habit, 'title' | 'color'>>
+export interface HabitChange extends Partial<Pick<Habit, 'title' | 'color'>> {
+  /** When the title was written (`nextStep`). */
+  titleStep?: string
+}
 
 export interface NewCheckin {
   /** The local day, `YYYY-MM-DD`. */
   checkinDate: string
   status: CheckinStatus
   note?: string
+  /** When it was chosen (`nextStep`). */
+  step?: string
 }
 
-export interface HabitCheckin extends NewCheckin {
+export interface HabitCheckin extends Omit<NewCheckin, 'step'> {
   id: string
   habitId: string
   /** In the log of all habits. */

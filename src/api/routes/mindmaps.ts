@@ -1,7 +1,10 @@
 import type { Done, MindMap, MindMapFolder } from '../records'
 import { alwaysWorkspaceQuery, getJson, route, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
 
-type MindMapChange = Partial<Pick<MindMap, 'title' | 'data' | 'version'>>
+interface MindMapChange extends Partial<Pick<MindMap, 'title' | 'data' | 'version'>> {
+  /** When the title was written (`nextStep`). */
+  titleStep?: string
+}
 
 /** Without `workspaceId` it belongs to the current space; null is the personal one. */
 interface NewMindMap {

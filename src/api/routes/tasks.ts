@@ -60,11 +60,14 @@ export interface Task {
   updatedAt: string
 }
 
-export type TaskChange = Partial<Omit<Task, 'id' | 'userId' | 'createdAt' | 'updatedAt'>> & DescriptionOrigin
+export type TaskChange = Partial<Omit<Task, 'id' | 'userId' | 'createdAt' | 'updatedAt'>> & WordsOrigin
 
-/** Beside a description: the server joins it with what others have written since. Without it, theirs goes. */
-export interface DescriptionOrigin {
-  /** The text that it was made of. */
+/** Beside title and description. */
+export interface WordsOrigin {
+  /** When they were written (`nextStep`). */
+  titleStep?: string
+  descriptionStep?: string
+  /** The text that a description was made of: it is joined with what others have written since. Without it, theirs goes. */
   descriptionBase?: string
   /** The same for all that one field sends, so that words whose answer got lost don't count twice. */
   descriptionWriter?: string

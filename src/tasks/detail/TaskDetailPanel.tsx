@@ -161,7 +161,7 @@ function TitleField({ task, isListed, isGone, onUpdate }: FieldProps) {
     name: task.title,
     isListed,
     isGone,
-    save: (title) => onUpdate(task.id, { title }),
+    save: (title, origin) => onUpdate(task.id, { title, ...origin }),
   })
   const hasMarkup = readTitleParts(text).some(({ kind }) => kind !== 'text')
 

@@ -1,11 +1,12 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import type { DescriptionOrigin } from '@/api/routes/tasks'
+import type { WordsOrigin } from '@/api/routes/tasks'
+import { nextStep } from '@/api/steps'
 import { joinTexts } from '@/lib/joinTexts'
 import { randomUuid } from '@/lib/randomUuid'
 import { textChanges } from '@/lib/textChanges'
 import { useLatest } from '@/lib/useLatest'
-import { dropTypedText, keepTypedText, readTypedText } from '../offline/typedTexts'
+import { dropTypedText, keepTypedText, originOf, readTypedText } from '../offline/typedTexts'
 
 interface TypedTextOptions {
   taskId: string
@@ -18,7 +19,7 @@ interface TypedTextOptions {
   /** Others have deleted it, and with it all that was saved. */
   isGone: boolean
   /** false: it failed. */
-  save(text: string, origin: DescriptionOrigin): Promise<boolean>
+  save(text: string, origin: WordsOrigin): Promise<boolean>
 }
 
 /** A description leaves at each pause, and every few seconds without one. */
@@ -124,6 +125,8 @@ class Typing {
   /** What was refused still stands in the list for a moment. */
   private refused: string | undefined
   private readonly writer: string
+  /** When this text was written. */
+  private step: string
 
   constructor(
     private readonly taskId: string,
@@ -137,10 +140,12 @@ class Typing {
     this.base = kept?.base ?? stored
     this.seen = this.base
     this.writer = kept?.writer ?? randomUuid()
+    this.step = kept?.step ?? nextStep()
   }
 
   type(text: string): void {
     this.text = text
+    this.step = nextStep()
     this.hasTyped = true
     this.keep()
   }
@@ -162,6 +167,7 @@ class Typing {
     // Two titles in one would be none.
     if (isUntouched) this.text = stored
     else if (this.field === 'description') this.text = joinTexts(this.base, before, stored)
+    if (this.text !== before) this.step = nextStep()
     this.base = stored
     this.keep()
     return this.text !== before
@@ -169,7 +175,7 @@ class Typing {
 
   /** true: the server, or the queue, has something new. What failed stays in the field. */
   async save(send: TypedTextOptions['save']): Promise<boolean> {
-    const { text, base, writer } = this
+    const { field, text, base, writer, step } = this
     this.isWanted = this.isUnderWay
     if (this.isWanted || text === base) return false
     if (this.field === 'title' && !text.trim()) {
@@ -177,10 +183,8 @@ class Typing {
       return false
     }
     underWay.set(this.place, this)
-    const isDescription = this.field === 'description'
-    const sent = isDescription ? text : text.trim()
-    const origin = isDescription ? { descriptionBase: base, descriptionWriter: writer } : {}
-    const isSaved = await send(sent, origin).finally(() => underWay.delete(this.place))
+    const sent = field === 'description' ? text : text.trim()
+    const isSaved = await send(sent, originOf({ field, base, writer, step })).finally(() => underWay.delete(this.place))
     if (isSaved) this.base = text
     this.refused = isSaved ? undefined : sent
     this.keep()
@@ -197,9 +201,9 @@ class Typing {
   }
 
   private keep(): void {
-    const { taskId, field, name, text, base, writer } = this
+    const { taskId, field, name, text, base, writer, step } = this
     if (text === base) dropTypedText({ taskId, field })
-    else keepTypedText({ taskId, field, name, text, base, writer })
+    else keepTypedText({ taskId, field, name, text, base, writer, step })
   }
 }
 

@@ -1,4 +1,4 @@
-import type { DescriptionOrigin, Task, TaskChange } from '@/api/routes/tasks'
+import type { Task, TaskChange, WordsOrigin } from '@/api/routes/tasks'
 import { clamp } from '@/lib/clamp'
 
 /*
@@ -76,8 +76,14 @@ export function normalizeWeekdays(value: unknown): number[] {
   return [...new Set(days)].sort((a, b) => a - b)
 }
 
-/** The fields of the task itself, without what the server needs to join its description. */
+/** The fields of the task itself, without what tells the server where its words come from. */
 export function withoutOrigin<T extends object>(fields: T): T {
-  const { descriptionBase: _base, descriptionWriter: _writer, ...change } = fields as T & DescriptionOrigin
+  const {
+    titleStep: _title,
+    descriptionStep: _description,
+    descriptionBase: _base,
+    descriptionWriter: _writer,
+    ...change
+  } = fields as T & WordsOrigin
   return change as T
 }

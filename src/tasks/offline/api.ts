@@ -1,6 +1,7 @@
-import type { HabitCheckin, HabitStats } from '@/api/routes/habits'
+import type { HabitChange, HabitCheckin, HabitStats } from '@/api/routes/habits'
 import type { Task, TaskChange, TaskFilter, TaskReminder, TaskStats, TaskUpdateResult } from '@/api/routes/tasks'
 import { inWorkspace, personalWorkspace } from '@/api/session'
+import { nextStep } from '@/api/steps'
 import { t } from '@/i18n'
 import { dateKeyFromToday, localMoment } from '@/lib/dateKeys'
 import { messageOf } from '@/lib/errors'
@@ -300,7 +301,8 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
       })
     },
 
-    updateTask: (id: string, data: Parameters<ServerMembers['updateTask']>[1]) => write(updateOp(id, { ...data })),
+    updateTask: (id: string, data: Parameters<ServerMembers['updateTask']>[1]) =>
+      write(updateOp(id, { ...withSteps(data) })),
 
     /** `isCompleted`: the state that is wanted, so that a tick made elsewhere is never taken back. */
     async toggleTask(id: string, isCompleted?: boolean): Promise<TaskUpdateResult> {
@@ -358,13 +360,15 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
       })
     },
 
-    updateHabit: (id: string, data: Parameters<ServerMembers['updateHabit']>[1]) =>
-      write<OfflineHabit>({
-        op: newOp('habit.update', id, { data: { ...data } }),
-        direct: (serverId) => server.updateHabit(serverId, data),
+    updateHabit(id: string, data: Parameters<ServerMembers['updateHabit']>[1]) {
+      const change = withSteps(data)
+      return write<OfflineHabit>({
+        op: newOp('habit.update', id, { data: { ...change } }),
+        direct: (serverId) => server.updateHabit(serverId, change),
         follow: putHabit,
         local: ({ habits }, localId) => findHabit(habits, localId),
-      }),
+      })
+    },
 
     archiveHabit: (id: string, archived = true) =>
       write<OfflineHabit>({
@@ -377,7 +381,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     deleteHabit: (id: string) => remove('habit.delete', id, (serverId) => server.deleteHabit(serverId)),
 
     checkInHabit(id: string, data: Parameters<ServerMembers['checkInHabit']>[1]): Promise<HabitCheckin> {
-      const dated = { ...data, checkinDate: data.checkinDate || dateKeyFromToday() }
+      const dated = { ...data, checkinDate: data.checkinDate || dateKeyFromToday(), step: nextStep() }
       let made: HabitCheckin | undefined
       return write<HabitCheckin>({
         op: newOp('habit.checkin', id, { data: dated }),
@@ -639,6 +643,15 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     discard,
     keepOrphan,
     restoreOrphan,
+  }
+}
+
+/** However often the change is sent, and by whom. */
+function withSteps<T extends TaskChange | HabitChange>(change: T): T {
+  return {
+    ...(change.title !== undefined && { titleStep: nextStep() }),
+    ...('description' in change && { descriptionStep: nextStep() }),
+    ...change,
   }
 }
 

@@ -91,7 +91,7 @@ export function habitsAfter(
     case 'habit.create':
       return upsertById(habits, habit ?? buildLocalHabit(id, op.data ?? {}, workspace, timeOf(op)))
     case 'habit.update':
-      return change(op.data ?? {})
+      return change(withoutOrigin(op.data ?? {}))
     case 'habit.archive':
       return change({ archivedAt: op.archived ? timeOf(op) : null })
     case 'habit.delete':
@@ -201,10 +201,10 @@ const isTick = (data: Data = {}) => 'isCompleted' in data || 'status' in data
 
 /** A description that has changed twice was made of what the first change was made of, and a new task's of nothing. */
 function joinedData({ kind, data = {} }: TaskOfflineOp, later: Data = {}): Data {
-  const { descriptionBase, descriptionWriter } = data
-  const isFirst = kind === 'task.update' && !('description' in data)
-  const origin = descriptionBase === undefined ? {} : { descriptionBase, descriptionWriter }
-  return isFirst ? { ...data, ...later } : { ...data, ...withoutOrigin(later), ...origin }
+  if (kind.endsWith('.create')) return { ...data, ...withoutOrigin(later) }
+  if (!('description' in data)) return { ...data, ...later }
+  const { descriptionBase: _base, descriptionWriter: _writer, ...change } = later
+  return { ...data, ...change }
 }
 
 type Words = Pick<OfflineTask, 'title' | 'description'>

@@ -172,6 +172,22 @@ it('a later change never loses to an older one that still waits', async () => {
   expect(server.tasks.get(id)).toMatchObject({ title: 'third', priority: 3 })
 })
 
+it('words whose answer got lost are known by their step when they are sent again, and later ones by a later step', async () => {
+  const page = openPage()
+  const { id } = await page.members.createTask({ title: 'Trip' })
+  const update = vi.spyOn(server.members, 'updateTask')
+  const open = createTaskOfflineMembers(server.members, { getServerUrl: () => '', getWorkspaceId: () => workspace })
+  server.state.losesAnswers = 1
+  await open.members.updateTask(id, { title: 'Long trip' })
+  await open.flush()
+  await open.members.updateTask(id, { title: 'Long trip north' })
+  const steps = update.mock.calls.map(([, { titleStep = '' }]) => titleStep)
+  const [first, again, later] = steps.map((step) => Number(step.split(' ')[1]))
+  expect(steps).toHaveLength(3)
+  expect(again).toBe(first)
+  expect(later).toBeGreaterThan(first ?? 0)
+})
+
 it('what was written in a task that others have deleted waits under its name for a new one', async () => {
   const page = openPage()
   const [{ id }, ticked] = [

@@ -1,18 +1,20 @@
+import type { WordsOrigin } from '@/api/routes/tasks'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { openShelf } from '@/offline'
 import type { TaskOfflineOp } from './changesHere'
 
 /** A text of a task that is still being typed. */
-interface TypedText {
+export interface TypedText {
   taskId: string
   /** What the task is called. */
   name?: string
   workspace: string
   field: 'title' | 'description'
   text: string
-  /** The text that it was made of, and the field that it was typed in (`DescriptionOrigin`). */
+  /** The text that it was made of, the field that it was typed in, and when (`WordsOrigin`). */
   base: string
   writer: string
+  step: string
 }
 
 export function keepTypedText(typed: Omit<TypedText, 'workspace'>): void {
@@ -22,6 +24,17 @@ export function keepTypedText(typed: Omit<TypedText, 'workspace'>): void {
 const shelf = (owner?: string) => openShelf<TypedText>('task-texts', owner === undefined ? undefined : () => owner)
 
 const keyOf = ({ taskId, field }: Pick<TypedText, 'taskId' | 'field'>) => `${taskId} ${field}`
+
+/** What the server is told beside the text. */
+export function originOf({
+  field,
+  base,
+  writer,
+  step,
+}: Pick<TypedText, 'field' | 'base' | 'writer' | 'step'>): WordsOrigin {
+  if (field === 'title') return { titleStep: step }
+  return { descriptionStep: step, descriptionBase: base, descriptionWriter: writer }
+}
 
 export const readTypedText = (typed: Pick<TypedText, 'taskId' | 'field'>) => shelf().read(keyOf(typed))
 
@@ -35,10 +48,9 @@ export function takeLeftTexts(
   keep: (workspace: string, taskId: string, change: Pick<TaskOfflineOp, 'data' | 'name'>) => void,
 ): void {
   for (const left of shelf(owner).listLeft()) {
-    const { taskId, name, workspace, field, text, base, writer } = left.words
-    const origin = field === 'description' ? { descriptionBase: base, descriptionWriter: writer } : {}
+    const { taskId, name, workspace, field, text, base } = left.words
     if (text !== base && (field !== 'title' || text.trim())) {
-      keep(workspace, taskId, { name, data: { [field]: text, ...origin } })
+      keep(workspace, taskId, { name, data: { [field]: text, ...originOf(left.words) } })
     }
     shelf(owner).drop(left.id, left)
   }

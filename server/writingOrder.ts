@@ -1,0 +1,23 @@
+import { serverTimestamp } from './notes/time'
+import type { Database } from './types'
+
+const keptFor = 30 * 86_400_000
+
+/**
+ * Whether words are newer than what the same device has sent for the same place. A request that comes late, or a second
+ * time, would else undo what was written since. `step`: see `src/api/steps.ts`; words without one are taken as they come.
+ */
+export function createWritingOrder(db: Database) {
+  const take = db.prepare(
+    `INSERT INTO writing_steps (place, device, step, takenAt) VALUES (?, ?, ?, ?)
+     ON CONFLICT DO UPDATE SET step = excluded.step, takenAt = excluded.takenAt WHERE excluded.step > step`,
+  )
+  const forget = db.prepare('DELETE FROM writing_steps WHERE takenAt < ?')
+
+  return function isNewest(place: string, step: string | undefined): boolean {
+    const [, device, number] = /^(\S{1,100}) (\d{1,15})$/.exec(step ?? '') ?? []
+    if (!device) return true
+    forget.run(serverTimestamp(new Date(Date.now() - keptFor)))
+    return take.run(place, device, Number(number), serverTimestamp()).changes > 0
+  }
+}
