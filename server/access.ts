@@ -151,12 +151,11 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return (userId) => decide(userId, thing, roles.get(userId), nearest.get(userId)) !== undefined
   }
 
-  /** Outside the tree, an access token's scope alone decides. */
+  /** Outside the tree, an access token's scope decides, but who belongs to a space is no matter for programs. */
   function limited(held: Held, token: TokenLimits, node: NodeKey | null): Held | undefined {
     const at = node && splitNodeKey(node)
-    if (!at) return held
-    const folder = at.table === 'notebooks' ? at.id : (findFolder.get(at.id) as string | null | undefined)
-    const most = rightOfToken(token, folder ?? null, closedFolders())
+    const folder = at?.table === 'notes' ? (findFolder.get(at.id) as string | null | undefined) : at?.id
+    const most = at ? rightOfToken(token, folder ?? null, closedFolders()) : 'maintain'
     if (!most) return undefined
     return holds(held.right, most) ? { ...held, right: most } : held
   }
@@ -182,10 +181,12 @@ export function createAccess(db: Database, secrets: Secrets): Access {
 
   /**
    * What the user's unlock tokens leave closed. The screens hide these by themselves; where the server chooses what to
-   * hand out, nothing in them goes out.
+   * hand out, nothing in them goes out. A program for certain folders hears of no others.
    */
   function lockedFor(request: FastifyRequest, user: Asker): ReadonlySet<string> {
-    const sent = user.token ? undefined : request.headers['x-folder-unlock-tokens']
+    const { token } = user
+    if (token) return new Set([...closedFolders()].filter((folder) => rightOfToken(token, folder, new Set())))
+    const sent = request.headers['x-folder-unlock-tokens']
     const tokens = typeof sent === 'string' ? sent.split(',') : []
     return closedFolders(
       tokens.flatMap((token) => {

@@ -1,9 +1,13 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook, Tag } from '@/api/records'
 import { createTokenText, hashToken } from './accessTokens'
 import { openDatabase } from './db'
+import { lists } from './packageFormat'
 import { startTestServer, type TestServer, type Visitor } from './testServer'
 import { type Database, tokenScopes } from './types'
+import { openZip } from './zip'
 
 let server: TestServer
 let db: Database
@@ -92,3 +96,64 @@ it('reaches nothing beside the folders that it is for', async () => {
   await make('/tasks', { title: `Water ![](/api/task-attachments/${id})` })
   expect([await statusOf(`/attachments/${id}`), await statusOf(`/attachments/${id}`, 'DELETE')]).toEqual([404, 404])
 })
+
+it('takes and brings no members, and learns of nothing beside its folders', async () => {
+  const make = async <T>(path: string, body: object) => (await user.ask<T>(path, { method: 'POST', body })).body
+  const outsider = (await (await server.register('outsider')).ask<{ id: string }>('/me')).body.id
+  const { id: workspaceId } = await make<{ id: string }>('/workspaces', { name: 'Team' })
+  const [salaries, garden] = [
+    await make<Notebook>('/notebooks', { name: 'Salaries', workspaceId }),
+    await make<Notebook>('/notebooks', { name: 'Garden', workspaceId }),
+  ]
+  const raises = await make<Note>('/notes', { notebookId: salaries.id, title: 'Raises' })
+  await make<Note>('/notes', { notebookId: garden.id, title: 'Beds' })
+  const tag = await make<Tag>('/tags', { name: 'dismissal', workspaceId })
+  await make(`/tags/note/${raises.id}/tag/${tag.id}`, {})
+  const members = `/settings/import-batches/package?workspaceId=${workspaceId}&includePermissions=true`
+  const file = await (await user.fetch(`/api${members}`)).blob()
+  await user.ask(`/knowledge-tree/nodes/notebook:${salaries.id}/password`, {
+    method: 'PUT',
+    body: { password: 'a-good-one', newPassword: 'a-good-one' },
+  })
+
+  const forFolder = await handOut('packer', [...tokenScopes], { resourceMode: 'restricted' })
+  db.prepare("INSERT INTO access_token_notebooks VALUES ('packer', ?, '', 'write', 1)").run(garden.id)
+  const forAll = await handOut('archivist', [...tokenScopes])
+  const mappings = { [(await user.ask<{ id: string }>('/me')).body.id]: outsider }
+  const bring = async (program: Visitor, target: string, form = new FormData()) => {
+    form.append('file', file, 'team.sorna.zip')
+    const path = `/api/export/import/sorna-package?workspaceId=${workspaceId}&${target}`
+    return program.fetch(path, { method: 'POST', body: form })
+  }
+  for (const program of [forFolder, forAll]) {
+    expect((await program.fetch(`/api${members}`)).status).toBe(403)
+    const form = new FormData()
+    form.append('applyPermissions', 'true')
+    form.append('permissionMappings', JSON.stringify(mappings))
+    expect((await bring(program, `targetNotebookId=${garden.id}`, form)).status).toBe(403)
+    const plan = await bring(program, `targetNotebookId=${garden.id}&dryRun=1`)
+    expect(await plan.json()).toMatchObject({
+      package: { permissions: { canApply: false, principals: [{ username: 'admin', match: 'none' }] } },
+    })
+  }
+  expect((await user.ask<object[]>(`/workspaces/${workspaceId}/members`)).body).toHaveLength(1)
+  expect((await bring(forFolder, 'dryRun=1')).status).toBe(403)
+
+  const path = `/api/settings/import-batches/package?workspaceId=${workspaceId}`
+  expect(await (await forAll.fetch(path)).text()).not.toContain('Salaries')
+  const packed = await forFolder.fetch(path)
+  expect(packed.status).toBe(200)
+  const text = await textIn(packed)
+  expect(text).toContain('Beds')
+  for (const name of ['Salaries', 'Raises', 'dismissal']) expect(text).not.toContain(name)
+})
+
+/** All records of a package. */
+async function textIn(answer: Response): Promise<string> {
+  const path = join(server.dataFolder, 'packed.zip')
+  await writeFile(path, Buffer.from(await answer.arrayBuffer()))
+  const archive = await openZip(path)
+  const lines = await Promise.all(Object.values(lists).map((name) => archive.entries.get(name)?.bytes()))
+  archive.close()
+  return lines.join('\n')
+}

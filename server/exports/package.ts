@@ -90,6 +90,12 @@ export function createPackages({ settings, db, access, files, documents }: Servi
     const within = notebook && new Set(subtree(db, notebookKey(notebook.id)))
     const closed = folders.find(({ id }) => locked.has(id) && (within?.has(notebookKey(id)) ?? true))
     if (!closed) return
+    if (user.token) {
+      throw new Refusal(403, 'FOLDER_UNLOCK_REQUIRED', {
+        en: 'A folder there has a password, and no access token opens it. Export the other folders one by one.',
+        zh: '其中有文件夹设有密码，访问令牌无法解锁，请逐个导出其他文件夹',
+      })
+    }
     throw new Refusal(403, 'FOLDER_UNLOCK_REQUIRED', {
       en: `The folder "${closed.name}" is locked. Open it with its password first, then export again.`,
       zh: `文件夹「${closed.name}」已锁定，请先输入密码解锁后再导出`,
@@ -128,7 +134,7 @@ export function createPackages({ settings, db, access, files, documents }: Servi
       return wasClosed ? { ...notebook, wasClosed } : notebook
     })
 
-    const tags = readTags(view, request)
+    const tags = readTags(view, request, noteIds)
     await writeLines(join(folder, lists.tags), tags, (tag) => tag)
 
     const formatStats = { markdown: 0, richText: 0, html: 0 }
@@ -169,11 +175,20 @@ export function createPackages({ settings, db, access, files, documents }: Servi
     return { manifest, held, missing: nameMissing(view, held, noteIds) }
   }
 
-  function readTags(view: Database, { user, space }: PackageRequest): PackageTag[] {
+  /** People who take a whole space along have those, too, that no note carries. */
+  function readTags(
+    view: Database,
+    { user, space, notebook }: PackageRequest,
+    noteIds: readonly string[],
+  ): PackageTag[] {
     const { where, values } = access.listed(user, space, 'read', { table: 'tags' })
+    const isWhole = !notebook && !user.token
     return view
-      .prepare(`SELECT id, name, color FROM tags WHERE ${where} ORDER BY name, id`)
-      .all(...values) as PackageTag[]
+      .prepare(
+        `SELECT id, name, color FROM tags WHERE ${where} AND (? OR id IN (
+           SELECT tagId FROM note_tags WHERE noteId IN (SELECT value FROM json_each(?)))) ORDER BY name, id`,
+      )
+      .all(...values, isWhole ? 1 : 0, JSON.stringify(noteIds)) as PackageTag[]
   }
 
   /** All that the notes show or were given, and what was uploaded to the space by itself. */

@@ -58,6 +58,8 @@ export const packageRoutes: RouteFamily = (app, services) => {
     const isTarget = targetNotebookId && importMode !== 'sync'
     const target = isTarget ? library.notebook(user, targetNotebookId, 'write') : undefined
     if (target && !isSameSpace(target, space)) throw crossWorkspace()
+    // A program that may enter certain folders has to name one of them.
+    library.placeFor(user, target, workspaceId)
     const mode = (importMode || (target ? 'into-target' : 'new-root')) as PackageImportMode
     if (!['new-root', 'into-target', 'merge', 'sync'].includes(mode)) {
       throw invalid('There is no such way to import.', '导入方式无效')
@@ -88,8 +90,14 @@ export const packageRoutes: RouteFamily = (app, services) => {
   async function takePackage(request: FastifyRequest<{ Querystring: ImportQuery }>) {
     const order = orderOf(request)
     const { path, fields } = await receive(request)
-    const mappings = fields.applyPermissions === 'true' ? mappingsOf(fields.permissionMappings) : undefined
-    return { path, order: { ...order, mappings } }
+    if (fields.applyPermissions !== 'true') return { path, order }
+    try {
+      if (order.space.workspaceId !== null) library.access.require(order.user, 'manage', order.space)
+      return { path, order: { ...order, mappings: mappingsOf(fields.permissionMappings) } }
+    } catch (error) {
+      await imports.drop(path)
+      throw error
+    }
   }
 
   app.post<{ Querystring: ImportQuery }>('/settings/import-batches/package', forPrograms, async (request) => {
