@@ -151,6 +151,42 @@ it('follows the source where nobody has written here, and loses no text where so
   await ann.ask(`/notes/${third.id}`, { method: 'DELETE' })
 })
 
+it('follows the source only into folders that are open to whoever imports', async () => {
+  const ben = await server.register('ben')
+  const { body: me } = await ben.ask<{ id: string }>('/me')
+  const team = (await make<{ id: string }>('/workspaces', { name: 'Office' })).id
+  const { code } = await make<{ code: string }>(`/workspaces/${team}/invites`, { role: 'editor' })
+  await make('/workspaces/join', { code }, ben)
+  const [wages, plans] = [
+    await make<Notebook>('/notebooks', { name: 'Wages' }, ben),
+    await make<Notebook>('/notebooks', { name: 'Plans' }, ben),
+  ]
+  const follow = async (importMode: string) => {
+    const form = new FormData()
+    form.append('file', await (await ben.fetch('/api/settings/import-batches/package')).blob(), 'ben.sorna.zip')
+    const path = `/api/export/import/sorna-package?workspaceId=${team}&importMode=${importMode}`
+    return (await (await ben.fetch(path, { method: 'POST', body: form })).json()) as PackageImportPreview
+  }
+  await follow('new-root')
+  const there = (await ann.ask<Notebook[]>(`/notebooks?workspaceId=${team}`)).body.find(({ name }) => name === 'Wages')
+  const rule = `/notebooks/${there?.id}/permission-overrides/${me.id}`
+  expect((await ann.ask(rule, { method: 'PUT', body: { permission: 'none' } })).status).toBe(200)
+
+  const below = await make<Notebook>('/notebooks', { name: 'Bonuses', parentId: wages.id }, ben)
+  await make('/notes', { notebookId: wages.id, title: 'Forged' }, ben)
+  await make('/notes', { notebookId: below.id, title: 'Forged, too' }, ben)
+  await make('/notes', { notebookId: plans.id, title: 'Summer' }, ben)
+  const { counts, warnings } = await follow('sync')
+  expect(counts).toMatchObject({ notes: 1, notebooks: 0 })
+  expect(warnings).toMatchObject([{ message: expect.stringContaining('3') }])
+  const notes = (await ann.ask<NoteListItem[]>(`/notes?workspaceId=${team}`)).body
+  expect(notes.map(({ title }) => title)).toEqual(['Summer'])
+
+  // Nor does a name tell that somebody has a folder there.
+  const copy = await follow('new-root')
+  expect(copy.conflicts?.map(({ originalName }) => originalName)).not.toContain('Wages')
+})
+
 it('undoes one import after the other, back to the first', async () => {
   await send(await exported(), {})
   // The newest import is the one that follows its source, told by the second.
@@ -167,7 +203,7 @@ it('undoes one import after the other, back to the first', async () => {
 })
 
 it('restores members only as they were mapped, and folders as closed as they were', async () => {
-  const ben = await server.register('ben')
+  const ben = await server.register('benno')
   const { body: me } = await ben.ask<{ id: string }>('/me')
   const { code } = await make<{ code: string }>(`/workspaces/${teamId}/invites`, { role: 'editor' })
   await make('/workspaces/join', { code }, ben)
@@ -182,7 +218,7 @@ it('restores members only as they were mapped, and folders as closed as they wer
   const otherTeam = (await make<{ id: string }>('/workspaces', { name: 'Other' })).id
   const plan = await send(file, { workspaceId: otherTeam, dryRun: '1' })
   expect(plan.warnings).toMatchObject([{ message: expect.stringMatching(/accounts you choose.*“Salaries”/) }])
-  const member = plan.package?.permissions?.principals?.find(({ username }) => username === 'ben')
+  const member = plan.package?.permissions?.principals?.find(({ username }) => username === 'benno')
   expect(member).toMatchObject({ workspaceRole: 'editor', suggestedTarget: { id: me.id }, closedFolders: ['Salaries'] })
 
   const bring = async (mappings: object) => {

@@ -26,7 +26,7 @@ export interface ImportOrder {
 
 /**
  * What becomes of one folder or note of the package. `keep`: what is here stays, and takes in what hangs on it. `skip`:
- * it lies in a locked folder, and so does all below it.
+ * it lies in a folder that is locked, or closed to the user, and so does all below it.
  */
 export interface Step {
   node: PackageNode
@@ -80,6 +80,8 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
   const created = new Set<NodeKey>()
   const root = mode === 'sync' ? null : (order.target?.node ?? null)
   const takenAt = takenNames(library, order)
+  const openParents = new Map<NodeKey, boolean>()
+  let skipped = 0
 
   const isLocked = (notebookId: string | null) => notebookId !== null && locked.has(notebookId)
 
@@ -87,9 +89,22 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
     return conflicts.push({ action, originalName, sourceId: record.id, ...(importedName && { importedName }) })
   }
 
+  /** Below what was here before, only where the user may write. */
+  function isOpen(parent: NodeKey): boolean {
+    const known = openParents.get(parent) ?? access.may(user, 'write', { ...order.space, node: parent })
+    openParents.set(parent, known)
+    return known
+  }
+
+  function skip(node: PackageNode): Step {
+    skipped += 1
+    return { node, action: 'skip', key: node.key, parent: null, name: nameOf(node) }
+  }
+
   function create(node: PackageNode, parent: NodeKey | null): Step {
     const own = nameOf(node)
     const isAmongOthers = parent === null || !created.has(parent)
+    if (parent !== null && isAmongOthers && !isOpen(parent)) return skip(node)
     let name = own
     if (isAmongOthers && (node.kind === 'notebook' || mode === 'merge')) {
       name = takenAt(parent, node.kind).take(own)
@@ -124,8 +139,9 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
       origin && (node.kind === 'note' ? library.find(origin.node.slice(5)) : findNotebook(db, origin.node.slice(9)))
     const isGone = here && ('isTrashed' in here ? here.isTrashed : here.isDeleted)
     if (!origin || !here || isGone) {
-      if (here) counts.recreatedResources += 1
       const step = create(node, parent)
+      if (step.action === 'skip') return step
+      if (here) counts.recreatedResources += 1
       report(node.kind === 'note' ? 'sync-create-note' : 'sync-create-directory', node, own)
       return step
     }
@@ -150,18 +166,14 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
   }
 
   const planned = { 'new-root': create, 'into-target': create, merge, sync }[mode]
-  let skipped = 0
   for (const node of opened.nodes) {
     const above = node.record.parent ? steps.get(node.record.parent) : undefined
-    if (above?.action === 'skip') {
-      skipped += 1
-      steps.set(node.key, { node, action: 'skip', key: node.key, parent: null, name: nameOf(node) })
-    } else steps.set(node.key, planned(node, above?.key ?? root))
+    steps.set(node.key, above?.action === 'skip' ? skip(node) : planned(node, above?.key ?? root))
   }
   if (skipped > 0) {
     const message = say({
-      en: `Left out, because their folder here is locked: ${skipped}.`,
-      zh: `有 ${skipped} 项内容所在的本地文件夹已锁定，已跳过`,
+      en: `Left out, because their folder here is locked, or you may not write in it: ${skipped}.`,
+      zh: `有 ${skipped} 项内容所在的本地文件夹已锁定或你没有写入权限，已跳过`,
     })
     warnings.push({ type: 'locked-folder', message })
   }
@@ -183,7 +195,7 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
     const findHere = db.prepare('SELECT hash FROM attachments WHERE id = ?').pluck()
     for (const file of opened.files.values()) {
       const here = origins.get(file.id)?.node.slice(5)
-      const isSame = here && findHere.get(here) === file.sha256
+      const isSame = here && findHere.get(here) === file.sha256 && access.mayReadFile(user, here)
       if (isSame) filesHere.set(file.id, here)
       if (isSame || file.isMissing) continue
       const holder = file.noteId ? steps.get(noteKey(file.noteId))?.action : undefined
@@ -220,9 +232,10 @@ export function findOrigins(
   return new Map(rows.filter((row) => isSameSpace(row, space)).map((row) => [row.sourceId, row]))
 }
 
-/** The names that are taken below a node that was there before. */
+/** The names that are taken below a node that was there before, as far as the user knows of them. */
 function takenNames({ db, access }: Library, { user, space, locked }: ImportOrder) {
   const known = new Map<string, ReturnType<typeof readNames>>()
+  const inSight = new Map<PackageNode['kind'], ReadonlySet<string>>()
   const owner = space.workspaceId === null ? 'workspaceId IS NULL AND userId = ?' : 'workspaceId = ?'
   const find = {
     notebook: db.prepare(
@@ -231,8 +244,18 @@ function takenNames({ db, access }: Library, { user, space, locked }: ImportOrde
     note: db.prepare(`SELECT id, title AS name FROM notes WHERE ${owner} AND treeParent IS ? AND isTrashed = 0`),
   }
 
+  function readInSight(kind: PackageNode['kind']): ReadonlySet<string> {
+    const table = `${kind}s`
+    const { where, values } = access.listed(user, space, 'read', { table })
+    const ids = db.prepare(`SELECT id FROM ${table} WHERE ${where}`).pluck()
+    return new Set(ids.all(...values) as string[])
+  }
+
   function readNames(parent: NodeKey | null, kind: PackageNode['kind']) {
-    const rows = find[kind].all(space.workspaceId ?? space.userId, parent) as { id: string; name: string }[]
+    const ids = inSight.get(kind) ?? readInSight(kind)
+    inSight.set(kind, ids)
+    const all = find[kind].all(space.workspaceId ?? space.userId, parent) as { id: string; name: string }[]
+    const rows = all.filter(({ id }) => ids.has(id))
     const names = new Set(rows.map(({ name }) => name))
     const numbers = new Map<string, number>()
     const open = new Map(

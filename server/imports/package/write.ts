@@ -100,7 +100,9 @@ function store(
 ): StoredImport {
   const { db } = library
   const { user, space, mappings } = order
-  const { parent: _, ...place } = library.placeFor(user, order.target, space.workspaceId)
+  // Somebody may have deleted it while the files arrived.
+  const target = order.target && library.notebook(user, order.target.id, 'write')
+  const { parent: _, ...place } = library.placeFor(user, target, space.workspaceId)
   const now = serverTimestamp()
   const { sourceInstanceId } = opened.manifest
   const record = recorder(library, batchId)
