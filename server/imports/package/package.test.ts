@@ -246,6 +246,33 @@ it('restores members only as they were mapped, and folders as closed as they wer
   expect(joining.warnings).toMatchObject([{ message: expect.stringMatching(/open here.*“Salaries”/) }])
 })
 
+it('lets nobody undo members who has lost their say in them', async () => {
+  const [carl, dora] = [await server.register('carl'), await server.register('dora')]
+  const [{ id: carlId }, { id: doraId }] = [
+    (await carl.ask<{ id: string }>('/me')).body,
+    (await dora.ask<{ id: string }>('/me')).body,
+  ]
+  const { id: office } = await make<{ id: string }>('/workspaces', { name: 'Office' })
+  const { code } = await make<{ code: string }>(`/workspaces/${office}/invites`, { role: 'admin' })
+  await make('/workspaces/join', { code }, carl)
+  const { id: source } = await make<{ id: string }>('/workspaces', { name: 'Source' }, carl)
+  const path = (id: string) => `/api/settings/import-batches/package?workspaceId=${id}&includePermissions=true`
+  const form = new FormData()
+  form.append('applyPermissions', 'true')
+  form.append('permissionMappings', JSON.stringify({ [carlId]: doraId }))
+  form.append('file', await (await carl.fetch(path(source))).blob(), 'team.sorna.zip')
+  const target = `/api/export/import/sorna-package?workspaceId=${office}`
+  const brought = await (await carl.fetch(target, { method: 'POST', body: form })).json()
+  const members = async () => (await ann.ask<object[]>(`/workspaces/${office}/members`)).body.length
+  expect(await members()).toBe(3)
+
+  const role = { method: 'PUT', body: { role: 'editor' } }
+  expect((await ann.ask(`/workspaces/${office}/members/${carlId}`, role)).status).toBe(200)
+  const { id } = (brought as PackageImportPreview).importBatch ?? {}
+  expect((await carl.ask(`/settings/import-batches/${id}/undo`, { method: 'POST' })).status).toBe(403)
+  expect(await members()).toBe(3)
+})
+
 it('says what is wrong with a file, and leaves nothing of it', async () => {
   await expect(send(new Blob(['no zip at all']), {})).rejects.toThrow('no Sorna package')
   const whole = Buffer.from(await (await exported()).arrayBuffer())

@@ -10,7 +10,7 @@ import { notebookKey, noteKey, promoteChildren } from '../../notes/tree'
 import { beginVersion } from '../../notes/versions'
 import { forbidden, notFound, Refusal, type Said, type Say } from '../../refusal'
 import type { Services } from '../../services'
-import type { Asker, SignedInUser } from '../../types'
+import type { Asker, NodeKey, SignedInUser } from '../../types'
 import type { Change } from './write'
 
 interface StoredBatch extends Omit<ImportBatch, 'counts' | 'result' | 'undo'> {
@@ -52,12 +52,16 @@ export function createHistory(services: Services, library: Library) {
   /** Everything goes back to what it was, or, when somebody has gone on from there, nothing does. */
   async function undo(user: SignedInUser, id: string, say: Say): Promise<ImportBatch> {
     const row = rowOf(user, id)
+    const space = { userId: user.id, workspaceId: row.workspaceId ?? null, node: null }
     const { gone, restored } = transaction(() => {
       const state = undoOf(rowOf(user, id), say)
       if (!state.available) {
         throw new Refusal(409, 'UNDO_UNAVAILABLE', { en: state.reason ?? '', zh: state.reason ?? '' })
       }
       const changes = readChanges(id)
+      // Whoever brought members may have lost their say in them since.
+      const hasMembers = changes.some(({ kind }) => kind === 'member' || kind === 'grant')
+      if (hasMembers) library.access.require(user, 'manage', space)
       const conflicts = findConflicts(user, id, changes, say)
       if (conflicts.length > 0) {
         const said = {
@@ -72,7 +76,6 @@ export function createHistory(services: Services, library: Library) {
       return done
     })
     await removeGoneFiles(services)
-    const space = { userId: user.id, workspaceId: row.workspaceId ?? null, node: null }
     realtime.publishNotesDeleted(space, gone, user)
     for (const note of restored) realtime.publishNoteUpdated(note, user)
     realtime.publishNotesImported(space, 'import-undone')
@@ -106,8 +109,8 @@ export function createHistory(services: Services, library: Library) {
          AND import_batches.rowid > (SELECT rowid FROM import_batches WHERE id = ?)`,
     )
     const findInside = db.prepare(
-      `SELECT id, name FROM notebooks WHERE treeParent = @key AND isDeleted = 0
-       UNION ALL SELECT id, title FROM notes WHERE treeParent = @key AND isTrashed = 0`,
+      `SELECT id, name, 'notebook:' || id AS node FROM notebooks WHERE treeParent = @key AND isDeleted = 0
+       UNION ALL SELECT id, title, 'note:' || id FROM notes WHERE treeParent = @key AND isTrashed = 0`,
     )
     for (const { kind, thing, before, after } of changes) {
       if (kind !== 'note' && kind !== 'notebook') continue
@@ -133,13 +136,11 @@ export function createHistory(services: Services, library: Library) {
       if (before) continue
       if (isNote && isCommented.get(thing)) object(`“${name}” has comments.`, `「${name}」已有评论`)
       if (isNote && isShared.get(thing)) object(`“${name}” has share links.`, `「${name}」已有分享链接`)
-      const inside = findInside.all({ key: here.node }) as { id: string; name: string }[]
-      for (const one of inside) {
-        if (own.has(one.id)) continue
-        object(
-          `“${name}” holds something new: “${one.name || '—'}”.`,
-          `「${name}」中有新的内容：「${one.name || '—'}」`,
-        )
+      const inside = findInside.all({ key: here.node }) as { id: string; name: string; node: NodeKey }[]
+      for (const { id, name: itsName, node } of inside) {
+        if (own.has(id)) continue
+        const shown = (library.access.may(user, 'read', { ...here, node }) && itsName) || '—'
+        object(`“${name}” holds something new: “${shown}”.`, `「${name}」中有新的内容：「${shown}」`)
       }
     }
     return conflicts
