@@ -48,6 +48,23 @@ test('notes arrive in their folders and their order, and pictures become their f
   expect(JSON.stringify(files)).toContain(id)
 })
 
+test('notes go into no folder of that name that is closed to whoever imports', async () => {
+  const ben = await server.register('ben')
+  const { body: me } = await ben.ask<{ id: string }>('/me')
+  const make = async <T>(path: string, body: object, who = admin) =>
+    (await who.ask<T>(path, { method: 'POST', body })).body
+  const { id: workspaceId } = await make<{ id: string }>('/workspaces', { name: 'Team' })
+  const { code } = await make<{ code: string }>(`/workspaces/${workspaceId}/invites`, { role: 'editor' })
+  await make('/workspaces/join', { code }, ben)
+  const salaries = await make<Notebook>('/notebooks', { name: 'Salaries', workspaceId })
+  const rule = `/notebooks/${salaries.id}/permission-overrides/${me.id}`
+  await admin.ask(rule, { method: 'PUT', body: { permission: 'none' } })
+  const note = { title: 'Mine', content: 'a', contentFormat: 'markdown', contentText: '', notebookPath: ['Salaries'] }
+  const { notes } = await make<Filed>(`/export/import?workspaceId=${workspaceId}`, { notes: [note] }, ben)
+  expect((await ben.ask<Note>(`/notes/${notes[0]?.id}`)).body.notebookId).not.toBe(salaries.id)
+  expect((await admin.ask<Note[]>(`/notes?notebookId=${salaries.id}&workspaceId=${workspaceId}`)).body).toEqual([])
+})
+
 test('notes that come in several lists stand below one another', async () => {
   const note = (title: string, sortOrder?: number) => ({
     title,

@@ -102,7 +102,8 @@ export async function fileNotes(
         made.push(...files.map(({ id }) => `file:${id}`))
         first = firstOrder(db, place) - Math.max(notes.length, target.room ?? 0) + 1
       }
-      const folders = folderFinder(quick, place, (folder) => made.push(folder))
+      const isOpen = (node: NodeKey) => library.access.may(user, 'write', { ...place, node })
+      const folders = folderFinder(quick, place, isOpen, (folder) => made.push(folder))
       const giveFile = db.prepare('UPDATE attachments SET noteId = ? WHERE id = ? AND noteId IS NULL')
       const filed = notes.slice(from, to).map((arriving, at) => {
         const { folders: path = [], folderIcon, below, icon, tags = [], ...note } = arriving
@@ -262,10 +263,14 @@ function namesBelow(
   return root && names[0] === root.name.trim() ? names.slice(1) : names
 }
 
-/** The folder of that very name, made where it is missing. Folders behind a password are nobody's target unasked. */
+/**
+ * The folder of that very name, made where it is missing, or closed to the user. Folders behind a password are nobody's
+ * target unasked.
+ */
 function folderFinder(
   { db }: Pick<Services, 'db'>,
   place: Space,
+  isOpen: (folder: NodeKey) => boolean,
   onMade: (folder: NodeKey) => void,
 ): (parent: NodeKey | null, name: string, icon?: string) => NodeKey {
   const known = new Map<string, NodeKey>()
@@ -283,8 +288,8 @@ function folderFinder(
   }
 
   function foundFolder(parent: NodeKey | null, name: string): NodeKey | undefined {
-    const id = find.get(spaceValue(place), parent, name) as string | undefined
-    return id === undefined ? undefined : notebookKey(id)
+    const ids = find.all(spaceValue(place), parent, name) as string[]
+    return ids.map(notebookKey).find(isOpen)
   }
 
   function newFolder(parent: NodeKey | null, name: string, icon: string): NodeKey {
