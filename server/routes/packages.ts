@@ -1,10 +1,12 @@
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import type { PackageImportMode } from '@/api/routes/packageImports'
+import { isRecord } from '@/lib/isRecord'
 import { contentDisposition } from '../attachments'
 import { createPackages } from '../exports/package'
 import { importSpace } from '../imports/notes'
 import { createPackageImports, type PackageOrder } from '../imports/package'
-import { countOf, type Input, inputOf } from '../input'
+import { countOf, type Input } from '../input'
+import { parseJson } from '../json'
 import { createLibrary, crossWorkspace, isSameSpace } from '../notes/library'
 import { invalid, isUuid, sayTo } from '../refusal'
 import type { OneThing, RouteFamily } from '../services'
@@ -126,9 +128,7 @@ export const packageRoutes: RouteFamily = (app, services) => {
 }
 
 function mappingsOf(text: unknown): Record<string, unknown> {
-  try {
-    return Object.fromEntries(Object.entries(inputOf(JSON.parse(String(text)))).filter(([, id]) => isUuid(id)))
-  } catch {
-    throw invalid('The chosen accounts could not be read.', '成员映射无法读取')
-  }
+  const chosen = parseJson(String(text))
+  if (!isRecord(chosen)) throw invalid('The chosen accounts could not be read.', '成员映射无法读取')
+  return Object.fromEntries(Object.entries(chosen).filter(([, id]) => isUuid(id)))
 }

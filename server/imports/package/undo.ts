@@ -2,6 +2,7 @@ import { inflateSync } from 'node:zlib'
 import type { ImportBatch, PackageReport } from '@/api/routes/packageImports'
 import { removeGoneFiles } from '../../attachments'
 import { isFileInUse } from '../../fileUses'
+import { parseOwn } from '../../json'
 import { findNotebook } from '../../notes/folders'
 import type { Library } from '../../notes/library'
 import { deleteNote, findNote, type NoteFields, type StoredNote, saveText } from '../../notes/notes'
@@ -35,7 +36,7 @@ export function createHistory(services: Services, library: Library) {
     const rows = db
       .prepare('SELECT * FROM import_batches WHERE userId = ? ORDER BY createdAt DESC, rowid DESC LIMIT ?')
       .all(user.id, limit) as StoredBatch[]
-    return rows.map(({ userId: _, result: __, ...row }) => ({ ...row, counts: JSON.parse(row.counts) }))
+    return rows.map(({ userId: _, result: __, ...row }) => ({ ...row, counts: parseOwn(row.counts) }))
   }
 
   function rowOf(user: Asker, id: string): StoredBatch {
@@ -46,7 +47,7 @@ export function createHistory(services: Services, library: Library) {
 
   function get(user: Asker, id: string, say: Say): ImportBatch {
     const { userId: _, counts, result, ...row } = rowOf(user, id)
-    return { ...row, counts: JSON.parse(counts), result: JSON.parse(result) as PackageReport, undo: undoOf(row, say) }
+    return { ...row, counts: parseOwn(counts), result: parseOwn<PackageReport>(result), undo: undoOf(row, say) }
   }
 
   /** Everything goes back to what it was, or, when somebody has gone on from there, nothing does. */
@@ -92,8 +93,8 @@ export function createHistory(services: Services, library: Library) {
     return rows.map(({ kind, thing, before, after }) => ({
       kind,
       thing,
-      before: before && JSON.parse(inflateSync(before).toString()),
-      after: JSON.parse(after),
+      before: before && parseOwn(inflateSync(before).toString()),
+      after: parseOwn(after),
     }))
   }
 
