@@ -10,7 +10,7 @@ vi.mock('@/files/download', () => ({ saveBlobLocally: vi.fn(async () => {}) }))
 
 it('the diagnostics can be saved while nothing waits, and tell what became of the last texts', async () => {
   await startI18n()
-  traceStep('n1', 'confirmed', { sent: { version: 2, content: 'a text' } })
+  traceStep('n1', 'save.confirmed', { sent: { version: 2, content: 'a text' } })
   render(<LocalFirstSyncCard />)
   await userEvent.click(screen.getByRole('button', { name: t('localFirst.diagnostics') }))
   await vi.waitFor(() => expect(saveBlobLocally).toHaveBeenCalled())
@@ -18,5 +18,5 @@ it('the diagnostics can be saved while nothing waits, and tell what became of th
   expect(name).toMatch(/^sorna-sync-diagnostics-[\dTZ-]+\.json$/)
   const report = JSON.parse(await blob.text())
   expect(Object.keys(report)).toEqual(['generatedAt', 'storageKey', 'pending', 'items', 'trace'])
-  expect(report.trace.n1).toEqual([expect.stringContaining('confirmed sent=v2,text:6:')])
+  expect(report.trace.n1).toEqual([expect.stringContaining('save.confirmed sent=v2,text:6:')])
 })

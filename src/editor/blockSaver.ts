@@ -8,6 +8,7 @@ import {
   loadDraft,
   type NoteDraft,
   saveDraft,
+  traceStep,
 } from '@/offline'
 import type { AppActions } from '@/shell/store'
 import {
@@ -210,6 +211,7 @@ export class NoteSaver {
     this.sent = sent
     this.keep(sent.update)
     learnOwnText(this.noteId, request.expectedNoteVersion, sent.update)
+    traceStep(this.noteId, 'blocks.sent', { own: sent.update, base: this.known })
     this.host?.actions.setSyncStatus('saving')
     const sentAt = Date.now()
     try {
@@ -263,6 +265,7 @@ export class NoteSaver {
     this.sent = null
     this.known = { version: answer.version, content: answer.content }
     const isComplete = answer.content === sent.update.content
+    traceStep(this.noteId, isComplete ? 'blocks.confirmed' : 'blocks.incomplete', { own: sent.update, server: answer })
     this.show(answer, isComplete ? sentAt : null, sent.update._saveGeneration)
     if (isComplete) {
       this.isCompleting = false
@@ -325,6 +328,7 @@ export class NoteSaver {
   private failed(error: unknown, sent: Waiting, request: BlockPatchRequest): void {
     this.sent = null
     const hasNewer = this.waiting !== null
+    traceStep(this.noteId, 'blocks.refused', { own: sent.update })
     this.putBack(sent)
     if (isBlockPatchFallbackError(error) || isServerUnreachable(error)) {
       this.isRefused = true

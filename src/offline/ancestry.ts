@@ -2,7 +2,9 @@ import type { Note } from '@/api/records'
 import type { Ancestry, BaseMark, Join, NotePayload, TextMark } from './ancestryRecords'
 import { holdServerText, prepareJoin } from './grownFrom'
 import { joinTitles } from './joinTitles'
+import type { MeetingRule } from './rules'
 import { contentFingerprint } from './snapshots'
+import { traceStep } from './trace'
 import { isTypedHere, keepTypedWords } from './typedWords'
 
 /*
@@ -201,6 +203,9 @@ interface Meeting {
   join?: Join
 }
 
+type Decision = [field: 'title' | 'content', rule: MeetingRule]
+type Decided<T> = Rebased<T> & { decisions: Decision[] }
+
 /**
  * Puts an edit on the server's version, if nobody else changed what it changes. Fields that only somebody else changed
  * are left to them; content only where no editor still shows the older one, which would write it back.
@@ -209,8 +214,35 @@ export function rebase<T extends object>(
   payload: T,
   ancestry: Ancestry | undefined,
   server: Note,
-  { isUnattended, join }: Meeting,
+  meeting: Meeting,
 ): Rebased<T> {
+  return traced(payload, ancestry, server, decideFields(payload, ancestry, server, meeting))
+}
+
+function traced<T extends object>(
+  payload: T & NotePayload,
+  ancestry: Ancestry | undefined,
+  server: Note,
+  { decisions, ...rebased }: Decided<T>,
+): Rebased<T> {
+  for (const [field, rule] of decisions) {
+    traceStep(server.id, `meet.${rule}`, {
+      own: { version: payload.version, [field]: payload[field] },
+      base: { [field]: ancestry?.base?.[field] },
+      server: { version: server.version, [field]: server[field] },
+    })
+  }
+  return rebased as Rebased<T>
+}
+
+function decideFields<T extends object>(
+  payload: T,
+  ancestry: Ancestry | undefined,
+  server: Note,
+  { isUnattended, join }: Meeting,
+): Decided<T> {
+  const decisions: Decision[] = []
+  const decide = (...decision: Decision) => decisions.push(decision)
   const next = { ...payload } as T & NotePayload
   let changes = false
   let isJoined = false
@@ -221,29 +253,35 @@ export function rebase<T extends object>(
   for (const field of ['title', 'content'] as const) {
     const mine = next[field]
     if (typeof mine !== 'string' || mine === server[field]) continue
-    if (isOwnPast(field)) changes = true
-    else if (contentFingerprint(mine) === ancestry?.base?.[field] && (field === 'title' || isUnattended)) {
+    if (isOwnPast(field)) {
+      decide(field, 'goesOn')
+      changes = true
+    } else if (contentFingerprint(mine) === ancestry?.base?.[field] && (field === 'title' || isUnattended)) {
       // A word of it that had arrived unanswered is to go again.
       const joined = field === 'content' && !isConverted ? join?.(next, server) : null
       if (joined && !joined.isDelivered) {
+        decide(field, 'takenBack')
         next.content = joined.content
         next.contentText = joined.contentText
         isJoined = true
         changes = true
         continue
       }
+      decide(field, 'untouched')
       delete next[field]
       if (field === 'content') delete next.contentText
     } else if (field === 'title') {
       const title = titleBeside(server, mine, ancestry)
-      if (title === null && typeof next.content === 'string') return { kind: 'conflict' }
+      decide(field, title === null ? 'unknown' : 'joined')
+      if (title === null && typeof next.content === 'string') return { kind: 'conflict', decisions }
       // For a title alone, nobody needs a second note.
       next.title = title ?? joinTitles('', mine, server.title)
       if (next.title !== mine) isJoined = true
       if (next.title !== server.title) changes = true
     } else {
       const joined = join?.(next, server)
-      if (!joined) return { kind: 'conflict' }
+      decide(field, !joined ? 'clashes' : joined.isDelivered ? 'arrived' : 'joined')
+      if (!joined) return { kind: 'conflict', decisions }
       next.content = joined.content
       next.contentText = joined.contentText
       if (isConverted) next.contentFormat = server.contentFormat ?? 'tiptap-json'
@@ -257,8 +295,8 @@ export function rebase<T extends object>(
     else delete next.contentFormat
   }
   const hasOthers = Object.keys(next).some((name) => name !== 'version' && !isTextField(name))
-  if (!changes && !hasOthers) return { kind: 'delivered' }
-  return { kind: 'send', payload: { ...next, version: server.version }, isJoined }
+  if (!changes && !hasOthers) return { kind: 'delivered', decisions }
+  return { kind: 'send', payload: { ...next, version: server.version }, isJoined, decisions }
 }
 
 /** The same, and where others have changed other blocks of a rich text, or the note's format, both changes count. */
@@ -268,10 +306,10 @@ export async function rebaseOrJoin<T extends object>(
   server: Note,
   meeting: Meeting,
 ): Promise<Rebased<T>> {
-  const rebased = rebase(payload, ancestry, server, meeting)
+  const rebased = decideFields(payload, ancestry, server, meeting)
   const isConverted = isOtherFormat(payload, server)
   const isToJoin = rebased.kind === 'conflict' || (!isConverted && hasTakenBack(payload, ancestry))
-  if (!isToJoin || !(ancestry?.base || isConverted)) return rebased
+  if (!isToJoin || !(ancestry?.base || isConverted)) return traced(payload, ancestry, server, rebased)
   const join = await prepareJoin(server.id, ancestry ?? { passed: [] }, { isOtherFormat: isConverted })
   return rebase(payload, ancestry, server, { ...meeting, join })
 }

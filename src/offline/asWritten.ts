@@ -16,6 +16,7 @@ import { queueLeftDraftsOf } from './leftDrafts'
 import { isOtherPageOpen, pageId } from './page'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem, queuedPayloadOf } from './queue/items'
 import { hasWaitingWords } from './shared/sharedNotes'
+import { traceStep } from './trace'
 
 /*
  * A note as it will stand once the server has all that this device's windows have written in it. Each window brings its
@@ -131,7 +132,9 @@ export function readAgainIfTaken(note: Note): Promise<Note> | null {
   // The server's own answer may have come since.
   const isFromHere = plan?.copy.version === note.version || holdsWaitingWords(note)
   const isTaken = listWaitingTexts(note.id).some(({ id, page }) => id === plan?.own && isOtherPageOpen(page))
-  return plan && isFromHere && isTaken ? asWritten(plan.copy) : null
+  if (!plan || !isFromHere || !isTaken) return null
+  traceStep(note.id, 'open.again', { shown: note })
+  return asWritten(plan.copy)
 }
 
 /** null: there is nothing beside what this page goes on with. */
@@ -151,6 +154,7 @@ async function joinWaiting(copy: Note, waiting: readonly OfflineQueueItem[]): Pr
     if (item === own || !item.ancestry || typeof item.body?.content !== 'string') continue
     const joined = (await prepareJoin(copy.id, item.ancestry, { isChangeAlone: true }))(queuedPayloadOf(item), note)
     // Where two have written in one block, the second text becomes a copy.
+    traceStep(copy.id, joined ? 'open.withWaiting' : 'open.withoutClashing', { waiting: item.body, shown: note })
     if (!joined) continue
     note = { ...note, content: joined.content, contentText: joined.contentText }
     keepSent(copy.id, note.content, { base: markOf({ content: start }), passed: [] })

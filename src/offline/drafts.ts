@@ -32,6 +32,7 @@ import { areOthersOpen, isOtherPageOpen, pageId } from './page'
 import { isVersionConflictItem, loadOfflineQueue } from './queue/items'
 import { getOfflineScope, getWriterScope } from './scope'
 import { contentFingerprint } from './snapshots'
+import { traceStep } from './trace'
 
 /*
  * A draft is the last text of a note in one page. It stays until the server has confirmed that very text. Pages never
@@ -364,6 +365,7 @@ function parseServerTime(text: string): number {
 
 /** This page goes on with a draft that another one left behind. */
 export function takeOverDraft(draft: NoteDraft): void {
+  traceStep(draft.noteId, 'draft.takenOver', { draft, base: draft.ancestry?.base })
   adoptAncestry(draft.noteId, draft.baseVersion, withPassed(draft.ancestry, draft))
   if (draft.page === pageId) return
   const stored = storedDrafts(draft.noteId)
@@ -393,7 +395,10 @@ export function confirmDrafts(noteId: string, text: NotePayload, ancestry?: Ance
       (!hasGoneOnFrom(stored.draft, text) || isTakenBack(stored.draft, text, ancestry))
     // The same text under a title that came later, and was still being typed when the browser died.
     const hasNewerTitle = content === text.content && !descendsFrom(ancestry, 'title', title)
-    if (isEqual || (isOlder && !hasNewerTitle)) confirmSlot(stored, server)
+    if (!isEqual && (!isOlder || hasNewerTitle)) continue
+    // Of each save, there is enough to read already.
+    if (!isEqual) traceStep(noteId, 'draft.outgrown', { draft: stored.draft, arrived: text })
+    confirmSlot(stored, server)
   }
 }
 
@@ -454,8 +459,10 @@ export function settleDraft(
   confirmDrafts(confirmed.id, sent, ancestry, confirmed)
   const own = ownDraft(confirmed.id)
   if (!own || own.draft.conflicted || isConfirmedSlot(own.slot, own.draft)) return
-  if (own.draft.savedAt < sentAt) confirmSlot(own)
-  else if (holdsOthers(confirmed, sent)) {
+  if (own.draft.savedAt < sentAt) {
+    traceStep(confirmed.id, 'draft.typedBefore', { draft: own.draft, sent })
+    confirmSlot(own)
+  } else if (holdsOthers(confirmed, sent)) {
     writeSlot(own.slot, { ...own.draft, ancestry: withPassed(own.draft.ancestry, sent) })
   } else if (!descendsFrom(own.draft.ancestry, 'content', sent.content)) {
     const ancestry = { base: baseOf(confirmed), passed: withPassed(own.draft.ancestry, sent).passed }
@@ -487,5 +494,9 @@ export function clearDraft(noteId: string): boolean {
 export function forceClearDraft(noteId: string, page = loadDraft(noteId)?.page ?? pageId): void {
   cancelDraftClear(noteId)
   acknowledged.delete(noteId)
-  for (const { slot, draft } of storedDrafts(noteId)) if (draft.page === page) removeSlot(slot)
+  for (const { slot, draft } of storedDrafts(noteId)) {
+    if (draft.page !== page) continue
+    traceStep(noteId, 'draft.dropped', { draft })
+    removeSlot(slot)
+  }
 }

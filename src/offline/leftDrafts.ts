@@ -17,6 +17,7 @@ import { withQueueLock } from './queue/replay'
 import { isServerAway, readNoteFromServer } from './serverNote'
 import { hasWaitingWords } from './shared/sharedNotes'
 import { getNote } from './store/notes'
+import { traceStep } from './trace'
 
 /*
  * A page that dies leaves its last words in a draft, and perhaps nobody opens that note again. They join the queue as if
@@ -129,6 +130,7 @@ function queueText(
   text: NotePayload,
   contentFormat: Note['contentFormat'],
 ): boolean {
+  traceStep(noteId, 'draft.queued', { draft: text, base: ancestry?.base })
   keepBase(noteId, ancestry)
   const now = Date.now()
   const item: OfflineQueueItem = {

@@ -1,5 +1,6 @@
 import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
 import { pageId } from './page'
+import type { Rule } from './rules'
 import { getOfflineScope } from './scope'
 import { contentFingerprint } from './snapshots'
 
@@ -40,13 +41,13 @@ let writing: Promise<void> | null = null
 let opening: Promise<IDBPDatabase<TraceSchema>> | null = null
 
 /**
- * `step`: the rule and what it decided, never anything typed. `facts` names the texts that it looked at:
- * `traceStep(id, 'sent', { own: payload, server: note })`.
+ * `rule` has decided something about a text of this note. `facts` names the texts that it looked at:
+ * `traceStep(id, 'save.sent', { own: payload, server: note })`.
  */
-export function traceStep(noteId: string, step: string, facts: Facts = {}): void {
+export function traceStep(noteId: string, rule: Rule, facts: Facts = {}): void {
   try {
     const told = Object.entries(facts).flatMap(([name, fact]) => describe(name, fact))
-    const line = [new Date().toISOString(), pageId.slice(0, 4), step, ...told].join(' ')
+    const line = [new Date().toISOString(), pageId.slice(0, 4), rule, ...told].join(' ')
     waiting.push({ noteId, scope: getOfflineScope(), line })
     writing ??= writeWaiting()
   } catch (error) {

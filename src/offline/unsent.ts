@@ -24,6 +24,7 @@ import {
   queuedPayloadOf,
 } from './queue/items'
 import { listWaitingSharedNotes } from './shared/sharedNotes'
+import { traceStep } from './trace'
 
 /** Text of a note that the server has not confirmed. */
 export interface QueuedText extends Omit<NotePayload, 'version'> {
@@ -77,6 +78,7 @@ export function takeOverQueuedText(noteId: string): QueuedText | null {
     return isTitleAlone ? { title, ancestry } : { ...text, baseVersion }
   }
   if (!item) return null
+  traceStep(noteId, 'open.onQueued', { queued: item.body, base: item.ancestry?.base })
   const text = queuedPayloadOf(item)
   if (text.content === undefined) return { ...text, ancestry: item.ancestry }
   const baseVersion = item.type === 'createNote' ? 1 : Number(item.body?.version ?? 0)
@@ -96,6 +98,7 @@ export function discardDraft(draft: NoteDraft): void {
       !isVersionConflictItem(item)
     )
   }
+  traceStep(noteId, 'draft.discarded', { draft })
   changeQueue((items) =>
     items.some(isDiscarded) ? items.flatMap((item) => (isDiscarded(item) ? withoutText(item) : [item])) : null,
   )

@@ -5,6 +5,7 @@ import { learnServerText } from '../ancestry'
 import { keepSent, prepareJoin } from '../grownFrom'
 import type { OfflineQueueItem } from '../queue/items'
 import { isServerAway, readNoteFromServer } from '../serverNote'
+import { traceStep } from '../trace'
 import type { LocalSide } from './copies'
 
 const maxAttempts = 5
@@ -23,6 +24,7 @@ export async function bringRest(note: Note, local: LocalSide, { ancestry }: Offl
     // Whoever types on there has the words that arrive now from this text.
     keepSent(note.id, local.content, ancestry)
     const { content, contentText } = joined
+    traceStep(note.id, 'conflict.restBrought', { own: local, joined, server })
     const { contentFormat, version } = server
     try {
       const change = { content, contentText, contentFormat, version, unlessLocked: true }

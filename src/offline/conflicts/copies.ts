@@ -8,6 +8,7 @@ import { keepSent, prepareJoin, recallBase, recallTexts } from '../grownFrom'
 import { type ConflictCopy, changeQueue, isVersionConflictItem, type OfflineQueueItem } from '../queue/items'
 import { getOfflineScope } from '../scope'
 import { isOutOfReach, readNoteFromServer } from '../serverNote'
+import { traceStep } from '../trace'
 import { conflictCopyTitle, deriveConflictCopyId } from './copyId'
 
 /*
@@ -121,6 +122,7 @@ async function makeCopy(place: Place, id: string, { item, note, local }: Unfit):
   const { content, contentText, contentFormat = note?.contentFormat } = local
   const copy = { id, title: conflictCopyTitle(local.title, new Date()), content, contentText, contentFormat }
   const made = [markOf(copy)]
+  traceStep(id, 'copy.made', { own: copy })
   keepSent(id, content)
   noteCopy(item, { id, made })
   try {
@@ -181,6 +183,7 @@ async function bringWords(found: Note, unfit: Unfit, view?: View): Promise<Kept 
     for (const text of [stored, next]) keepSent(id, text.content)
     noteCopy(item, { ...copy, made: [...from.made, mark] })
     const { content, contentText } = joined
+    traceStep(id, 'copy.grows', { own: local, joined, copy: stored })
     try {
       const change = { title, content, contentText, contentFormat, version }
       return { conflictCopy: await api.updateNoteConfirmed(id, change), copy }

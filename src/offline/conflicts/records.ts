@@ -16,6 +16,7 @@ import {
   type OfflineQueueItem,
 } from '../queue/items'
 import { getOfflineScope, getWriterScope } from '../scope'
+import { traceStep } from '../trace'
 
 export type ConflictReason = 'VERSION_CONFLICT' | 'STALE_OFFLINE_BASE'
 
@@ -131,6 +132,7 @@ export function recordNoteConflict(
 ): NoteConflictRecord {
   const record = buildConflictRecord(noteId, payload, baseVersion, server, reason)
   const { serverVersion } = record
+  traceStep(noteId, 'conflict.filed', { own: payload, base: ancestryOf(noteId, baseVersion)?.base, server })
   // Whatever becomes of this page, the note is to get what doesn't clash.
   keepBase(noteId, ancestryOf(noteId, baseVersion))
   saveDraftFromPayload(noteId, payload, baseVersion, { serverVersion })
@@ -168,6 +170,7 @@ export function recordVersionConflict(
 export function holdConflictedSave(noteId: string, payload: NotePayload, baseVersion: number): Partial<Note> {
   const record = findConflictRecord(noteId)
   const serverVersion = record?.serverVersion ?? queuedConflict(noteId)?.serverVersion ?? baseVersion
+  traceStep(noteId, 'conflict.held', { own: payload })
   const isDraft = saveDraftFromPayload(noteId, payload, baseVersion, { serverVersion })
   const isQueued = recordConflictQueueItem(noteId, { ...payload, version: baseVersion }, serverVersion)
   if (!isDraft && !isQueued) throw new DOMException('Local storage is full', 'QuotaExceededError')

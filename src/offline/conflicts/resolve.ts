@@ -18,6 +18,7 @@ import { withQueueLock } from '../queue/replay'
 import { markQueueItemFailed } from '../queue/retry'
 import { isOutOfReach, readNoteFromServer } from '../serverNote'
 import { clearOfflineSnapshot } from '../snapshots'
+import { traceStep } from '../trace'
 import { bringRest } from './bringRest'
 import { hasGrownFrom, keepInCopy, type LocalSide, noteCopy } from './copies'
 import { copyNotices, messageFor } from './copyNotices'
@@ -51,6 +52,7 @@ export function autoResolveVersionConflicts(): Promise<ConflictResolutionResult>
     const result: ConflictResolutionResult = { attempted: items.length, resolved: 0, failed: 0, failures: [] }
     for (const item of items.sort((a, b) => a.enqueuedAt - b.enqueuedAt)) {
       if (isOutdated(item)) {
+        traceStep(item.noteId, 'conflict.outgrown', { own: item.body })
         removeQueueItem(item.id)
         result.resolved += 1
         continue
@@ -99,8 +101,13 @@ async function resolveConflictItem(item: OfflineQueueItem): Promise<ConflictReso
 }
 
 async function keepBoth(item: OfflineQueueItem, found: Note | null, local: LocalSide) {
-  if (found && isSameNote(local, found)) return { note: found }
-  const kept = (await isAllKnown(item, found, local)) ? {} : await keepInCopy({ item, note: found, local })
+  if (found && isSameNote(local, found)) {
+    traceStep(item.noteId, 'conflict.same', { own: local, server: found })
+    return { note: found }
+  }
+  const saysNothingNew = await isAllKnown(item, found, local)
+  traceStep(item.noteId, saysNothingNew ? 'conflict.saysNothingNew' : 'conflict.copied', { own: local, server: found })
+  const kept = saysNothingNew ? {} : await keepInCopy({ item, note: found, local })
   const note = found && (await bringRest(found, local, item))
   // Behind earlier texts, a copy holds no more than the note lacks.
   const isTooMuch = note !== found && !!kept.copy?.kept

@@ -17,6 +17,7 @@ import type { Ancestry, NotePayload } from '../ancestryRecords'
 import { keepBase } from '../grownFrom'
 import { pageId } from '../page'
 import { getWriterScope } from '../scope'
+import { traceStep } from '../trace'
 import {
   type ConflictCopy,
   changeQueue,
@@ -41,6 +42,9 @@ export function addWrite(queue: readonly OfflineQueueItem[], item: OfflineQueueI
   }
 
   const hasText = hasContentFields(item.body)
+  const decide = (rule: 'joinsCreate' | 'heldInConflict' | 'goesFirst' | 'merged' | 'added', host?: OfflineQueueItem) =>
+    hasText &&
+    traceStep(item.noteId, `queue.${rule}`, { own: item.body, base: item.ancestry?.base, queued: host?.body })
 
   function put(host: OfflineQueueItem, merged: OfflineQueueItem): OfflineQueueItem[] {
     return queue.map((other) => (other === host ? merged : other))
@@ -48,6 +52,7 @@ export function addWrite(queue: readonly OfflineQueueItem[], item: OfflineQueueI
 
   const create = queue.findLast((other) => isOfSameNote(other) && other.type === 'createNote' && !other.conflict)
   if (create && (!hasText || create.page === item.page)) {
+    decide('joinsCreate', create)
     return put(
       create,
       mergeInto(
@@ -61,6 +66,7 @@ export function addWrite(queue: readonly OfflineQueueItem[], item: OfflineQueueI
   const own = queue.filter((other) => isOfSameNote(other) && other.type === 'updateNote' && other.page === item.page)
   const conflicted = own.findLast(isVersionConflictItem)
   if (conflicted && hasText && !isPastConflict(versionOf(item.body), conflicted)) {
+    decide('heldInConflict', conflicted)
     const held = put(conflicted, holdInConflict(conflicted, item.body ?? {}))
     const flags = pick(item.body, isFlag)
     return Object.keys(flags).length > 0 ? addWrite(held, { ...item, body: flags }) : held
@@ -68,11 +74,13 @@ export function addWrite(queue: readonly OfflineQueueItem[], item: OfflineQueueI
 
   const host = own.findLast((other) => !isVersionConflictItem(other))
   if (host && isBehind(host, item)) {
+    decide('goesFirst', host)
     // It goes first: what others have changed since is in the newer text alone.
     const earlier = { ...disown(item), writtenAt: host.writtenAt - 1 }
     return queue.flatMap((other) => (other === host ? [earlier, other] : [other]))
   }
   if (host && (!hasText || continues(host, item))) {
+    decide('merged', host)
     const body: Body = { ...host.body, ...item.body }
     // A version reached without its content vouches for no content.
     if (host.body?.content !== undefined) {
@@ -81,6 +89,7 @@ export function addWrite(queue: readonly OfflineQueueItem[], item: OfflineQueueI
     }
     return put(host, { ...mergeInto(host, item, body), url: item.url, method: item.method })
   }
+  decide('added', host)
   // A text that this one does not go on from is nobody's now: no later save may count for it.
   const others = hasText ? queue.map((other) => (own.includes(other) ? disown(other) : other)) : queue
   return [...others, item]

@@ -22,6 +22,7 @@ import { isOtherPageOpen, pageId } from '../page'
 import { getOfflineScope } from '../scope'
 import { isOutOfReach } from '../serverNote'
 import { getNote } from '../store/notes'
+import { traceStep } from '../trace'
 import { fileConflict } from './coalesce'
 import { isLocalNoteId, recordOfflineIdMapping } from './idMap'
 import {
@@ -163,12 +164,14 @@ class Delivery {
       const isWebPage = answer.data === undefined && [403, 404].includes(answer.status)
       if (answer.ok || (answer.status >= 400 && answer.status < 500 && !isWebPage)) return answer
       const status = answer.status || 500
+      traceStep(item.noteId, 'queue.unanswered', { own: item.body, status })
       const message = describeHttpFailure({ ...answer, status })
       markAttemptFailed(item, { errorCode: `HTTP_${status}`, message, status, mayBlock: true }, this.scope)
     } catch (error) {
       const message = (error as Error | null)?.message || 'Network error'
       // A request that the server never finishes may well be the item's own fault.
       const mayBlock = nameOf(error) === 'AbortError'
+      traceStep(item.noteId, 'queue.unanswered', { own: item.body })
       markAttemptFailed(item, { errorCode: 'NETWORK_ERROR', message, mayBlock }, this.scope)
     }
     return 'failedAndStop' as const
@@ -176,6 +179,7 @@ class Delivery {
 
   private async send(item: OfflineQueueItem): Promise<Outcome | 'again'> {
     keepSent(item.noteId, item.body?.content, item.ancestry)
+    traceStep(item.noteId, 'queue.sent', { own: item.body, base: item.ancestry?.base })
     const answer = await this.request(item, item.method, item.url, bodyToSend(item))
     if (typeof answer === 'string') return answer
     if (answer.ok && item.type === 'createNote' && item.merged && !isLocalNoteId(item.noteId)) {
@@ -224,6 +228,7 @@ class Delivery {
 
   private refuse(item: OfflineQueueItem, answer: TransportAnswer): Outcome {
     const { status } = answer
+    traceStep(item.noteId, 'queue.refused', { own: item.body, status })
     const isText = item.type === 'updateNote' && typeof item.body?.content === 'string'
     const { code: reason } = fieldsOf(answer)
     if (isText && (reason === lockedCode || isOutOfReach({ status, code: reason }))) {
@@ -252,7 +257,9 @@ class Delivery {
     }
     if (typeof note?.version === 'number' && typeof note.content === 'string') learnServerText(note)
     if (hasContentFields(item.body)) confirmDrafts(item.noteId, item.body as NotePayload, item.ancestry, note)
-    if (this.isUnchanged(item)) removeQueueItem(item.id, this.scope)
+    const isAll = this.isUnchanged(item)
+    traceStep(item.noteId, isAll ? 'queue.delivered' : 'queue.typedOn', { own: item.body, server: note })
+    if (isAll) removeQueueItem(item.id, this.scope)
     else this.moveOn(item, note)
     return 'delivered'
   }
@@ -289,7 +296,10 @@ class Delivery {
     const update = asUpdate(item, server)
     const isConverted = typeof update.body?.content === 'string' && isOtherFormat(update.body, server)
     // Whoever still writes in it brings the words along.
-    if (isConverted && (item.page === pageId ? takeAlong(server) : isOtherPageOpen(item.page))) return 'passed'
+    if (isConverted && (item.page === pageId ? takeAlong(server) : isOtherPageOpen(item.page))) {
+      traceStep(item.noteId, 'queue.leftToPane', { own: item.body, server })
+      return 'passed'
+    }
     const ancestry = item.type === 'createNote' ? withPassed(item.ancestry, blank) : item.ancestry
     const result = await rebaseOrJoin(update.body ?? {}, ancestry, server, { isUnattended: true })
     if (!this.isUnchanged(item)) return 'again'
@@ -332,6 +342,7 @@ class Delivery {
   /** The next sync makes a copy of it. */
   private file(update: OfflineQueueItem, conflict: { serverVersion?: number; message: string }): void {
     const { noteId, page } = update
+    traceStep(noteId, 'queue.filed', { own: update.body, base: update.ancestry?.base })
     changeQueue((items) => {
       const queue = items.map((other) => (other.id === update.id ? update : other))
       return fileConflict(queue, update, { noteId, page, ...conflict }, {})

@@ -30,6 +30,7 @@ import { isOutOfReach, isServerAway, readNoteFromServer } from '../serverNote'
 import { isSharedHere } from '../shared/sharedNotes'
 import { clearOfflineSnapshot, contentFingerprint, getOfflineSnapshot, recordOfflineNoteSnapshot } from '../snapshots'
 import { sendQueue } from '../syncEngine'
+import { traceStep } from '../trace'
 import { type CodedError, makeCodedError } from './codedError'
 import { announcePendingSave, readSaveAnswer } from './response'
 import { isConfirmedSave } from './serialQueue'
@@ -133,6 +134,10 @@ class Save {
       keepSent(this.noteId, this.payload.content, ancestryOf(this.noteId, this.version))
     }
     const payload = { ...this.payload, version: this.version }
+    traceStep(this.noteId, this.isJoined ? 'save.sentJoined' : 'save.sent', {
+      own: payload,
+      base: ancestryOf(this.noteId, this.version)?.base,
+    })
     const sending = this.isJoined ? this.sendJoined(payload) : this.next(this.noteId, payload)
     const answer = readSaveAnswer(await sending, this.noteId)
     if (answer.state === 'waiting') return this.reportQueued(answer.updatedAt)
@@ -150,6 +155,7 @@ class Save {
   }
 
   private confirm(note: Note): Note {
+    traceStep(this.noteId, 'save.confirmed', { asked: this.asked, server: note })
     settleSave(note, this.asked as NotePayload, this.startedAt)
     return note
   }
@@ -204,7 +210,10 @@ class Save {
       const server = await readNoteFromServer(this.noteId)
       // The words of other windows that this text grew from may still be on their way to the same version.
       const isAhead = server.version === this.version && hasMovedOn({ base: baseOf(server), passed: [] }, written)
-      if (written && isAhead) adoptAncestry(this.noteId, this.version, written)
+      if (written && isAhead) {
+        traceStep(this.noteId, 'save.aheadOfServer', { server, base: written.base })
+        adoptAncestry(this.noteId, this.version, written)
+      }
       return server
     } catch (error) {
       if (isServerAway(error)) return this.queue(error)
@@ -251,13 +260,15 @@ class Save {
   }
 
   private queue(error: unknown): never {
-    if (!this.isOvertaken() && !this.enqueue()) throw error
+    if (this.isOvertaken()) traceStep(this.noteId, 'save.overtaken', { own: this.own })
+    else if (!this.enqueue()) throw error
     announce('sorna:offline-queued')
     return this.reportQueued()
   }
 
   private reportQueued(updatedAt?: string): never {
     const { version } = this.own
+    traceStep(this.noteId, 'save.waits', { own: this.own })
     recordOfflineNoteSnapshot({ id: this.noteId, version, updatedAt })
     announcePendingSave({ noteId: this.noteId, baseVersion: version })
     throw makeCodedError('OFFLINE_WRITE_QUEUED', t('offline.save.waiting'), {

@@ -9,6 +9,7 @@ import { holdText, recallSharedBase } from '../grownFrom'
 import { pageId } from '../page'
 import { enqueueOfflineWrite } from '../queue/coalesce'
 import { isOutOfReach, isServerAway, readNoteFromServer } from '../serverNote'
+import { traceStep } from '../trace'
 import {
   closeSharedNote,
   isSharedNoteOpen,
@@ -106,6 +107,7 @@ export async function leaveAsWhole(
     const body = { title, content, contentText, contentFormat: 'markdown', version: copy.version }
     const write = { type: 'updateNote', noteId, url: `/notes/${noteId}`, method: 'PUT', body } as const
     const ancestry = server && server.contentFormat !== 'markdown' ? await ancestryOfWaiting(server) : undefined
+    traceStep(noteId, 'document.leftAsWhole', { own: body, server })
     if (!enqueueOfflineWrite(write, { isOfEarlierVisit, ancestry })) return false
   }
   await provider.discard()

@@ -13,6 +13,7 @@ import type { Note } from '@/api/records'
 import { randomUuid } from '@/lib/randomUuid'
 import { awarenessUserColor } from '@/lib/userColor'
 import { pageId } from '../page'
+import { traceStep } from '../trace'
 import { createDurabilityTracker, type DurabilitySnapshot } from './durability'
 import { buildYjsDatabaseName, haveCommonHistory, LocalCopy } from './localCopy'
 import { listLeftSharedNotes, markSharedNote, unmarkSharedNote } from './sharedNotes'
@@ -198,6 +199,11 @@ export class YjsNoteProvider {
         const state = base64ToBytes(stateBase64)
         Y.applyUpdate(this.doc, state, this)
         const isWhole = this.isKnownTo(state)
+        traceStep(this.noteId, 'document.exchanged', {
+          document: { content: this.text.toString() },
+          server: note,
+          isWhole,
+        })
         if (isWhole) {
           this.unstored?.clear()
           this.showDurability(this.durability.markServerBaseline(note.updatedAt))
@@ -369,7 +375,11 @@ export class YjsNoteProvider {
 
   private pushLocalDiff(state: Uint8Array, persistedAt = new Date().toISOString()): void {
     this.unstored = new Map()
-    if (this.isKnownTo(state)) {
+    const isKnown = this.isKnownTo(state)
+    traceStep(this.noteId, isKnown ? 'document.inStep' : 'document.bringsWords', {
+      document: { content: this.text.toString() },
+    })
+    if (isKnown) {
       this.showDurability(this.durability.markServerBaseline(persistedAt))
       return
     }

@@ -17,6 +17,7 @@ import {
   recordVersionConflict,
   saveTypedTitle,
   subscribeOfflineQueue,
+  traceStep,
 } from '@/offline'
 import { ancestryOf, descendsFrom, isOtherFormat, learnSentText, titleBeside } from '@/offline/ancestry'
 import { growFromShown } from '@/offline/asWritten'
@@ -208,6 +209,7 @@ function applyUnlessTyped(session: NoteSession, remote: Note): void {
   const hasText = unsaved?.isTitleAlone || unsaved?.content === remote.content
   const isDelivered = hasText && titleBeside(remote, unsaved.title, ancestryOf(note.id, note.version)) === remote.title
   if ((unsaved && !isDelivered) || session.isSaving || typedBeyondNote(session)) {
+    traceStep(note.id, 'pane.keepsOwn', { own: unsaved ?? note, server: remote })
     const versions = { localVersion: note.version, remoteVersion: remote.version }
     console.warn('[EditorPane] skip active note remote refresh', {
       reason: 'local-unsaved',
@@ -254,6 +256,7 @@ function findSharedWord(session: NoteSession, { title }: Note): HalfWord | null 
 export function showServerNote(session: NoteSession, note: Note): void {
   const { store } = session
   if (!session.isShown) return
+  traceStep(note.id, 'pane.showsServer', { before: session.note, server: note })
   session.setFlags({ isTextUnkept: false })
   session.shared?.makeWay()
   growFromShown(note)

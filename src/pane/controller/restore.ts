@@ -13,6 +13,7 @@ import {
   shouldOfferRestore,
   takeOverDraft,
   takeOverQueuedText,
+  traceStep,
 } from '@/offline'
 import {
   adoptAncestry,
@@ -154,6 +155,7 @@ export function offerDraft(session: NoteSession): () => void {
     // Nobody else has written in the same place: there is nothing to decide.
     else if (known && rest) isLeft() && restore(session, draft, { ...known, ...rest.payload })
     else if (shouldOfferRestore(draft, version, updatedAt, content, title)) {
+      traceStep(draft.noteId, 'draft.offered', { draft, server: server ?? session.note })
       const discards = await askToDiscard(draft, server ?? session.note)
       if (!isCurrent) return
       if (isLeft() && !discards) restore(session, draft)

@@ -18,6 +18,7 @@ import {
   recordVersionConflict,
   saveDraft,
   saveTypedTitle,
+  traceStep,
 } from '@/offline'
 import {
   adoptAncestry,
@@ -86,6 +87,10 @@ export async function saveUpdate(owner: NoteSession, update: EditorUpdate): Prom
     isQueued: false,
     baseVersion: version,
   }
+  traceStep(note.id, isTitleAlone ? 'pane.named' : 'pane.typed', {
+    own: note,
+    base: ancestryOf(note.id, version)?.base,
+  })
   session.turn += 1
   session.unsaved = text
   if (note !== before) session.put(note)
@@ -300,6 +305,7 @@ async function followConversion(session: NoteSession, server: Note): Promise<voi
   const { baseVersion, contentFormat } = unsaved
   const { title = unsaved.title, content, contentText } = takeSnapshot(session) ?? unsaved
   const typed = { title, content, contentText, contentFormat, version: baseVersion }
+  traceStep(noteId, 'pane.takesAlong', { own: typed, server })
   const rebased = isWritableNote(server) && rebase(typed, ancestry, server, { isUnattended: true, join })
   if (!rebased || rebased.kind === 'conflict') {
     recordVersionConflict(noteId, typed, baseVersion, server)

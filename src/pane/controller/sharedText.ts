@@ -15,6 +15,7 @@ import {
   learnServerText,
   readNoteFromServer,
   setSharedHere,
+  traceStep,
 } from '@/offline'
 import { adoptAncestry, ancestryOf } from '@/offline/ancestry'
 import { dropSharedBase, keepSharedBase } from '@/offline/grownFrom'
@@ -161,6 +162,11 @@ class Participation implements SharedNote {
     const { session } = this
     this.isJoined = true
     this.retryPause = minRetryDelay
+    traceStep(session.noteId, 'document.joined', {
+      note: session.note,
+      document: { content: this.provider.text.toString() },
+      isInStep: this.isInStep,
+    })
     session.shared = this
     setSharedHere(session.noteId, true)
     session.setFlags({ isShared: true, isReadingCopy: false })
@@ -339,6 +345,11 @@ class Participation implements SharedNote {
     if (this.isOver || this.isLeaving) return
     this.isLeaving = true
     const { session, provider } = this
+    traceStep(session.noteId, `document.left.${reason}`, {
+      note: session.note,
+      document: { content: provider.text.toString() },
+      hasWords: this.isDirty,
+    })
     try {
       if (reason === 'other_format') await untilWordIsDone(session.noteId)
       // The note may be out of reach only while notes are switched off: its words go on from there later.
