@@ -1,5 +1,6 @@
 import { parse, parseFragment, type DefaultTreeAdapterTypes as Tree } from 'parse5'
 import { escapeHtmlAttribute as escapeHtml } from '@/content/escapeHtml'
+import { isTimeWithinReach } from '@/lib/dateKeys'
 import { type Literal, readScriptObject } from './scriptLiteral'
 
 interface Article {
@@ -51,7 +52,7 @@ export function readArticlePage(page: string): Article | { refusal: string } {
     html,
     account: textOf(byId('js_name')) || plain(data.nick_name),
     author: textOf(byId('js_author_name')) || meta('author') || plain(data.author),
-    ...(seconds > 0 && { publishedAt: new Date(seconds * 1000) }),
+    ...(seconds > 0 && isTimeWithinReach(seconds * 1000) && { publishedAt: new Date(seconds * 1000) }),
     isPreview: Number(data.is_pay_subscribe) === 1,
   }
 }

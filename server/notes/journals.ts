@@ -1,17 +1,11 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { isDateKey } from '@/lib/dateKeys'
 import { parseOwn } from '../json'
-import { invalid, notFound, Refusal, type Said, type Say } from '../refusal'
+import { notFound, Refusal, type Said, type Say } from '../refusal'
 import type { Database, SignedInUser, Space } from '../types'
 import { findNotebook, insertNotebook } from './folders'
 import type { Library } from './library'
 import { findNote, insertNote, type StoredNote } from './notes'
 import { notebookKey, noteKey, placeNode } from './tree'
-
-export function requireDay(day: unknown): string {
-  if (typeof day === 'string' && isDateKey(day)) return day
-  throw invalid('A day is written as YYYY-MM-DD.', '日期的格式应为 YYYY-MM-DD')
-}
 
 /** In the recycle bin, or in another space, a note is no longer the day's journal. */
 export function findJournal(db: Database, space: Space, day: string): StoredNote | undefined {

@@ -2,6 +2,7 @@ import type { ContentFormat } from '@/api/records'
 import type { RichTextDocument } from '@/content/formats'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { richTextToPlainText } from '@/content/noteBlocks'
+import { isTimeWithinReach } from '@/lib/dateKeys'
 import { sliceText } from '@/lib/sliceText'
 import { flagOf, type Input, idOf, numberOf, textOf } from '../input'
 import { parseJson } from '../json'
@@ -53,5 +54,5 @@ function timeOf(input: Input, name: string): string | undefined {
   const value = textOf(input, name)
   if (!value) return undefined
   const time = Date.parse(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/.test(value) ? `${value.replace(' ', 'T')}Z` : value)
-  return Number.isNaN(time) ? undefined : serverTimestamp(new Date(time))
+  return isTimeWithinReach(time) ? serverTimestamp(new Date(time)) : undefined
 }

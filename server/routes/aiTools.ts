@@ -5,7 +5,7 @@ import type { BatchCounts, NotebookSuggestion } from '@/api/routes/ai'
 import type { SuggestedSubtask } from '@/api/routes/tasks'
 import { stripBlockMarkers } from '@/content/blockMarkers'
 import { clamp } from '@/lib/clamp'
-import { isDateKey } from '@/lib/dateKeys'
+import { isDayWithinReach } from '@/lib/dateKeys'
 import { isRecord } from '@/lib/isRecord'
 import { createConfiguration } from '../ai/configuration'
 import { createEvidence } from '../ai/evidence/evidence'
@@ -158,7 +158,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
       const title = typeof entry.title === 'string' ? entry.title.trim().slice(0, 200) : ''
       if (!title) return []
       const priority = [1, 2, 3].includes(Number(entry.priority)) ? (Number(entry.priority) as 1 | 2 | 3) : 2
-      const dueDate = typeof entry.dueDate === 'string' && isDateKey(entry.dueDate) ? entry.dueDate : null
+      const dueDate = typeof entry.dueDate === 'string' && isDayWithinReach(entry.dueDate) ? entry.dueDate : null
       return [{ title, priority, dueDate, reason: typeof entry.reason === 'string' ? entry.reason : undefined }]
     })
     return { subtasks: subtasks.slice(0, 20) }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { CheckinStatus, Habit, HabitCheckin, HabitStats } from '@/api/routes/habits'
-import { addDaysToDateKey, isDateKey } from '@/lib/dateKeys'
+import { addDaysToDateKey, isDayWithinReach } from '@/lib/dateKeys'
 import { localDay, timeZoneOf } from '../clientTime'
 import { colorOf, type Input, inputOf, requiredText, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
@@ -212,4 +212,4 @@ function currentStreak(checkins: readonly HabitCheckin[], today: string): number
 
 const noteOf = (input: Input) => (textOf(input, 'note') ?? '').slice(0, 20_000)
 
-const dayOf = (text: string | undefined) => (text && isDateKey(text) ? text : undefined)
+const dayOf = (text: string | undefined) => (text && isDayWithinReach(text) ? text : undefined)

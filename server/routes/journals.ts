@@ -1,6 +1,6 @@
 import type { FastifyRequest } from 'fastify'
 import type { JournalAnswer, JournalArchiveMonth, JournalCheck } from '@/api/routes/journals'
-import { localDay, timeZoneOf } from '../clientTime'
+import { localDay, requireDay, timeZoneOf } from '../clientTime'
 import { countOf, inputOf, textOf } from '../input'
 import {
   cleanUp,
@@ -9,7 +9,6 @@ import {
   listJournals,
   organizeJournals,
   previewCleanup,
-  requireDay,
   undoCleanup,
 } from '../notes/journals'
 import { createLibrary } from '../notes/library'

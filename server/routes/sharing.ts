@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { ManagedNoteShare, SharePermission, ShareStats } from '@/api/routes/sharing'
+import { isTimeWithinReach } from '@/lib/dateKeys'
 import { countOf, flagOf, type Input, idOf, inputOf, textOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { findShares, isShareOpenTo, type ListedShare, listSharedNoteIds, listShares } from '../notes/openShares'
@@ -146,7 +147,7 @@ export function expiryOf(input: Input): string | null | undefined {
   if (expiresAt === undefined) return undefined
   if (expiresAt === null || expiresAt === '') return null
   const time = Date.parse(textOf(input, 'expiresAt') ?? '')
-  if (Number.isNaN(time)) throw invalid('The expiry is no valid time.', '有效期无效')
+  if (!isTimeWithinReach(time)) throw invalid('The expiry is no valid time.', '有效期无效')
   return new Date(time).toISOString()
 }
 

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { isDateKey } from '@/lib/dateKeys'
+import { isTimeWithinReach } from '@/lib/dateKeys'
 import { type DayPlan, normalizeDayPlanIds } from '@/tasks/planning/myDay'
+import { requireDay } from '../clientTime'
 import { type Input, inputOf, numberOf, textOf } from '../input'
 import { parseOwn } from '../json'
 import { invalid, notFound } from '../refusal'
@@ -44,14 +45,14 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
 
   app.get<InSpace & { Querystring: { date?: string } }>('/user-preferences/task-day-plans', (request) => {
     const user = auth.requireUser(request)
-    return dayPlan(user, store.access.openSpace(user, request.query.workspaceId), dayOf(request.query))
+    return dayPlan(user, store.access.openSpace(user, request.query.workspaceId), requireDay(request.query.date))
   })
 
   app.put('/user-preferences/task-day-plans', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const space = store.access.openSpace(user, textOf(input, 'workspaceId'))
-    const date = dayOf(input)
+    const date = requireDay(input.date)
     const sent = idsOf(input, 'taskIds')
     const { taskIds, focusTaskIds } = normalizeDayPlanIds(
       sent,
@@ -136,12 +137,6 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
   })
 }
 
-function dayOf(input: Input): string {
-  const date = textOf(input, 'date')
-  if (!date || !isDateKey(date)) throw invalid('A day is written as YYYY-MM-DD.', '日期的格式应为 YYYY-MM-DD')
-  return date
-}
-
 function idsOf(input: Input, name: string): string[] {
   const ids = input[name]
   if (Array.isArray(ids) && ids.every((id) => typeof id === 'string')) return ids
@@ -150,7 +145,7 @@ function idsOf(input: Input, name: string): string[] {
 
 function instantOf(input: Input, name: string): string {
   const time = Date.parse(textOf(input, name) ?? '')
-  if (Number.isNaN(time)) throw invalid(`The field "${name}" is no time.`, `字段“${name}”不是有效的时间`)
+  if (!isTimeWithinReach(time)) throw invalid(`The field "${name}" is no time.`, `字段“${name}”不是有效的时间`)
   return new Date(time).toISOString()
 }
 

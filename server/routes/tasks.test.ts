@@ -64,6 +64,36 @@ describe('a repeating task', () => {
   })
 })
 
+it('bears the last day of all in every room, and takes none from beyond the calendar', async () => {
+  const far = { title: 'Far', dueAt: '9999-12-31T23:30', startDate: '9999-12-01', repeatRule: 'weekly' }
+  const { id } = await add(far)
+  await ask('POST', `/task-reminders/${id}`, { offsetMinutes: 30 })
+  const started = performance.now()
+  for (const path of [
+    '/tasks',
+    '/task-reminders/overview?days=366',
+    '/task-reminders/recent?since=1',
+    '/tasks/stats/activity-events?from=1000-01-01&to=9999-12-31',
+    '/user-preferences/task-day-plans?date=9999-12-31',
+    '/diary/timeline?from=1000-01-01&to=9999-12-31',
+  ]) {
+    const answers = await Promise.all(
+      ['Pacific/Kiritimati', 'America/Los_Angeles'].map((there) =>
+        ann.ask(path, { headers: { 'X-Time-Zone': there } }),
+      ),
+    )
+    expect([path, ...answers.map(({ status }) => status)]).toEqual([path, 200, 200])
+  }
+  expect(await ask('PUT', `/tasks/${id}`, { status: 'done' })).toMatchObject({ generatedTask: null })
+  expect(performance.now() - started).toBeLessThan(2000)
+  for (const dueDate of ['0999-12-31', '10000-01-01']) {
+    await expect(add({ title: 'Slip', dueDate })).rejects.toMatchObject({ status: 400 })
+  }
+  await expect(
+    ask('PATCH', `/tasks/${id}/completed-at`, { completedAt: '+250000-01-01T00:00:00Z' }),
+  ).rejects.toMatchObject({ status: 400 })
+})
+
 it('answers a repeated attempt with the first record, which lists name by its key', async () => {
   const task = { title: 'Once', clientKey: 'key-1' }
   const [first, second] = await Promise.all([add(task), add(task)])

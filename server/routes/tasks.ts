@@ -2,13 +2,13 @@ import { randomUUID } from 'node:crypto'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { TaskActivityEvent } from '@/api/additions'
 import type { Task, TaskDependency, TaskFilter, TaskProject, TaskTemplate, TaskTemplateItem } from '@/api/routes/tasks'
-import { addDaysToDateKey, isDateKey } from '@/lib/dateKeys'
+import { addDaysToDateKey } from '@/lib/dateKeys'
 import { groupBy } from '@/lib/groupBy'
 import { isoServerTime } from '@/lib/serverTime'
 import { wouldCreateDependencyCycle } from '@/tasks/model/dependencies'
 import { clampTaskInteger } from '@/tasks/model/fields'
 import { computeTaskStats, matchesTaskFilter } from '@/tasks/model/filter'
-import { localDay, localTime, startOfDay, timeZoneOf } from '../clientTime'
+import { localDay, localTime, requireDay, startOfDay, timeZoneOf } from '../clientTime'
 import { afterCommit } from '../db'
 import { arrivedWith, shownFiles, type TextOrigin } from '../fileUses'
 import { colorOf, countOf, type Input, idOf, inputOf, listOf, numberOf, requiredText, textOf } from '../input'
@@ -427,7 +427,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     const input = inputOf(request.body)
     const template = own<StoredTemplate>(user, 'task_templates', request.params.id, 'write')
     const baseDate = textOf(input, 'baseDate') || null
-    if (baseDate && !isDateKey(baseDate)) throw invalid('The date is invalid.', '日期无效')
+    if (baseDate) requireDay(baseDate)
     const projectId = idOf(input, 'projectId') ?? null
     const space = { ...template, node: null }
     const origin = originOf(template)

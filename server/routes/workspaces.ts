@@ -6,6 +6,7 @@ import type {
   WorkspaceMember,
   WorkspaceRole,
 } from '@/api/routes/accounts'
+import { isTimeWithinReach } from '@/lib/dateKeys'
 import { isGivenRole, managesWorkspace } from '@/workspace/roles'
 import { flagOf, type Input, inputOf, numberOf, requiredText, textOf, typedText } from '../input'
 import { serverTimestamp } from '../notes/time'
@@ -325,6 +326,6 @@ function endOf(input: Input): string | null {
   const text = textOf(input, 'expiresAt')
   if (!text) return null
   const time = new Date(text)
-  if (Number.isNaN(time.getTime())) throw invalid('The end date is no date.', '有效期不是有效的时间')
+  if (!isTimeWithinReach(time.getTime())) throw invalid('The end date is no date.', '有效期不是有效的时间')
   return serverTimestamp(time)
 }

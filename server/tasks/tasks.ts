@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
 import type { Task, TaskPriority, TaskStatus, TaskUpdateResult } from '@/api/routes/tasks'
-import { isDateKey } from '@/lib/dateKeys'
+import { addDaysToDateKey, daysBetween, isDayWithinReach, isTimeWithinReach } from '@/lib/dateKeys'
 import { sliceText } from '@/lib/sliceText'
 import { clampTaskInteger, composeDueAt, taskDatePart, taskDueDay, taskTimePart } from '@/tasks/model/fields'
 import { newTask, readPlainFields } from '@/tasks/model/record'
@@ -412,7 +412,7 @@ function dateOf(input: Input, name: string): string | null {
   const text = textOf(input, name)?.trim().replace(' ', 'T')
   if (!text) return null
   const [day = '', time] = text.split('T')
-  if (!isDateKey(day) || (time !== undefined && !/^([01]\d|2[0-3]):[0-5]\d/.test(time))) {
+  if (!isDayWithinReach(day) || (time !== undefined && !/^([01]\d|2[0-3]):[0-5]\d/.test(time))) {
     throw invalid(`The field "${name}" is no date.`, `字段“${name}”不是有效的日期`)
   }
   return time ? `${day}T${time.slice(0, 5)}` : day
@@ -421,15 +421,13 @@ function dateOf(input: Input, name: string): string | null {
 export function timeOf(input: Input, name: string): string | undefined {
   const text = textOf(input, name)
   if (!text) return undefined
-  const time = new Date(/Z$|[+-]\d\d:?\d\d$/.test(text) ? text : `${text.replace(' ', 'T')}Z`)
-  if (Number.isNaN(time.getTime())) throw invalid(`The field "${name}" is no time.`, `字段“${name}”不是有效的时间`)
-  return serverTimestamp(time)
+  const time = Date.parse(/Z$|[+-]\d\d:?\d\d$/.test(text) ? text : `${text.replace(' ', 'T')}Z`)
+  if (!isTimeWithinReach(time)) throw invalid(`The field "${name}" is no time.`, `字段“${name}”不是有效的时间`)
+  return serverTimestamp(new Date(time))
 }
 
 function movedAlong(start: string, due: string, nextDue: string): string {
-  const days = Math.round((Date.parse(nextDue) - Date.parse(due)) / 86_400_000)
-  const moved = new Date(Date.parse(taskDatePart(start)) + days * 86_400_000).toISOString().slice(0, 10)
-  return `${moved}${start.slice(10)}`
+  return `${addDaysToDateKey(taskDatePart(start), daysBetween(due, nextDue))}${start.slice(10)}`
 }
 
 function within(text: string, longest: number): string {

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { isTimeWithinReach } from '@/lib/dateKeys'
 import { parseJson } from '../../json'
 import { invalid, type Refusal } from '../../refusal'
 import type { Archive } from '../../zip'
@@ -205,7 +206,7 @@ function timeOf(messages: readonly Json[]): Date | undefined {
   const time = Number(messages.map(({ createTime }) => createTime).find((one) => Number(one) > 0))
   if (!(time > 0)) return undefined
   const date = new Date(time < 1e11 ? time * 1000 : time)
-  return Number.isNaN(date.getTime()) ? undefined : date
+  return isTimeWithinReach(date.getTime()) ? date : undefined
 }
 
 function tagsOf({ tags }: Json): string[] {

@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { isTimeWithinReach } from '@/lib/dateKeys'
 import { type ForeignAnswer, openForeign, readWithin } from '../../fetchForeign'
 import { parseJson } from '../../json'
 import { mediaEnding, mediaTypeOf } from '../../mediaType'
@@ -180,7 +181,7 @@ function jsonIn(text: string): Json {
 
 function dateOf(value: unknown): Date | undefined {
   const time = Number(value)
-  return time > 0 && time < 8e15 ? new Date(time) : undefined
+  return time > 0 && isTimeWithinReach(time) ? new Date(time) : undefined
 }
 
 const unknownAnswer = () => new Refusal(502, 'UNKNOWN_ANSWER', unknown)
