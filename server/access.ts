@@ -1,5 +1,6 @@
 import type { FastifyRequest } from 'fastify'
 import type { Note, NotePermission } from '@/api/records'
+import type { WorkspaceRole } from '@/api/routes/accounts'
 import { thingsWithFile } from './fileUses'
 import { spaceFilter, spaceValue, splitNodeKey } from './notes/tree'
 import { forbidden, notFound, Refusal } from './refusal'
@@ -20,7 +21,7 @@ import {
   type TokenLimits,
 } from './types'
 
-const rightOfRole: Record<string, Right> = {
+export const rightOfRole: Readonly<Record<WorkspaceRole, Right>> = {
   owner: 'manage',
   admin: 'manage',
   editor: 'maintain',
@@ -28,9 +29,11 @@ const rightOfRole: Record<string, Right> = {
   viewer: 'read',
 }
 
+/** Those who have left a workspace keep what they were given there, but it allows nothing until they are back. */
+const grantColumns = "node, IIF(isAway, 'none', right) AS right, mayDownload, mayReshare"
 /** The grants of one user. On one node the override wins. */
 const givenTo = `
-  SELECT node, right, mayDownload, mayReshare FROM node_grants AS given WHERE userId = ? AND (kind = 'override'
+  SELECT ${grantColumns} FROM node_grants AS given WHERE userId = ? AND (kind = 'override'
     OR NOT EXISTS (SELECT 1 FROM node_grants WHERE userId = given.userId AND node = given.node AND kind = 'override'))`
 
 const treeTables: Record<string, { kind: 'note' | 'notebook'; folder: string }> = {
@@ -58,11 +61,11 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   const hasGrants = db.prepare('SELECT 1 FROM node_grants WHERE userId = ? LIMIT 1').pluck()
   const findGrants = db.prepare(givenTo)
   const findGrant = db.prepare(
-    `SELECT node, right, mayDownload, mayReshare FROM node_grants WHERE userId = ? AND node = ?
+    `SELECT ${grantColumns} FROM node_grants WHERE userId = ? AND node = ?
      ORDER BY kind = 'override' DESC LIMIT 1`,
   )
   const findGrantsOn = db.prepare(
-    `SELECT userId, node, right, mayDownload, mayReshare FROM node_grants WHERE node = ?
+    `SELECT userId, ${grantColumns} FROM node_grants WHERE node = ?
      ORDER BY kind = 'override' DESC`,
   )
   const parentOf = {
@@ -446,7 +449,7 @@ function decide(userId: string, thing: Space, role: string | undefined, grant: G
   const isOwner = thing.workspaceId === null ? thing.userId === userId : role === 'owner'
   if (isOwner) return { right: 'manage', mayDownload: true, mayReshare: true }
   if (grant) return heldThrough(grant, thing.workspaceId !== null)
-  const right = role && rightOfRole[role]
+  const right = role && rightOfRole[role as WorkspaceRole]
   return right ? { right, mayDownload: true, mayReshare: holds(right, 'write') } : undefined
 }
 

@@ -3,6 +3,7 @@ import type { Note, Notebook, User } from '@/api/records'
 import type { Workspace, WorkspaceInvite, WorkspaceRole } from '@/api/routes/accounts'
 import type { NotebookPublication } from '@/api/routes/publication'
 import type { NotebookShareLink, NoteShare } from '@/api/routes/sharing'
+import { defaultAdminPassword } from './services'
 import { startTestServer, type TestServer, type Visitor } from './testServer'
 
 /*
@@ -45,6 +46,8 @@ let folders: Record<'plans' | 'salaries' | 'home' | 'safe', Notebook>
 let notes: Record<keyof typeof folders, Note>
 /** Addresses for people without an account, and whose they are. */
 let links: Record<string, string>
+/** What everybody saw before the detour, or since its first steps: `fromHereOn`. */
+let before: Seen
 let invitation: NotebookShareLink
 let publication: NotebookPublication
 
@@ -62,7 +65,7 @@ beforeAll(async () => {
   administrator = await server.signIn()
   const { body } = await administrator.ask<{ sudoToken: string }>('/auth/sudo', {
     method: 'POST',
-    body: { password: 'admin123' },
+    body: { password: defaultAdminPassword },
   })
   sudo = { 'x-sudo-token': body.sudoToken }
 })
@@ -155,19 +158,67 @@ function gains(before: Seen, after: Seen): string[] {
   )
 }
 
+async function fromHereOn(): Promise<void> {
+  before = await look()
+}
+
+const member = (who: Person) => `/workspaces/${teamId}/members/${ids[who]}`
+const home = (path: string) => `/notebooks/${folders.home.id}/${path}`
+const joinHome = (who: Visitor) => who.ask(`/notebooks/share/${invitation.token}/join`, { method: 'POST' })
+
 const detours: Record<string, () => Promise<unknown>> = {
   'an editor leaves and joins': async () => {
     await post(people.editor, `/workspaces/${teamId}/leave`)
     await join(people.editor, codes.editor)
   },
+  'a viewer leaves, and joins by the code of administrators': async () => {
+    await post(people.viewer, `/workspaces/${teamId}/leave`)
+    await join(people.viewer, codes.admin)
+  },
+  'somebody whom a rule shuts out leaves and joins': async () => {
+    await post(people.shutOut, `/workspaces/${teamId}/leave`)
+    await join(people.shutOut, codes.editor)
+  },
+  'somebody whom a rule shuts out is removed, and invited anew': async () => {
+    await ask(people.admin, 'DELETE', member('shutOut'))
+    await join(people.shutOut, await codeFor('editor'))
+  },
+  'somebody demoted leaves and joins': async () => {
+    await ask(people.owner, 'PUT', member('editor'), { role: 'viewer' })
+    await fromHereOn()
+    await post(people.editor, `/workspaces/${teamId}/leave`)
+    await join(people.editor, codes.editor)
+  },
+  'somebody removed joins by codes and links from before': async () => {
+    const link = await post<NotebookShareLink>(people.owner, `/notebooks/${folders.plans.id}/share-link`)
+    await ask(people.owner, 'DELETE', member('editor'))
+    await fromHereOn()
+    for (const code of Object.values(codes)) await join(people.editor, code)
+    await people.editor.ask(`/notebooks/share/${link.token}/join`, { method: 'POST' })
+  },
+  'whoever was removed from a folder opens its links again': async () => {
+    await ask(people.owner, 'DELETE', home(`members/${ids.invited}`))
+    await fromHereOn()
+    await joinHome(people.invited)
+    await people.invited.ask(`/shared/notebook-public/${publication.token}/join`, { method: 'POST', body: {} })
+  },
+  'whoever got less in a folder opens its link again': async () => {
+    await ask(people.owner, 'PATCH', home('share-link'), { role: 'editor' })
+    await joinHome(people.invited)
+    await ask(people.owner, 'PATCH', home(`members/${ids.invited}`), { role: 'viewer' })
+    await fromHereOn()
+    await joinHome(people.invited)
+    await ask(people.invited, 'DELETE', home(`members/${ids.invited}`))
+    await joinHome(people.invited)
+  },
   'a folder goes to somebody else': async () => {
-    await post(people.owner, `/notebooks/${folders.home.id}/members`, { userId: ids.receiver, role: 'viewer' })
-    await post(people.owner, `/notebooks/${folders.home.id}/transfer-owner`, { targetUserId: ids.receiver })
+    await post(people.owner, home('members'), { userId: ids.receiver, role: 'viewer' })
+    await post(people.owner, home('transfer-owner'), { targetUserId: ids.receiver })
   },
 }
 
 it.each(Object.entries(detours))('nobody sees more after a detour: %s', async (_, walk) => {
-  const before = await look()
+  await fromHereOn()
   await walk()
   expect(gains(before, await look())).toEqual([])
 })

@@ -1068,6 +1068,32 @@ const writingSteps = `
 `
 
 /**
+ * Rights on single nodes outlive leaving a workspace, or whoever was shut out would come back to open doors. `isAway`: they
+ * allow nothing meanwhile. `invitation_limits`: no link or code from before gives somebody more than they held.
+ */
+const comingBack = `
+  ALTER TABLE node_grants ADD COLUMN isAway INTEGER NOT NULL DEFAULT 0;
+  ${marksGrants('members_leave AFTER DELETE', 'old', 1)}
+  ${marksGrants('members_come AFTER INSERT', 'new', 0)}
+  CREATE TABLE invitation_limits (
+    userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
+    invitation TEXT NOT NULL,
+    right TEXT NOT NULL,
+    PRIMARY KEY (userId, invitation)
+  ) WITHOUT ROWID;
+`
+
+function marksGrants(trigger: string, row: 'old' | 'new', isAway: 0 | 1): string {
+  return `CREATE TRIGGER ${trigger} ON workspace_members BEGIN
+    UPDATE node_grants SET isAway = ${isAway} WHERE userId = ${row}.userId AND (
+      EXISTS (SELECT 1 FROM notebooks WHERE 'notebook:' || id = node AND id = substr(node, 10)
+        AND workspaceId = ${row}.workspaceId)
+      OR EXISTS (SELECT 1 FROM notes WHERE 'note:' || id = node AND id = substr(node, 6)
+        AND workspaceId = ${row}.workspaceId));
+  END;`
+}
+
+/**
  * What lists and trees show of a space is read from an index alone: the texts are a hundred times as large. Folders join
  * the record of changes by their tree keys.
  */
@@ -1146,4 +1172,5 @@ export const migrations: readonly Migration[] = [
   { name: 'arriving things', up: 'CREATE TABLE arriving_things (thing TEXT PRIMARY KEY)' },
   { name: 'task words since', up: taskWordsSince },
   { name: 'writing steps', up: writingSteps },
+  { name: 'coming back', up: comingBack },
 ]

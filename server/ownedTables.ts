@@ -58,6 +58,7 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
   },
   disabled_features: personal,
   workspace_invites: personal,
+  invitation_limits: personal,
   sign_in_places: personal,
   note_comments: { workspaceDeleted: byItself, accountDeleted: keepName, handedOver: keepName },
   note_shares: { ...personal, handedOver: 'UPDATE note_shares SET userId = @receiver WHERE userId = @user' },

@@ -71,7 +71,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     const subject = subjectOf(user, notebook, textOf(input, 'userId') ?? '')
     db.prepare(
       `INSERT INTO node_grants (node, userId, kind, right, createdAt) VALUES (@node, @subject, 'member', @right, @now)
-       ON CONFLICT DO UPDATE SET right = excluded.right, source = 'direct'`,
+       ON CONFLICT DO UPDATE SET right = excluded.right, source = 'direct', isAway = 0`,
     ).run({ node: notebook.node, subject, right: rightOfRole[roleOf(input)], now: serverTimestamp() })
     members.tell([subject])
     return { success: true }
@@ -91,11 +91,8 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
         .get(userId, notebook.node) as Right | undefined
       if (!held) throw notFound()
       if (right === 'write' && holds(held, 'write')) return
-      db.prepare("UPDATE node_grants SET right = ? WHERE userId = ? AND node = ? AND kind = 'member'").run(
-        right,
-        userId,
-        notebook.node,
-      )
+      const store = db.prepare("UPDATE node_grants SET right = ? WHERE userId = ? AND node = ? AND kind = 'member'")
+      members.change(userId, notebook, () => store.run(right, userId, notebook.node))
     })
     members.tell([userId])
     return { success: true }
@@ -111,10 +108,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     }
     const notebook = managed(user, id)
     members.refuseSubject(user, userId, notebook)
-    const { changes } = db
-      .prepare("DELETE FROM node_grants WHERE userId = ? AND node = ? AND kind = 'member'")
-      .run(userId, notebook.node)
-    if (changes === 0) throw notFound()
+    transaction(() => members.remove(userId, notebook))
     members.tell([userId])
     return { success: true }
   })
@@ -231,7 +225,13 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     const joined = transaction(() => {
       const { notebook, invitation } = invited(request.params.token)
       const right = rightOfRole[invitation.role as Role]
-      const isNew = members.join(user, notebook, { source: 'invite_link', right, mayDownload: 1, mayReshare: 0 })
+      const isNew = members.join(user, notebook, {
+        source: 'invite_link',
+        invitation: invitation.token,
+        right,
+        mayDownload: 1,
+        mayReshare: 0,
+      })
       if (!isNew) return notebook
       const { changes } = db
         .prepare(
@@ -280,7 +280,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       `INSERT INTO node_grants (node, userId, kind, right, mayDownload, mayReshare, createdAt)
        VALUES (@node, @subject, 'override', @permission, @mayDownload, @mayReshare, @now)
        ON CONFLICT DO UPDATE SET right = excluded.right, mayDownload = excluded.mayDownload,
-         mayReshare = excluded.mayReshare`,
+         mayReshare = excluded.mayReshare, isAway = 0`,
     ).run({
       node: notebook.node,
       subject,

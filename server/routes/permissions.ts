@@ -49,7 +49,7 @@ export const permissionRoutes: RouteFamily = (app, services) => {
       .prepare(
         `SELECT userId, right, displayName, username, email, avatarUrl
          FROM node_grants JOIN users ON users.id = userId
-         WHERE node = ? AND kind = 'member' ORDER BY node_grants.createdAt, username`,
+         WHERE node = ? AND kind = 'member' AND isAway = 0 ORDER BY node_grants.createdAt, username`,
       )
       .all(node.node) as (Omit<NodeMember, 'rolePreset'> & { right: Right })[]
     const direct = rows.map(({ right, ...member }): NodeMember => {
@@ -71,10 +71,11 @@ export const permissionRoutes: RouteFamily = (app, services) => {
       refuseSubject(user, subject, node)
       const receiver = auth.userRow(subject)
       if (!receiver || receiver.isDisabled) throw notFound()
-      db.prepare(
+      const store = db.prepare(
         `INSERT INTO node_grants (node, userId, kind, right, createdAt) VALUES (?, ?, 'member', ?, ?)
-         ON CONFLICT DO UPDATE SET right = excluded.right`,
-      ).run(node.node, subject, right, serverTimestamp())
+         ON CONFLICT DO UPDATE SET right = excluded.right, isAway = 0`,
+      )
+      members.change(subject, node, () => store.run(node.node, subject, right, serverTimestamp()))
     })
     realtime.publishRightsChanged(subject)
     return { success: true }
@@ -89,10 +90,7 @@ export const permissionRoutes: RouteFamily = (app, services) => {
       return { success: true }
     }
     const node = library.node(user, id, 'manage')
-    const { changes } = db
-      .prepare("DELETE FROM node_grants WHERE node = ? AND userId = ? AND kind = 'member'")
-      .run(node.node, subject)
-    if (changes === 0) throw notFound()
+    transaction(() => members.remove(subject, node))
     realtime.publishRightsChanged(subject)
     return { success: true }
   })

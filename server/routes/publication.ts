@@ -14,7 +14,7 @@ import type {
 import { groupBy } from '@/lib/groupBy'
 import { createAttachments } from '../attachments'
 import { isMedia } from '../fileUses'
-import { flagOf, type Input, inputOf, textOf, typedText } from '../input'
+import { flagOf, type Input, idOf, inputOf, textOf, typedText } from '../input'
 import { createLinkGuesses } from '../linkGuesses'
 import { maxCommentLength } from '../notes/comments'
 import type { StoredNotebook } from '../notes/folders'
@@ -302,19 +302,22 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     const note = library.access.require(guest.asker, 'comment', noteOf(guest, request.params.noteId))
     const input = inputOf(request.body)
     const comment: PublicationComment = {
-      id: randomUUID(),
+      id: idOf(input, 'id') ?? randomUUID(),
       nickname: limited(input, 'nickname', maxNameLength),
       content: limited(input, 'content', maxCommentLength),
       createdAt: serverTimestamp(),
     }
     // People never see this field; programs fill it in, and needn't know that nobody reads them.
-    if (!textOf(input, '_hp')) {
-      db.prepare(
-        `INSERT INTO publication_comments (id, notebookId, noteId, nickname, content, createdAt)
-         VALUES (@id, @notebookId, @noteId, @nickname, @content, @createdAt)`,
-      ).run({ ...comment, notebookId: guest.publication.notebookId, noteId: note.id })
-    }
-    return comment
+    if (textOf(input, '_hp')) return comment
+    // Its answer may have got lost: then it is there already.
+    db.prepare(
+      `INSERT INTO publication_comments (id, notebookId, noteId, nickname, content, createdAt)
+       VALUES (@id, @notebookId, @noteId, @nickname, @content, @createdAt) ON CONFLICT (id) DO NOTHING`,
+    ).run({ ...comment, notebookId: guest.publication.notebookId, noteId: note.id })
+    const stored = db.prepare(`SELECT ${commentColumns} FROM publication_comments WHERE id = ? AND noteId = ?`)
+    const said = stored.get(comment.id, note.id)
+    if (!said) throw notFound()
+    return said as PublicationComment
   })
 
   app.post<OneToken>('/shared/notebook-public/:token/join', (request) => {
@@ -322,9 +325,9 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     transaction(() => {
       const guest = publications.open(request.params.token)
       publications.requireKey(guest, textOf(inputOf(request.body), 'accessToken') ?? '')
-      const { allowDownload: mayDownload, allowReshare: mayReshare } = guest.publication
+      const { token: invitation, allowDownload: mayDownload, allowReshare: mayReshare } = guest.publication
       const right = joinedRight(guest.publication)
-      members.join(user, guest.notebook, { source: 'publication', right, mayDownload, mayReshare })
+      members.join(user, guest.notebook, { source: 'publication', invitation, right, mayDownload, mayReshare })
     })
     members.tell([user.id])
     return { success: true }

@@ -7,8 +7,10 @@ import type {
   WorkspaceRole,
 } from '@/api/routes/accounts'
 import { isTimeWithinReach } from '@/lib/dateKeys'
-import { isGivenRole, managesWorkspace } from '@/workspace/roles'
+import { givenRoles, isGivenRole, managesWorkspace } from '@/workspace/roles'
+import { holds, rightOfRole } from '../access'
 import { flagOf, type Input, inputOf, numberOf, requiredText, textOf, typedText } from '../input'
+import { createInvitationLimits } from '../invitationLimits'
 import { serverTimestamp } from '../notes/time'
 import { deleteWorkspace } from '../ownedTables'
 import { forbidden, invalid, notFound, Refusal } from '../refusal'
@@ -39,6 +41,7 @@ const invites = 'SELECT id, code, role, maxUses, useCount, expiresAt FROM worksp
 /** Teams: who belongs to them, how others join, and the modules that they do without. */
 export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transaction, realtime }) => {
   const joining = createThrottle(20, 15 * 60)
+  const limits = createInvitationLimits({ db, access })
   const findWorkspace = db.prepare(`${listing} WHERE workspaces.id = @id`)
 
   /** Through the one place that knows rights, as for all that hangs in a workspace. */
@@ -142,8 +145,9 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     requireMember(user, id, 'manage')
     const role = roleOf(inputOf(request.body))
     transaction(() => {
-      refuseOwner(id, userId)
+      const before = changeableRole(id, userId)
       db.prepare('UPDATE workspace_members SET role = ? WHERE workspaceId = ? AND userId = ?').run(role, id, userId)
+      if (!holds(rightOfRole[role], rightOfRole[before])) limits.limitInWorkspace(userId, id)
     })
     realtime.publishWorkspaceUpdated(id)
     realtime.publishRightsChanged(userId)
@@ -154,14 +158,15 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     const user = auth.requireSession(request)
     const { id, userId } = request.params
     requireMember(user, id, 'manage')
-    removeMember(id, userId)
+    if (userId === user.id) leave(id, userId)
+    else removeMember(id, userId)
     return { success: true }
   })
 
   app.post<OneThing>('/workspaces/:id/leave', (request) => {
     const user = auth.requireSession(request)
     requireMember(user, request.params.id, 'read')
-    removeMember(request.params.id, user.id)
+    leave(request.params.id, user.id)
     return { success: true }
   })
 
@@ -213,8 +218,9 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
         return { alreadyMember: true, workspaceId: invite.workspaceId }
       }
       if (!invite || isOver(invite)) throw unknownInvite()
+      const role = roleLeft(user.id, invite)
       db.prepare('UPDATE workspace_invites SET useCount = useCount + 1 WHERE id = ?').run(invite.id)
-      addMember(invite.workspaceId, user.id, invite.role)
+      addMember(invite.workspaceId, user.id, role)
       return { workspaceId: invite.workspaceId }
     })
     joining.succeeded(user.id)
@@ -263,28 +269,52 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     )
   }
 
-  /** Rights on single nodes of the workspace go along. */
+  /** Whoever comes back by a code that they knew gets no more than they last had. */
+  function roleLeft(userId: string, { code, role }: StoredInvite): WorkspaceRole {
+    const right = limits.leftOf(userId, code, rightOfRole[role])
+    const left = givenRoles.find((given) => holds(right, rightOfRole[given]))
+    if (left) return left
+    throw new Refusal(403, 'MEMBER_REMOVED', {
+      en: 'An administrator has removed you from this workspace. Please ask them for a new invite code.',
+      zh: '管理员已将你移出该工作区，请向管理员索取新的邀请码',
+    })
+  }
+
+  function leave(workspaceId: string, userId: string): void {
+    transaction(() => {
+      limits.limitInWorkspace(userId, workspaceId)
+      dropMember(workspaceId, userId)
+    })
+    tellRemoved(workspaceId, userId)
+  }
+
+  /** By an administrator: no code from before brings them back. */
   function removeMember(workspaceId: string, userId: string): void {
     transaction(() => {
-      refuseOwner(workspaceId, userId)
-      db.prepare('DELETE FROM workspace_members WHERE workspaceId = ? AND userId = ?').run(workspaceId, userId)
-      db.prepare(
-        `DELETE FROM node_grants WHERE userId = @userId AND node IN (
-           SELECT 'notebook:' || id FROM notebooks WHERE workspaceId = @workspaceId
-           UNION ALL SELECT 'note:' || id FROM notes WHERE workspaceId = @workspaceId)`,
-      ).run({ workspaceId, userId })
+      dropMember(workspaceId, userId)
+      limits.limitInWorkspace(userId, workspaceId)
     })
+    tellRemoved(workspaceId, userId)
+  }
+
+  function dropMember(workspaceId: string, userId: string): void {
+    changeableRole(workspaceId, userId)
+    db.prepare('DELETE FROM workspace_members WHERE workspaceId = ? AND userId = ?').run(workspaceId, userId)
+  }
+
+  function tellRemoved(workspaceId: string, userId: string): void {
     realtime.publishWorkspaceUpdated(workspaceId, [userId])
     realtime.publishRightsChanged(userId)
   }
 
-  function refuseOwner(workspaceId: string, userId: string): void {
+  /** Anybody's but the owner's. */
+  function changeableRole(workspaceId: string, userId: string): WorkspaceRole {
     const role = db
       .prepare('SELECT role FROM workspace_members WHERE workspaceId = ? AND userId = ?')
       .pluck()
-      .get(workspaceId, userId)
+      .get(workspaceId, userId) as WorkspaceRole | undefined
     if (!role) throw notFound()
-    if (role !== 'owner') return
+    if (role !== 'owner') return role
     throw new Refusal(409, 'OWNER_ROLE_FIXED', {
       en: "The owner can't leave, and keeps every right. Delete the workspace instead.",
       zh: '所有者不能离开工作区，权限也不能更改；可以改为删除工作区',
