@@ -2,7 +2,7 @@ import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
 import type { RichTextDocument, RichTextNode } from '@/content/formats'
-import { closeAllPages, dice, openPage, signIn, TestServer } from './testBench'
+import { closeAllPages, dice, openPage, signIn, stormSeeds, TestServer } from './testBench'
 
 /*
  * Several windows write in one rich-text note, each in a paragraph of its own, while the line, the browser and other
@@ -238,10 +238,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-/** `STORMS=500 npx vitest run src/offline/richStorm` looks for rarer faults. */
-const seeds = Array.from({ length: Number(process.env.STORMS ?? 5) }, (_, index) => index + 1)
-
-it.each(seeds)('storm %i over a rich-text note keeps every word in its place, once', async (seed) => {
+it.each(stormSeeds(5))('storm %i over a rich-text note keeps every word in its place, once', async (seed) => {
   for (const method of ['warn', 'error', 'info'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   vi.stubGlobal('indexedDB', new IDBFactory())
   signIn('u1')

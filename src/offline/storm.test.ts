@@ -4,7 +4,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
 import type { ConflictResolvedDetail } from './index'
 import { TestDocuments } from './shared/testDocuments'
-import { closeAllPages, dice, openPage, signIn, TestServer } from './testBench'
+import { closeAllPages, dice, openPage, signIn, stormSeeds, TestServer } from './testBench'
 
 /*
  * Several windows write into one note while the line, the server and other devices do what they like. Whatever happened:
@@ -228,10 +228,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-/** `STORMS=500 npx vitest run src/offline/storm` looks for rarer faults. */
-const seeds = Number(process.env.STORMS ?? 5)
-
-const storms = Array.from({ length: seeds }, (_, index) => index + 1)
+const storms = stormSeeds(5)
 
 function clearSky(): void {
   for (const method of ['warn', 'error', 'info'] as const) vi.spyOn(console, method).mockImplementation(() => {})

@@ -16,6 +16,21 @@ export function dice(seed: number) {
   }
 }
 
+/**
+ * The seeds of a storm's tests. `STORMS=500 npx vitest run storm` takes new ones, to look for rarer faults, and prints them:
+ * `STORMS=81230-81240` has those again.
+ */
+export function stormSeeds(usual: number): number[] {
+  const [first = usual, last] = process.env.STORMS?.split('-').map(Number) ?? []
+  if (!process.env.STORMS) return seedsFrom(1, usual)
+  if (last) return seedsFrom(first, last - first + 1)
+  const from = Math.ceil(Math.random() * 1_000_000)
+  console.log(`STORMS=${from}-${from + first - 1}`)
+  return seedsFrom(from, first)
+}
+
+const seedsFrom = (first: number, count: number) => Array.from({ length: count }, (_, index) => first + index)
+
 interface Answer {
   status: number
   body: unknown

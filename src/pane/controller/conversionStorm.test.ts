@@ -5,7 +5,7 @@ import type { Note } from '@/api/records'
 import { withDerivedIds } from '@/content/derivedIds'
 import type { RichTextDocument } from '@/content/formats'
 import { buildConvertedNoteContent } from '@/content/noteConversion'
-import { closeAllPages, dice, openPage, signIn, TestServer } from '@/offline/testBench'
+import { closeAllPages, dice, openPage, signIn, stormSeeds, TestServer } from '@/offline/testBench'
 
 /*
  * Somebody writes in a note that others write in, too, and give another format again and again, while the line, the server
@@ -138,10 +138,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-/** `STORMS=500 npx vitest run src/pane/controller/conversionStorm` looks for rarer faults. */
-const seeds = Array.from({ length: Number(process.env.STORMS ?? 4) }, (_, index) => index + 1)
-
-it.each(seeds)('storm %i over a note that changes its format keeps every word, once', async (seed) => {
+it.each(stormSeeds(4))('storm %i over a note that changes its format keeps every word, once', async (seed) => {
   for (const method of ['warn', 'error', 'info'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   vi.stubGlobal('indexedDB', new IDBFactory())
   localStorage.clear()

@@ -3,7 +3,7 @@ import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
 import { TestDocuments } from '@/offline/shared/testDocuments'
-import { closeAllPages, dice, openPage, signIn, TestServer } from '@/offline/testBench'
+import { closeAllPages, dice, openPage, signIn, stormSeeds, TestServer } from '@/offline/testBench'
 
 /*
  * Several people add words to the title of one note, while the line, the server and the browser do what they like. Once all
@@ -157,8 +157,6 @@ async function storm(seed: number, steps: number, contentFormat: Note['contentFo
   const found = Object.keys(words).map((name) => stored.split(' ').filter((word) => word.startsWith(name)))
   // Another window has one word each, and comes when it can; names from the list pass those that wait.
   for (const lists of [found, Object.values(words)]) for (const at of [1, 3]) lists[at]?.sort()
-  // What it wrote without the server, and the browser died with, may come twice.
-  found[3] = [...new Set(found[3])]
   const state = { shown: shown.pane.editor.title, notes: server.notes.size, left: shown.page.countQueuedWrites() }
   return { found, expected: Object.values(words), stored, state, log: log.join('\n') }
 }
@@ -178,10 +176,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-/** `STORMS=500 npx vitest run src/pane/controller/titleStorm` looks for rarer faults. */
-const seeds = Array.from({ length: Number(process.env.STORMS ?? 4) }, (_, index) => index + 1)
-
-it.each(seeds)('storm %i over a title keeps every word, once', async (seed) => {
+it.each(stormSeeds(4))('storm %i over a title keeps every word, once', async (seed) => {
   for (const method of ['warn', 'error', 'info'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   vi.stubGlobal('indexedDB', new IDBFactory())
   localStorage.clear()

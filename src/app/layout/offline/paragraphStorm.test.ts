@@ -5,7 +5,7 @@ import { JSDOM } from 'jsdom'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
 import type { RichTextNode } from '@/content/formats'
-import { closeAllPages, dice, openPage, signIn, TestServer } from '@/offline/testBench'
+import { closeAllPages, dice, openPage, signIn, stormSeeds, TestServer } from '@/offline/testBench'
 
 /*
  * Two people on two devices write in the same paragraph, on lines that are slow and lose answers. Once all is quiet, each
@@ -179,10 +179,7 @@ afterEach(async () => {
   vi.unstubAllGlobals()
 })
 
-/** `STORMS=500 npx vitest run src/app/layout/offline/paragraphStorm` looks for rarer faults. */
-const seeds = Array.from({ length: Number(process.env.STORMS ?? 3) }, (_, index) => index + 1)
-
-it.each(seeds)('storm %i over one paragraph keeps every word once, with one copy', async (seed) => {
+it.each(stormSeeds(3))('storm %i over one paragraph keeps every word once, with one copy', async (seed) => {
   for (const method of ['warn', 'error', 'info'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   const { wrong, copies, left, log } = await storm(seed, 25_000)
   expect(wrong, log).toEqual([])
