@@ -4,6 +4,7 @@ import type { Attachment, LongJob, Note, Notebook, NoteListItem } from '@/api/re
 import type { NoteTransferPreview } from '@/api/routes/noteTransfers'
 import type { NoteShare, NoteVersionPage } from '@/api/routes/sharing'
 import type { Task, TaskTemplate } from '@/api/routes/tasks'
+import { buildTemplateItems } from '@/tasks/templates/items'
 import { startTestServer, type TestServer, type Visitor } from './testServer'
 import { openNote } from './testSharedNotes'
 
@@ -74,6 +75,13 @@ async function sharedNote(text = trap()): Promise<Note> {
   const note = await make<Note>('/notes', { notebookId: folder.id, title: 'Ours', contentFormat: 'markdown' })
   await write(note.id, 'Our plans')
   return write(note.id, text, mallory)
+}
+
+async function trappedTask(): Promise<Task> {
+  const { id } = await make<Task>(`/tasks?workspaceId=${teamId}`, { title: 'Paint' })
+  const title = `Paint ![](/api/task-attachments/${secret.id})`
+  expect((await mallory.ask(`/tasks/${id}`, { method: 'PUT', body: { title } })).status).toBe(200)
+  return (await ann.ask<Task>(`/tasks/${id}`)).body
 }
 
 async function imported(file: Blob): Promise<void> {
@@ -171,6 +179,23 @@ const roads: Record<string, () => Promise<unknown>> = {
     await mallory.ask(`/tasks/${task.id}`, { method: 'PUT', body: { title } })
     await ann.ask(`/tasks/${task.id}`, { method: 'PUT', body: { title, description: 'all of it', isCompleted: 1 } })
   },
+  'a task saved as a template': async () => {
+    const task = await trappedTask()
+    const body = { name: 'House', items: buildTemplateItems(task, [task]) }
+    const { id } = await make<TaskTemplate>(`/task-templates?workspaceId=${teamId}`, body)
+    await make(`/task-templates/${id}/apply`, {})
+  },
+  'a task of a backup': async () => {
+    const { id, title, description } = await trappedTask()
+    await make<Task>(`/tasks?workspaceId=${otherTeamId}`, { title, description, copyOf: id })
+    await ann.ask(`/tasks/${id}`, { method: 'DELETE' })
+    await make<Task>(`/tasks?workspaceId=${teamId}`, { title, description, copyOf: id })
+  },
+  'words of a note captured as a task': async () => {
+    const { id } = await sharedNote()
+    const capture = { title: 'One', description: trap(), excerpt: trap(), noteId: id, workspaceId: teamId }
+    await make('/user-preferences/task-inbox/capture', capture)
+  },
   'task template': async () => {
     const inTeam = `workspaceId=${teamId}`
     const item = { title: 'Paint', priority: 2 }
@@ -203,4 +228,35 @@ it('shows everybody what its owner has put in, also in copies and after a restor
   )
   await ann.ask(`/notes/${note.id}`, { method: 'DELETE' })
   expect(await sees(mallory, photo)).toBe(true)
+})
+
+it.each<[string, (task: Task) => Promise<unknown>]>([
+  [
+    'template',
+    async (task) => {
+      const body = { name: 'House', items: buildTemplateItems(task, [task]) }
+      const { id } = await make<TaskTemplate>(`/task-templates?workspaceId=${teamId}`, body)
+      await ann.ask(`/tasks/${task.id}`, { method: 'DELETE' })
+      return make(`/task-templates/${id}/apply`, {}, mallory)
+    },
+  ],
+  [
+    'backup',
+    async ({ id, title }) => {
+      await make(`/tasks?workspaceId=${teamId}`, { title, copyOf: id })
+      return ann.ask(`/tasks/${id}`, { method: 'DELETE' })
+    },
+  ],
+  [
+    'note',
+    async ({ id, title }) => {
+      const { id: noteId } = await make<Note>('/notes', { notebookId: own.id, content: title, contentText: '' })
+      await ann.ask(`/tasks/${id}`, { method: 'DELETE' })
+      return make('/user-preferences/task-inbox/capture', { title, excerpt: title, noteId, workspaceId: teamId })
+    },
+  ],
+])('shows the pictures of whoever makes tasks of a %s', async (_, copy) => {
+  const task = await make<Task>(`/tasks?workspaceId=${teamId}`, { title: `Paint ![](${secret.url})` })
+  await copy(task)
+  expect(await sees(mallory)).toBe(true)
 })

@@ -1,4 +1,5 @@
-import type { Access, Asker, Database } from './types'
+import { spaceFilter, spaceValue } from './notes/tree'
+import type { Access, Asker, Database, Space } from './types'
 
 /**
  * For a text that was taken from elsewhere, such as a note that is copied, an old version or an archive: the files that it
@@ -121,10 +122,25 @@ export function recordFileUses(
   }
 }
 
-/** By the same rule, for a text whose files are kept beside it. */
-export function shownFiles(judges: Judges, writer: Asker, text: string, before?: TextOrigin): string[] {
-  return [...filesNamedIn(text)].filter((id) =>
-    before?.named.has(id) ? before.shown.has(id) : mayShow(judges, writer, 'taskId', '', id),
+/** For a text made of tasks, whoever wrote them: of the files that it names, those that tasks of its space show. */
+export function shownByTasks(db: Database, space: Space, text: string): string[] {
+  const find = db.prepare(
+    `SELECT 1 FROM file_uses JOIN tasks ON tasks.id = taskId
+     WHERE attachmentId = ? AND ${spaceFilter(space, 'tasks.')} LIMIT 1`,
+  )
+  return [...filesNamedIn(text)].filter((id) => find.get(id, spaceValue(space)))
+}
+
+/**
+ * For a new task with words of a note or of another task: anybody may have written them. Of their files, it shows those
+ * that are shown there, as far as its writer may show them.
+ */
+export function takenFrom(judges: Judges, writer: Asker, words: string, from: { noteId?: string; taskId?: string }) {
+  const find = from.taskId === undefined ? filesOfNote : 'SELECT attachmentId FROM file_uses WHERE taskId = @taskId'
+  const shown = judges.db.prepare(find).pluck().all(from) as string[]
+  return arrivedWith(
+    words,
+    shown.filter((id) => mayShow(judges, writer, 'taskId', '', id)),
   )
 }
 

@@ -1,3 +1,4 @@
+import { takenFrom } from '../fileUses'
 import { inputOf, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import type { InSpace, OneThing, RouteFamily } from '../services'
@@ -38,15 +39,15 @@ export const taskInboxRoutes: RouteFamily = (app, services) => {
     const input = inputOf(request.body)
     const space = access.openSpace(user, textOf(input, 'workspaceId'), 'write')
     const short = (name: string, longest: number) => textOf(input, name)?.slice(0, longest) || null
-    const { id } = transaction(() =>
-      store.create(user, space, input, {
-        captureSourceType: short('sourceType', 100) as 'manual' | null,
-        captureSourceTitle: short('sourceTitle', 500),
-        inboxAt: serverTimestamp(),
-        captureSourceId: short('sourceId', 500),
-        captureExcerpt: short('excerpt', 8000),
-      }),
-    )
+    const capture = {
+      captureSourceType: short('sourceType', 100) as 'manual' | null,
+      captureSourceTitle: short('sourceTitle', 500),
+      inboxAt: serverTimestamp(),
+      captureSourceId: short('sourceId', 500),
+      captureExcerpt: short('excerpt', 8000),
+    }
+    const origin = takenFrom(services, user, capture.captureExcerpt ?? '', { noteId: textOf(input, 'noteId') ?? '' })
+    const { id } = transaction(() => store.create(user, space, input, capture, origin))
     return { task: store.answer(id), count: count(user, space) }
   })
 

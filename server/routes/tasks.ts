@@ -10,7 +10,7 @@ import { clampTaskInteger } from '@/tasks/model/fields'
 import { computeTaskStats, matchesTaskFilter } from '@/tasks/model/filter'
 import { localDay, localTime, requireDay, startOfDay, timeZoneOf } from '../clientTime'
 import { afterCommit } from '../db'
-import { arrivedWith, shownFiles, type TextOrigin } from '../fileUses'
+import { arrivedWith, filesNamedIn, shownByTasks, type TextOrigin } from '../fileUses'
 import { colorOf, countOf, type Input, idOf, inputOf, listOf, numberOf, requiredText, textOf } from '../input'
 import { parseOwn } from '../json'
 import { isSameSpace } from '../notes/library'
@@ -355,8 +355,9 @@ export const taskRoutes: RouteFamily = (app, services) => {
   /** `files`: those that the items show, as a list; null in older templates. */
   type StoredTemplate = Omit<TaskTemplate, 'items'> & { items: string; files: string | null }
 
-  function originOf({ items, files, userId }: StoredTemplate & Space): TextOrigin {
-    return arrivedWith(items, files ? parseOwn(files) : shownFiles(services, { id: userId }, items))
+  function originOf(template: StoredTemplate & Space): TextOrigin {
+    const { items, files } = template
+    return arrivedWith(items, files ? parseOwn<string[]>(files) : shownByTasks(db, template, items))
   }
 
   function shownTemplate({ id, name, description, items }: StoredTemplate): TaskTemplate {
@@ -386,7 +387,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
       name: requiredText(input, 'name', 200),
       description: textOf(input, 'description') || null,
       items,
-      files: JSON.stringify(shownFiles(services, user, items)),
+      files: JSON.stringify(shownByTasks(db, space, items)),
       createdAt: serverTimestamp(),
     }
     db.prepare(
@@ -406,11 +407,13 @@ export const taskRoutes: RouteFamily = (app, services) => {
       ...('description' in input && { description: textOf(input, 'description') }),
       ...(input.items !== undefined && { items: JSON.stringify(templateItems(input)) }),
     }
+    const { shown } = originOf(stored)
+    const files = [...filesNamedIn(next.items)].filter((id) => shown.has(id))
     db.prepare('UPDATE task_templates SET name = ?, description = ?, items = ?, files = ? WHERE id = ?').run(
       next.name,
       next.description ?? null,
       next.items,
-      JSON.stringify(shownFiles(services, user, next.items, originOf(stored))),
+      JSON.stringify([...files, ...shownByTasks(db, stored, next.items)]),
       stored.id,
     )
     return shownTemplate(next)

@@ -8,7 +8,7 @@ import { newTask, readPlainFields } from '@/tasks/model/record'
 import { nextRepeatDay, parseRepeatRule, repeats } from '@/tasks/model/repeat'
 import { localDay, timeZoneOf } from '../clientTime'
 import { afterCommit } from '../db'
-import { recordFileUses, type TextOrigin } from '../fileUses'
+import { recordFileUses, type TextOrigin, takenFrom } from '../fileUses'
 import { type Input, idOf, numberOf, textOf } from '../input'
 import { isSameSpace } from '../notes/library'
 import { serverTimestamp } from '../notes/time'
@@ -225,7 +225,10 @@ export function createTaskStore(services: Services) {
       updatedAt: now,
     }
     insert.run(row)
-    recordFileUses(services, user, 'taskId', id, { before: '', after: textOfTask(row), origin })
+    const words = textOfTask(row)
+    const copyOf = textOf(input, 'copyOf')
+    const source = copyOf === undefined ? undefined : takenFrom(services, user, words, { taskId: copyOf })
+    recordFileUses(services, user, 'taskId', id, { before: '', after: words, origin: origin ?? source })
     tell.run(id, user.id, space.workspaceId, 'created', now)
     if (row.completedAt) tell.run(id, user.id, space.workspaceId, 'completed', row.completedAt)
     showOthers(user, { userId: user.id, workspaceId: space.workspaceId }, [id])
