@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { startTestServer, type TestServer, type Visitor } from './testServer'
 
@@ -62,4 +63,31 @@ it.each<[string, string, object, (text: string, step: string) => [method: string
   expect(await write(others, 'laptop 1')).toBe(others)
   expect(await write(second, 'phone 2')).toBe(others)
   expect(await write(`${others} and Bob`, 'phone 3')).toContain('and Bob')
+})
+
+it('a comment is said once, however often it is sent: by its people, by guests, and on a public page', async () => {
+  const notebook = await ask('POST', '/notebooks', { name: 'Garden' })
+  const note = await ask('POST', '/notes', { title: 'Pond', content: 'Deep', notebookId: notebook.id })
+  const { shareToken } = await ask('POST', '/shares', { noteId: note.id, permission: 'comment' })
+  const publication = { accessMode: 'public', permission: 'comment', allowComment: true }
+  const { token } = await ask('PUT', `/notebooks/${notebook.id}/publication`, publication)
+  const guest = server.visitor()
+  const headers = { 'X-Share-Session': 'session-of-a-guest' }
+  await guest.ask(`/shared/${shareToken}/content`, { headers })
+  const rooms = [
+    `/shares/note/${note.id}`,
+    `/shared/${shareToken}`,
+    `/shared/notebook-public/${token}/notes/${note.id}`,
+  ]
+  for (const [index, room] of rooms.entries()) {
+    const id = randomUUID()
+    const who = index === 0 ? writer : guest
+    for (const content of ['Cold', 'Cold', 'Cold and deep']) {
+      const body = { id, content, guestName: 'Jo', nickname: 'Jo' }
+      const { body: said } = await who.ask(`${room}/comments`, { method: 'POST', body, headers })
+      expect(said).toMatchObject({ id, content: 'Cold' })
+    }
+    const { body: all } = await who.ask<Answer[]>(`${room}/comments`, { headers })
+    expect(all.filter((comment) => comment.id === id)).toHaveLength(1)
+  }
 })

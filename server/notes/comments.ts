@@ -54,7 +54,7 @@ export function commentOf(input: Input): CommentText {
   return { id: idOf(input, 'id'), content, parentId: idOf(input, 'parentId'), anchorData }
 }
 
-type Known = { noteId: string; userId: string | null } | undefined
+type Known = { noteId: string; userId: string | null; shareId: string | null } | undefined
 
 /** Who writes: a user, or a guest with the nickname given and the link that let them in. */
 type Commenter = { userId: string } | { guestName: string; shareId: string }
@@ -66,9 +66,11 @@ export function addComment(
   author: Commenter,
   { id: wanted, content, parentId, anchorData }: CommentText,
 ): NoteComment {
-  const known = wanted && (db.prepare('SELECT noteId, userId FROM note_comments WHERE id = ?').get(wanted) as Known)
-  if (known && 'userId' in author && known.userId === author.userId && known.noteId === note.id) {
-    return findComment(db, note.id, wanted)
+  const find = db.prepare('SELECT noteId, userId, shareId FROM note_comments WHERE id = ?')
+  const known = wanted && (find.get(wanted) as Known)
+  if (known && known.noteId === note.id) {
+    const isTheirs = 'userId' in author ? known.userId === author.userId : known.shareId === author.shareId
+    if (isTheirs) return findComment(db, note.id, wanted)
   }
   if (parentId && findComment(db, note.id, parentId).parentId) {
     throw invalid('A reply answers a comment, not another reply.', '只能回复评论，不能回复他人的回复')

@@ -145,13 +145,13 @@ export const guestRoutes: RouteFamily = (app, services) => {
 
   app.post<OneToken>('/shared/:token/comments', forVisitors, (request) => {
     const input = inputOf(request.body)
-    const { content, parentId } = commentOf(input)
+    const { id, content, parentId } = commentOf(input)
     const comment = transaction(() => {
       const guest = links.unlock(request, request.params.token)
       links.requireEntered(request, guest)
       library.access.require(guest.asker, 'comment', guest.note)
       const author = { guestName: guestNameOf(textOf(input, 'guestName')), shareId: guest.share.id }
-      return addComment(db, wholeNote(guest), author, { content, parentId })
+      return addComment(db, wholeNote(guest), author, { id, content, parentId })
     })
     return forGuests(comment)
   })

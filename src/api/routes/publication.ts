@@ -73,6 +73,11 @@ export interface PublicationComment {
   createdAt: string
 }
 
+export interface NewPublicationComment extends Omit<PublicationComment, 'createdAt'> {
+  /** A field that people never see. */
+  _hp: string
+}
+
 export interface ManagedPublicationComment extends PublicationComment {
   noteTitle: string
   isHidden: Flag | boolean
@@ -194,12 +199,8 @@ export const publicationApi = {
   getComments: (token: string, noteId: string, accessToken?: string) =>
     asGuest<PublicationComment[]>(commentsPath(token, noteId), accessToken),
   /** `_hp`: a field that people never see. Programs fill it in. */
-  addComment: (
-    token: string,
-    noteId: string,
-    comment: { nickname: string; content: string; _hp: string },
-    accessToken?: string,
-  ) => asGuest<PublicationComment>(commentsPath(token, noteId), accessToken, 'POST', comment),
+  addComment: (token: string, noteId: string, comment: NewPublicationComment, accessToken?: string) =>
+    asGuest<PublicationComment>(commentsPath(token, noteId), accessToken, 'POST', comment),
   joinPublication: (token: string, accessToken?: string) =>
     asUser<Done>(`${publicPath(token)}/join`, 'POST', { accessToken: accessToken ?? '' }),
 }

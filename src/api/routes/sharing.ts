@@ -302,7 +302,11 @@ export const sharingRoutes = {
       throw error
     }
   },
-  addSharedComment: async (token: string, comment: { content: string; guestName?: string }, accessToken?: string) => {
+  addSharedComment: async (
+    token: string,
+    comment: Pick<NewNoteComment, 'id' | 'content'> & { guestName?: string },
+    accessToken?: string,
+  ) => {
     const path = route`/shared/${token}/comments`
     const added = await underGuestName(comment, (body) =>
       guestRequest<NoteComment>(path, { method: 'POST', body, accessToken, failure: requestFailed }),

@@ -48,7 +48,7 @@ it('sends a comment to the note it was written for, once, and keeps it when that
   const sending = conversations.send('a')
   expect(await conversations.send('a')).toBeNull()
   conversations.write('a', { text: ' For a\nAnd more' })
-  answer.resolve(comment('new'))
+  answer.resolve(comment('new', { content: 'For a' }))
   await sending
   expect(add.mock.calls).toMatchObject([['a', { content: 'For a', parentId: 'thread' }]])
   expect(conversations.get('a')).toMatchObject({ isSending: false, draft: { text: 'And more', replyTo: 'thread' } })
@@ -85,6 +85,34 @@ it('a comment whose answer got lost is sent again as the same one, and leaves th
   conversations.write('a', { text: 'Once and again' })
   await conversations.load('a')
   expect(conversations.get('a').draft.text).toBe('and again')
+})
+
+it('a comment is the same one from its first key on, though the browser died with its last words', async () => {
+  const add = vi.spyOn(api, 'addNoteComment').mockRejectedValueOnce(new Error('away'))
+  const list = vi.spyOn(api, 'getNoteComments').mockResolvedValue([])
+  const conversations = createConversations()
+  conversations.write('a', { text: 'Once' })
+  const kept = { ...localStorage }
+  conversations.write('a', { text: 'Once upon' })
+  await conversations.send('a').catch(() => {})
+  const [[, { id = '' }] = ['', {}]] = add.mock.calls as [[string, { id?: string }]]
+  Object.assign(localStorage, kept)
+
+  // It had arrived.
+  const next = createConversations()
+  expect(next.get('a').draft).toMatchObject({ id, text: 'Once' })
+  list.mockResolvedValue([comment(id, { content: 'Once upon' })])
+  await next.load('a')
+  expect(next.get('a').draft).toMatchObject({ id: '', text: '' })
+
+  // Or the server knows it under its id, and has fewer words.
+  const last = createConversations()
+  last.write('a', { text: 'Once upon a time' })
+  add.mockImplementation(async (_, { id = '', content }) =>
+    comment(id, { content: add.mock.calls.length === 2 ? 'Once upon' : content }),
+  )
+  await last.send('a')
+  expect(add.mock.calls.slice(1).map(([, { content }]) => content)).toEqual(['Once upon a time', 'a time'])
 })
 
 it('a draft that a closed window has left is taken up where somebody looks at the comments, not by the note alone', async () => {

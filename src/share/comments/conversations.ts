@@ -3,21 +3,17 @@ import type { NoteComment } from '@/api/routes/sharing'
 import { getTokenUserId } from '@/api/session'
 import { forgetChoice, readChoice } from '@/lib/choices'
 import { latest } from '@/lib/latest'
-import { randomUuid } from '@/lib/randomUuid'
-import { textSince } from '@/lib/textSince'
 import { createValue, type Value } from '@/lib/value'
 import { openShelf, pageId } from '@/offline'
+import { nothingToSay, type UnsentComment, withoutFound, withoutSaid, withWords } from '../unsentComment'
 import { type CommentAnchor, serializeCommentAnchor } from './anchor'
 
 /** What was written for a note and not sent yet. */
-export interface CommentDraft {
-  text: string
+export interface CommentDraft extends UnsentComment {
   /** The passage that it is about; null: the whole note. */
   anchor: CommentAnchor | null
   /** The thread that it answers. */
   replyTo: string | null
-  /** What was sent last under which id: its answer may have got lost. */
-  sent?: { content: string; id: string }
 }
 
 /** What is said beside one note. */
@@ -31,7 +27,7 @@ export interface Conversation {
 
 export type Conversations = ReturnType<typeof createConversations>
 
-export const emptyDraft: CommentDraft = { text: '', anchor: null, replyTo: null }
+export const emptyDraft: CommentDraft = { ...nothingToSay, anchor: null, replyTo: null }
 
 export const emptyConversation: Conversation = {
   comments: [],
@@ -70,10 +66,10 @@ export function createConversations() {
       const known = get(noteId).comments
       const isNew = JSON.stringify(answer) !== JSON.stringify(known)
       change(noteId, { comments: isNew ? answer : known, state: 'known', isLoading: false })
-      // It had arrived, though its answer got lost.
+      // It had arrived, though its answer got lost, or the page that had sent it.
       const { draft, isSending } = get(noteId)
-      const hasArrived = draft.sent !== undefined && answer.some(({ id }) => id === draft.sent?.id)
-      if (hasArrived && !isSending) write(noteId, draftSince(draft))
+      const arrived = isSending ? undefined : answer.find(({ id }) => id === draft.id)
+      if (arrived) keepRest(noteId, withoutFound(draft, arrived.content))
     } catch (error) {
       if (!isLatest()) return
       change(noteId, { isLoading: false, ...(get(noteId).state === 'unknown' && { state: 'failed' }) })
@@ -84,9 +80,20 @@ export function createConversations() {
   /** An answer that is under way doesn't know of the change yet, so the list is asked for anew. */
   const loadAgain = (noteId: string) => load(noteId).catch(() => {})
 
-  function write(noteId: string, fields: Partial<CommentDraft>): void {
-    change(noteId, { draft: { ...get(noteId).draft, ...fields } })
-    keepDraft(noteId, get(noteId).draft)
+  function write(noteId: string, fields: Partial<Omit<CommentDraft, 'id'>>): void {
+    const draft = { ...get(noteId).draft, ...fields }
+    keep(noteId, withWords(draft, draft.text))
+  }
+
+  function keep(noteId: string, draft: CommentDraft): void {
+    change(noteId, { draft })
+    if (draft.id) shelf.keep(noteId, draft)
+    else shelf.drop(noteId)
+  }
+
+  /** What is left once some of it is on the server. With the last words, what they were about goes, too. */
+  function keepRest(noteId: string, rest: CommentDraft): void {
+    keep(noteId, rest.id ? rest : emptyDraft)
   }
 
   /** null: there is nothing to send, or it is on its way. */
@@ -94,23 +101,24 @@ export function createConversations() {
     const { draft, isSending } = get(noteId)
     const content = draft.text.trim()
     if (!content || isSending) return null
-    const sent = draft.sent?.content === content ? draft.sent : { content, id: randomUuid() }
-    write(noteId, { sent })
     change(noteId, { isSending: true })
+    let created: NoteComment
     try {
-      const created = await api.addNoteComment(noteId, {
-        ...sent,
+      created = await api.addNoteComment(noteId, {
+        id: draft.id,
+        content,
         ...(draft.replyTo
           ? { parentId: draft.replyTo }
           : draft.anchor && { anchorData: serializeCommentAnchor(draft.anchor) }),
       })
-      change(noteId, { comments: [...get(noteId).comments, created] })
-      write(noteId, draftSince(get(noteId).draft))
+      change(noteId, { comments: [...get(noteId).comments.filter(({ id }) => id !== created.id), created] })
+      keepRest(noteId, withoutSaid(get(noteId).draft, created.content))
       void loadAgain(noteId)
-      return created
     } finally {
       change(noteId, { isSending: false })
     }
+    // An earlier attempt had arrived, with fewer words.
+    return created.content === content ? created : ((await send(noteId)) ?? created)
   }
 
   async function remove(noteId: string, id: string): Promise<void> {
@@ -128,17 +136,6 @@ export function createConversations() {
   }
 
   return { all, get, load, write, send, remove, toggleResolved }
-}
-
-/** Somebody may have written on while it was on its way. */
-function draftSince(draft: CommentDraft): CommentDraft {
-  const text = textSince(draft.sent?.content ?? '', draft.text)
-  return { ...(text ? draft : emptyDraft), text, sent: undefined }
-}
-
-function keepDraft(noteId: string, draft: CommentDraft): void {
-  if (draft.text.trim()) shelf.keep(noteId, draft)
-  else shelf.drop(noteId)
 }
 
 function readDrafts(): ReadonlyMap<string, Conversation> {

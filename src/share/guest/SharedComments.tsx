@@ -1,18 +1,17 @@
 import clsx from 'clsx'
 import { Send } from 'lucide-react'
-import { type KeyboardEvent, type Ref, useRef, useState } from 'react'
+import type { KeyboardEvent, Ref } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { COMMENT_CANCELLED } from '@/api/guestName'
 import { codeOf, messageOf } from '@/lib/errors'
 import { formatRecentClock } from '@/lib/formatDate'
 import { isComposing } from '@/lib/isComposing'
-import { textSince } from '@/lib/textSince'
 import { toast } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { Textarea } from '@/ui/Textarea'
-import { keepGuestComment, takeOverGuestComment } from './guestDrafts'
+import { useGuestComment } from './useGuestComment'
 import type { SharedNote } from './useSharedNote'
 import './texts'
 
@@ -29,32 +28,23 @@ const maxCommentLength = 1000
 export function SharedComments({ ref, shareToken, shared, nickname }: SharedCommentsProps) {
   const { t } = useTranslation()
   const { comments, accessToken, addComment } = shared
-  const [content, setContent] = useState(() => takeOverGuestComment(shareToken))
-  const written = useRef(content)
-  const [isSending, setSending] = useState(false)
+  const { text, write, isSending, send } = useGuestComment(shareToken, comments)
 
-  const write = (words: string) => {
-    written.current = words
-    setContent(words)
-    keepGuestComment(shareToken, words)
-  }
-
-  const submitSharedComment = async () => {
-    const said = content.trim()
-    if (!said || isSending) return
-    setSending(true)
-    try {
-      const named = { content: said, ...(nickname && { guestName: nickname }) }
-      addComment(await api.addSharedComment(shareToken, named, accessToken))
-      write(textSince(said, written.current))
-    } catch (error) {
-      if (codeOf(error) !== COMMENT_CANCELLED) {
-        console.error('提交评论失败:', error)
-        toast.error(messageOf(error, t('guestPage.commentFailed')))
+  const submitSharedComment = () =>
+    send(async (said) => {
+      try {
+        const named = { ...said, ...(nickname && { guestName: nickname }) }
+        const comment = await api.addSharedComment(shareToken, named, accessToken)
+        addComment(comment)
+        return comment
+      } catch (error) {
+        if (codeOf(error) !== COMMENT_CANCELLED) {
+          console.error('提交评论失败:', error)
+          toast.error(messageOf(error, t('guestPage.commentFailed')))
+        }
+        return null
       }
-    }
-    setSending(false)
-  }
+    })
 
   const sendByKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.shiftKey || isComposing(event.nativeEvent)) return
@@ -100,7 +90,7 @@ export function SharedComments({ ref, shareToken, shared, nickname }: SharedComm
       </div>
       <div className="relative m-4 mt-2.5 shrink-0">
         <Textarea
-          value={content}
+          value={text}
           maxLength={maxCommentLength}
           aria-label={t('guestPage.commentField')}
           placeholder={t('guestPage.commentField')}
@@ -110,7 +100,7 @@ export function SharedComments({ ref, shareToken, shared, nickname }: SharedComm
         />
         <IconButton
           label={t('guestPage.send')}
-          disabled={!content.trim() || isSending}
+          disabled={!text.trim() || isSending}
           onClick={() => void submitSharedComment()}
           className="absolute! right-1.5 bottom-1.5"
         >

@@ -33,19 +33,19 @@ it('what a guest had not sent is offered after their window has closed, also onc
   expect(first.look()).toEqual(['of an earlier version'])
   expect(sessionStorage.length).toBe(0)
   first.keepGuestDrafts('link', { pending: draft('on its way'), aside: [draft('aside')] })
-  first.keepGuestComment('link', 'half a comment')
+  first.keepGuestComment('link', { id: 'c1', text: 'half a comment' })
   expect((await openLink()).look()).toEqual([])
   first.leave()
 
   signIn('u1')
   const next = await openLink()
   await vi.waitFor(() => expect(next.look()).toEqual(['aside', 'on its way']))
-  expect(next.takeOverGuestComment('link')).toBe('half a comment')
+  expect(next.takeOverGuestComment('link')).toEqual({ id: 'c1', text: 'half a comment' })
   next.keepGuestDrafts('link', { pending: null, aside: [] })
-  next.keepGuestComment('link', '')
+  next.keepGuestComment('link', { id: '', text: '' })
   next.leave()
   const last = await openLink()
-  expect([last.look(), last.takeOverGuestComment('link')]).toEqual([[], ''])
+  expect([last.look(), last.takeOverGuestComment('link').text]).toEqual([[], ''])
 })
 
 it('text of a note behind a password is shown to nobody who has not opened it', async () => {

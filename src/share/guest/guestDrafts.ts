@@ -1,6 +1,7 @@
 import type { SharedNoteUpdate } from '@/api/routes/sharing'
 import { openShelf, type Shelf } from '@/offline'
 import { getAnonymousScope, getOfflineScope } from '@/offline/scope'
+import { nothingToSay, type UnsentComment, withWords } from '../unsentComment'
 
 /*
  * What guests have written and the server doesn't have. Some sign in only after they have begun, so that words of nobody
@@ -21,7 +22,7 @@ interface GuestDrafts {
 }
 
 const ownTexts = openShelf<GuestDrafts>('guest-texts')
-const ownComments = openShelf<string>('guest-comments')
+const ownComments = openShelf<UnsentComment>('guest-comments')
 
 /**
  * This page's own texts, and those that closed ones have left: from now on they are this page's. What was pending has nobody
@@ -59,7 +60,7 @@ export function keepGuestDrafts(shareToken: string, texts: GuestDrafts): boolean
 }
 
 /** A comment that was begun and not sent: it outlives its panel, and the page. */
-export function takeOverGuestComment(shareToken: string): string {
+export function takeOverGuestComment(shareToken: string): UnsentComment {
   const own = ownComments.read(shareToken)
   if (own) return own
   for (const shelf of shelvesWith(ownComments, 'guest-comments')) {
@@ -68,13 +69,13 @@ export function takeOverGuestComment(shareToken: string): string {
     if (ownComments.keep(shareToken, record.words)) shelf.drop(shareToken, record)
     return record.words
   }
-  const earlier = readEarlier(commentKeyOf(shareToken))
-  if (earlier && ownComments.keep(shareToken, earlier)) forgetEarlier(commentKeyOf(shareToken))
+  const earlier = withWords(nothingToSay, readEarlier(commentKeyOf(shareToken)))
+  if (earlier.id && ownComments.keep(shareToken, earlier)) forgetEarlier(commentKeyOf(shareToken))
   return earlier
 }
 
-export function keepGuestComment(shareToken: string, text: string): void {
-  if (text) ownComments.keep(shareToken, text)
+export function keepGuestComment(shareToken: string, comment: UnsentComment): void {
+  if (comment.text) ownComments.keep(shareToken, comment)
   else ownComments.drop(shareToken)
 }
 

@@ -104,7 +104,8 @@ export function useSharedNote(shareToken: string) {
     copy,
     setCopy,
     comments,
-    addComment: (comment: NoteComment) => setComments((before) => [...before, comment]),
+    addComment: (comment: NoteComment) =>
+      setComments((before) => [...before.filter(({ id }) => id !== comment.id), comment]),
     isLoading,
     loadError,
     needsPassword,

@@ -1,17 +1,16 @@
 import { Send } from 'lucide-react'
-import { type KeyboardEvent, useRef, useState } from 'react'
+import { type KeyboardEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { GUEST_NAME_MAX_LENGTH } from '@/api/guestName'
 import type { PublicNote } from '@/api/routes/publication'
 import { readChoice, writeChoice } from '@/lib/choices'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { isComposing } from '@/lib/isComposing'
-import { textSince } from '@/lib/textSince'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
 import { Textarea } from '@/ui/Textarea'
-import { keepGuestComment, takeOverGuestComment } from '../guest/guestDrafts'
+import { useGuestComment } from '../guest/useGuestComment'
 import type { PublicNotebook } from './usePublicNotebook'
 import './texts'
 
@@ -23,29 +22,19 @@ export function PublicComments({ notebook, note }: { notebook: PublicNotebook; n
   const { t } = useTranslation()
   const { info, comments, addComment } = notebook
   const [nickname, setNickname] = useState(() => readChoice(nicknameKey) ?? '')
-  const [content, setContent] = useState(() => takeOverGuestComment(note.id))
-  const written = useRef(content)
+  const { text, write, isSending, send: say } = useGuestComment(note.id, comments)
   const [trap, setTrap] = useState('')
-  const [isSending, setSending] = useState(false)
-  const maySend = nickname.trim() !== '' && content.trim() !== '' && !isSending
+  const maySend = nickname.trim() !== '' && text.trim() !== '' && !isSending
 
   if (!note.allowComment && info?.permission === 'read') return null
 
-  const write = (words: string) => {
-    written.current = words
-    setContent(words)
-    keepGuestComment(note.id, words)
-  }
-
   const send = async () => {
     if (!maySend) return
-    const said = content.trim()
-    setSending(true)
-    if (await addComment(note.id, nickname.trim(), said, trap)) {
-      write(textSince(said, written.current))
-      writeChoice(nicknameKey, nickname.trim())
-    }
-    setSending(false)
+    await say(async (comment) => {
+      const said = await addComment(note.id, { ...comment, nickname: nickname.trim(), _hp: trap })
+      if (said) writeChoice(nicknameKey, nickname.trim())
+      return said
+    })
   }
 
   const sendByKey = (event: KeyboardEvent) => {
@@ -92,7 +81,7 @@ export function PublicComments({ notebook, note }: { notebook: PublicNotebook; n
           />
           <div className="relative">
             <Textarea
-              value={content}
+              value={text}
               maxLength={maxCommentLength}
               aria-label={t('publicNotebook.writeComment')}
               placeholder={t('publicNotebook.writeComment')}

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import {
+  type NewPublicationComment,
   type PublicationComment,
   type PublicNote,
   type PublicNotebookInfo,
@@ -120,15 +121,15 @@ export function usePublicNotebook(token: string) {
     setJoining(false)
   }
 
-  /** Whether it arrived. */
-  const addComment = async (noteId: string, nickname: string, content: string, _hp: string): Promise<boolean> => {
+  /** null: it didn't arrive. */
+  const addComment = async (noteId: string, comment: NewPublicationComment): Promise<PublicationComment | null> => {
     try {
-      const said = await publicationApi.addComment(token, noteId, { nickname, content, _hp }, accessToken)
-      if (noteId === note?.id) setComments((before) => [...before, said])
-      return true
+      const said = await publicationApi.addComment(token, noteId, comment, accessToken)
+      if (noteId === note?.id) setComments((before) => [...before.filter(({ id }) => id !== said.id), said])
+      return said
     } catch (error) {
       toast.error(messageOf(error, t('publicNotebook.commentFailed')))
-      return false
+      return null
     }
   }
 

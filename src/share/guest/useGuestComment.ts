@@ -1,0 +1,46 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { withoutFound, withoutSaid, withWords } from '../unsentComment'
+import { keepGuestComment, takeOverGuestComment } from './guestDrafts'
+
+interface Said {
+  id: string
+  content: string
+}
+
+/** What a guest is about to say at a place, kept with every key. `comments`: what was said there. */
+export function useGuestComment(place: string, comments: readonly Said[]) {
+  const [comment, setComment] = useState(() => takeOverGuestComment(place))
+  const latest = useRef(comment)
+  const [isSending, setSending] = useState(false)
+
+  const change = useCallback(
+    (next: typeof comment) => {
+      latest.current = next
+      setComment(next)
+      keepGuestComment(place, next)
+    },
+    [place],
+  )
+
+  useEffect(() => {
+    // A page had sent it that didn't live to hear of it.
+    const arrived = isSending ? undefined : comments.find(({ id }) => id === latest.current.id)
+    if (arrived) change(withoutFound(latest.current, arrived.content))
+  }, [comments, isSending, change])
+
+  /** `say` answers with what the server has by then, or null. */
+  const send = async (say: (said: Said) => Promise<Said | null>) => {
+    if (isSending) return
+    setSending(true)
+    for (let isWhole = false; !isWhole && latest.current.id; ) {
+      const { id, text } = latest.current
+      const said = await say({ id, content: text.trim() })
+      if (said) change(withoutSaid(latest.current, said.content))
+      // An earlier attempt may have arrived, with fewer words: then the rest follows.
+      isWhole = !said || said.content === text.trim()
+    }
+    setSending(false)
+  }
+
+  return { text: comment.text, write: (text: string) => change(withWords(latest.current, text)), isSending, send }
+}
