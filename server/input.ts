@@ -11,6 +11,10 @@ export type Input = Record<string, unknown>
 
 /** Lists show them by the thousand. */
 export const maxNameLength = 1000
+/** Of what is no text of its own: names, addresses, codes, short notes. */
+const maxFieldLength = 20_000
+/** For what people write at length, and for what has a rule of its own: as long as the request may be. */
+export const anyLength = Number.POSITIVE_INFINITY
 
 export function inputOf(body: unknown): Input {
   if (body === undefined || body === null) return {}
@@ -18,10 +22,11 @@ export function inputOf(body: unknown): Input {
   throw invalid('The request must be an object with named fields.', '请求内容必须是带字段名的对象')
 }
 
-export function textOf(input: Input, name: string): string | undefined {
+export function textOf(input: Input, name: string, longest = maxFieldLength): string | undefined {
   const value = input[name]
   if (value === undefined || value === null) return undefined
   if (typeof value !== 'string') throw invalid(`The field "${name}" must be a text.`, `字段“${name}”必须是文本`)
+  if (value.length > longest) throw invalid(`The field "${name}" is too long.`, `字段“${name}”过长`)
   return value
 }
 
@@ -29,7 +34,7 @@ export function textOf(input: Input, name: string): string | undefined {
 export const shortName = (name: string) => sliceText(name, 0, maxNameLength)
 
 export function requiredText(input: Input, name: string, longest: number): string {
-  const value = textOf(input, name)?.trim()
+  const value = textOf(input, name, anyLength)?.trim()
   if (!value) throw invalid('Please enter a name.', '请输入名称')
   if (value.length > longest) throw invalid('This name is too long.', '名称过长')
   return value
@@ -37,9 +42,8 @@ export function requiredText(input: Input, name: string, longest: number): strin
 
 /** Exactly as it was typed, since passwords may hold spaces. */
 export function typedText(input: Input, name: string): string {
-  const value = textOf(input, name)
+  const value = textOf(input, name, 1000)
   if (value === undefined) throw invalid(`The field "${name}" is missing.`, `缺少字段“${name}”`)
-  if (value.length > 1000) throw invalid(`The field "${name}" is too long.`, `字段“${name}”过长`)
   return value
 }
 

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
+import { openDatabase } from './db'
 import { startTestServer, type TestServer, type Visitor } from './testServer'
 
 let server: TestServer
@@ -72,4 +73,22 @@ it('leaves a locked note its icon', async () => {
   await owner.ask(`/notes/${note.id}`, { method: 'PUT', body: { isLocked: 1 } })
   expect(await put(owner, '🔓')).toMatchObject({ status: 409, body: { code: 'NOTE_LOCKED' } })
   expect(await iconsOf(owner)).toEqual({ [note.id]: '🔒' })
+})
+
+it('folders take imported pictures as icons, and none that would keep others from their list', async () => {
+  const save = (method: string, path: string, icon: string) =>
+    owner.ask<Notebook>(path, { method, body: { name: 'Folder', icon } })
+  const picture = (size: number) => `data:image/png;base64,${'A'.repeat(size)}`
+  const { body: folder } = await save('POST', '/notebooks', picture(300_000))
+  expect(folder.icon).toHaveLength(300_022)
+  expect((await save('PUT', `/notebooks/${folder.id}`, picture(500_000))).status).toBe(400)
+
+  // One of before stays, and can be sent again.
+  const db = openDatabase(server.dataFolder)
+  db.prepare('UPDATE notebooks SET icon = ? WHERE id = ?').run(picture(500_000), folder.id)
+  expect((await save('PUT', `/notebooks/${folder.id}`, picture(500_000))).status).toBe(200)
+  db.prepare('UPDATE notebooks SET icon = ? WHERE id = ?').run(picture(16 * 2 ** 20), folder.id)
+  db.close()
+  expect((await save('POST', '/notebooks', picture(300_000))).status).toBe(400)
+  expect((await save('POST', '/notebooks', '🍎')).status).toBe(200)
 })

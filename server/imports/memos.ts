@@ -4,7 +4,7 @@ import { isMarkup } from '@/import/memos/isMarkup'
 import type { OnProgress } from '@/lib/transferProgress'
 import { instantOf } from '../clientTime'
 import { convertText } from '../contentWorker'
-import { type Input, textOf } from '../input'
+import { anyLength, type Input, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import type { Said } from '../refusal'
 import { type ArrivingNote, type Filing, fileNotes } from './notes'
@@ -28,12 +28,12 @@ export async function importMemos(
   const notes: ArrivingNote[] = []
   const ownFolder = say(folder)
   for (const [index, memo] of memos.entries()) {
-    const title = textOf(memo, 'title')?.trim() || say({ en: 'Untitled note', zh: '未命名笔记' })
+    const title = textOf(memo, 'title', anyLength)?.trim() || say({ en: 'Untitled note', zh: '未命名笔记' })
     onProgress({ phase: 'read', current: index, total: memos.length, message: title })
     const inside = textOf(memo, 'folder')?.trim()
     const changed = dateIn(textOf(memo, 'modifyDate') || textOf(memo, 'date'), zone)
     notes.push({
-      ...(await convert(textOf(memo, 'content') ?? '', hasMarkup)),
+      ...(await convert(textOf(memo, 'content', anyLength) ?? '', hasMarkup)),
       title,
       folders: [...(notebookId ? [] : [ownFolder]), ...(inside ? [inside] : [])],
       createdAt: dateIn(textOf(memo, 'createDate'), zone) ?? changed,

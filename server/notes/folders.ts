@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Notebook } from '@/api/records'
+import { maxIconLength } from '@/lib/noteIcon'
 import { toldRights } from '../access'
 import { deleteTexts } from '../diskReserve'
 import { shortName } from '../input'
@@ -8,6 +9,10 @@ import type { Services } from '../services'
 import type { Asker, Database, NodeKey, Space, Thing } from '../types'
 import { serverTimestamp } from './time'
 import { notebookAbove, notebookKey, promoteChildren, spaceFilter, spaceValue, splitNodeKey, subtree } from './tree'
+
+/** Imported icons are pictures in the text itself, and every list of folders brings all of them along. */
+const maxIconSize = 400_000
+const maxIconsOfSpace = 16 * 2 ** 20
 
 export interface StoredNotebook extends Thing {
   node: NodeKey
@@ -58,6 +63,16 @@ export function listSharedNotebooks(spaces: Pick<Services, 'db' | 'access'>, use
   return spaces.access.sharedSpaces(user).flatMap((space) => listNotebooks(spaces, user, space))
 }
 
+/** An icon, or none where it is too large, or those of its space take too much room already. */
+export function fittingIcon(db: Database, space: Space, icon = ''): string {
+  if (icon.length <= 2 * maxIconLength) return icon
+  const taken = db
+    .prepare(`SELECT COALESCE(SUM(length(icon)), 0) FROM notebooks WHERE ${spaceFilter(space)}`)
+    .pluck()
+    .get(spaceValue(space)) as number
+  return icon.length > maxIconSize || taken + icon.length > maxIconsOfSpace ? '' : icon
+}
+
 interface NewNotebook {
   id?: string
   name: string
@@ -82,7 +97,7 @@ export function insertNotebook(
     ...space,
     id,
     name: shortName(name),
-    icon: icon ?? '',
+    icon: fittingIcon(db, space, icon),
     parentId: notebookAbove(db, parent ?? null),
     treeParent: parent ?? null,
     sortOrder: (last ?? -1) + 1,

@@ -4,7 +4,7 @@ import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { richTextToPlainText } from '@/content/noteBlocks'
 import { isTimeWithinReach } from '@/lib/dateKeys'
 import { sliceText } from '@/lib/sliceText'
-import { flagOf, type Input, idOf, numberOf, textOf } from '../input'
+import { anyLength, flagOf, type Input, idOf, numberOf, textOf } from '../input'
 import { parseJson } from '../json'
 import { invalid } from '../refusal'
 import type { NoteFields } from './notes'
@@ -18,11 +18,12 @@ const pictureData = /data:image\/[\w+.-]+;base64,[\w+/=]+/g
 export function noteFieldsOf(input: Input): NoteFields & { version?: number } {
   const contentFormat = textOf(input, 'contentFormat') as ContentFormat | undefined
   if (contentFormat && !formats.includes(contentFormat)) throw invalid('Unknown note format.', '未知的笔记格式')
-  const content = textOf(input, 'content')
+  const content = textOf(input, 'content', anyLength)
   return {
-    title: textOf(input, 'title'),
+    title: textOf(input, 'title', anyLength),
     content,
-    contentText: shortened(textOf(input, 'contentText')) ?? (content === undefined ? undefined : plainTextOf(content)),
+    contentText:
+      shortened(textOf(input, 'contentText', anyLength)) ?? (content === undefined ? undefined : plainTextOf(content)),
     contentFormat,
     notebookId: idOf(input, 'notebookId'),
     isPinned: flagOf(input, 'isPinned'),

@@ -6,7 +6,7 @@ import { answerQuestion } from '../ai/evidence/answer'
 import { createEvidence, type EvidenceScope } from '../ai/evidence/evidence'
 import { writingMessages } from '../ai/prompts'
 import { createProvider, isTooLong } from '../ai/provider'
-import { type Input, inputOf, listOf, textOf } from '../input'
+import { anyLength, type Input, inputOf, listOf, textOf } from '../input'
 import { invalid, Refusal } from '../refusal'
 import type { InSpace, RouteFamily } from '../services'
 import type { Space } from '../types'
@@ -32,9 +32,9 @@ export const aiRoutes: RouteFamily = (app, services) => {
     const input = inputOf(request.body)
     const messages = writingMessages(
       textOf(input, 'action') ?? '',
-      textOf(input, 'text') ?? '',
-      textOf(input, 'context'),
-      textOf(input, 'customPrompt'),
+      textOf(input, 'text', anyLength) ?? '',
+      textOf(input, 'context', anyLength),
+      textOf(input, 'customPrompt', anyLength),
     )
     return streamAnswer(request, reply, (signal) => sayingTooLong(askModel(user, messages, { signal })))
   })
@@ -42,7 +42,7 @@ export const aiRoutes: RouteFamily = (app, services) => {
   /** What both questions have in common. */
   function prepare(request: FastifyRequest, space: Space, input: Input, scope: EvidenceScope) {
     const user = auth.requireSession(request)
-    const question = textOf(input, 'question')?.trim() ?? ''
+    const question = textOf(input, 'question', anyLength)?.trim() ?? ''
     if (!question) throw invalid('Please ask a question.', '请输入问题')
     if (question.length > maxQuestionLength) throw invalid('This question is too long.', '问题过长')
     const history = readHistory(input)
@@ -75,7 +75,7 @@ export const aiRoutes: RouteFamily = (app, services) => {
     const ask = prepare(request, space, input, {
       mode: modes.find((mode) => mode === input.mode) ?? 'knowledge',
       currentNoteId: textOf(input, 'currentNoteId'),
-      selectedText: textOf(input, 'selectedText'),
+      selectedText: textOf(input, 'selectedText', anyLength),
       ...readScope(input),
     })
     let told: Awaited<ReturnType<typeof ask>> | undefined
@@ -123,7 +123,7 @@ async function* sayingTooLong(answer: AsyncIterable<string>): AsyncGenerator<str
 function readHistory(input: Input): AiTurn[] {
   if (input.history === undefined || input.history === null) return []
   return listOf(input, 'history').flatMap((turn) => {
-    const content = textOf(turn, 'content') ?? ''
+    const content = textOf(turn, 'content', anyLength) ?? ''
     return content.trim() ? { role: turn.role === 'assistant' ? 'assistant' : 'user', content } : []
   })
 }

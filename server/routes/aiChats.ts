@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { AiReference } from '@/api/records'
 import type { AiConversation, AiPrompt, StoredChatMessage } from '@/api/routes/ai'
 import { sliceText } from '@/lib/sliceText'
-import { countOf, inputOf, requiredText, textOf } from '../input'
+import { anyLength, countOf, inputOf, requiredText, textOf } from '../input'
 import { parseOwn } from '../json'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
@@ -56,7 +56,7 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
     const { id: userId } = auth.requireSession(request)
     const input = inputOf(request.body)
     const id = textOf(input, 'id')
-    const content = textOf(input, 'content') ?? ''
+    const content = textOf(input, 'content', anyLength) ?? ''
     if (!id || id.length > 100 || content.length > maxMessageLength) {
       throw invalid('This message cannot be stored.', '无法保存此消息')
     }
@@ -211,7 +211,7 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
   })
 }
 
-const titleOf = (body: unknown) => sliceText(textOf(inputOf(body), 'title')?.trim() ?? '', 0, maxTitleLength)
+const titleOf = (body: unknown) => sliceText(textOf(inputOf(body), 'title', anyLength)?.trim() ?? '', 0, maxTitleLength)
 
 function readPrompt(body: unknown) {
   const input = inputOf(body)

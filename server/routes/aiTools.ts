@@ -17,7 +17,7 @@ import { localDay, timeZoneOf } from '../clientTime'
 import { convertText } from '../contentWorker'
 import { documentMarkdown } from '../documentText'
 import { type ArrivingNote, fileNotes, importSpace } from '../imports/notes'
-import { type Input, idOf, inputOf, textOf } from '../input'
+import { anyLength, type Input, idOf, inputOf, textOf } from '../input'
 import { parseJson } from '../json'
 import { listNotebooks } from '../notes/folders'
 import { createLibrary } from '../notes/library'
@@ -91,10 +91,18 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     }
     const folders = [...readable.values()].filter(({ id }) => ids.has(id)).slice(0, maxFolders)
     if (folders.length === 0) return { suggestions: [] }
-    const text = truncateToTokenBudget(textOf(input, 'content') ?? searchedText(note).slice(0, textBudget * 8), 2000)
+    const text = truncateToTokenBudget(
+      textOf(input, 'content', anyLength) ?? searchedText(note).slice(0, textBudget * 8),
+      2000,
+    )
     const list = folders.map(({ id }, index) => `${index + 1}: ${pathOf(id)}`).join('\n')
     const instruction = `Choose the folders that this note fits best, at most ${maxSuggestions}, best first, out of this list:\n${list}\n\nAnswer with a JSON list such as [{"folder": 3, "confidence": 0.8, "reason": "…"}]: the folder's number, how sure you are from 0 to 1, and why in a few words in ${languageOf(request)}. When none fits, answer [].`
-    const answer = await askAbout(reply, user, instruction, `${textOf(input, 'title') ?? note.title}\n\n${text}`)
+    const answer = await askAbout(
+      reply,
+      user,
+      instruction,
+      `${textOf(input, 'title', anyLength) ?? note.title}\n\n${text}`,
+    )
     const chosen = new Set<string>()
     const suggestions = readList(answer).flatMap((entry): NotebookSuggestion[] => {
       const folder = folders[Number(entry.folder) - 1]

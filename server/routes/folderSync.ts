@@ -12,7 +12,7 @@ import { type ArrivedFile, createAttachments, trueType } from '../attachments'
 import { convertText } from '../contentWorker'
 import { documentWords } from '../documentText'
 import { arrivedWith, originOf } from '../fileUses'
-import { type Input, idOf, inputOf, textOf } from '../input'
+import { anyLength, type Input, idOf, inputOf, textOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { findNote, insertNote, noteTags, type StoredNote, saveText, trashNote } from '../notes/notes'
 import { indexNote, sourceTextOf } from '../notes/searchIndex'
@@ -187,7 +187,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     const input = inputOf(request.body)
     const source = sourceOf(input, request)
     const isHtml = /^\.html?$/i.test(extname(textOf(input, 'filename') ?? ''))
-    const content = withLineFeeds((textOf(input, 'contentText') ?? '').replace(/^\ufeff/, ''))
+    const content = withLineFeeds((textOf(input, 'contentText', anyLength) ?? '').replace(/^\ufeff/, ''))
     const isKnown = rowOf(user, source.sourcePathHash)?.sha256 === source.sha256
     const plainText =
       isHtml && !isKnown ? (await convertText({ text: content, from: 'html', to: 'markdown' })).contentText : ''

@@ -3,7 +3,8 @@ import type { MindMap, MindMapFolder } from '@/api/records'
 import { isRecord } from '@/lib/isRecord'
 import { permissionOf } from '../access'
 import { afterCommit } from '../db'
-import { type Input, idOf, inputOf, numberOf, requiredText, textOf } from '../input'
+import { anyLength, type Input, idOf, inputOf, numberOf, requiredText, textOf } from '../input'
+import { parseJson } from '../json'
 import { serverTimestamp } from '../notes/time'
 import { spaceFilter, spaceValue } from '../notes/tree'
 import { invalid, Refusal } from '../refusal'
@@ -209,15 +210,12 @@ function titleOf(input: Input): string | undefined {
 }
 
 function dataOf(input: Input): string | undefined {
-  const data = textOf(input, 'data')
+  const data = textOf(input, 'data', anyLength)
   if (data !== undefined && !hasRoot(data)) throw invalid('This is no mind map.', '思维导图数据无效')
   return data
 }
 
 function hasRoot(data: string): boolean {
-  try {
-    return isRecord((JSON.parse(data) as { root?: unknown }).root)
-  } catch {
-    return false
-  }
+  const map = parseJson(data)
+  return isRecord(map) && isRecord(map.root)
 }

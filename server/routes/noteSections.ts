@@ -2,7 +2,7 @@ import * as Y from 'yjs'
 import type { SubdocumentCommit } from '@/api/routes/notes'
 import type { NoteSection } from '@/content/sections'
 import { analyzeTiptapDoc } from '@/editor/analysis/documentAnalysis'
-import { inputOf, numberOf, textOf } from '../input'
+import { anyLength, inputOf, numberOf, textOf } from '../input'
 import { parseOwn } from '../json'
 import { createLibrary } from '../notes/library'
 import { type StoredNote, saveText } from '../notes/notes'
@@ -44,7 +44,7 @@ export const noteSectionRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const { id, sectionId } = request.params
     const input = inputOf(request.body)
-    const update = Buffer.from(textOf(input, 'updateBase64') ?? '', 'base64')
+    const update = Buffer.from(textOf(input, 'updateBase64', anyLength) ?? '', 'base64')
     const { note, manifest, isNew } = transaction(() => {
       const note = library.note(user, id, 'write')
       const set = openSections(note)

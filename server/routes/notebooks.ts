@@ -1,12 +1,19 @@
 import type { Notebook } from '@/api/records'
-import { idOf, inputOf, listOf, maxNameLength, numberOf, requiredText, textOf } from '../input'
-import { insertNotebook, listNotebooks, renameNotebook, type StoredNotebook, trashBranch } from '../notes/folders'
+import { anyLength, type Input, idOf, inputOf, listOf, maxNameLength, numberOf, requiredText, textOf } from '../input'
+import {
+  fittingIcon,
+  insertNotebook,
+  listNotebooks,
+  renameNotebook,
+  type StoredNotebook,
+  trashBranch,
+} from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { noteKey, placeNode } from '../notes/tree'
-import { notFound } from '../refusal'
+import { invalid, notFound } from '../refusal'
 import { reorder } from '../reorder'
 import type { InSpace, OneThing, RouteFamily } from '../services'
-import type { SignedInUser } from '../types'
+import type { SignedInUser, Space } from '../types'
 
 const forWriting = { config: { scope: 'notebooks:write' } } as const
 
@@ -43,6 +50,13 @@ export const notebookRoutes: RouteFamily = (app, services) => {
     return listNotebooks(services, user, library.access.openSpace(user, request.query.workspaceId))
   })
 
+  /** One that is there already stays, whatever its size. */
+  function iconOf(input: Input, place: Space & { icon?: string }): string | undefined {
+    const icon = textOf(input, 'icon', anyLength)
+    if (icon === undefined || icon === place.icon || fittingIcon(db, place, icon) === icon) return icon
+    throw invalid('This picture is too large for an icon.', '图片过大，无法用作图标')
+  }
+
   app.post('/notebooks', forWriting, (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
@@ -53,7 +67,7 @@ export const notebookRoutes: RouteFamily = (app, services) => {
       insertNotebook(db, space, {
         id: idOf(input, 'id'),
         name: requiredText(input, 'name', maxNameLength),
-        icon: textOf(input, 'icon'),
+        icon: iconOf(input, space),
         parent: above,
       }),
     )
@@ -68,7 +82,7 @@ export const notebookRoutes: RouteFamily = (app, services) => {
     const sortOrder = numberOf(input, 'sortOrder')
     transaction(() => {
       const name = textOf(input, 'name') === undefined ? undefined : requiredText(input, 'name', maxNameLength)
-      renameNotebook(db, id, { name, icon: textOf(input, 'icon') })
+      renameNotebook(db, id, { name, icon: iconOf(input, notebook) })
       if ('parentId' in input) move(user, id, idOf(input, 'parentId'), sortOrder)
       else if (sortOrder !== undefined) {
         access.require(user, 'maintain', notebook)

@@ -3,7 +3,7 @@ import type { EmptiedTrash, YjsExchange } from '@/api/routes/notes'
 import { listHeadings } from '@/content/headingSections'
 import { startOfDay, timeZoneOf } from '../clientTime'
 import { originOf } from '../fileUses'
-import { countOf, flagOf, type Input, idOf, inputOf, listOf, textOf } from '../input'
+import { anyLength, countOf, flagOf, type Input, idOf, inputOf, listOf, textOf } from '../input'
 import { findNotebook } from '../notes/folders'
 import { splitNote, undoSplit } from '../notes/headingSplit'
 import { createLibrary, isSameSpace, type Library } from '../notes/library'
@@ -142,7 +142,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
   app.post<OneThing>('/notes/:id/yjs/exchange', forLargeText, async (request): Promise<YjsExchange> => {
     const { user, linkLabel } = readerOf(services, request)
     const { id } = library.note(user, request.params.id, 'write')
-    const update = Buffer.from(textOf(inputOf(request.body), 'updateBase64') ?? '', 'base64')
+    const update = Buffer.from(textOf(inputOf(request.body), 'updateBase64', anyLength) ?? '', 'base64')
     const state = await library.documents.exchange(id, user, update, linkLabel)
     if (typeof state === 'string') {
       const said = { en: 'The shared text does not take these words.', zh: '共享文本无法接收这些内容' }

@@ -1,7 +1,7 @@
 import type { MobileBootstrap, UserPreferences } from '@/api/records'
 import { isAllowedPreference } from '@/auth/preferences'
 import { isDataImageIcon, isShortIcon } from '@/lib/noteIcon'
-import { inputOf, textOf } from '../input'
+import { anyLength, inputOf, textOf } from '../input'
 import { parseOwn } from '../json'
 import { listNotebooks, listSharedNotebooks } from '../notes/folders'
 import { createLibrary } from '../notes/library'
@@ -20,6 +20,8 @@ type RecordWish = Partial<Record<'workspaceId' | 'notes', string>>
 
 const maxIcons = 200
 const maxPictureSize = 2 ** 20
+/** Of all icons in one answer. */
+const maxAnswer = 32 * 2 ** 20
 
 export const preferenceRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction, realtime } = services
@@ -88,16 +90,19 @@ export const preferenceRoutes: RouteFamily = (app, services) => {
     const rows = db
       .prepare('SELECT noteId, icon FROM note_icons WHERE userId = ? AND noteId IN (SELECT value FROM json_each(?))')
       .all(user.id, JSON.stringify(ids)) as { noteId: string; icon: string }[]
-    const readable = rows.filter(({ noteId }) => {
+    let left = maxAnswer
+    const readable = rows.filter(({ noteId, icon }) => {
       const note = library.access.noteThing(noteId)
-      return note && library.access.may(user, 'read', note)
+      if (!note || icon.length > left || !library.access.may(user, 'read', note)) return false
+      left -= icon.length
+      return true
     })
     return { icons: Object.fromEntries(readable.map(({ noteId, icon }) => [noteId, icon])) }
   })
 
   app.put<{ Params: { noteId: string } }>('/user-preferences/note-icons/:noteId', (request) => {
     const user = auth.requireUser(request)
-    const icon = textOf(inputOf(request.body), 'icon')?.trim() || null
+    const icon = textOf(inputOf(request.body), 'icon', anyLength)?.trim() || null
     if (icon !== null && !isAcceptable(icon)) {
       throw invalid(
         'An icon is a picture of at most 1 MiB, or up to 32 characters without line breaks.',

@@ -5,7 +5,7 @@ import type { EditorFont } from '@/api/routes/site'
 import { normalizePublicOrigin } from '@/lib/webOrigin'
 import packageInfo from '../../package.json' with { type: 'json' }
 import { readBuildId } from '../clientPages'
-import { inputOf, textOf } from '../input'
+import { anyLength, inputOf, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid, notFound, sayTo } from '../refusal'
 import { forVisitors, type OneThing, type RouteFamily } from '../services'
@@ -83,7 +83,8 @@ export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, 
     transaction(() => {
       for (const [key, form] of Object.entries(changeable)) {
         if (input[key] === undefined) continue
-        const value = typeof input[key] === 'boolean' ? String(input[key]) : (textOf(input, key) ?? '').trim()
+        const value =
+          typeof input[key] === 'boolean' ? String(input[key]) : (textOf(input, key, anyLength) ?? '').trim()
         if (!form.test(value)) throw invalid(`The value of "${key}" is not allowed.`, `“${key}”的值无效`)
         writeSetting(db, key, value)
       }

@@ -1,5 +1,5 @@
 import { takenFrom } from '../fileUses'
-import { inputOf, textOf } from '../input'
+import { anyLength, inputOf, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import type { InSpace, OneThing, RouteFamily } from '../services'
 import { createTaskStore, taskFields } from '../tasks/tasks'
@@ -38,7 +38,7 @@ export const taskInboxRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const space = access.openSpace(user, textOf(input, 'workspaceId'), 'write')
-    const short = (name: string, longest: number) => textOf(input, name)?.slice(0, longest) || null
+    const short = (name: string, longest: number) => textOf(input, name, anyLength)?.slice(0, longest) || null
     const capture = {
       captureSourceType: short('sourceType', 100) as 'manual' | null,
       captureSourceTitle: short('sourceTitle', 500),

@@ -11,7 +11,18 @@ import { computeTaskStats, matchesTaskFilter } from '@/tasks/model/filter'
 import { localDay, localTime, requireDay, startOfDay, timeZoneOf } from '../clientTime'
 import { afterCommit } from '../db'
 import { arrivedWith, filesNamedIn, shownByTasks, type TextOrigin } from '../fileUses'
-import { colorOf, countOf, type Input, idOf, inputOf, listOf, numberOf, requiredText, textOf } from '../input'
+import {
+  anyLength,
+  colorOf,
+  countOf,
+  type Input,
+  idOf,
+  inputOf,
+  listOf,
+  numberOf,
+  requiredText,
+  textOf,
+} from '../input'
 import { parseOwn } from '../json'
 import { isSameSpace } from '../notes/library'
 import { serverTimestamp } from '../notes/time'
@@ -455,7 +466,7 @@ function withProgress(project: Omit<TaskProject, 'progress'>): TaskProject {
 function templateItems(input: Input): TaskTemplateItem[] {
   return listOf(input, 'items').map((item, index) => ({
     title: requiredText(item, 'title', 20_000),
-    description: textOf(item, 'description') ?? '',
+    description: textOf(item, 'description', anyLength) ?? '',
     priority: clampTaskInteger(item.priority, 1, 3, 2) as TaskTemplateItem['priority'],
     relativeDueDays: numberOf(item, 'relativeDueDays') ?? null,
     // Parents come first.

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { joinTexts } from '@/lib/joinTexts'
-import { type Input, textOf } from '../input'
+import { anyLength, type Input, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import type { Database } from '../types'
 import { createWritingOrder } from '../writingOrder'
@@ -21,7 +21,7 @@ export function createDescriptions(db: Database) {
   const forget = db.prepare('DELETE FROM task_text_writers WHERE taskId = ? AND writtenAt < ?')
 
   return function descriptionAfter(task: { id: string; description: string }, own: string, input: Input): string {
-    const base = textOf(input, 'descriptionBase')
+    const base = textOf(input, 'descriptionBase', anyLength)
     const writer = textOf(input, 'descriptionWriter')?.slice(0, 100)
     // Each field that it is typed in has its own order: what two windows write is joined.
     const place = `task ${task.id} description ${writer ?? ''}`

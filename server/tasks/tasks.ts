@@ -9,7 +9,7 @@ import { nextRepeatDay, parseRepeatRule, repeats } from '@/tasks/model/repeat'
 import { localDay, timeZoneOf } from '../clientTime'
 import { afterCommit } from '../db'
 import { recordFileUses, type TextOrigin, takenFrom } from '../fileUses'
-import { type Input, idOf, numberOf, textOf } from '../input'
+import { anyLength, type Input, idOf, numberOf, textOf } from '../input'
 import { isSameSpace } from '../notes/library'
 import { serverTimestamp } from '../notes/time'
 import { invalid, isUuid, notFound, Refusal } from '../refusal'
@@ -130,14 +130,15 @@ export function createTaskStore(services: Services) {
   /** Fields as they were sent, checked one by one; what is missing there is missing here. */
   function readChange(user: Asker, space: Space, input: Input, self?: string): Partial<StoredTask> {
     const change: Partial<StoredTask> = {}
-    const title = textOf(input, 'title')
+    const title = textOf(input, 'title', anyLength)
     if (title !== undefined) {
       // Too long a title never costs the description that comes with it.
       const shown = 'description' in input ? sliceText(title.trim(), 0, maxTitleLength) : title.trim()
       change.title = within(shown, maxTitleLength)
     }
     if (title !== undefined && !change.title) throw invalid('A task needs a title.', '任务标题不能为空')
-    if ('description' in input) change.description = within(textOf(input, 'description') ?? '', maxDescriptionLength)
+    if ('description' in input)
+      change.description = within(textOf(input, 'description', anyLength) ?? '', maxDescriptionLength)
     if (input.priority !== undefined) change.priority = clampTaskInteger(input.priority, 1, 3, 2) as TaskPriority
     for (const name of ['startDate', 'dueDate', 'dueAt'] as const) if (name in input) change[name] = dateOf(input, name)
     if ('dueDate' in input) change.dueDate = taskDatePart(change.dueDate) || null

@@ -9,7 +9,7 @@ import type { PackageWarning } from '@/api/routes/packageImports'
 import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
 import { filesNamedIn } from '../../fileUses'
-import { flagOf, type Input, inputOf, numberOf, textOf } from '../../input'
+import { anyLength, flagOf, type Input, inputOf, numberOf, textOf } from '../../input'
 import { parseJson } from '../../json'
 import { noteFieldsOf } from '../../notes/noteFields'
 import { serverTimestamp } from '../../notes/time'
@@ -288,7 +288,7 @@ function sizeOf(value: unknown): number {
 
 function notebookOf(input: Input): PackageNotebook {
   const { createdAt = serverTimestamp(), updatedAt = serverTimestamp(), sortOrder = 0 } = noteFieldsOf(input)
-  const [name, icon] = [textOf(input, 'name') || '—', textOf(input, 'icon') ?? '']
+  const [name, icon] = [textOf(input, 'name') || '—', textOf(input, 'icon', anyLength) ?? '']
   const wasClosed = textOf(input, 'wasClosed')
   return {
     id: textOf(input, 'id') ?? '',
@@ -345,7 +345,7 @@ function noteOf(input: Input): PackageNote {
     isFavorite,
     isLocked,
     isArchived,
-    icon: textOf(input, 'icon') ?? null,
+    icon: textOf(input, 'icon', anyLength) ?? null,
     tagIds,
     contentFormat,
     contentText,
