@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Flag } from '@/api/records'
 import type { NoteComment } from '@/api/routes/sharing'
-import { type Input, idOf, textOf } from '../input'
+import { anyLength, type Input, idOf, textOf } from '../input'
 import { invalid, notFound } from '../refusal'
 import type { Database } from '../types'
 import type { StoredNote } from './notes'
@@ -45,9 +45,9 @@ interface CommentText {
 }
 
 export function commentOf(input: Input): CommentText {
-  const content = textOf(input, 'content')?.trim()
+  const content = textOf(input, 'content', anyLength)?.trim()
   if (!content) throw invalid('A comment needs some text.', '请输入评论内容')
-  const anchorData = textOf(input, 'anchorData')
+  const anchorData = textOf(input, 'anchorData', anyLength)
   if (content.length > maxCommentLength || (anchorData?.length ?? 0) > maxAnchorLength) {
     throw invalid(`A comment has at most ${maxCommentLength} characters.`, `评论最多 ${maxCommentLength} 个字符`)
   }

@@ -1,6 +1,6 @@
 import type { NoteComment, SharedNoteContent, SharedNoteInfo, SharedNoteSaveResult } from '@/api/routes/sharing'
 import { createAttachments } from '../attachments'
-import { inputOf, numberOf, textOf, typedText } from '../input'
+import { anyLength, inputOf, numberOf, textOf, typedText } from '../input'
 import { createLinkGuesses } from '../linkGuesses'
 import { addComment, commentOf, listComments } from '../notes/comments'
 import { createLibrary } from '../notes/library'
@@ -100,9 +100,9 @@ export const guestRoutes: RouteFamily = (app, services) => {
         })
       }
       const [title, content, contentText] = [
-        textOf(input, 'title'),
-        textOf(input, 'content'),
-        textOf(input, 'contentText'),
+        textOf(input, 'title', anyLength),
+        textOf(input, 'content', anyLength),
+        textOf(input, 'contentText', anyLength),
       ]
       const format = textOf(input, 'contentFormat')
       const grows = (before: string, after = '') => Buffer.byteLength(after) - Buffer.byteLength(before) > maxAdded
