@@ -4,6 +4,7 @@ import type { Attachment, LongJob, Note, Notebook, NoteListItem } from '@/api/re
 import type { NoteTransferPreview } from '@/api/routes/noteTransfers'
 import type { NoteShare, NoteVersionPage } from '@/api/routes/sharing'
 import type { Task, TaskTemplate } from '@/api/routes/tasks'
+import type { MarkdownExportJob } from '@/api/routes/transfer'
 import { buildTemplateItems } from '@/tasks/templates/items'
 import { startTestServer, type TestServer, type Visitor } from './testServer'
 import { openNote } from './testSharedNotes'
@@ -190,6 +191,20 @@ const roads: Record<string, () => Promise<unknown>> = {
     await make<Task>(`/tasks?workspaceId=${otherTeamId}`, { title, description, copyOf: id })
     await ann.ask(`/tasks/${id}`, { method: 'DELETE' })
     await make<Task>(`/tasks?workspaceId=${teamId}`, { title, description, copyOf: id })
+  },
+  'an archive of tasks with their pictures': async () => {
+    const { id } = await trappedTask()
+    expect((await ann.fetch(`/api/task-attachments/${secret.id}?taskId=${id}`)).status).toBe(404)
+  },
+  'an archive of notes as Markdown': async () => {
+    const { id, title, content } = await sharedNote()
+    const notes = [{ id, title, markdown: content, inlineAssets: [] }]
+    let { job } = await make<{ job: MarkdownExportJob }>('/export/markdown-package/jobs', { notes })
+    while (job.state === 'queued' || job.state === 'building') {
+      const answer = await ann.ask<{ job: MarkdownExportJob }>(`/export/markdown-package/jobs/${job.id}`)
+      job = answer.body.job
+    }
+    expect(job).toMatchObject({ state: 'done', warnings: 1 })
   },
   'words of a note captured as a task': async () => {
     const { id } = await sharedNote()

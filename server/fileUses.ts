@@ -144,6 +144,13 @@ export function takenFrom(judges: Judges, writer: Asker, words: string, from: { 
   )
 }
 
+/** Whether somebody has only named it there: its owner sees it all the same, but what is made of the text leaves it out. */
+export function isOnlyNamed(db: Database, column: Holder, holderId: string, id: string): boolean {
+  const has = (table: string) =>
+    !!db.prepare(`SELECT 1 FROM ${table} WHERE ${column} = ? AND attachmentId = ?`).get(holderId, id)
+  return has('refused_files') && !has('file_uses')
+}
+
 /** false: the writer may not show it there. */
 export function recordFileUse(judges: Judges, writer: Asker, column: Holder, holderId: string, id: string): boolean {
   if (!mayShow(judges, writer, column, holderId, id)) return false

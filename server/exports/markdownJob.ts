@@ -18,6 +18,7 @@ import {
 } from '@/export/archiveForm'
 import { addressOfAsset, createArchiveFolder, createArchiveFolders, sanitizeFileName } from '@/export/archiveNames'
 import { findAttachments, isBareAddress, rewriteAttachments } from '@/export/attachmentAddresses'
+import { isOnlyNamed } from '../fileUses'
 import { findNote } from '../notes/notes'
 import { errorAnswer, forbidden, invalid, notFound, Refusal, sayTo } from '../refusal'
 import type { Services } from '../services'
@@ -160,7 +161,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
         for (const mention of findAttachments(note.markdown).filter(isBareAddress)) {
           const { id } = mention
           const known = home.pathOf(id)
-          const file = known ? undefined : await fileFor(user, id)
+          const file = known ? undefined : await fileFor(user, id, String(note.id))
           if (!known && !file) {
             lose(`/api/attachments/${id}`, 'HTTP 404')
             continue
@@ -202,10 +203,10 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
     return { warnings: count, message: [lead, ...named, ...(count > maxNamed ? ['…'] : [])].join('\n') }
   }
 
-  /** Only what the user may take away, and what is really there. */
-  async function fileFor(user: SignedInUser, id: string): Promise<StoredFile | undefined> {
+  /** Only what the user may take away, what the note shows, and what is really there. */
+  async function fileFor(user: SignedInUser, id: string, noteId: string): Promise<StoredFile | undefined> {
     const file = findFile.get(id) as StoredFile | undefined
-    if (!file || access.heldOnFile(user, id) !== 'download') return undefined
+    if (!file || access.heldOnFile(user, id) !== 'download' || isOnlyNamed(db, 'noteId', noteId, id)) return undefined
     const found = await stat(await files.localPath(id)).catch(() => undefined)
     return found?.isFile() ? file : undefined
   }

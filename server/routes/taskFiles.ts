@@ -1,6 +1,6 @@
 import type { TaskAttachmentUpload } from '@/api/routes/tasks'
 import { createAttachments } from '../attachments'
-import { recordFileUse } from '../fileUses'
+import { isOnlyNamed, recordFileUse } from '../fileUses'
 import { inputOf, textOf } from '../input'
 import { forbidden, invalid, notFound } from '../refusal'
 import type { InSpace, OneThing, RouteFamily } from '../services'
@@ -35,10 +35,12 @@ export const taskFileRoutes: RouteFamily = (app, services) => {
     return { id, url: `/api/task-attachments/${id}`, filename }
   })
 
-  app.get<OneThing>('/task-attachments/:id', (request, reply) => {
+  app.get<OneThing & { Querystring: { taskId?: string } }>('/task-attachments/:id', (request, reply) => {
     const user = auth.requireUser(request)
-    if (!access.mayReadFile(user, request.params.id)) throw notFound()
-    return attachments.serve(request, reply, request.params.id)
+    const { id } = request.params
+    const { taskId } = request.query
+    if (!access.mayReadFile(user, id) || (taskId && isOnlyNamed(db, 'taskId', taskId, id))) throw notFound()
+    return attachments.serve(request, reply, id)
   })
 
   app.patch<OneThing>('/task-attachments/:id/bind', (request) => {

@@ -73,7 +73,11 @@ export interface WordsOrigin {
   descriptionWriter?: string
 }
 
-export type NewTask = TaskChange & Pick<Task, 'title'>
+export type NewTask = TaskChange &
+  Pick<Task, 'title'> & {
+    /** The task whose words these are: of its files, only those come along that it shows itself. */
+    copyOf?: string
+  }
 
 export type TaskFilter = 'all' | 'today' | 'week' | 'overdue' | 'completed'
 
@@ -268,6 +272,7 @@ export const taskRoutes = {
       ),
     bind: (id: string, taskId: string) => sendJson<Done>('PATCH', route`/task-attachments/${id}/bind`, { taskId }),
     remove: (id: string) => sendJson<Done>('DELETE', route`/task-attachments/${id}`),
-    urlFor: (id: string) => getBaseUrl() + route`/task-attachments/${id}`,
+    /** `taskId`: only if that task shows it to everybody. */
+    urlFor: (id: string, taskId?: string) => getBaseUrl() + withQuery(route`/task-attachments/${id}`, { taskId }),
   },
 }

@@ -322,7 +322,8 @@ function comparePictures({
   const markOf = (bytes: Uint8Array) => `${bytes.length} ${crc32(bytes)}`
   return async (source: TaskBackupTask, existing: Task): Promise<boolean> => {
     const inFile = manifest.attachments.filter(({ taskSourceId }) => taskSourceId === source.sourceId)
-    const there = findTaskImages([{ ...source, title: existing.title, description: existing.description }])
+    const { id: sourceId, title, description } = existing
+    const there = findTaskImages([{ ...source, sourceId, title, description }])
     if (inFile.length !== there.length) return false
     const marks = await Promise.all(
       there.map(async (picture) => markOf(new Uint8Array(await (await fetchTaskImage(picture)).arrayBuffer()))),

@@ -277,6 +277,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
         ...readPlainFields(task),
         repeatGroupId: groups.get(task.repeatGroupId ?? '') ?? null,
         repeatGeneratedFromId: from,
+        copyOf: task.sourceId,
         clientKey: `import-${run}-${index}`,
       })
       created.tasks.push(one.id)

@@ -52,8 +52,9 @@ export function findTaskImages(tasks: readonly TaskBackupTask[]): FoundPicture[]
 }
 
 /** A picture that the server has lost is replaced by one that says so, or it would stop the whole backup. */
-export function fetchTaskImage({ sourceAttachmentId: id, filename }: FoundPicture): Promise<Blob> {
-  return callServer(api.taskAttachments.urlFor(id), { credentials: 'include' }, async (response) => {
+export function fetchTaskImage({ sourceAttachmentId: id, taskSourceId, filename }: FoundPicture): Promise<Blob> {
+  const address = api.taskAttachments.urlFor(id, taskSourceId)
+  return callServer(address, { credentials: 'include' }, async (response) => {
     if (response.status === 404 || response.status === 410) {
       console.warn(`[task-backup] attachment ${id} returned HTTP ${response.status}; using a visible placeholder`)
       reportMissingTaskImage()
