@@ -1,8 +1,10 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
-import type { Note, Notebook, User } from '@/api/records'
+import type { Attachment, Note, Notebook, NoteListItem, User } from '@/api/records'
 import type { Workspace, WorkspaceInvite, WorkspaceRole } from '@/api/routes/accounts'
+import type { NoteTransferPreview } from '@/api/routes/noteTransfers'
 import type { NotebookPublication } from '@/api/routes/publication'
 import type { NotebookShareLink, NoteShare } from '@/api/routes/sharing'
+import type { TaskTemplate } from '@/api/routes/tasks'
 import { defaultAdminPassword } from './services'
 import { startTestServer, type TestServer, type Visitor } from './testServer'
 
@@ -215,7 +217,67 @@ const detours: Record<string, () => Promise<unknown>> = {
     await post(people.owner, home('members'), { userId: ids.receiver, role: 'viewer' })
     await post(people.owner, home('transfer-owner'), { targetUserId: ids.receiver })
   },
+  'a note goes to another space': async () => {
+    const id = notes.salaries.id
+    const { id: targetWorkspaceId } = await post<Workspace>(people.owner, '/workspaces', { name: 'Archive' })
+    const target = await post<Notebook>(people.owner, '/notebooks', { name: 'Old', workspaceId: targetWorkspaceId })
+    const request = { sourceNoteIds: [id], targetWorkspaceId, targetNotebookId: target.id, mode: 'move' }
+    const { sourceVersions } = await post<NoteTransferPreview>(people.owner, '/note-transfers/preview', request)
+    await post(people.owner, '/note-transfers', { ...request, expectedVersions: sourceVersions })
+    expect((await people.editor.ask(`/notes?workspaceId=${targetWorkspaceId}`)).status).toBe(403)
+  },
+  'a task that names a private picture becomes a template': async () => {
+    const form = new FormData()
+    form.append('noteId', notes.safe.id)
+    form.append('file', new File(['waves'], 'photo.png', { type: 'image/png' }))
+    const uploaded = await people.owner.fetch('/api/attachments', { method: 'POST', body: form })
+    const { id } = (await uploaded.json()) as Attachment
+    const item = { title: `![](/api/attachments/${id})` }
+    await post(people.editor, `/tasks?workspaceId=${teamId}`, item)
+    const body = { name: 'House', items: [item] }
+    const template = await post<TaskTemplate>(people.owner, `/task-templates?workspaceId=${teamId}`, body)
+    await post(people.owner, `/task-templates/${template.id}/apply`)
+    expect((await people.editor.fetch(`/api/attachments/${id}`)).status).toBe(404)
+  },
+  'a package brings members': async () => {
+    const members = Object.fromEntries(names.map((name) => [ids[name], ids[name]]))
+    expect(await bringMembers(people.admin, members)).toBe(200)
+    const listed = await ask<NoteListItem[]>(people.shutOut, 'GET', `/notes?workspaceId=${teamId}`)
+    expect(listed.map(({ title }) => title)).toEqual(['Plans', 'Plans'])
+  },
+  'a program for one folder brings members': async () => {
+    const { token } = await post<{ token: string }>(people.owner, '/tokens', {
+      name: 'Packer',
+      scopes: ['notes:read', 'export:import'],
+      expiresInDays: 30,
+      resourceMode: 'restricted',
+      notebookResources: [{ notebookId: folders.plans.id, permission: 'write', includeDescendants: true }],
+    })
+    const program = server.visitor(token)
+    expect(await bringMembers(program, { [ids.owner]: ids.stranger, [ids.admin]: ids.shutOut })).toBe(403)
+    expect((await program.ask(`/notes/${notes.salaries.id}`)).status).toBe(404)
+  },
 }
+
+/** Into the folder of plans, with these accounts for the members of the team. */
+async function bringMembers(who: Visitor, accounts: object): Promise<number> {
+  const source = `/api/settings/import-batches/package?workspaceId=${teamId}&includePermissions=true`
+  const form = new FormData()
+  form.append('applyPermissions', 'true')
+  form.append('permissionMappings', JSON.stringify(accounts))
+  form.append('file', await (await people.owner.fetch(source)).blob(), 'team.sorna.zip')
+  const target = `/api/export/import/sorna-package?workspaceId=${teamId}&targetNotebookId=${folders.plans.id}`
+  return (await who.fetch(target, { method: 'POST', body: form })).status
+}
+
+it('ends the addresses of pictures with the right to see them', async () => {
+  const [[id = '', address = ''] = []] = Object.entries(pictures.editor ?? {})
+  const statusOf = async (path: string) => (await server.visitor().fetch(path)).status
+  expect([await statusOf(address), await statusOf(`/api/attachments/${id}`)]).toEqual([200, 404])
+  await ask(people.owner, 'DELETE', member('editor'))
+  expect(await statusOf(address)).toBe(404)
+  expect(await statusOf(address.replace(ids.editor, ids.owner))).toBe(404)
+})
 
 it.each(Object.entries(detours))('nobody sees more after a detour: %s', async (_, walk) => {
   await fromHereOn()
