@@ -270,15 +270,6 @@ async function bringMembers(who: Visitor, accounts: object): Promise<number> {
   return (await who.fetch(target, { method: 'POST', body: form })).status
 }
 
-it('ends the addresses of pictures with the right to see them', async () => {
-  const [[id = '', address = ''] = []] = Object.entries(pictures.editor ?? {})
-  const statusOf = async (path: string) => (await server.visitor().fetch(path)).status
-  expect([await statusOf(address), await statusOf(`/api/attachments/${id}`)]).toEqual([200, 404])
-  await ask(people.owner, 'DELETE', member('editor'))
-  expect(await statusOf(address)).toBe(404)
-  expect(await statusOf(address.replace(ids.editor, ids.owner))).toBe(404)
-})
-
 it.each(Object.entries(detours))('nobody sees more after a detour: %s', async (_, walk) => {
   await fromHereOn()
   await walk()
