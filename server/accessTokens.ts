@@ -19,6 +19,8 @@ interface StoredToken {
   resourceMode: 'restricted' | 'unrestricted'
 }
 
+type FoundToken = TokenLimits & { userId: string }
+
 interface StoredResource {
   notebookId: string
   permission: 'read' | 'write'
@@ -26,10 +28,15 @@ interface StoredResource {
 }
 
 export function createAccessTokens(db: Database) {
-  const findToken = db.prepare(
-    `SELECT id, userId, scopes, resourceMode FROM access_tokens
-     WHERE hash = ? AND revokedAt IS NULL AND (expiresAt IS NULL OR expiresAt > ?)`,
-  )
+  function select(column: 'hash' | 'id') {
+    return db.prepare(
+      `SELECT id, userId, scopes, resourceMode FROM access_tokens
+       WHERE ${column} = ? AND revokedAt IS NULL AND (expiresAt IS NULL OR expiresAt > ?)`,
+    )
+  }
+
+  const findByHash = select('hash')
+  const findToken = select('id')
   const findNotebooks = db.prepare(
     'SELECT notebookId, permission, includeDescendants FROM access_token_notebooks WHERE tokenId = ?',
   )
@@ -37,8 +44,16 @@ export function createAccessTokens(db: Database) {
   const calls = new Map<string, { tokenId: string; day: string; count: number; at: string; ip: string }>()
   let timer: NodeJS.Timeout | undefined
 
-  function find(text: string): (TokenLimits & { userId: string }) | undefined {
-    const row = findToken.get(hashToken(text), serverTimestamp()) as StoredToken | undefined
+  function find(text: string): FoundToken | undefined {
+    return read(findByHash.get(hashToken(text), serverTimestamp()) as StoredToken | undefined)
+  }
+
+  /** For what was signed for a token, and ends with it. */
+  function findById(id: string): FoundToken | undefined {
+    return read(findToken.get(id, serverTimestamp()) as StoredToken | undefined)
+  }
+
+  function read(row: StoredToken | undefined): FoundToken | undefined {
     if (!row) return undefined
     const { id, userId, resourceMode } = row
     const notebooks = new Map(
@@ -93,6 +108,7 @@ export function createAccessTokens(db: Database) {
 
   return {
     find,
+    findById,
     count,
     storeCalls,
     offer,

@@ -26,7 +26,7 @@ interface Signature {
   exp?: string
   sig?: string
   scope?: string
-  /** Whose direct link it is. */
+  /** For whom it was signed, and by which of their access tokens: `user` or `user.token`. */
   user?: string
 }
 
@@ -38,11 +38,10 @@ interface Place {
   isDirect?: 0 | 1
 }
 
-/**
- * "note": all that the text shows. "view": the same for readers who may not download. "share…" and "publication…":
- * for the guests of a link or a public notebook, and over when that is.
- */
-type Scope = 'note' | 'view' | ShareScope | PublicationScope
+/** For the guests of a link or a public notebook, and over when that is. */
+type GuestScope = ShareScope | PublicationScope
+/** "view": for readers who may not download. */
+type Scope = 'note' | 'view' | GuestScope
 
 export type Attachments = ReturnType<typeof createAttachments>
 /** On the disk, and not yet in the database. */
@@ -83,29 +82,41 @@ export function createAttachments(services: Services) {
        (id, userId, noteId, workspaceId, folderId, isDirect, filename, mimeType, size, hash, createdAt)
      VALUES (@id, @userId, @noteId, @workspaceId, @folderId, @isDirect, @filename, @mimeType, @size, @hash, @createdAt)`,
   )
-  const signatureOf = (id: string, exp: string, scope: string) => secrets.mac('file', `${id} ${exp} ${scope}`)
+  function signatureOf(id: string, exp: string, scope: string, user = ''): string {
+    return secrets.mac('file', [id, exp, scope, user].filter(Boolean).join(' '))
+  }
 
   /**
    * Good for one to two days, and the same all day long: a picture once seen comes from the browser's own store.
    * Needs no look at the file.
    */
-  function signedAddress(id: string, scope: Scope): string {
+  function signedAddress(id: string, scope: Scope, user?: string): string {
     const exp = String((Math.floor(Date.now() / 1000 / day) + 2) * day)
-    return `/api/attachments/${id}?exp=${exp}&sig=${signatureOf(id, exp, scope)}&scope=${scope}`
+    const address = `/api/attachments/${id}?exp=${exp}&sig=${signatureOf(id, exp, scope, user)}&scope=${scope}`
+    return user ? `${address}&user=${user}` : address
   }
 
-  function signedAddresses(ids: readonly string[], scope: Scope = 'note'): Record<string, string> {
+  function signedAddresses(ids: readonly string[], scope: GuestScope): Record<string, string> {
     return Object.fromEntries(ids.map((id) => [id, signedAddress(id, scope)]))
   }
 
-  /** Of those files that the user may read, each as far as they may. */
+  /** Of those files that the user may read, each as far as they may, and only as long. */
   function addressesFor(user: Asker, ids: readonly string[]): Record<string, string> {
+    const holder = user.token ? `${user.id}.${user.token.id}` : user.id
     const addresses: Record<string, string> = {}
     for (const id of ids) {
       const held = access.heldOnFile(user, id)
-      if (held !== 'nothing') addresses[id] = signedAddress(id, held === 'download' ? 'note' : 'view')
+      if (held !== 'nothing') addresses[id] = signedAddress(id, held === 'download' ? 'note' : 'view', holder)
     }
     return addresses
+  }
+
+  /** Whoever left, was shut out or disabled since their address was signed has nothing of it. */
+  function heldNow(id: string, holder: string): 'nothing' | 'sight' | 'download' {
+    const [user = '', tokenId] = holder.split('.')
+    const token = tokenId === undefined ? undefined : auth.accessTokens.findById(tokenId)
+    if (!findUser.get(user) || (tokenId !== undefined && token?.userId !== user)) return 'nothing'
+    return access.heldOnFile({ id: user, token }, id)
   }
 
   /** For anybody, without an end date: as long as the user who got the link may download the file. */
@@ -122,14 +133,12 @@ export function createAttachments(services: Services) {
       return isOpen && access.heldOnFile({ id: user }, id) === 'download' ? 'download' : 'nothing'
     }
     const { exp = '' } = signature
-    if (!areEqual(sig, signatureOf(id, exp, scope ?? ''))) return undefined
+    if (!areEqual(sig, signatureOf(id, exp, scope ?? '', user))) return undefined
     const opened = isShareScope(scope)
       ? shareLinks.opensFile(scope, id)
       : isPublicationScope(scope)
         ? publications.opensFile(scope, id)
-        : scope === 'view'
-          ? 'sight'
-          : 'download'
+        : heldNow(id, user)
     if (opened && Number(exp) * 1000 > Date.now()) return opened
     throw new Refusal(410, 'ATTACHMENT_LINK_EXPIRED', {
       en: 'This link has expired. Please reload the note.',
@@ -218,7 +227,7 @@ export function createAttachments(services: Services) {
     const category = categoryOf(mimeType)
     const url = `/api/attachments/${id}`
     const about = { id, filename, mimeType, size, hash, category, url, createdAt, folderId, ...(noteId && { noteId }) }
-    return { ...about, accessUrls: signedAddresses([id]) }
+    return { ...about, accessUrls: addressesFor(user, [id]) }
   }
 
   /**

@@ -46,6 +46,8 @@ let teamId: string
 /** In the team: `plans`, and `salaries`, which are closed to one of its editors. The owner's own: `home`, and `safe` in it. */
 let folders: Record<'plans' | 'salaries' | 'home' | 'safe', Notebook>
 let notes: Record<keyof typeof folders, Note>
+/** Of the picture in each of their notes, as signed for each person before. */
+let pictures: Partial<Record<Person, Record<string, string>>>
 /** Addresses for people without an account, and whose they are. */
 let links: Record<string, string>
 /** What everybody saw before the detour, or since its first steps: `fromHereOn`. */
@@ -79,7 +81,12 @@ async function codeFor(role: WorkspaceRole): Promise<string> {
 
 async function makeFolder(name: string, place: object): Promise<[Notebook, Note]> {
   const folder = await post<Notebook>(people.owner, '/notebooks', { name, ...place })
-  return [folder, await post<Note>(people.owner, '/notes', { title: name, notebookId: folder.id })]
+  const note = await post<Note>(people.owner, '/notes', { title: name, notebookId: folder.id })
+  const form = new FormData()
+  form.append('noteId', note.id)
+  form.append('file', new File(['waves'], 'photo.png', { type: 'image/png' }))
+  await people.owner.fetch('/api/attachments', { method: 'POST', body: form })
+  return [folder, note]
 }
 
 /** Accounts take long to make: only those that are gone are made anew. */
@@ -129,8 +136,18 @@ beforeEach(async () => {
     accessMode: 'link',
     permission: 'read',
   })
+  pictures = {}
+  for (const name of names) pictures[name] = await signedPictures(people[name])
   links['the public page'] = `/shared/notebook-public/${publication.token}/tree`
 })
+
+/** Nobody has to sign in for these addresses. */
+async function signedPictures(who: Visitor): Promise<Record<string, string>> {
+  const answers = await Promise.all(
+    Object.values(notes).map(({ id }) => who.ask<{ urls?: object }>(`/attachments/access/urls?noteId=${id}`)),
+  )
+  return Object.assign({}, ...answers.map(({ body }) => body.urls))
+}
 
 async function rightOn({ id }: Note, who: Visitor): Promise<number> {
   const { status, body } = await who.ask<Note>(`/notes/${id}`)
@@ -143,6 +160,9 @@ async function look(): Promise<Seen> {
     if (name === 'receiver') continue
     const held = Object.entries(notes).map(async ([title, note]) => [title, await rightOn(note, people[name])] as const)
     seen[name] = Object.fromEntries(await Promise.all(held))
+    for (const [id, address] of Object.entries(pictures[name] ?? {})) {
+      seen[name][`picture ${id}`] = Number((await server.visitor().fetch(address)).status === 200)
+    }
   }
   for (const [name, path] of Object.entries(links)) {
     const headers = { 'x-share-session': 'a-guest-at-the-door' }
@@ -269,6 +289,15 @@ async function bringMembers(who: Visitor, accounts: object): Promise<number> {
   const target = `/api/export/import/sorna-package?workspaceId=${teamId}&targetNotebookId=${folders.plans.id}`
   return (await who.fetch(target, { method: 'POST', body: form })).status
 }
+
+it('ends the addresses of pictures with the right to see them', async () => {
+  const [[id = '', address = ''] = []] = Object.entries(pictures.editor ?? {})
+  const statusOf = async (path: string) => (await server.visitor().fetch(path)).status
+  expect([await statusOf(address), await statusOf(`/api/attachments/${id}`)]).toEqual([200, 404])
+  await ask(people.owner, 'DELETE', member('editor'))
+  expect(await statusOf(address)).toBe(404)
+  expect(await statusOf(address.replace(ids.editor, ids.owner))).toBe(404)
+})
 
 it.each(Object.entries(detours))('nobody sees more after a detour: %s', async (_, walk) => {
   await fromHereOn()

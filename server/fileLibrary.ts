@@ -73,7 +73,7 @@ interface Use {
 }
 
 /** The files of a space as one reader sees them. */
-export function createFileLibrary({ db, access }: Services, { signedAddresses, directUrl }: Attachments) {
+export function createFileLibrary({ db, access }: Services, { addressesFor, directUrl }: Attachments) {
   /** Those of readable notes, one's own, and what was uploaded for all. Nothing shows from behind a closed folder. */
   function shownIn(user: Asker, space: Thing, locked: ReadonlySet<string>): Condition {
     const notes = access.listed(user, space, 'read', { locked })
@@ -218,7 +218,7 @@ export function createFileLibrary({ db, access }: Services, { signedAddresses, d
               notebookIcon: first.notebookIcon,
             },
           }),
-          accessUrls: signedAddresses([id], mayDownload ? 'note' : 'view'),
+          accessUrls: addressesFor(user, [id]),
           references: (uses.get(id) ?? []).map((use, index) => ({
             id: use.noteId,
             title: use.title,

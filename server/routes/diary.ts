@@ -4,7 +4,8 @@ import { permissionOf } from '../access'
 import { createAttachments } from '../attachments'
 import { localDay, startOfDay, timeZoneOf } from '../clientTime'
 import { isFileInUse } from '../fileUses'
-import { countOf, type Input, inputOf, listOf, textOf } from '../input'
+import { anyLength, countOf, type Input, inputOf, listOf, textOf } from '../input'
+import { parseOwn } from '../json'
 import { mediaTypeOf } from '../mediaType'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound, Refusal } from '../refusal'
@@ -48,11 +49,9 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     return row as StoredMoment
   }
 
-  function withAddresses<T extends object>(answer: T, posts: readonly DiaryPost[]) {
-    return {
-      ...answer,
-      accessUrls: attachments.signedAddresses(posts.flatMap(({ media }) => media.map(({ id }) => id))),
-    }
+  function withAddresses<T extends object>(user: Asker, answer: T, posts: readonly DiaryPost[]) {
+    const ids = posts.flatMap(({ media }) => media.map(({ id }) => id))
+    return { ...answer, accessUrls: attachments.addressesFor(user, ids) }
   }
 
   function chosen(user: Asker, space: Thing, query: Filters, zone: string) {
@@ -91,6 +90,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
       const last = items.at(-1)
       const right = access.heldOn(user, space)?.right
       return withAddresses(
+        user,
         {
           items,
           hasMore,
@@ -131,9 +131,9 @@ export const diaryRoutes: RouteFamily = (app, services) => {
   }
 
   function readMoment(user: Asker, input: Input, before?: StoredMoment) {
-    const known = before ? (JSON.parse(before.media) as MomentMedia[]) : []
+    const known = before ? parseOwn<MomentMedia[]>(before.media) : []
     const media = 'media' in input || 'images' in input ? readMedia(user, input, known) : known
-    const contentText = (textOf(input, 'contentText') ?? before?.contentText ?? '').trim()
+    const contentText = (textOf(input, 'contentText', anyLength) ?? before?.contentText ?? '').trim()
     const mood = textOf(input, 'mood') ?? before?.mood ?? ''
     if (!contentText && media.length === 0) throw invalid('This moment is empty.', '内容不能为空')
     if (contentText.length > 100_000) {
@@ -151,7 +151,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
   }
 
   function keepFiles(momentId: string, media: string): void {
-    const ids = (JSON.parse(media) as MomentMedia[]).map(({ id }) => id)
+    const ids = parseOwn<MomentMedia[]>(media).map(({ id }) => id)
     db.prepare('DELETE FROM file_uses WHERE momentId = ? AND attachmentId NOT IN (SELECT value FROM json_each(?))').run(
       momentId,
       JSON.stringify(ids),
@@ -161,9 +161,9 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     }
   }
 
-  function answer(id: string) {
+  function answer(user: Asker, id: string) {
     const post = shown(findMoment.get(id) as StoredMoment)
-    return withAddresses(post, [post])
+    return withAddresses(user, post, [post])
   }
 
   /** Open lists load again. */
@@ -191,7 +191,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
       return row.id
     })
     showOthers(user, space)
-    return answer(id)
+    return answer(user, id)
   })
 
   /** Files go with the last thing that shows them. */
@@ -224,7 +224,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
       showOthers(user, stored)
       await dropFiles(mediaIds(stored))
     }
-    return answer(request.params.id)
+    return answer(user, request.params.id)
   })
 
   app.delete<OneThing>('/diary/:id', async (request) => {
@@ -281,12 +281,12 @@ export const diaryRoutes: RouteFamily = (app, services) => {
 }
 
 function shown({ id, contentText, mood, media: stored, createdAt, creatorName }: StoredMoment): DiaryPost {
-  const media = JSON.parse(stored) as MomentMedia[]
+  const media = parseOwn<MomentMedia[]>(stored)
   const images = media.filter(({ type }) => type === 'image').map(({ id }) => id)
   return { id, contentText, mood, media, images, createdAt, ...(creatorName && { creatorName }) }
 }
 
-const mediaIds = ({ media }: Pick<StoredMoment, 'media'>) => (JSON.parse(media) as MomentMedia[]).map(({ id }) => id)
+const mediaIds = ({ media }: Pick<StoredMoment, 'media'>) => parseOwn<MomentMedia[]>(media).map(({ id }) => id)
 
 const isDay = (text: string) => /^\d{4}-\d{2}-\d{2}$/.test(text)
 

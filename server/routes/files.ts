@@ -35,9 +35,8 @@ export const fileRoutes: RouteFamily = (app, services) => {
     (request) => {
       const user = auth.requireUser(request)
       const noteId = request.query.noteId ?? ''
-      const note = access.require(user, 'read', access.noteThing(noteId))
-      const ids = findFilesOfNote.all({ noteId }) as string[]
-      return { urls: attachments.signedAddresses(ids, access.mayDownload(user, note) ? 'note' : 'view') }
+      access.require(user, 'read', access.noteThing(noteId))
+      return { urls: attachments.addressesFor(user, findFilesOfNote.all({ noteId }) as string[]) }
     },
   )
 
