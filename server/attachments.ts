@@ -133,12 +133,14 @@ export function createAttachments(services: Services) {
       return isOpen && access.heldOnFile({ id: user }, id) === 'download' ? 'download' : 'nothing'
     }
     const { exp = '' } = signature
-    if (!areEqual(sig, signatureOf(id, exp, scope ?? '', user))) return undefined
+    // Pages put what a text's own address says behind a guest's one.
+    const holder = scope === 'note' || scope === 'view' ? user : ''
+    if (!areEqual(sig, signatureOf(id, exp, scope ?? '', holder))) return undefined
     const opened = isShareScope(scope)
       ? shareLinks.opensFile(scope, id)
       : isPublicationScope(scope)
         ? publications.opensFile(scope, id)
-        : heldNow(id, user)
+        : heldNow(id, holder)
     if (opened && Number(exp) * 1000 > Date.now()) return opened
     throw new Refusal(410, 'ATTACHMENT_LINK_EXPIRED', {
       en: 'This link has expired. Please reload the note.',
