@@ -16,22 +16,38 @@ export function parseJson(text: Buffer | string): unknown {
 export const parseOwn = <T>(text: string): T => JSON.parse(text)
 
 export function holdsTooMuch(text: Buffer | string): boolean {
-  const bytes = typeof text === 'string' ? Buffer.from(text) : text
+  return !createJsonMeter(maxValues).fits(typeof text === 'string' ? Buffer.from(text) : text)
+}
+
+/** Counts what a JSON text holds, also as it arrives in pieces. */
+export function createJsonMeter(most: number) {
   let values = 0
   let depth = 0
   let isString = false
-  for (let at = 0; at < bytes.length; at += 1) {
-    const sign = bytes[at]
-    if (isString) {
-      if (sign === 0x5c) at += 1
-      else isString = sign !== 0x22
-    } else if (sign === 0x22) isString = true
-    else if (sign === 0x2c) values += 1
-    else if (sign === 0x5b || sign === 0x7b) {
-      values += 1
-      depth += 1
-    } else if (sign === 0x5d || sign === 0x7d) depth -= 1
-    if (values > maxValues || depth > maxDepth) return true
+  let isEscaped = false
+
+  function fits(piece: Uint8Array): boolean {
+    for (let at = 0; at < piece.length; at += 1) {
+      const sign = piece[at]
+      if (isString) {
+        if (isEscaped) isEscaped = false
+        else if (sign === 0x5c) isEscaped = true
+        else isString = sign !== 0x22
+      } else if (sign === 0x22) isString = true
+      else if (sign === 0x2c) values += 1
+      else if (sign === 0x5b || sign === 0x7b) {
+        values += 1
+        depth += 1
+      } else if (sign === 0x5d || sign === 0x7d) depth -= 1
+      if (values > most || depth > maxDepth) return false
+    }
+    return true
   }
-  return false
+
+  /** What came so far is no longer held. */
+  function startOver(): void {
+    values = 0
+  }
+
+  return { fits, startOver }
 }

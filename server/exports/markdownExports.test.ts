@@ -107,6 +107,12 @@ it('refuses what is no list of notes, and files that lead elsewhere', async () =
   expect(cut.status).toBe(400)
 })
 
+it('holds no note in memory that unpacks to more than any note does', async () => {
+  const flood = { ...record({}, ''), inlineAssets: Array.from({ length: 200_000 }, () => ({})) }
+  expect((await packed(owner, { notes: [record({}, ''), flood] })).status).toBe(413)
+  expect((await packed(owner, { unknown: flood.inlineAssets, notes: [record({}, '')] })).status).toBe(413)
+})
+
 it('lets nobody pack a note that they may only read', async () => {
   const { body: note } = await post<Note>(owner, '/notes', { title: 'To read' })
   const db = openDatabase(server.dataFolder)

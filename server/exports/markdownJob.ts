@@ -19,6 +19,7 @@ import {
 import { addressOfAsset, createArchiveFolder, createArchiveFolders, sanitizeFileName } from '@/export/archiveNames'
 import { findAttachments, isBareAddress, rewriteAttachments } from '@/export/attachmentAddresses'
 import { isOnlyNamed } from '../fileUses'
+import { createJsonMeter } from '../json'
 import { findNote } from '../notes/notes'
 import { errorAnswer, forbidden, invalid, notFound, Refusal, sayTo } from '../refusal'
 import type { Services } from '../services'
@@ -50,6 +51,9 @@ interface StoredFile {
 
 const keptFor = 60 * 60_000
 const maxNamed = 3
+/** Of one note: its pictures are the only list in it. */
+const maxValues = 100_000
+const maxNoteSize = 2 ** 28
 
 /** Packs notes that a client has turned into Markdown, together with their files. */
 export function createMarkdownJobs({ settings, db, access, files }: Services) {
@@ -84,17 +88,31 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
   /** Onto the disk as it comes, and read on the way: however many notes there are, only one is in memory. */
   async function receive(user: SignedInUser, body: Readable, source: string): Promise<Order> {
     const order: Order = { total: 0, inlineImages: false, isFlat: false, filenameBase: '' }
+    const meter = createJsonMeter(maxValues)
+    let size = 0
     const parser = createParser((record) => {
       check(user, record)
       order.total += 1
+      meter.startOver()
+      size = 0
     }, order)
     await pipeline(
       body,
       async function* (chunks: AsyncIterable<Buffer>) {
+        let failure: unknown
         for await (const chunk of chunks) {
-          parser.write(chunk)
-          yield chunk
+          // Whoever is still sending reads no answer.
+          if (failure) continue
+          try {
+            size += chunk.length
+            if (size > maxNoteSize || !meter.fits(chunk)) throw tooLarge()
+            parser.write(chunk)
+            yield chunk
+          } catch (error) {
+            failure = error
+          }
         }
+        if (failure) throw failure
       },
       createWriteStream(source, { mode: 0o600 }),
     )
@@ -213,6 +231,8 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
 
   return { start, look }
 }
+
+const tooLarge = () => new Refusal(413, 'TOO_LARGE', { en: 'One of these notes is too large.', zh: '有一篇笔记过大' })
 
 const unreadable = () => invalid('These notes can not be packed.', '导出内容无法识别')
 
