@@ -120,6 +120,7 @@ export function createPackageImports(services: Services, library: Library) {
       errors: opened.errors,
       warnings: [...opened.warnings, ...plan.warnings],
       conflicts: plan.conflicts,
+      conflictCount: plan.conflictCount,
       strategy: order.mode === 'merge' || order.mode === 'sync' ? order.mode : 'copy',
       counts: plan.counts,
       package: {

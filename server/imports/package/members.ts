@@ -1,5 +1,6 @@
 import type { WorkspaceRole } from '@/api/routes/accounts'
 import type { PackagePermissionInspection, PackagePrincipal, PackageWarning } from '@/api/routes/packageImports'
+import { groupBy } from '@/lib/groupBy'
 import { holds } from '../../access'
 import type { Library } from '../../notes/library'
 import { serverTimestamp } from '../../notes/time'
@@ -17,6 +18,7 @@ export interface PackageOrder extends ImportOrder {
 
 type Account = NonNullable<PackagePrincipal['suggestedTarget']>
 
+const maxNamed = 50
 const roles: readonly WorkspaceRole[] = ['viewer', 'commenter', 'editor', 'admin', 'owner']
 const grantable: readonly (Right | 'none')[] = ['none', 'read', 'comment', 'write', 'maintain', 'manage']
 
@@ -38,6 +40,10 @@ export function inspectMembers(
             en: 'Only those who manage the workspace can restore members.',
             zh: '只有工作区管理者可以恢复成员与权限',
           })
+  const shutOut = groupBy(
+    notebookGrants.filter(({ right }) => right === 'none'),
+    ({ sourceUserId }) => sourceUserId,
+  )
   const byEmail = db.prepare(
     'SELECT id, username, displayName FROM users WHERE email = ? COLLATE NOCASE AND isDisabled = 0 LIMIT 2',
   )
@@ -53,10 +59,8 @@ export function inspectMembers(
       notebookMembers: notebookGrants.length,
     },
     principals: principals.map((known) => {
-      const shutOut = notebookGrants.filter(
-        ({ sourceUserId, right }) => sourceUserId === known.sourceUserId && right === 'none',
-      )
-      const closedFolders = shutOut.flatMap(({ notebookId }) => names.get(notebookId) ?? [])
+      const grants = shutOut.get(known.sourceUserId) ?? []
+      const closedFolders = grants.flatMap(({ notebookId }) => names.get(notebookId) ?? [])
       const principal = { ...known, ...(closedFolders.length > 0 && { closedFolders }) }
       // Whoever may not restore them learns nothing of this server's accounts.
       const found = reason ? [] : ((principal.email ? byEmail.all(principal.email) : []) as Account[])
@@ -88,9 +92,10 @@ export function openedFolders(
   }
 
   function warn(type: string, folders: typeof made, en: string, zh: string): PackageWarning[] {
-    const names = folders.map(({ name }) => name)
+    const names = folders.slice(0, maxNamed).map(({ name }) => name)
     if (names.length === 0) return []
-    const message = say({ en: `${en} “${names.join('”, “')}”`, zh: `${zh}「${names.join('」「')}」` })
+    const rest = folders.length > maxNamed ? ` +${folders.length - maxNamed}` : ''
+    const message = say({ en: `${en} “${names.join('”, “')}”${rest}`, zh: `${zh}「${names.join('」「')}」${rest}` })
     return [{ type, message }]
   }
 

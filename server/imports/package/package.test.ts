@@ -5,6 +5,8 @@ import type { Attachment, LongJob, Note, Notebook, NoteListItem, Tag } from '@/a
 import type { ImportBatch, PackageImportPreview } from '@/api/routes/packageImports'
 import { replaceIds } from '@/lib/replaceIds'
 import type { KnowledgeTreeNode } from '@/tree/model'
+import { openDatabase } from '../../db'
+import { insertNotebook } from '../../notes/folders'
 import { startTestServer, type TestServer, type Visitor } from '../../testServer'
 
 let server: TestServer
@@ -279,4 +281,17 @@ it('says what is wrong with a file, and leaves nothing of it', async () => {
   await expect(send(new Blob([whole.subarray(0, whole.length / 2)]), {})).rejects.toThrow()
   expect(await readdir(join(server.dataFolder, 'files', 'incoming'))).toEqual([])
   expect(await readdir(join(server.dataFolder, 'work', 'imports'))).toEqual([])
+})
+
+it('names a thousand things that will be called otherwise, and how many there are', async () => {
+  const { body: me } = await ann.ask<{ id: string }>('/me')
+  const db = openDatabase(server.dataFolder)
+  const space = { userId: me.id, workspaceId: null, node: null }
+  db.transaction(() => {
+    for (let number = 1; number <= 1100; number += 1) insertNotebook(db, space, { name: `Trip ${number}` })
+  })()
+  db.close()
+  const plan = await send(await exported(), { workspaceId: 'personal', dryRun: '1' })
+  expect(plan.conflicts).toHaveLength(1000)
+  expect(plan.conflictCount).toBe(plan.counts?.notebooks)
 })

@@ -5,6 +5,7 @@ import type {
   PackageImportMode,
   PackageWarning,
 } from '@/api/routes/packageImports'
+import { shortName } from '../../input'
 import { findNotebook, type StoredNotebook } from '../../notes/folders'
 import { isSameSpace, type Library } from '../../notes/library'
 import { notebookKey, noteKey } from '../../notes/tree'
@@ -44,10 +45,15 @@ export interface Plan {
   filesHere: ReadonlyMap<string, string>
   /** Those that have to be brought. */
   filesNeeded: PackageFile[]
+  /** The first of them. */
   conflicts: PackageConflictEntry[]
+  conflictCount: number
   warnings: PackageWarning[]
   counts: PackageCounts
 }
+
+/** Nobody reads more, and each plan is kept until whoever asked has come for it. */
+const maxConflicts = 1000
 
 interface Origin {
   node: string
@@ -62,6 +68,7 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
   const { user, mode, locked, say } = order
   const steps = new Map<NodeKey, Step>()
   const conflicts: PackageConflictEntry[] = []
+  let conflictCount = 0
   const warnings: PackageWarning[] = []
   const counts = {
     notebooks: 0,
@@ -85,8 +92,15 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
 
   const isLocked = (notebookId: string | null) => notebookId !== null && locked.has(notebookId)
 
-  function report(action: string, { record }: PackageNode, originalName: string, importedName?: string): number {
-    return conflicts.push({ action, originalName, sourceId: record.id, ...(importedName && { importedName }) })
+  function report(action: string, sourceId: string, originalName: string, importedName?: string): void {
+    conflictCount += 1
+    if (conflictCount > maxConflicts) return
+    conflicts.push({
+      action,
+      originalName: shortName(originalName),
+      sourceId,
+      ...(importedName && { importedName: shortName(importedName) }),
+    })
   }
 
   /** Below what was here before, only where the user may write. */
@@ -109,7 +123,7 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
     if (isAmongOthers && (node.kind === 'notebook' || mode === 'merge')) {
       name = takenAt(parent, node.kind).take(own)
       if (name !== own) {
-        report(node.kind === 'note' ? 'rename-note' : 'rename-root', node, own, name)
+        report(node.kind === 'note' ? 'rename-note' : 'rename-root', node.record.id, own, name)
         if (node.kind === 'note') counts.renamedNotes += 1
       }
     }
@@ -125,7 +139,7 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
       const known = takenAt(parent, 'notebook').reuse(node.record.name)
       if (known) {
         counts.mergedNotebooks += 1
-        report('merge-directory', node, node.record.name)
+        report('merge-directory', node.record.id, node.record.name)
         return { node, action: 'keep', key: notebookKey(known), parent, name: node.record.name }
       }
     }
@@ -142,7 +156,7 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
       const step = create(node, parent)
       if (step.action === 'skip') return step
       if (here) counts.recreatedResources += 1
-      report(node.kind === 'note' ? 'sync-create-note' : 'sync-create-directory', node, own)
+      report(node.kind === 'note' ? 'sync-create-note' : 'sync-create-directory', node.record.id, own)
       return step
     }
     const step = { node, key: here.node, parent: here.treeParent, name: own }
@@ -157,11 +171,11 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
     const mayChange = access.may(user, 'maintain', here) && !('isTrashed' in here && here.isLocked)
     if (isHidden || !mayChange || now !== origin.storedState) {
       counts.localConflicts += 1
-      report('sync-local-conflict', node, own)
+      report('sync-local-conflict', node.record.id, own)
       return { ...step, action: isHidden && node.kind === 'notebook' ? 'skip' : 'keep' }
     }
     counts[node.kind === 'note' ? 'updatedNotes' : 'updatedNotebooks'] += 1
-    report(node.kind === 'note' ? 'sync-update-note' : 'sync-update-directory', node, own)
+    report(node.kind === 'note' ? 'sync-update-note' : 'sync-update-directory', node.record.id, own)
     return { ...step, action: 'update' }
   }
 
@@ -181,7 +195,7 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
   const { filesHere, filesNeeded } = planFiles()
   counts.attachments = filesNeeded.length
   counts.tags = opened.tags.size
-  return { steps, filesHere, filesNeeded, conflicts, warnings, counts }
+  return { steps, filesHere, filesNeeded, conflicts, conflictCount, warnings, counts }
 
   function planFiles() {
     const filesHere = new Map<string, string>()
@@ -201,7 +215,7 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
       const holder = file.noteId ? steps.get(noteKey(file.noteId))?.action : undefined
       if (!isShown.has(file.id) && holder !== 'create' && !(file.isDirect && !file.noteId)) continue
       filesNeeded.push(file)
-      if (here) conflicts.push({ action: 'sync-replace-attachment', originalName: file.filename, sourceId: file.id })
+      if (here) report('sync-replace-attachment', file.id, file.filename)
     }
     return { filesHere, filesNeeded }
   }

@@ -298,10 +298,15 @@ function recorder({ db }: Library, batchId: string): ({ kind, thing, before, aft
   }
 }
 
-function complete({ db }: Library, batchId: string, { counts, conflicts, warnings }: Plan): void {
+function complete({ db }: Library, batchId: string, { counts, conflicts, conflictCount, warnings }: Plan): void {
   db.prepare(
     "UPDATE import_batches SET status = 'completed', completedAt = ?, counts = ?, result = ? WHERE id = ?",
-  ).run(serverTimestamp(), JSON.stringify(counts), JSON.stringify({ errors: [], warnings, conflicts }), batchId)
+  ).run(
+    serverTimestamp(),
+    JSON.stringify(counts),
+    JSON.stringify({ errors: [], warnings, conflicts, conflictCount }),
+    batchId,
+  )
 }
 
 function changedMeanwhile(): Refusal {

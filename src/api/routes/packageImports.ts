@@ -71,7 +71,9 @@ export interface PackageImportPreview {
   /** Nothing may be imported while there are any. */
   errors?: string[]
   warnings?: PackageWarning[]
+  /** Of very many only the first; `conflictCount` says how many there are. */
   conflicts?: PackageConflictEntry[]
+  conflictCount?: number
   strategy?: PackageImportStrategy
   counts?: PackageCounts
   package?: {
@@ -123,6 +125,7 @@ export interface PackageReport {
   errors?: (string | PackageWarning)[]
   warnings?: (string | PackageWarning)[]
   conflicts?: PackageConflictEntry[]
+  conflictCount?: number
 }
 
 export const packageImportRoutes = {

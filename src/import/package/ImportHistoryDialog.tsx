@@ -229,10 +229,12 @@ function UndoBlock({ history, batch }: { history: ImportHistory; batch: ImportBa
 
 function Report({ batch }: { batch: ImportBatch }) {
   const { t } = useTranslation()
-  const listOf = <T extends keyof PackageReport>(key: T) => batch.result?.[key] ?? batch.preview?.[key] ?? []
+  const listOf = <T extends 'errors' | 'warnings' | 'conflicts'>(key: T) =>
+    batch.result?.[key] ?? batch.preview?.[key] ?? []
   const errors = listOf('errors') as (string | PackageWarning)[]
   const warnings = listOf('warnings') as (string | PackageWarning)[]
   const conflicts = listOf('conflicts') as NonNullable<PackageReport['conflicts']>
+  const conflictCount = batch.result?.conflictCount ?? conflicts.length
   const lines = [
     ...errors.map((error) => (typeof error === 'string' ? error : error.message || JSON.stringify(error))),
     ...warnings.map((warning) =>
@@ -253,7 +255,7 @@ function Report({ batch }: { batch: ImportBatch }) {
       <section className="text-sm">
         <h4 className="font-semibold">
           {t('importHistory.changes')}
-          {conflicts.length}
+          {conflictCount}
         </h4>
         {conflicts.length === 0 && <p className="text-tertiary">{t('importHistory.noChanges')}</p>}
         <ul className="mt-1 flex max-h-56 flex-col gap-1 overflow-y-auto">
@@ -267,7 +269,7 @@ function Report({ batch }: { batch: ImportBatch }) {
               </span>
             </li>
           ))}
-          {conflicts.length > maxShown && <li className="text-tertiary">+{conflicts.length - maxShown}</li>}
+          {conflictCount > maxShown && <li className="text-tertiary">+{conflictCount - maxShown}</li>}
         </ul>
       </section>
     </>

@@ -184,7 +184,7 @@ export function PackageReviewDialog({ request }: { request: QueuedRequest<Packag
         <div className="grid gap-x-8 gap-y-5 md:grid-cols-[minmax(0,1fr)_320px]">
           <div className="flex min-w-0 flex-col gap-5">
             <Summary way={way} counts={plan.counts ?? {}} />
-            <Conflicts way={way} entries={plan.conflicts ?? []} />
+            <Conflicts way={way} entries={plan.conflicts ?? []} count={plan.conflictCount} />
           </div>
           <div className="flex min-w-0 flex-col gap-5 text-sm">
             <Attention errors={errors} warnings={plan.warnings ?? []} />
@@ -356,14 +356,21 @@ function Summary({ way, counts }: { way: Way; counts: PackageCounts }) {
   )
 }
 
-function Conflicts({ way, entries }: { way: Way; entries: readonly PackageConflictEntry[] }) {
+interface ConflictsProps {
+  way: Way
+  entries: readonly PackageConflictEntry[]
+  /** More than there are entries where only the first came. */
+  count?: number
+}
+
+function Conflicts({ way, entries, count = entries.length }: ConflictsProps) {
   const { t } = useTranslation()
   const scroller = useRef<HTMLDivElement>(null)
   const icon =
     entries.length > 0 ? <TriangleAlert className="text-warning" /> : <CircleCheck className="text-success" />
   return (
     <section>
-      <Heading icon={icon} count={entries.length}>
+      <Heading icon={icon} count={count}>
         {t(`packageReview.${way.planTitle}`)}
       </Heading>
       <p className="text-sm text-tertiary">
@@ -399,6 +406,7 @@ function Conflicts({ way, entries }: { way: Way; entries: readonly PackageConfli
               )
             }}
           />
+          {count > entries.length && <p className="py-1.5 text-sm text-tertiary">+{count - entries.length}</p>}
         </div>
       )}
     </section>
