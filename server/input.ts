@@ -13,6 +13,8 @@ export type Input = Record<string, unknown>
 export const maxNameLength = 1000
 /** Of what is no text of its own: names, addresses, codes, short notes. */
 const maxFieldLength = 20_000
+/** Whatever is counted has fewer, and dates and databases know what to do with it. */
+const maxAsked = 1_000_000
 /** For what people write at length, and for what has a rule of its own: as long as the request may be. */
 export const anyLength = Number.POSITIVE_INFINITY
 
@@ -65,8 +67,14 @@ export function numberOf(input: Input, name: string): number | undefined {
 }
 
 /** How many somebody asks for in an address, from 1 to `most`. */
-export function countOf(asked: string | number | undefined, usual: number, most = Number.POSITIVE_INFINITY): number {
+export function countOf(asked: string | number | undefined, usual: number, most = maxAsked): number {
   return clamp(Math.trunc(Number(asked)) || usual, 1, most)
+}
+
+/** How many to pass over, or how long to wait: from 0. */
+export function amountOf(asked: string | undefined, usual: number): number {
+  const amount = Math.trunc(Number(asked || Number.NaN))
+  return amount >= 0 ? Math.min(amount, maxAsked) : usual
 }
 
 export function flagOf(input: Input, name: string): Flag | undefined {

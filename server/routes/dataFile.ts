@@ -12,7 +12,7 @@ import { filesBelow } from '../dataFolder'
 import { clearLog } from '../db'
 import { createFileHealth } from '../fileHealth'
 import { orphans, usualGrace } from '../fileLibrary'
-import { type Input, inputOf } from '../input'
+import { amountOf, type Input, inputOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { invalid } from '../refusal'
 import type { OneThing, RouteFamily } from '../services'
@@ -180,10 +180,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
   })
 }
 
-function graceOf({ graceHours }: { graceHours?: string }): number {
-  const hours = Number(graceHours || Number.NaN)
-  return hours >= 0 ? hours : usualGrace
-}
+const graceOf = ({ graceHours }: { graceHours?: string }) => amountOf(graceHours, usualGrace)
 
 function bytesOf(path: string): number {
   try {

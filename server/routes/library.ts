@@ -4,7 +4,7 @@ import type { AttachmentFolder, FileDetails, FileListPage, FileListQuery, FileSt
 import { forEachFew } from '@/lib/forEachFew'
 import { createAttachments, removeGoneFiles } from '../attachments'
 import { createFileLibrary, orphans, type StoredFile, usualGrace } from '../fileLibrary'
-import { idOf, inputOf, requiredText } from '../input'
+import { amountOf, idOf, inputOf, requiredText } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid, notFound, Refusal, sayTo } from '../refusal'
 import type { InSpace, OneThing, RouteFamily } from '../services'
@@ -201,8 +201,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     async (request): Promise<OrphanCleanup> => {
       const user = auth.requireUser(request)
       const { dryRun, graceHours } = request.query
-      const hours = Number(graceHours || Number.NaN)
-      const grace = hours >= 0 ? hours : usualGrace
+      const grace = amountOf(graceHours, usualGrace)
       const strays = await strayFiles(user)
       const found =
         dryRun === '1'

@@ -1,7 +1,7 @@
 import type { NoteVersion, NoteVersionPage } from '@/api/routes/sharing'
 import { createAttachments } from '../attachments'
 import { arrivedWith } from '../fileUses'
-import { countOf } from '../input'
+import { amountOf, countOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { saveText } from '../notes/notes'
 import { clearVersions, filesOfVersion, listVersions, readVersion } from '../notes/versions'
@@ -27,7 +27,7 @@ export const versionRoutes: RouteFamily = (app, services) => {
       const note = library.note(user, request.params.id, 'write')
       const { limit, offset } = request.query
       return {
-        ...listVersions(db, note, countOf(limit, 20, maxPage), Math.max(0, Math.trunc(Number(offset)) || 0)),
+        ...listVersions(db, note, countOf(limit, 20, maxPage), amountOf(offset, 0)),
         mayClear: library.access.may(user, 'maintain', note),
       }
     },
