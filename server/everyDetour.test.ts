@@ -3,7 +3,7 @@ import type { Attachment, Note, Notebook, NoteListItem, User } from '@/api/recor
 import type { Workspace, WorkspaceInvite, WorkspaceRole } from '@/api/routes/accounts'
 import type { NoteTransferPreview } from '@/api/routes/noteTransfers'
 import type { NotebookPublication } from '@/api/routes/publication'
-import type { NotebookShareLink, NoteShare } from '@/api/routes/sharing'
+import type { NotebookMember, NotebookShareLink, NoteShare } from '@/api/routes/sharing'
 import type { TaskTemplate } from '@/api/routes/tasks'
 import { defaultAdminPassword } from './services'
 import { startTestServer, type TestServer, type Visitor } from './testServer'
@@ -188,6 +188,20 @@ const member = (who: Person) => `/workspaces/${teamId}/members/${ids[who]}`
 const home = (path: string) => `/notebooks/${folders.home.id}/${path}`
 const joinHome = (who: Visitor) => who.ask(`/notebooks/share/${invitation.token}/join`, { method: 'POST' })
 
+/** Nobody lets others into the receiver's folder, or did before, and the list of its members names all who may open it. */
+async function isReceivedAlone(): Promise<void> {
+  const open = Object.entries(await look()).filter(([name]) => name in links && name !== "the editor's link")
+  expect(open.map(([, seen]) => seen.open)).toEqual([0, 0, 0])
+  const { members } = await ask<{ members: NotebookMember[] }>(people.receiver, 'GET', home('permission-summary'))
+  const listed = members.map(({ userId }) => userId)
+  for (const name of names) {
+    if (name === 'receiver') continue
+    const { status, body } = await people[name].ask<Note>(`/notes/${notes.home.id}`)
+    expect([name, status === 200 && ids[name]]).toEqual([name, listed.includes(ids[name]) && ids[name]])
+    expect([name, body.permission === 'manage', !!body.canReshare]).toEqual([name, false, false])
+  }
+}
+
 const detours: Record<string, () => Promise<unknown>> = {
   'an editor leaves and joins': async () => {
     await post(people.editor, `/workspaces/${teamId}/leave`)
@@ -236,6 +250,21 @@ const detours: Record<string, () => Promise<unknown>> = {
   'a folder goes to somebody else': async () => {
     await post(people.owner, home('members'), { userId: ids.receiver, role: 'viewer' })
     await post(people.owner, home('transfer-owner'), { targetUserId: ids.receiver })
+    await isReceivedAlone()
+  },
+  'an account is deleted and handed over': async () => {
+    await ask(administrator, 'DELETE', `/users/${ids.owner}?transferTo=${ids.receiver}`)
+    await isReceivedAlone()
+  },
+  'the account of somebody whose links were dead is handed over': async () => {
+    await ask(people.owner, 'PUT', member('editor'), { role: 'viewer' })
+    await fromHereOn()
+    await ask(administrator, 'DELETE', `/users/${ids.editor}?transferTo=${ids.admin}`)
+  },
+  'the account of somebody whose publication was dead is handed over': async () => {
+    await ask(people.owner, 'DELETE', `/knowledge-tree/nodes/notebook:${folders.home.id}/permissions/${ids.manager}`)
+    await fromHereOn()
+    await ask(administrator, 'DELETE', `/users/${ids.manager}?transferTo=${ids.owner}`)
   },
   'a note goes to another space': async () => {
     const id = notes.salaries.id

@@ -110,3 +110,13 @@ it('hands an account over, its workspaces included', () => {
   expect(owners('tags')).toEqual({ 'tag-ann-own': 'ben', 'tag-ben-team': 'ben in team' })
   expect(db.prepare('SELECT userId, role FROM workspace_members').all()).toEqual([{ userId: 'ben', role: 'owner' }])
 })
+
+it('gives the files of a deleted account to nobody who has left the team that shows them', () => {
+  db.prepare(
+    "INSERT INTO attachments (id, userId, filename, mimeType, size, createdAt) VALUES ('plan', 'cid', '', '', 0, '')",
+  ).run()
+  db.prepare("INSERT INTO file_uses (attachmentId, noteId) VALUES ('plan', 'ben-team')").run()
+  db.prepare("DELETE FROM workspace_members WHERE userId = 'ben'").run()
+  deleteAccount(db, 'cid')
+  expect(owners('attachments').plan).toBe('ann')
+})

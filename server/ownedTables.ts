@@ -1,6 +1,8 @@
 import { thingsWithFile } from './fileUses'
+import { closeForReceiver } from './notes/handOver'
 import { endedPublication } from './publications'
-import type { Database } from './types'
+import { endedLink } from './shareLinks'
+import type { Database, NodeKey, Space } from './types'
 
 /** Whose rows change hands. A step reads only the names of its own event. */
 interface Parties {
@@ -27,6 +29,12 @@ interface Fate {
 const byItself = ''
 const personal: Fate = { workspaceDeleted: byItself, accountDeleted: byItself, handedOver: byItself }
 
+const isTheirs = `(userId = @user AND workspaceId IS NULL)
+  OR workspaceId IN (SELECT workspaceId FROM workspace_members WHERE userId = @user AND role = 'owner')`
+/** Folders and notes of `@user`, also in the workspaces that they own. */
+export const ownNodes = `SELECT 'notebook:' || id FROM notebooks WHERE ${isTheirs}
+  UNION ALL SELECT 'note:' || id FROM notes WHERE ${isTheirs}`
+
 /** What somebody said beside others' notes stays, under the name it was said with. */
 const keepName = `UPDATE note_comments SET userId = NULL,
   guestName = (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users WHERE id = @user) WHERE userId = @user`
@@ -36,8 +44,13 @@ const keepName = `UPDATE note_comments SET userId = NULL,
  * stands before those that its rows point to.
  */
 export const ownedTables: Readonly<Record<string, Fate>> = {
-  notebook_invitations: ofFolders('notebook_invitations', 'DELETE FROM notebook_invitations'),
-  notebook_publications: ofFolders('notebook_publications', `UPDATE notebook_publications SET ${endedPublication}`),
+  notebook_invitations: { ...personal, workspaceDeleted: deletedWithFolders('notebook_invitations') },
+  notebook_publications: {
+    ...personal,
+    workspaceDeleted: deletedWithFolders('notebook_publications'),
+    // In folders of others, too: nothing there goes on in the receiver's name.
+    handedOver: `UPDATE notebook_publications SET ${endedPublication} WHERE userId = @user`,
+  },
   workspace_members: {
     ...personal,
     handedOver: `
@@ -51,17 +64,13 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
     workspaceDeleted: `DELETE FROM node_grants WHERE node IN (
       SELECT 'notebook:' || id FROM notebooks WHERE workspaceId = @workspace
       UNION ALL SELECT 'note:' || id FROM notes WHERE workspaceId = @workspace)`,
-    // Nobody holds a grant on what is their own.
-    handedOver: `DELETE FROM node_grants WHERE userId = @receiver AND node IN (
-      SELECT 'notebook:' || id FROM notebooks WHERE userId = @user AND workspaceId IS NULL
-      UNION ALL SELECT 'note:' || id FROM notes WHERE userId = @user AND workspaceId IS NULL)`,
   },
   disabled_features: personal,
   workspace_invites: personal,
   invitation_limits: personal,
   sign_in_places: personal,
   note_comments: { workspaceDeleted: byItself, accountDeleted: keepName, handedOver: keepName },
-  note_shares: { ...personal, handedOver: 'UPDATE note_shares SET userId = @receiver WHERE userId = @user' },
+  note_shares: { ...personal, handedOver: `UPDATE note_shares SET ${endedLink} WHERE userId = @user` },
   notes: content('notes'),
   notebooks: content('notebooks'),
   tasks: content('tasks'),
@@ -145,21 +154,9 @@ function leaveToOwners(table: string): string {
    WHERE userId = @user AND workspaceId IS NOT NULL;`
 }
 
-/**
- * Whatever opened a workspace's folders to others ends with the workspace. It also ends where the folder would now be
- * public, or invite people, in the receiver's name.
- */
-function ofFolders(table: string, end: string): Fate {
-  return {
-    workspaceDeleted: `DELETE FROM ${table}
-    WHERE notebookId IN (SELECT id FROM notebooks WHERE workspaceId = @workspace)`,
-    accountDeleted: byItself,
-    handedOver: `
-    ${end} WHERE notebookId IN (
-      SELECT id FROM notebooks WHERE (userId = @user AND workspaceId IS NULL)
-        OR workspaceId IN (SELECT workspaceId FROM workspace_members WHERE userId = @user AND role = 'owner'));
-    UPDATE ${table} SET userId = @receiver WHERE userId = @user`,
-  }
+/** Whatever opened a workspace's folders to others ends with the workspace. */
+function deletedWithFolders(table: string): string {
+  return `DELETE FROM ${table} WHERE notebookId IN (SELECT id FROM notebooks WHERE workspaceId = @workspace)`
 }
 
 function run(db: Database, step: Step, parties: Parties): void {
@@ -188,17 +185,14 @@ function mergeTags(db: Database, userId: string): void {
 
 /** A file goes along with the things that show it, or to the receiver. */
 function leaveFiles(db: Database, { user, receiver }: Parties): void {
+  const findOwner = db.prepare("SELECT userId FROM workspace_members WHERE workspaceId = ? AND role = 'owner'").pluck()
   for (const id of db.prepare('SELECT id FROM attachments WHERE userId = ?').pluck().all(user)) {
-    const things = thingsWithFile.flatMap((select) => db.prepare(select).all({ id }) as { userId: string }[])
-    const forAll = db
-      .prepare(
-        `SELECT workspace_members.userId FROM attachments JOIN workspace_members USING (workspaceId)
-         WHERE attachments.id = ? AND isDirect = 1 AND role = 'owner'`,
-      )
-      .get(id) as { userId: string } | undefined
-    if (forAll) things.unshift(forAll)
-    const isReceivers = things.length === 0 || things.some(({ userId }) => userId === receiver)
-    const heir = isReceivers ? receiver : things[0]?.userId
+    const forAll = db.prepare('SELECT userId, workspaceId FROM attachments WHERE id = ? AND isDirect = 1')
+    const things = [...(forAll.all(id) as Space[]).filter(({ workspaceId }) => workspaceId !== null)]
+    for (const select of thingsWithFile) things.push(...(db.prepare(select).all({ id }) as Space[]))
+    // Whoever wrote a team's note may have left it.
+    const owners = things.map((thing) => (thing.workspaceId ? findOwner.get(thing.workspaceId) : thing.userId))
+    const heir = owners.length === 0 || owners.includes(receiver) ? receiver : owners[0]
     if (heir) db.prepare('UPDATE attachments SET userId = ? WHERE id = ?').run(heir, id)
     else db.prepare('DELETE FROM attachments WHERE id = ?').run(id)
   }
@@ -213,6 +207,7 @@ export function deleteAccount(db: Database, user: string, receiver?: string): vo
     const owned = db.prepare("SELECT workspaceId FROM workspace_members WHERE userId = ? AND role = 'owner'")
     for (const workspace of owned.pluck().all(user) as string[]) deleteWorkspace(db, workspace)
   }
+  if (receiver) closeForReceiver(db, db.prepare(ownNodes).pluck().all({ user }) as NodeKey[], receiver)
   const parties = { workspace: '', owner: '', user, receiver: receiver ?? '' }
   for (const fate of Object.values(ownedTables)) run(db, receiver ? fate.handedOver : fate.accountDeleted, parties)
   db.prepare('DELETE FROM users WHERE id = ?').run(user)

@@ -36,6 +36,13 @@ export type ShareScope = `share.${string}`
 
 const keyDays = 7
 
+/**
+ * As SQL, for a link that goes with its note or its maker's account to `@receiver`. They may switch it on again, at an
+ * address that nobody knows yet.
+ */
+export const endedLink = `isActive = 0, userId = @receiver, shareToken = lower(hex(randomblob(18))),
+  seal = lower(hex(randomblob(9)))`
+
 const rightOfPermission: Record<SharePermission, Right> = {
   view: 'read',
   comment: 'comment',

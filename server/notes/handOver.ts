@@ -1,34 +1,72 @@
 import { endedPublication } from '../publications'
-import type { Database } from '../types'
+import { endedLink } from '../shareLinks'
+import type { Database, NodeKey } from '../types'
 import type { StoredNotebook } from './folders'
 import { findOrMakeTag } from './tags'
 import { serverTimestamp } from './time'
 import { placeNode, splitNodeKey, subtree } from './tree'
 
 /**
+ * Inside a transaction, before these nodes get another owner. Whatever opened them to others ends, since the receiver now
+ * answers for it. Nobody but them manages the nodes, or passes them on: who may still open one is named in its list of
+ * members, and whoever was shut out stays so.
+ */
+export function closeForReceiver(db: Database, nodes: readonly NodeKey[], receiver: string): void {
+  const names = {
+    receiver,
+    notes: idsIn('notes', nodes),
+    notebooks: idsIn('notebooks', nodes),
+    nodes: JSON.stringify(nodes),
+  }
+  const run = (sql: string) => db.prepare(sql).run(names)
+  const among = (list: 'notes' | 'notebooks' | 'nodes') => `IN (SELECT value FROM json_each(@${list}))`
+
+  // In a team, others answer for their own links, and are still there.
+  run(
+    `UPDATE note_shares SET ${endedLink}
+     WHERE noteId IN (SELECT id FROM notes WHERE id ${among('notes')} AND workspaceId IS NULL)`,
+  )
+  run(`DELETE FROM notebook_invitations WHERE notebookId ${among('notebooks')}`)
+  // What guests said there hangs on the publication.
+  run(`UPDATE notebook_publications SET ${endedPublication} WHERE notebookId ${among('notebooks')}`)
+
+  run(
+    `DELETE FROM node_grants WHERE node ${among('nodes')} AND (userId = @receiver OR (isAway = 1 AND right <> 'none'))`,
+  )
+  // A rule for a single user decides over what they hold as a member, which lists don't show.
+  run(
+    `DELETE FROM node_grants WHERE kind = 'member' AND node ${among('nodes')} AND EXISTS (
+       SELECT 1 FROM node_grants AS rule
+       WHERE rule.userId = node_grants.userId AND rule.node = node_grants.node AND rule.kind = 'override')`,
+  )
+  run(`UPDATE node_grants SET kind = 'member' WHERE kind = 'override' AND right <> 'none' AND node ${among('nodes')}`)
+  run(
+    `UPDATE node_grants SET right = IIF(right = 'manage', 'maintain', right), mayReshare = 0 WHERE node ${among('nodes')}`,
+  )
+}
+
+function idsIn(table: 'notes' | 'notebooks', nodes: readonly NodeKey[]): string {
+  return JSON.stringify(nodes.flatMap((node) => (splitNodeKey(node)?.table === table ? splitNodeKey(node)?.id : [])))
+}
+
+/**
  * Inside a transaction. The folder and all below it, also what is in the recycle bin, go to another user's personal space
- * with their tags and files. Whatever opened them to others ends, since the receiver now answers for it, and nobody but
- * them manages the folder: the old owner, too, stays as somebody who may write.
+ * with their tags and files. The old owner stays as somebody who may write.
  */
 export function handOverNotebook(db: Database, notebook: StoredNotebook, receiver: string): void {
   const owner = notebook.userId
   const nodes = subtree(db, notebook.node)
-
-  function idsIn(table: 'notes' | 'notebooks'): string {
-    return JSON.stringify(nodes.flatMap((node) => (splitNodeKey(node)?.table === table ? splitNodeKey(node)?.id : [])))
-  }
-
   const names = {
     id: notebook.id,
     owner,
     receiver,
-    notes: idsIn('notes'),
-    notebooks: idsIn('notebooks'),
-    nodes: JSON.stringify(nodes),
+    notes: idsIn('notes', nodes),
+    notebooks: idsIn('notebooks', nodes),
   }
-  const among = (list: 'notes' | 'notebooks' | 'nodes') => `IN (SELECT value FROM json_each(@${list}))`
+  const among = (list: 'notes' | 'notebooks') => `IN (SELECT value FROM json_each(@${list}))`
   const run = (sql: string) => db.prepare(sql).run(names)
 
+  closeForReceiver(db, nodes, receiver)
   placeNode(db, notebook.node, null)
   run(`UPDATE notes SET userId = @receiver WHERE id ${among('notes')}`)
   run(`UPDATE notebooks SET userId = @receiver WHERE id ${among('notebooks')}`)
@@ -39,16 +77,10 @@ export function handOverNotebook(db: Database, notebook: StoredNotebook, receive
      WHERE id = @id`,
   )
   run(`UPDATE attachments SET userId = @receiver, folderId = NULL WHERE userId = @owner AND noteId ${among('notes')}`)
-  run(`DELETE FROM note_shares WHERE noteId ${among('notes')}`)
-  run(`DELETE FROM notebook_invitations WHERE notebookId ${among('notebooks')}`)
-  // What guests said there hangs on the publication.
-  run(`UPDATE notebook_publications SET ${endedPublication} WHERE notebookId ${among('notebooks')}`)
   // A journal is a day of its owner's own.
   run(`DELETE FROM journals WHERE noteId ${among('notes')}`)
   run(`DELETE FROM journal_folders WHERE notebookId ${among('notebooks')}`)
   run(`DELETE FROM journal_old_folders WHERE notebookId ${among('notebooks')}`)
-  run(`DELETE FROM node_grants WHERE userId IN (@receiver, @owner) AND node ${among('nodes')}`)
-  run(`UPDATE node_grants SET right = 'maintain' WHERE right = 'manage' AND node ${among('nodes')}`)
   db.prepare("INSERT INTO node_grants (node, userId, kind, right, createdAt) VALUES (?, ?, 'member', 'write', ?)").run(
     notebook.node,
     owner,

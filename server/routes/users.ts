@@ -2,16 +2,13 @@ import type { ManagedUser, UserDataSummary } from '@/api/routes/accounts'
 import { removeGoneFiles } from '../attachments'
 import { publicUser, type UserRow } from '../auth'
 import { flagOf, type Input, inputOf, shortName, textOf, typedText } from '../input'
-import { deleteAccount } from '../ownedTables'
+import { deleteAccount, ownNodes } from '../ownedTables'
 import { hashPassword } from '../passwords'
 import { invalid, notFound, Refusal } from '../refusal'
 import type { OneThing, RouteFamily } from '../services'
 import { checkedName, checkedPassword, insertUser, refuseTakenName } from './accounts'
 
-const withGrantsOnTheirs = `
-  SELECT DISTINCT userId FROM node_grants WHERE userId <> @id AND node IN (
-    SELECT 'notebook:' || id FROM notebooks WHERE userId = @id AND workspaceId IS NULL
-    UNION ALL SELECT 'note:' || id FROM notes WHERE userId = @id AND workspaceId IS NULL)`
+const withGrantsOnTheirs = `SELECT DISTINCT userId FROM node_grants WHERE userId <> @user AND node IN (${ownNodes})`
 
 /** What an administrator does with other people's accounts. None of it opens their content. */
 export const userRoutes: RouteFamily = (app, services) => {
@@ -152,7 +149,7 @@ export const userRoutes: RouteFamily = (app, services) => {
       else refuseSharedWorkspaces(id)
       // What they have just put into others' notes counts there, or it would go along.
       documents.settle()
-      const told = db.prepare(withGrantsOnTheirs).pluck().all({ id }) as string[]
+      const told = db.prepare(withGrantsOnTheirs).pluck().all({ user: id }) as string[]
       const workspaces = db.prepare('SELECT workspaceId FROM workspace_members WHERE userId = ?').pluck().all(id)
       deleteAccount(db, id, receiver)
       return { told, workspaces: workspaces as string[] }

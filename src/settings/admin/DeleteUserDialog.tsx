@@ -137,24 +137,27 @@ export function DeleteUserDialog({ user, withTabSudo, onClose, onDeleted }: Dele
           description={t('userManagement.deleteModeTransferDesc')}
         >
           {isTransfer && (
-            <Select
-              aria-label={t('userManagement.deleteNeedReceiver')}
-              value={transferToId}
-              options={[
-                { value: '', label: t('userManagement.deleteSelectReceiver') },
-                ...others.map((other) => ({
-                  value: other.id,
-                  label:
-                    (other.displayName ? `${other.displayName} (@${other.username})` : other.username) +
-                    (other.role === 'admin' ? ` · ${t('userManagement.roleAdmin')}` : ''),
-                })),
-              ]}
-              onValueChange={(id) => {
-                setTransferToId(id)
-                setError('')
-              }}
-              className="mt-2.5"
-            />
+            <>
+              <p className="mt-1.5 text-xs text-tertiary">{t('userManagement.deleteTransferLinks')}</p>
+              <Select
+                aria-label={t('userManagement.deleteNeedReceiver')}
+                value={transferToId}
+                options={[
+                  { value: '', label: t('userManagement.deleteSelectReceiver') },
+                  ...others.map((other) => ({
+                    value: other.id,
+                    label:
+                      (other.displayName ? `${other.displayName} (@${other.username})` : other.username) +
+                      (other.role === 'admin' ? ` · ${t('userManagement.roleAdmin')}` : ''),
+                  })),
+                ]}
+                onValueChange={(id) => {
+                  setTransferToId(id)
+                  setError('')
+                }}
+                className="mt-2.5"
+              />
+            </>
           )}
         </ModeCard>
         <ModeCard

@@ -36,6 +36,7 @@ const zhCN = {
     deleteModeTransfer: '先把数据转移给另一位用户，再删除账号',
     deleteModeTransferDesc:
       '推荐：员工离职/账号合并场景。笔记本、笔记、标签、任务、说说、分享链接、以及该用户拥有的工作区都会归入所选用户名下。',
+    deleteTransferLinks: '分享链接和公开页面会先停用，由接收人决定是否重新开启；邀请链接随之失效。',
     deleteSelectReceiver: '-- 选择接收人 --',
     deleteNeedReceiver: '请选择一位数据接收人',
     deleteConfirmCascade: '确认删除并清空数据',
@@ -126,6 +127,8 @@ const en = {
     deleteModeTransfer: 'Transfer data to another user, then delete',
     deleteModeTransferDesc:
       'Recommended for offboarding / account merge. Notebooks, notes, tags, tasks, moments, share links, and owned workspaces will be reassigned to the selected user.',
+    deleteTransferLinks:
+      'Share links and public pages are switched off until the recipient turns them on again. Invitation links end.',
     deleteSelectReceiver: '-- Select a recipient --',
     deleteNeedReceiver: 'Please select a recipient user',
     deleteConfirmCascade: 'Confirm delete & purge',
