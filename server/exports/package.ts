@@ -242,7 +242,8 @@ export function createPackages({ settings, db, access, files, documents }: Servi
         .prepare(
           `SELECT node_grants.userId AS sourceUserId, ${table}.id AS thing, right, mayDownload, mayReshare
            FROM node_grants JOIN ${table} ON node = '${table.slice(0, -1)}:' || ${table}.id
-           WHERE workspaceId = ? AND ${gone} = 0 AND source <> 'publication' AND isAway = 0
+           WHERE workspaceId = ? AND ${gone} = 0 AND source <> 'publication'
+             AND (isAway = 0 OR right = 'none')
              AND (kind = 'override' OR NOT EXISTS (
                SELECT 1 FROM node_grants AS nearer
                WHERE nearer.userId = node_grants.userId AND nearer.node = node_grants.node AND nearer.kind = 'override'))

@@ -2,6 +2,7 @@ import { inflateSync } from 'node:zlib'
 import type { ImportBatch, PackageReport } from '@/api/routes/packageImports'
 import { removeGoneFiles } from '../../attachments'
 import { isFileInUse } from '../../fileUses'
+import { createInvitationLimits } from '../../invitationLimits'
 import { parseOwn } from '../../json'
 import { findNotebook } from '../../notes/folders'
 import type { Library } from '../../notes/library'
@@ -30,6 +31,7 @@ const undoDays = 30
 /** The packages that somebody has imported, and the way back. */
 export function createHistory(services: Services, library: Library) {
   const { db, transaction, realtime } = services
+  const limits = createInvitationLimits(services)
   const findBatch = db.prepare('SELECT * FROM import_batches WHERE id = ?')
 
   function list(user: Asker, limit: number): ImportBatch[] {
@@ -185,7 +187,10 @@ export function createHistory(services: Services, library: Library) {
         const change = before
           ? 'UPDATE workspace_members SET role = @before WHERE workspaceId = @workspaceId AND userId = @thing AND role = @after'
           : 'DELETE FROM workspace_members WHERE workspaceId = @workspaceId AND userId = @thing AND role = @after'
-        db.prepare(change).run({ workspaceId, thing, before: before?.role ?? null, after: after.role })
+        const { changes: taken } = db
+          .prepare(change)
+          .run({ workspaceId, thing, before: before?.role ?? null, after: after.role })
+        if (taken > 0) limits.limitInWorkspace(thing, workspaceId)
       } else if (kind === 'grant') {
         const [userId, node] = thing.split(' ')
         db.prepare('DELETE FROM node_grants WHERE userId = ? AND node = ? AND right = ?').run(userId, node, after.right)
