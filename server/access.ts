@@ -2,7 +2,7 @@ import type { FastifyRequest } from 'fastify'
 import type { Note, NotePermission } from '@/api/records'
 import type { WorkspaceRole } from '@/api/routes/accounts'
 import { thingsWithFile } from './fileUses'
-import { spaceFilter, spaceValue, splitNodeKey } from './notes/tree'
+import { selectPath, spaceFilter, spaceValue, splitNodeKey } from './notes/tree'
 import { forbidden, notFound, Refusal } from './refusal'
 import type { Secrets } from './secrets'
 import {
@@ -68,10 +68,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     `SELECT userId, ${grantColumns} FROM node_grants WHERE node = ?
      ORDER BY kind = 'override' DESC`,
   )
-  const parentOf = {
-    notes: db.prepare('SELECT treeParent FROM notes WHERE id = ?').pluck(),
-    notebooks: db.prepare('SELECT treeParent FROM notebooks WHERE id = ?').pluck(),
-  }
+  const findPath = db.prepare(selectPath).pluck()
   const isOpen = {
     notes: db.prepare('SELECT 1 FROM notes WHERE id = ? AND isTrashed = 0').pluck(),
     notebooks: db.prepare('SELECT 1 FROM notebooks WHERE id = ? AND isDeleted = 0 AND passwordHash IS NULL').pluck(),
@@ -101,15 +98,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   const findTransfer = db.prepare('SELECT role, personalExportEnabled, personalImportEnabled FROM users WHERE id = ?')
 
   /** The node and all above it, nearest first. */
-  function pathOf(node: NodeKey | null): NodeKey[] {
-    const path: NodeKey[] = []
-    for (let at = node; at && !path.includes(at); ) {
-      path.push(at)
-      const { table, id } = splitNodeKey(at) ?? { table: 'notes' as const, id: '' }
-      at = (parentOf[table].get(id) as NodeKey | null | undefined) ?? null
-    }
-    return path
-  }
+  const pathOf = (node: NodeKey | null) => (node ? (findPath.all({ key: node }) as NodeKey[]) : [])
 
   function judge(user: Asker, thing: Thing): Held | undefined {
     const { workspaceId, node } = thing
@@ -124,7 +113,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     const held = decide(user.id, thing, role, grant)
     if (held && user.link) return throughLink(held, user.link, node)
     if (held && user.publication) return throughPublication(held, user.publication, node)
-    return held && user.token ? limited(held, user.token, node) : held
+    return held && user.token ? limited(held, rightsOfToken(user.token, closedFolders()), node) : held
   }
 
   /** What is locked or in the recycle bin is not public, nor is anything below it. */
@@ -155,26 +144,43 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   }
 
   /** Outside the tree, an access token's scope decides, but who belongs to a space is no matter for programs. */
-  function limited(held: Held, token: TokenLimits, node: NodeKey | null): Held | undefined {
+  function limited(held: Held, rightIn: ReturnType<typeof rightsOfToken>, node: NodeKey | null): Held | undefined {
     const at = node && splitNodeKey(node)
     const folder = at?.table === 'notes' ? (findFolder.get(at.id) as string | null | undefined) : at?.id
-    const most = at ? rightOfToken(token, folder ?? null, closedFolders()) : 'maintain'
+    const most = at ? rightIn(folder ?? null) : 'maintain'
     if (!most) return undefined
     return holds(held.right, most) ? { ...held, right: most } : held
   }
 
-  function rightOfToken(token: TokenLimits, folder: string | null, closed: ReadonlySet<string>): Right | undefined {
-    if (folder && closed.has(folder)) return undefined
-    if (!token.notebooks) return 'manage'
-    const seen = new Set<string>()
-    for (let at = folder; at && !seen.has(at); at = folderAbove.get(at) as string | null) {
-      const entry = token.notebooks.get(at)
-      if (entry && (at === folder || entry.includeDescendants)) {
-        return entry.permission === 'write' ? 'maintain' : 'read'
+  /** What a token may do in a folder. However many are asked for, and however deep they stand, each is read once. */
+  function rightsOfToken(
+    { notebooks }: TokenLimits,
+    closed: ReadonlySet<string>,
+  ): (folder: string | null) => Right | undefined {
+    const handedDown = new Map<string, Right | undefined>()
+
+    function fromAbove(folder: string): Right | undefined {
+      const path: string[] = []
+      let at: string | null = folder
+      while (at && !handedDown.has(at)) {
+        const entry = notebooks?.get(at)
+        handedDown.set(at, entry?.includeDescendants ? rightOfEntry(entry) : undefined)
+        if (entry?.includeDescendants) break
+        path.push(at)
+        at = folderAbove.get(at) as string | null
       }
-      seen.add(at)
+      const right = at ? handedDown.get(at) : undefined
+      for (const below of path) handedDown.set(below, right)
+      return right
     }
-    return undefined
+
+    return (folder) => {
+      if (folder && closed.has(folder)) return undefined
+      if (!notebooks) return 'manage'
+      const entry = folder ? notebooks.get(folder) : undefined
+      if (entry) return rightOfEntry(entry)
+      return folder ? fromAbove(folder) : undefined
+    }
   }
 
   /** Folders behind a password, and all folders in them. */
@@ -188,7 +194,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
    */
   function lockedFor(request: FastifyRequest, user: Asker): ReadonlySet<string> {
     const { token } = user
-    if (token) return new Set([...closedFolders()].filter((folder) => rightOfToken(token, folder, new Set())))
+    if (token) return new Set([...closedFolders()].filter(rightsOfToken(token, new Set())))
     const sent = request.headers['x-folder-unlock-tokens']
     const tokens = typeof sent === 'string' ? sent.split(',') : []
     return closedFolders(
@@ -269,12 +275,12 @@ export function createAccess(db: Database, secrets: Secrets): Access {
 
     const { token } = user
     if (tree && token) {
-      const closed = closedFolders()
+      const rightIn = rightsOfToken(token, closedFolders())
       const folders = db
         .prepare(`SELECT id FROM notebooks WHERE ${spaceFilter(space)}`)
         .pluck()
         .all(spaceValue(space))
-      const open = (folders as string[]).filter((folder) => holds(rightOfToken(token, folder, closed), right))
+      const open = (folders as string[]).filter((folder) => holds(rightIn(folder), right))
       const orNone = token.notebooks ? '' : `${tree.folder} IS NULL OR `
       also(`(${orNone}${tree.folder} IN (SELECT value FROM json_each(?)))`, JSON.stringify(open))
     }
@@ -345,11 +351,19 @@ export function createAccess(db: Database, secrets: Secrets): Access {
 
   /** The highest node above, itself included, that was shared with somebody who has no right on the space. */
   function sharedRoot(user: Asker, thing: Thing): NodeKey | null {
-    const mayRead = (node: NodeKey | null) => judge(user, { ...thing, node }) !== undefined
-    if (mayRead(null)) return null
-    const path = pathOf(thing.node)
-    const end = path.findIndex((node) => !mayRead(node))
-    return path.slice(0, end === -1 ? undefined : end).at(-1) ?? null
+    const { workspaceId } = thing
+    if (judge(user, { ...thing, node: null })) return null
+    const role = workspaceId === null ? undefined : (findRole.get(workspaceId, user.id) as string | undefined)
+    const rightIn = user.token && rightsOfToken(user.token, closedFolders())
+    let nearest: Grant | undefined
+    let root: NodeKey | null = null
+    for (const node of pathOf(thing.node).reverse()) {
+      nearest = (findGrant.get(user.id, node) as Grant | undefined) ?? nearest
+      const held = decide(user.id, thing, role, nearest)
+      const mayRead = held && (!rightIn || limited(held, rightIn, node))
+      root = mayRead ? (root ?? node) : null
+    }
+    return root
   }
 
   /** Where something was shared with somebody who has no right on the space itself. */
@@ -452,6 +466,9 @@ function decide(userId: string, thing: Space, role: string | undefined, grant: G
   const right = role && rightOfRole[role as WorkspaceRole]
   return right ? { right, mayDownload: true, mayReshare: holds(right, 'write') } : undefined
 }
+
+const rightOfEntry = ({ permission }: { permission: 'read' | 'write' }): Right =>
+  permission === 'write' ? 'maintain' : 'read'
 
 /** A link ends with its maker's right to hand the note on. */
 function throughLink({ right, mayDownload, mayReshare }: Held, link: LinkLimits, node: NodeKey | null) {

@@ -7,10 +7,12 @@ import type { Auth } from './auth'
 import { parseJson } from './json'
 import { createDocumentFrames } from './notes/documentFrames'
 import type { NoteDocuments } from './notes/documents'
+import { isSameSpace } from './notes/library'
 import { linkLabel } from './notes/links'
+import { noteKey } from './notes/tree'
 import { Refusal } from './refusal'
 import type { Turns } from './turns'
-import type { Access, SignedInUser, Thing } from './types'
+import type { Access, SignedInUser, Space, Thing } from './types'
 
 interface Connection {
   id: string
@@ -118,6 +120,19 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     /** `isTrashed`: it can still be restored. */
     publishNoteDeleted(note: Placed, actor: Actor, isTrashed: boolean) {
       publish(note, 'note:deleted', { noteId: note.id, id: note.id, trashed: isTrashed, ...actorFields(actor) })
+    },
+    /** A whole branch, or whatever else of a space went to the recycle bin at once: each reader's rights are read once. */
+    publishNotesTrashed(space: Space, noteIds: readonly string[], actor: Actor) {
+      const sent = { trashed: true, ...actorFields(actor) }
+      for (const [id, listeners] of byUser) {
+        const mayReadSome =
+          access.heldOn({ id }, { ...space, node: null }) ||
+          access.sharedSpaces({ id }).some((shared) => isSameSpace(shared, space))
+        const heldOn = mayReadSome && access.heldInTree({ id }, space)
+        for (const noteId of heldOn ? noteIds.filter((one) => heldOn(noteKey(one))) : []) {
+          sendTo(listeners, 'note:deleted', { noteId, id: noteId, ...sent })
+        }
+      }
     },
     publishNotesDeleted(space: Thing, noteIds: string[], actor: Actor) {
       if (noteIds.length > 0) publish(space, 'notes:deleted', { noteIds, ...actorFields(actor) })

@@ -170,7 +170,11 @@ export function createTransfers(services: Services, library: Library) {
       const { notes, target } = await requireSame(reader, request)
       await store(reader.user, request, notes, target, copied, newIds)
       const moved = request.mode === 'move' ? await trashSources(reader.user, notes) : []
-      for (const note of moved) realtime.publishNoteDeleted(note, reader.user, true)
+      const [first] = moved
+      if (first) {
+        const ids = moved.map(({ id }) => id)
+        realtime.publishNotesTrashed(first, ids, reader.user)
+      }
       realtime.publishNotesImported(target, 'notes-imported')
       return {
         mode: request.mode,

@@ -12,7 +12,7 @@ export interface ListItem {
 export function nestedList(items: readonly ListItem[]): string {
   const [first] = items
   if (!first) return ''
-  const level = Math.min(...items.map(({ level }) => level))
+  const level = items.reduce((least, item) => Math.min(least, item.level), first.level)
   let html = ''
   for (let at = 0; at < items.length; ) {
     const { kind, start = 1 } = items[at] as ListItem

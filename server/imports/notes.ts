@@ -10,7 +10,16 @@ import { crossWorkspace, isSameSpace, type Library } from '../notes/library'
 import { findNoteHead, firstOrder, insertNote, type NoteFields, type NoteHead, type StoredNote } from '../notes/notes'
 import { indexRest } from '../notes/searchIndex'
 import { joinTags } from '../notes/tags'
-import { findPlaced, listedFolder, notebookKey, noteKey, spaceFilter, spaceValue } from '../notes/tree'
+import {
+  findPlaced,
+  listedFolder,
+  maxDepth,
+  notebookKey,
+  noteKey,
+  pathOf,
+  spaceFilter,
+  spaceValue,
+} from '../notes/tree'
 import type { Services } from '../services'
 import type { Asker, NodeKey, SignedInUser, Space, Thing } from '../types'
 import { endTrial, putOnTrial, takeAllBack } from './onTrial'
@@ -96,6 +105,8 @@ export async function fileNotes(
       const isAtTop = target.notebookId === spaceValue(space)
       const root = targetFolder(library, user, space, target.notebookId)
       const { parent, ...place } = library.placeFor(user, root, space.workspaceId)
+      // The notes stand a level below the last folder.
+      const room = Math.max(0, maxDepth - pathOf(db, parent).length)
       if (from === 0) {
         for (const file of files) file.record(user, { workspaceId: place.workspaceId })
         if (target.files) createArrivals(services).arrived(target.files.map(({ id }) => id))
@@ -108,7 +119,7 @@ export async function fileNotes(
       const filed = notes.slice(from, to).map((arriving, at) => {
         const { folders: path = [], folderIcon, below, icon, tags = [], ...note } = arriving
         const index = from + at
-        const names = namesBelow(path, root, isAtTop ? [] : [target.folder])
+        const names = joinDeepest(namesBelow(path, root, isAtTop ? [] : [target.folder]), room)
         const id = note.id ?? randomUUID()
         const storedNote = insertNote(quick, user, {
           ...note,
@@ -261,6 +272,12 @@ function namesBelow(
   const names = path.map((name) => name.trim().normalize('NFC')).filter(Boolean)
   if (names.length === 0) return root ? [] : otherwise
   return root && names[0] === root.name.trim() ? names.slice(1) : names
+}
+
+/** What lies deeper than folders can is joined into the last name. */
+function joinDeepest(names: readonly string[], room: number): readonly string[] {
+  if (names.length <= room) return names
+  return room === 0 ? [] : [...names.slice(0, room - 1), names.slice(room - 1).join(' / ')]
 }
 
 /**

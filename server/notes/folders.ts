@@ -8,7 +8,16 @@ import type { Say } from '../refusal'
 import type { Services } from '../services'
 import type { Asker, Database, NodeKey, Space, Thing } from '../types'
 import { serverTimestamp } from './time'
-import { notebookAbove, notebookKey, promoteChildren, spaceFilter, spaceValue, splitNodeKey, subtree } from './tree'
+import {
+  notebookAbove,
+  notebookKey,
+  promoteChildren,
+  requireRoom,
+  spaceFilter,
+  spaceValue,
+  splitNodeKey,
+  subtree,
+} from './tree'
 
 /** Imported icons are pictures in the text itself, and every list of folders brings all of them along. */
 const maxIconSize = 400_000
@@ -85,6 +94,7 @@ export function insertNotebook(
   space: Space,
   { id = randomUUID(), name, icon, parent }: NewNotebook,
 ): string {
+  requireRoom(db, parent ?? null)
   const last = db
     .prepare(`SELECT MAX(sortOrder) FROM notebooks WHERE ${spaceFilter(space)} AND treeParent IS ?`)
     .pluck()

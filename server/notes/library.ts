@@ -68,7 +68,18 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
   /** The node and all below it, for what the user may delete in whole. */
   function wholeBranch(user: SignedInUser, root: Thing & { node: NodeKey }): NodeKey[] {
     const nodes = subtree(db, root.node)
-    if (!nodes.every((node) => access.may(user, 'maintain', { ...root, node }))) throw forbidden()
+    const open = (['notebooks', 'notes'] as const).map((table) => {
+      const { where, values } = access.listed(user, root, 'maintain', { table })
+      const ids = nodes.flatMap((node) => {
+        const { table: own, id } = splitNodeKey(node) ?? {}
+        return own === table ? id : []
+      })
+      return db
+        .prepare(`SELECT COUNT(*) FROM ${table} WHERE id IN (SELECT value FROM json_each(?)) AND ${where}`)
+        .pluck()
+        .get(JSON.stringify(ids), ...values) as number
+    })
+    if (open.reduce((sum, count) => sum + count, 0) < nodes.length) throw forbidden()
     return nodes
   }
 

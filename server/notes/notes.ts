@@ -15,8 +15,10 @@ import {
   listedFolder,
   notebookAbove,
   noteKey,
+  pathOf,
   placeNode,
   promoteChildren,
+  requireRoom,
   spaceFilter,
   spaceValue,
   splitNodeKey,
@@ -133,6 +135,7 @@ export function insertNote(notes: Notes, writer: Asker, note: NewNote): StoredNo
   const { db } = notes
   const now = serverTimestamp()
   const id = note.id ?? randomUUID()
+  requireRoom(db, note.parent)
   const notebookId = notebookAbove(db, note.parent)
   const stored: StoredNote = {
     id,
@@ -246,21 +249,27 @@ export function restoreNote(db: Database, id: string): void {
   placeNode(db, noteKey(id), parent)
 }
 
-function revive(db: Database, key: NodeKey | null): NodeKey | null {
-  if (!key) return null
-  const placed = findPlaced(db, key)
-  const node = splitNodeKey(key)
-  if (!placed || !node) return null
-  if (node.table === 'notes') return placed.gone ? revive(db, placed.treeParent) : key
-  if (placed.gone) {
-    const above = revive(db, placed.treeParent)
-    db.prepare('UPDATE notebooks SET isDeleted = 0, treeParent = ?, parentId = ? WHERE id = ?').run(
-      above,
-      notebookAbove(db, above),
-      node.id,
-    )
+/** The nearest living node above, once the trashed folders on the way to it live again. */
+function revive(db: Database, parent: NodeKey | null): NodeKey | null {
+  const path = pathOf(db, parent)
+  const living = new Set(
+    db
+      .prepare(
+        `SELECT value FROM json_each(?)
+         WHERE (value LIKE 'note:%' AND substr(value, 6) IN (SELECT id FROM notes WHERE isTrashed = 0))
+           OR (value LIKE 'notebook:%' AND substr(value, 10) IN (SELECT id FROM notebooks WHERE isDeleted = 0))`,
+      )
+      .pluck()
+      .all(JSON.stringify(path)) as NodeKey[],
+  )
+  const end = path.findIndex((key) => living.has(key))
+  let above = path[end] ?? null
+  const bringBack = db.prepare('UPDATE notebooks SET isDeleted = 0, treeParent = ?, parentId = ? WHERE id = ?')
+  for (const key of path.slice(0, end === -1 ? undefined : end).reverse()) {
+    const { table, id } = splitNodeKey(key) ?? {}
+    if (table === 'notebooks' && bringBack.run(above, notebookAbove(db, above), id).changes > 0) above = key
   }
-  return key
+  return above
 }
 
 /** For good. Files stay: the text may have been copied elsewhere. */

@@ -1,3 +1,4 @@
+import { invalid, type Refusal } from '../refusal'
 import type { Database, NodeKey, Space } from '../types'
 
 /*
@@ -6,6 +7,8 @@ import type { Database, NodeKey, Space } from '../types'
  * parent) follows from it and is written along.
  */
 
+/** The highest nodes have 0. Deeper trees of earlier versions stay as they are. */
+export const maxDepth = 500
 /** In queries over notes. */
 export const listedFolderColumn = 'COALESCE(notes.notebookId, notes.workspaceId, notes.userId)'
 
@@ -37,40 +40,67 @@ export function findPlaced(db: Database, key: string): Placed | undefined {
 
 /** The node and everything below it, itself first. */
 export function subtree(db: Database, key: NodeKey): NodeKey[] {
-  return (
-    db
-      .prepare(
-        `WITH RECURSIVE below(key) AS (
-           SELECT ? UNION
-           SELECT child.key FROM below JOIN (
-             SELECT 'notebook:' || id AS key, treeParent FROM notebooks WHERE treeParent IS NOT NULL
-             UNION ALL
-             SELECT 'note:' || id, treeParent FROM notes WHERE treeParent IS NOT NULL
-           ) AS child ON child.treeParent = below.key
-         ) SELECT key FROM below`,
-      )
-      .all(key) as { key: NodeKey }[]
-  ).map(({ key }) => key)
+  return db
+    .prepare(
+      `WITH RECURSIVE below(key) AS (
+         SELECT ? UNION SELECT 'notebook:' || id FROM below JOIN notebooks ON treeParent = key
+         UNION SELECT 'note:' || id FROM below JOIN notes ON treeParent = key
+       ) SELECT key FROM below`,
+    )
+    .pluck()
+    .all(key) as NodeKey[]
 }
 
-export function isInSubtree(db: Database, key: string, root: NodeKey): boolean {
-  const seen = new Set<string>()
-  for (let at: string | null = key; at && !seen.has(at); at = findPlaced(db, at)?.treeParent ?? null) {
-    if (at === root) return true
-    seen.add(at)
-  }
-  return false
+/** A node (`@key`) and all above it, nearest first, in one reading. What hangs on itself ends, too. */
+export const selectPath = `
+  WITH RECURSIVE path(key) AS (
+    SELECT @key UNION SELECT IIF(key LIKE 'note:%',
+      (SELECT treeParent FROM notes WHERE id = substr(key, 6)),
+      (SELECT treeParent FROM notebooks WHERE id = substr(key, 10))) FROM path WHERE key IS NOT NULL
+  ) SELECT key FROM path WHERE key IS NOT NULL`
+
+/** The node and all above it, nearest first. */
+export function pathOf(db: Database, key: NodeKey | null): NodeKey[] {
+  return key ? (db.prepare(selectPath).pluck().all({ key }) as NodeKey[]) : []
 }
 
-/** Walks up to the nearest folder; the root has none. */
+export const isInSubtree = (db: Database, key: NodeKey, root: NodeKey): boolean => pathOf(db, key).includes(root)
+
+/** The nearest folder; the root has none. */
 export function notebookAbove(db: Database, parent: NodeKey | null): string | null {
-  const seen = new Set<string>()
-  for (let at: string | null = parent; at && !seen.has(at); at = findPlaced(db, at)?.treeParent ?? null) {
-    const node = splitNodeKey(at)
-    if (node?.table === 'notebooks') return node.id
-    seen.add(at)
-  }
-  return null
+  const isFolder = (key: NodeKey | null | undefined) => key?.startsWith('notebook:')
+  const folder = isFolder(parent) ? parent : pathOf(db, parent).find(isFolder)
+  return folder?.slice('notebook:'.length) ?? null
+}
+
+/** Before something new hangs on `parent`. Whoever opens a node reads all above it. */
+export function requireRoom(db: Database, parent: NodeKey | null): void {
+  if (pathOf(db, parent).length > maxDepth) throw tooDeep()
+}
+
+/** What already stands deeper may go anywhere but deeper still. */
+function requireRoomFor(db: Database, key: NodeKey, parent: NodeKey | null): void {
+  const above = pathOf(db, parent).length
+  if (above < pathOf(db, key).length) return
+  const deepest = db
+    .prepare(
+      `WITH RECURSIVE below(key, level) AS (
+         SELECT @key, 0
+         UNION SELECT 'notebook:' || id, level + 1 FROM below JOIN notebooks ON treeParent = key WHERE level <= ${maxDepth}
+         UNION SELECT 'note:' || id, level + 1 FROM below JOIN notes ON treeParent = key WHERE level <= ${maxDepth}
+       ) SELECT MAX(level) FROM below`,
+    )
+    .pluck()
+    .get({ key }) as number
+  if (above + deepest > maxDepth) throw tooDeep()
+}
+
+function tooDeep(): Refusal {
+  return invalid(
+    `Folders and notes can lie in each other up to ${maxDepth} levels deep.`,
+    `文件夹和笔记最多可嵌套 ${maxDepth} 层`,
+    'TREE_TOO_DEEP',
+  )
 }
 
 /** Clients expect a folder of every document. Outside all folders it is the space's own id, which no folder has. */
@@ -101,55 +131,69 @@ export const spaceValue = (space: Space) => space.workspaceId ?? space.userId
 export function placeNode(db: Database, key: NodeKey, parent: NodeKey | null): void {
   const node = splitNodeKey(key)
   if (!node) return
+  requireRoomFor(db, key, parent)
   db.prepare(`UPDATE ${node.table} SET treeParent = ? WHERE id = ?`).run(parent, node.id)
-  const above = notebookAbove(db, parent)
-  if (node.table === 'notes') {
-    assignNotebook(db, node.id, above)
-    return
-  }
-  db.prepare('UPDATE notebooks SET parentId = ? WHERE id = ?').run(above, node.id)
-  logMovedFolder(db, node.id)
-}
-
-/** Other people may now see what the folder holds, or no longer. Nobody else looks into a space without grants. */
-function logMovedFolder(db: Database, id: string): void {
-  db.prepare(
-    `WITH RECURSIVE inside(id) AS (
-       SELECT ? UNION SELECT notebooks.id FROM inside JOIN notebooks ON notebooks.parentId = inside.id
-     ), moved AS (
-       SELECT userId, workspaceId, notes.id AS key FROM inside JOIN notes ON notebookId = inside.id
-       UNION ALL SELECT userId, workspaceId, 'notebook:' || notebooks.id FROM inside JOIN notebooks USING (id)
-     ) INSERT INTO note_changes (space, noteId)
-       SELECT COALESCE(workspaceId, userId), key FROM moved
-       WHERE workspaceId IS NOT NULL OR EXISTS (
-         SELECT 1 FROM node_grants JOIN notebooks ON node = 'notebook:' || notebooks.id
-           WHERE notebooks.userId = moved.userId AND notebooks.workspaceId IS NULL
-         UNION ALL SELECT 1 FROM node_grants JOIN notes ON node = 'note:' || notes.id
-           WHERE notes.userId = moved.userId AND notes.workspaceId IS NULL)`,
-  ).run(id)
-}
-
-function assignNotebook(db: Database, noteId: string, notebookId: string | null): void {
-  db.prepare('UPDATE notes SET notebookId = ? WHERE id = ?').run(notebookId, noteId)
-  const moveFolders = db.prepare('UPDATE notebooks SET parentId = ? WHERE treeParent = ? RETURNING id').pluck()
-  for (const id of moveFolders.all(notebookId, noteKey(noteId)) as string[]) logMovedFolder(db, id)
-  const children = db.prepare('SELECT id FROM notes WHERE treeParent = ?').all(noteKey(noteId)) as { id: string }[]
-  for (const child of children) assignNotebook(db, child.id, notebookId)
+  followPlace(db, [key], notebookAbove(db, parent))
 }
 
 /** What hangs on a node moves up to the node's own parent. */
 export function promoteChildren(db: Database, key: NodeKey): void {
   const parent = findPlaced(db, key)?.treeParent ?? null
-  for (const child of children(db, key)) placeNode(db, child, parent)
+  const moved = (['notebooks', 'notes'] as const).flatMap((table) => {
+    const ids = db.prepare(`UPDATE ${table} SET treeParent = ? WHERE treeParent = ? RETURNING id`).pluck()
+    return (ids.all(parent, key) as string[]).map(table === 'notes' ? noteKey : notebookKey)
+  })
+  if (moved.length === 0) return
+  keepShut(db, key, moved)
+  followPlace(db, moved, notebookAbove(db, parent))
 }
 
-function children(db: Database, key: NodeKey): NodeKey[] {
-  return (
-    db
-      .prepare(
-        `SELECT 'notebook:' || id AS key FROM notebooks WHERE treeParent = ?
-         UNION ALL SELECT 'note:' || id FROM notes WHERE treeParent = ?`,
-      )
-      .all(key, key) as { key: NodeKey }[]
-  ).map(({ key }) => key)
+/** Whoever was shut out of a node stays shut out of what moves up from it, unless a rule of its own says otherwise. */
+function keepShut(db: Database, key: NodeKey, moved: readonly NodeKey[]): void {
+  db.prepare(
+    `INSERT INTO node_grants (node, userId, kind, right, isAway, createdAt)
+     SELECT value, userId, 'override', 'none', isAway, createdAt FROM node_grants AS rule, json_each(?)
+     WHERE node = ? AND kind = 'override' AND right = 'none'
+       AND NOT EXISTS (SELECT 1 FROM node_grants WHERE userId = rule.userId AND node = value)`,
+  ).run(JSON.stringify(moved), key)
+}
+
+/** These nodes now have `above` as their nearest folder, and so has whatever hangs on them with no folder in between. */
+function followPlace(db: Database, keys: readonly NodeKey[], above: string | null): void {
+  const followers = `
+    WITH RECURSIVE followers(key) AS (
+      SELECT value FROM json_each(@keys)
+      UNION SELECT 'note:' || id FROM followers JOIN notes ON treeParent = key WHERE key LIKE 'note:%'
+    )`
+  const values = { keys: JSON.stringify(keys), above }
+  db.prepare(`${followers} UPDATE notes SET notebookId = @above
+    WHERE id IN (SELECT substr(key, 6) FROM followers WHERE key LIKE 'note:%')`).run(values)
+  const folders = db
+    .prepare(
+      `${followers} UPDATE notebooks SET parentId = @above
+       WHERE id IN (SELECT substr(key, 10) FROM followers WHERE key LIKE 'notebook:%')
+         OR treeParent IN (SELECT key FROM followers WHERE key LIKE 'note:%') RETURNING id`,
+    )
+    .pluck()
+    .all(values) as string[]
+  if (folders.length > 0) logMovedFolders(db, folders)
+}
+
+/** Other people may now see what the folders hold, or no longer. Nobody else looks into a space without grants. */
+function logMovedFolders(db: Database, ids: readonly string[]): void {
+  db.prepare(
+    `WITH RECURSIVE inside(id) AS (
+       SELECT value FROM json_each(?)
+       UNION SELECT notebooks.id FROM inside JOIN notebooks ON notebooks.parentId = inside.id
+     ), moved AS (
+       SELECT userId, workspaceId, notes.id AS key FROM inside JOIN notes ON notebookId = inside.id
+       UNION ALL SELECT userId, workspaceId, 'notebook:' || notebooks.id FROM inside JOIN notebooks USING (id)
+     ) INSERT INTO note_changes (space, noteId)
+       SELECT COALESCE(workspaceId, userId), key FROM moved
+       WHERE workspaceId IS NOT NULL OR userId IN (
+         SELECT userId FROM notebooks WHERE workspaceId IS NULL
+           AND id IN (SELECT substr(node, 10) FROM node_grants WHERE node LIKE 'notebook:%')
+         UNION SELECT userId FROM notes WHERE workspaceId IS NULL
+           AND id IN (SELECT substr(node, 6) FROM node_grants WHERE node LIKE 'note:%'))`,
+  ).run(JSON.stringify(ids))
 }

@@ -1,5 +1,5 @@
 import { isoServerTime } from '@/lib/serverTime'
-import type { KnowledgeTreeNode, NodeCapabilities } from '@/tree/model'
+import { type KnowledgeTreeNode, type NodeCapabilities, withSharedRoots } from '@/tree/model'
 import { holds } from '../access'
 import type { Services } from '../services'
 import type { Asker, Held, NodeKey, Space } from '../types'
@@ -57,17 +57,7 @@ export function readTree(
 /** The branches that others shared with somebody, each node with the root that it reached them by. */
 export function readSharedTree(services: Pick<Services, 'db' | 'access'>, user: Asker): KnowledgeTreeNode[] {
   return services.access.sharedSpaces(user).flatMap((space) => {
-    const nodes = readTree(services, user, space)
-    const parents = new Map(nodes.map(({ id, parentId }) => [id, parentId]))
-    function rootOf(id: string): string {
-      const parent = parents.get(id)
-      return parent ? rootOf(parent) : id
-    }
-    return nodes.map((node) => {
-      const sharedRootId = rootOf(node.id)
-      const source = sharedRootId === node.id ? 'direct' : 'inherited'
-      return { ...node, sharedRootId, access: { ...node.access, source } }
-    })
+    return withSharedRoots(readTree(services, user, space))
   })
 }
 

@@ -9,7 +9,7 @@ import {
   trashBranch,
 } from '../notes/folders'
 import { createLibrary } from '../notes/library'
-import { noteKey, placeNode } from '../notes/tree'
+import { placeNode } from '../notes/tree'
 import { invalid, notFound } from '../refusal'
 import { reorder } from '../reorder'
 import type { InSpace, OneThing, RouteFamily } from '../services'
@@ -116,7 +116,7 @@ export const notebookRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const notebook = library.notebook(user, request.params.id, 'maintain')
     const trashedNoteIds = await trashBranch(services, user, library.wholeBranch(user, notebook))
-    for (const id of trashedNoteIds) realtime.publishNoteDeleted({ ...notebook, node: noteKey(id), id }, user, true)
+    realtime.publishNotesTrashed(notebook, trashedNoteIds, user)
     realtime.publishNotesImported(notebook, 'folders-changed')
     return { success: true, trashedNoteIds }
   })

@@ -337,10 +337,16 @@ export const publicationRoutes: RouteFamily = (app, services) => {
 /** Each folder before those in it. */
 function inOrder(folders: readonly Folder[], rootId: string): PublicNotebookTree['notebooks'] {
   const below = groupBy(folders, ({ parentId }) => parentId)
-  function walk({ id, name, icon }: Folder, depth: number): PublicNotebookTree['notebooks'] {
-    return [{ id, name, icon, depth }, ...(below.get(id) ?? []).flatMap((child) => walk(child, depth + 1))]
+  const ordered: PublicNotebookTree['notebooks'] = []
+  /** The next one last. */
+  const left = folders.filter(({ id }) => id === rootId).map((folder) => ({ folder, depth: 0 }))
+  for (let next = left.pop(); next; next = left.pop()) {
+    const { folder, depth } = next
+    const { id, name, icon } = folder
+    ordered.push({ id, name, icon, depth })
+    for (const child of [...(below.get(id) ?? [])].reverse()) left.push({ folder: child, depth: depth + 1 })
   }
-  return folders.filter(({ id }) => id === rootId).flatMap((root) => walk(root, 0))
+  return ordered
 }
 
 function settingsOf(input: Input) {

@@ -19,6 +19,8 @@ type StoredToken = Omit<PersonalAccessToken, 'scopes'> & { scopes: string }
 const dayLength = 86_400_000
 const maxLife = 3650
 const maxReportLength = 90
+/** Of a folder's path: its own name, and those next above. */
+const maxNamed = 12
 
 /** The keys that people hand to other programs. They open none of these routes themselves. */
 export const tokenRoutes: RouteFamily = (app, services) => {
@@ -66,15 +68,26 @@ export const tokenRoutes: RouteFamily = (app, services) => {
       const notebooks = listNotebooks(services, program, space)
       const byId = new Map(notebooks.map((notebook) => [notebook.id, notebook]))
       /** Many spaces have a folder of the same name. */
-      function pathOf(id: string | null | undefined): string[] {
+      function pathOf(id: string | null | undefined, below: readonly string[] = []): string {
         const notebook = id ? byId.get(id) : undefined
-        return notebook ? [...pathOf(notebook.parentId), notebook.name] : space.name ? [space.name] : []
+        if (notebook && below.length < maxNamed) return pathOf(notebook.parentId, [notebook.name, ...below])
+        return [space.name, notebook && '…', ...below].filter(Boolean).join(' / ')
       }
+      const { where, values } = access.listed(program, space, 'write', { table: 'notebooks' })
+      const writable = new Set(
+        db
+          .prepare(`SELECT id FROM notebooks WHERE ${where}`)
+          .pluck()
+          .all(...values),
+      )
+      const [first] = notebooks
+      // Notes may be switched off in a workspace.
+      const isOpen = first && access.of('notes').heldOn(program, { ...space, node: `notebook:${first.id}` })
       return notebooks
         .map(({ id }) => ({
           id,
-          name: pathOf(id).join(' / '),
-          canWrite: access.of('notes').may(program, 'write', { ...space, node: `notebook:${id}` }),
+          name: pathOf(id),
+          canWrite: !!isOpen && writable.has(id),
         }))
         .sort((a, b) => a.name.localeCompare(b.name))
     })

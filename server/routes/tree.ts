@@ -12,7 +12,7 @@ import {
 import { createLibrary } from '../notes/library'
 import { findNote, insertNote, type StoredNote, saveText, trashNote } from '../notes/notes'
 import { createSpaceListing, type Packing } from '../notes/spaceListing'
-import { notebookKey, noteKey, placeNode, splitNodeKey } from '../notes/tree'
+import { notebookKey, placeNode, splitNodeKey } from '../notes/tree'
 import { readNewNode, readSharedTree, readTree } from '../notes/treeNodes'
 import { hashDoorPassword, isDoorPassword } from '../passwords'
 import { invalid, Refusal } from '../refusal'
@@ -141,7 +141,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
       request.query.mode === 'promote'
         ? transaction(promote)
         : await trashBranch(services, user, library.wholeBranch(user, node))
-    for (const id of trashedNoteIds) realtime.publishNoteDeleted({ ...node, node: noteKey(id), id }, user, true)
+    realtime.publishNotesTrashed(node, trashedNoteIds, user)
     realtime.publishNotesImported(node, 'tree-changed')
     return { success: true, trashedNoteIds }
   })

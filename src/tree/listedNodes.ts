@@ -2,7 +2,7 @@ import { compareCodePoints } from '@/api/listedNotes'
 import type { ListedPart, NodeKey, SpaceListing } from '@/api/listingRecords'
 import { isNoteExpanded, isTrashed, noteItem } from '@/api/spaceListing'
 import { isoServerTime } from '@/lib/serverTime'
-import type { KnowledgeTreeNode } from './model'
+import { type KnowledgeTreeNode, withSharedRoots } from './model'
 
 /** The living nodes of the space. */
 export const ownNodes = ({ parts }: SpaceListing) => parts.slice(0, 1).flatMap(nodesOf)
@@ -78,18 +78,4 @@ function nodesOf(part: ListedPart): KnowledgeTreeNode[] {
   }
   for (const node of nodes) node.childCount = children.get(node.id as NodeKey) ?? 0
   return nodes.sort((a, b) => a.sortOrder - b.sortOrder || compareCodePoints(a.title, b.title))
-}
-
-/** Each node with the root that it reached the reader by. */
-function withSharedRoots(nodes: readonly KnowledgeTreeNode[]): KnowledgeTreeNode[] {
-  const parents = new Map(nodes.map(({ id, parentId }) => [id, parentId]))
-  function rootOf(id: string): string {
-    const parent = parents.get(id)
-    return parent ? rootOf(parent) : id
-  }
-  return nodes.map((node) => {
-    const sharedRootId = rootOf(node.id)
-    const source = sharedRootId === node.id ? 'direct' : 'inherited'
-    return { ...node, sharedRootId, access: { ...node.access, source } }
-  })
 }

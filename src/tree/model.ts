@@ -186,6 +186,31 @@ export function countRootFolderNotes(nodes: readonly KnowledgeTreeNode[]): Map<s
   )
 }
 
+/** What others have shared: each node with the root that it reached the reader by. */
+export function withSharedRoots(nodes: readonly KnowledgeTreeNode[]): KnowledgeTreeNode[] {
+  const parents = new Map(nodes.map(({ id, parentId }) => [id, parentId]))
+  const roots = new Map<string, string>()
+
+  function rootOf(id: string): string {
+    const path: string[] = []
+    let at: string | null | undefined = id
+    while (at && !roots.has(at)) {
+      roots.set(at, at)
+      path.push(at)
+      at = parents.get(at)
+    }
+    const root = (at && roots.get(at)) || (path.at(-1) ?? id)
+    for (const below of path) roots.set(below, root)
+    return root
+  }
+
+  return nodes.map((node) => {
+    const sharedRootId = rootOf(node.id)
+    const source = sharedRootId === node.id ? 'direct' : 'inherited'
+    return { ...node, sharedRootId, access: { ...node.access, source } }
+  })
+}
+
 export const isSharedRoot = (node: KnowledgeTreeNode): boolean => !!node.sharedRootId && node.sharedRootId === node.id
 
 type MoveRefusal = 'ownAndShared' | 'sharedRoot' | 'intoItself'
@@ -218,17 +243,25 @@ export function listTreeRows(
 ): TreeRowEntry[] {
   const rows: TreeRowEntry[] = []
   const seen = new Set<string>()
-  function add(node: KnowledgeTreeNode, level: number): void {
-    if (seen.has(node.id)) return
+  /** The next one last. */
+  const left: { node: KnowledgeTreeNode | null; level: number }[] = []
+  function putFirst(nodes: readonly (KnowledgeTreeNode | null)[], level: number): void {
+    for (const node of [...nodes].reverse()) left.push({ node, level })
+  }
+  putFirst(roots, 0)
+  for (let next = left.pop(); next; next = left.pop()) {
+    const { node, level } = next
+    if (!node) {
+      rows.push({ node, level })
+      continue
+    }
+    if (seen.has(node.id)) continue
     seen.add(node.id)
     const below = children.get(node.id) ?? []
     const hasChildren = below.length > 0 || node.childCount > 0 || newIn === node.id
     const open = hasChildren && isOpen(node)
     rows.push({ node, level, hasChildren, isExpanded: open })
-    if (!open) return
-    for (const child of below) add(child, level + 1)
-    if (newIn === node.id) rows.push({ node: null, level: level + 1 })
+    if (open) putFirst(newIn === node.id ? [...below, null] : below, level + 1)
   }
-  for (const root of roots) add(root, 0)
   return rows
 }

@@ -13,7 +13,7 @@ import { anyLength, flagOf, type Input, inputOf, numberOf, textOf } from '../../
 import { parseJson } from '../../json'
 import { noteFieldsOf } from '../../notes/noteFields'
 import { serverTimestamp } from '../../notes/time'
-import { notebookKey, noteKey, splitNodeKey } from '../../notes/tree'
+import { maxDepth, notebookKey, noteKey, splitNodeKey } from '../../notes/tree'
 import {
   fileName,
   lists,
@@ -66,7 +66,6 @@ const maxLineLength = 2 ** 27 + 2 ** 22
 /** What is kept of all records until the end, and what each takes beside its own letters. */
 const maxKept = 2 ** 28
 const recordSize = 2 ** 10
-const maxTree = 500
 
 /** Opens a package that has arrived, and looks through all of it but its files. */
 export async function openPackage(
@@ -400,7 +399,7 @@ function inOrder(
       depth += 1
       one.depth = depth
     }
-    if (depth > maxTree) complain('Folders of the package lie too deep in each other.', '数据包中的目录层级过深')
+    if (depth > maxDepth) complain('Folders of the package lie too deep in each other.', '数据包中的目录层级过深')
   }
   return [...nodes.values()].sort((a, b) => a.depth - b.depth || a.record.sortOrder - b.record.sortOrder)
 }

@@ -1,5 +1,6 @@
 import { groupBy } from '@/lib/groupBy'
 import { isRecord } from '@/lib/isRecord'
+import { maxDepth } from '../../notes/tree'
 import { type Archive, ArchiveError } from '../../zip'
 import { numberIn, type SiyuanNode, textIn } from './nodes'
 
@@ -121,13 +122,13 @@ export async function readLayout(archive: Archive): Promise<SiyuanArchive> {
 
 const idOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 
-/** Each with a slash at its end, the archive itself as an empty name. */
+/** The nearest first, each with a slash at its end, and at last the archive itself as an empty name. */
 function foldersAbove(path: string): string[] {
-  const parts = path.split('/').slice(0, -1)
-  return Array.from({ length: parts.length + 1 }, (_, up) => {
-    const folder = parts.slice(0, parts.length - up).join('/')
-    return folder && `${folder}/`
-  })
+  const folders: string[] = []
+  for (let end = path.lastIndexOf('/'); end > 0 && folders.length < maxDepth; end = path.lastIndexOf('/', end - 1)) {
+    folders.push(path.slice(0, end + 1))
+  }
+  return [...folders, '']
 }
 
 function decoded(path: string): string {
@@ -159,15 +160,19 @@ export function inOrder<T extends Titled>(documents: readonly T[], notebooks: re
   const rootOf = (notebook: SiyuanNotebook | undefined) => `/${notebook?.folder ?? ''}`
   const below = groupBy(documents, ({ parent, notebook }) => (parent && known.has(parent) ? parent : rootOf(notebook)))
   const ordered: T[] = []
-  function add(key: string): void {
-    const siblings = below.get(key) ?? []
+  /** The next one last. */
+  const left: T[] = []
+  function open(key: string): void {
+    left.push(...(below.get(key) ?? []).sort(compare).reverse())
     below.delete(key)
-    for (const document of siblings.sort(compare)) {
+  }
+  for (const notebook of [...notebooks, undefined]) {
+    open(rootOf(notebook))
+    for (let document = left.pop(); document; document = left.pop()) {
       ordered.push(document)
-      add(document.id)
+      open(document.id)
     }
   }
-  for (const notebook of [...notebooks, undefined]) add(rootOf(notebook))
   return ordered
 }
 
