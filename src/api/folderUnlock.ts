@@ -51,16 +51,21 @@ export function findLockedNotebookIds(notebooks: readonly Notebook[], unlocked: 
     return !!isPasswordProtected && !unlocked.has(`notebook:${id}`) && !unlocked.has(id)
   }
 
-  function isBelowClosed(notebook: Notebook): boolean {
-    const visited = new Set<Notebook>()
-    for (let at: Notebook | undefined = notebook; at && !visited.has(at); at = byId.get(at.parentId ?? '')) {
-      if (isClosed(at)) return true
-      visited.add(at)
+  /** Each is looked at once, however deep they lie in each other. */
+  const known = new Map<Notebook, boolean>()
+  for (const notebook of notebooks) {
+    const path: Notebook[] = []
+    let at: Notebook | undefined = notebook
+    while (at && !known.has(at)) {
+      known.set(at, isClosed(at))
+      path.push(at)
+      if (known.get(at)) break
+      at = byId.get(at.parentId ?? '')
     }
-    return false
+    const isBelowClosed = !!at && known.get(at) === true
+    for (const below of path) known.set(below, isBelowClosed)
   }
-
-  return new Set(notebooks.filter(isBelowClosed).map(({ id }) => id))
+  return new Set(notebooks.filter((notebook) => known.get(notebook)).map(({ id }) => id))
 }
 
 /** `earliestExpiresAt`: when the first of them locks by itself, in milliseconds since the epoch. */

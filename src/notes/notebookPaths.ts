@@ -1,6 +1,9 @@
 import type { Note, Notebook } from '@/api/records'
 import { getCurrentWorkspace, getTokenUserId, personalWorkspace } from '@/api/session'
 
+/** Longer paths say nothing that could be read in a row. */
+const maxNamed = 12
+
 export type NotebookNode = Notebook & { children: NotebookNode[] }
 
 /** Every level in the order of the list; a notebook whose parent is not in it stands at the root. */
@@ -25,24 +28,34 @@ export function isOutsideFolders(
   return note.notebookId === (note.workspaceId || note.userId || idOfSpace())
 }
 
-/** From the root down; empty for an unknown notebook. */
-export function findNotebookPath(byId: ReadonlyMap<string, Notebook>, notebookId: string): Notebook[] {
+/** From the root down, or from the nearest so many; empty for an unknown notebook. */
+export function findNotebookPath(
+  byId: ReadonlyMap<string, Notebook>,
+  notebookId: string,
+  most = Number.POSITIVE_INFINITY,
+): Notebook[] {
   const path = new Set<Notebook>()
   let notebook = byId.get(notebookId)
-  while (notebook && !path.has(notebook)) {
+  while (notebook && !path.has(notebook) && path.size < most) {
     path.add(notebook)
     notebook = byId.get(notebook.parentId ?? '')
   }
   return [...path].reverse()
 }
 
-/** Notebook id to its path as a text. */
+/** Notebook id to its path as a text, "Work / Plans". */
 export function labelNotebooks(
   notebooks: readonly Notebook[],
   labelOf: (notebook: Notebook) => string = (notebook) => notebook.name,
 ): Map<string, string> {
   const byId = new Map(notebooks.map((notebook) => [notebook.id, notebook]))
-  return new Map(notebooks.map(({ id }) => [id, findNotebookPath(byId, id).map(labelOf).join(' / ')]))
+  return new Map(
+    notebooks.map(({ id }) => {
+      const path = findNotebookPath(byId, id, maxNamed + 1)
+      const names = path.slice(-maxNamed).map(labelOf)
+      return [id, (path.length > maxNamed ? ['…', ...names] : names).join(' / ')]
+    }),
+  )
 }
 
 export function notebookIconOrDefault(icon: string | null | undefined): string {

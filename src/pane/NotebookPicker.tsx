@@ -4,10 +4,13 @@ import { type KeyboardEvent, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
-import { idOfSpace, type NotebookNode, notebookIconOrDefault } from '@/notes/notebookPaths'
+import { findNotebookPath, idOfSpace, type NotebookNode, notebookIconOrDefault } from '@/notes/notebookPaths'
 import { useAppValue } from '@/shell/store'
 import { IconText } from '@/ui/IconText'
-import { buildSortedNotebookTree, getNotebookAncestors, holdsNotebook, notebooksOfWorkspace } from './notebookTree'
+import { buildSortedNotebookTree, getNotebookAncestors, notebooksOfWorkspace } from './notebookTree'
+
+/** Of a path: the nearest ones. */
+const maxShown = 12
 
 interface NotebookChoicesProps {
   note: Pick<Note, 'notebookId' | 'workspaceId'>
@@ -20,17 +23,28 @@ export function NotebookChoices({ note, onSelect }: NotebookChoicesProps) {
   const shared = useAppValue(({ sharedNotebooks }) => sharedNotebooks)
   const locked = useLockedNotebookIds()
   const { workspaceId, notebookId } = note
-  const roots = useMemo(() => {
-    const rootOf = (id: string) => getNotebookAncestors(shared, id)[0]
+  const [roots, around] = useMemo(() => {
+    const byId = new Map(shared.map((notebook) => [notebook.id, notebook]))
+    const rootOf = (id: string) => findNotebookPath(byId, id)[0]
     // What others shared stays in the folder that they shared.
     const sharedRoot = rootOf(notebookId)
     const notebooks = sharedRoot
       ? shared.filter(({ id }) => rootOf(id) === sharedRoot)
       : notebooksOfWorkspace(own, workspaceId)
-    return buildSortedNotebookTree(notebooks.filter(({ id }) => !locked.has(id)))
+    return [
+      buildSortedNotebookTree(notebooks.filter(({ id }) => !locked.has(id))),
+      new Set(getNotebookAncestors(notebooks, notebookId).map(({ id }) => id)),
+    ]
   }, [own, shared, workspaceId, notebookId, locked])
   return roots.map((root) => (
-    <NotebookChoice key={root.id} notebook={root} depth={0} currentId={notebookId} onSelect={onSelect} />
+    <NotebookChoice
+      key={root.id}
+      notebook={root}
+      depth={0}
+      currentId={notebookId}
+      around={around}
+      onSelect={onSelect}
+    />
   ))
 }
 
@@ -48,12 +62,15 @@ interface NotebookChoiceProps {
   /** 0 for roots. */
   depth: number
   currentId: string | null | undefined
+  /** The current one and all above it, which are open from the start. */
+  around: ReadonlySet<string>
   onSelect(notebookId: string): void
 }
 
-function NotebookChoice({ notebook, depth, currentId, onSelect }: NotebookChoiceProps) {
+function NotebookChoice({ notebook, depth, ...rest }: NotebookChoiceProps) {
+  const { currentId, around, onSelect } = rest
   const { t } = useTranslation()
-  const [isExpanded, setExpanded] = useState(() => depth === 0 || holdsNotebook(notebook, currentId))
+  const [isExpanded, setExpanded] = useState(() => depth === 0 || around.has(notebook.id))
   const isCurrent = notebook.id === currentId
   const hasChildren = notebook.children.length > 0
   return (
@@ -88,7 +105,7 @@ function NotebookChoice({ notebook, depth, currentId, onSelect }: NotebookChoice
       </div>
       {isExpanded &&
         notebook.children.map((child) => (
-          <NotebookChoice key={child.id} currentId={currentId} onSelect={onSelect} notebook={child} depth={depth + 1} />
+          <NotebookChoice key={child.id} notebook={child} depth={depth + 1} {...rest} />
         ))}
     </>
   )
@@ -106,7 +123,7 @@ export function NotebookPath({ notebookId, isShort = false, className }: Noteboo
   const { t } = useTranslation()
   const own = useAppValue(({ notebooks }) => notebooks)
   const shared = useAppValue(({ sharedNotebooks }) => sharedNotebooks)
-  const path = getNotebookAncestors([...own, ...shared], notebookId).slice(isShort ? -1 : 0)
+  const path = getNotebookAncestors([...own, ...shared], notebookId).slice(isShort ? -1 : -maxShown)
   return (
     <span className={clsx('flex min-w-0 items-center gap-1', className)}>
       {path.length === 0 && (notebookId === idOfSpace() ? t('tree.move.root') : notebookIconOrDefault(''))}

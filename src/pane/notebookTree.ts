@@ -2,11 +2,7 @@ import type { Notebook } from '@/api/records'
 import { buildNotebookTree, findNotebookPath, type NotebookNode } from '@/notes/notebookPaths'
 
 export function buildSortedNotebookTree(notebooks: readonly Notebook[]): NotebookNode[] {
-  function sort(siblings: NotebookNode[]): NotebookNode[] {
-    for (const { children } of siblings) sort(children)
-    return siblings.sort((a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0))
-  }
-  return sort(buildNotebookTree(notebooks))
+  return buildNotebookTree([...notebooks].sort((a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0)))
 }
 
 /** From the root down to the notebook itself. */
@@ -27,8 +23,4 @@ export function notebooksOfWorkspace(
   workspaceId: string | null | undefined,
 ): Notebook[] {
   return notebooks.filter((notebook) => (notebook.workspaceId || null) === (workspaceId || null))
-}
-
-export function holdsNotebook(node: NotebookNode, id: string | null | undefined): boolean {
-  return node.id === id || node.children.some((child) => holdsNotebook(child, id))
 }

@@ -1,6 +1,7 @@
 import { api } from '@/api'
 import { findLockedNotebookIds, getUnlockedFolderIds } from '@/api/folderUnlock'
-import { isWritableNote, type Notebook, type NoteListItem } from '@/api/records'
+import { isWritableNote, type NoteListItem } from '@/api/records'
+import { labelNotebooks } from '@/notes/notebookPaths'
 import { sendWaitingNotes } from '@/offline'
 
 export interface ListedNote extends Pick<NoteListItem, 'id' | 'title' | 'isLocked'> {
@@ -20,7 +21,7 @@ export async function listSourceNotes(workspaceId: string): Promise<ListedNote[]
   const waiting = await sendWaitingNotes()
   const [notes, notebooks] = await Promise.all([api.getNotes({ workspaceId }), api.getNotebooks(workspaceId)])
   const locked = findLockedNotebookIds(notebooks, getUnlockedFolderIds())
-  const pathOf = pathsOf(notebooks)
+  const paths = labelNotebooks(notebooks)
   return notes
     .filter((note) => !note.isTrashed && !locked.has(note.notebookId))
     .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0))
@@ -28,7 +29,7 @@ export async function listSourceNotes(workspaceId: string): Promise<ListedNote[]
       id,
       title,
       isLocked,
-      path: pathOf(notebookId),
+      path: paths.get(notebookId) ?? '',
       isWaiting: waiting.has(id),
     }))
 }
@@ -37,25 +38,11 @@ export async function listSourceNotes(workspaceId: string): Promise<ListedNote[]
 export async function listTargetNotebooks(workspaceId: string): Promise<ListedNotebook[]> {
   const notebooks = await api.getNotebooks(workspaceId)
   const locked = findLockedNotebookIds(notebooks, getUnlockedFolderIds())
-  const pathOf = pathsOf(notebooks)
+  const paths = labelNotebooks(notebooks)
   return notebooks
     .filter((notebook) => !locked.has(notebook.id) && isWritableNote(notebook))
-    .map(({ id }) => ({ id, path: pathOf(id) }))
+    .map(({ id }) => ({ id, path: paths.get(id) ?? '' }))
     .sort((a, b) => a.path.localeCompare(b.path))
-}
-
-/** "Work / Plans". */
-function pathsOf(notebooks: readonly Pick<Notebook, 'id' | 'name' | 'parentId'>[]): (id: string) => string {
-  const byId = new Map(notebooks.map((notebook) => [notebook.id, notebook]))
-  return (id) => {
-    const names: string[] = []
-    const seen = new Set<string>()
-    for (let at = byId.get(id); at && !seen.has(at.id); at = byId.get(at.parentId ?? '')) {
-      seen.add(at.id)
-      names.unshift(at.name)
-    }
-    return names.join(' / ')
-  }
 }
 
 /** The query may name a note, a notebook, or a note and then its notebook. */

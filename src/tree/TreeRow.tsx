@@ -31,6 +31,7 @@ interface TreeRowProps {
 }
 
 /** Not the kit's part: with a tooltip of its own around each, rows would come later while somebody scrolls. */
+const maxIndent = 12
 const rowButton = 'ui-icon-button size-[22px] pointer-coarse:size-9 max-md:text-faint'
 
 export function NodeIcon({ node }: { node: Pick<KnowledgeTreeNode, 'nodeType' | 'icon'> }) {
@@ -45,8 +46,11 @@ export function NodeIcon({ node }: { node: Pick<KnowledgeTreeNode, 'nodeType' | 
   return <Icon aria-hidden className="mx-px size-3.5 text-faint" />
 }
 
-/** Each level goes in by a chevron's width. */
-export const indentOf = (level: number, variant: TreeVariant) => (variant === 'desktop' ? level * 16 + 2 : level * 12)
+/** Each level goes in by a chevron's width, as long as that leaves room for a title. */
+export function indentOf(level: number, variant: TreeVariant): number {
+  const shown = Math.min(level, maxIndent)
+  return variant === 'desktop' ? shown * 16 + 2 : shown * 12
+}
 
 /** Drawn again only when its own node changes; pressing, dragging and keys are heard by the tree around it. */
 export const TreeRow = memo(function TreeRow({

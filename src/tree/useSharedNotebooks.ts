@@ -19,8 +19,9 @@ function listSharedNotebooks(nodes: readonly KnowledgeTreeNode[]): SharedNoteboo
   const byId = new Map(nodes.map((node) => [node.id, node]))
   /** A folder may hang on a document. */
   function folderAbove({ parentId }: KnowledgeTreeNode): string | null {
-    const above = parentId === null ? undefined : byId.get(parentId)
-    return above ? (above.resourceType === 'notebook' ? above.resourceId : folderAbove(above)) : null
+    let above = byId.get(parentId ?? '')
+    while (above?.resourceType === 'note') above = byId.get(above.parentId ?? '')
+    return above?.resourceId ?? null
   }
   return nodes
     .filter(({ sharedRootId, resourceType }) => sharedRootId && resourceType === 'notebook')

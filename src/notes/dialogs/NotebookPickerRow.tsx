@@ -5,6 +5,9 @@ import { useTranslation } from 'react-i18next'
 import { IconText } from '@/ui/IconText'
 import { type NotebookNode, notebookIconOrDefault } from '../notebookPaths'
 
+/** Deeper ones open by hand, or a branch of hundreds of levels would hold up the page. */
+const maxOpened = 12
+
 interface NotebookPickerRowProps {
   notebook: NotebookNode
   /** 0 for roots. */
@@ -17,7 +20,7 @@ interface NotebookPickerRowProps {
 
 export function NotebookPickerRow({ notebook, depth, ...rest }: NotebookPickerRowProps) {
   const { t } = useTranslation()
-  const [isExpanded, setExpanded] = useState(true)
+  const [isExpanded, setExpanded] = useState(depth < maxOpened)
   const { id, name, icon, children } = notebook
   const { selectedId, currentNotebookId, onSelect } = rest
   const isCurrent = id === currentNotebookId

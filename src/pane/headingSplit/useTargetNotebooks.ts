@@ -7,6 +7,9 @@ import { useAppValue } from '@/shell/store'
 import type { SelectOption } from '@/ui/Select'
 import { buildSortedNotebookTree, notebooksOfWorkspace } from '../notebookTree'
 
+/** Any further, and names would leave the list. */
+const maxIndent = 12
+
 /** Where the new notes of a split may go: the notebooks of the note's space in which the user may write. */
 export function useTargetNotebooks(note: Pick<Note, 'workspaceId' | 'notebookId'>): SelectOption<string>[] {
   const own = useAppValue(({ notebooks }) => notebooks)
@@ -24,9 +27,13 @@ export function useTargetNotebooks(note: Pick<Note, 'workspaceId' | 'notebookId'
   }, [own, shared, locked, workspaceId, notebookId, topLevel])
 }
 
-function flattenNotebookTreeWithDepth(nodes: readonly NotebookNode[], depth = 0): SelectOption<string>[] {
-  return nodes.flatMap(({ id, name, children }) => [
-    { value: id, label: '\u3000'.repeat(depth) + name },
-    ...flattenNotebookTreeWithDepth(children, depth + 1),
-  ])
+function flattenNotebookTreeWithDepth(roots: readonly NotebookNode[]): SelectOption<string>[] {
+  const options: SelectOption<string>[] = []
+  const left = roots.map((node) => ({ node, depth: 0 })).reverse()
+  for (let next = left.pop(); next; next = left.pop()) {
+    const { node, depth } = next
+    options.push({ value: node.id, label: '\u3000'.repeat(Math.min(depth, maxIndent)) + node.name })
+    for (const child of [...node.children].reverse()) left.push({ node: child, depth: depth + 1 })
+  }
+  return options
 }
