@@ -266,6 +266,13 @@ const detours: Record<string, () => Promise<unknown>> = {
     await fromHereOn()
     await ask(administrator, 'DELETE', `/users/${ids.manager}?transferTo=${ids.owner}`)
   },
+  'a closed folder goes to the recycle bin, and its note comes back': async () => {
+    await ask(people.editor, 'DELETE', `/notebooks/${folders.salaries.id}`)
+    await ask(people.editor, 'PUT', `/notes/${notes.salaries.id}`, { isTrashed: 0 })
+  },
+  'a closed folder goes, and what it held moves up': async () => {
+    await ask(people.editor, 'DELETE', `/knowledge-tree/nodes/notebook:${folders.salaries.id}?mode=promote`)
+  },
   'a note goes to another space': async () => {
     const id = notes.salaries.id
     const { id: targetWorkspaceId } = await post<Workspace>(people.owner, '/workspaces', { name: 'Archive' })
