@@ -72,7 +72,11 @@ export function createTaskStore(services: Services) {
   const findByKey = db.prepare('SELECT * FROM tasks WHERE userId = ? AND clientKey = ?')
   const findSuccessor = db.prepare('SELECT id FROM tasks WHERE repeatGeneratedFromId = ?').pluck()
   const lastPlace = db.prepare('SELECT MAX(sortOrder) FROM tasks WHERE parentId = ?').pluck()
-  const findParent = db.prepare('SELECT parentId FROM tasks WHERE id = ?').pluck()
+  const isAbove = db.prepare(
+    `WITH RECURSIVE above(id) AS (
+       SELECT @task UNION SELECT parentId FROM above JOIN tasks USING (id) WHERE parentId IS NOT NULL
+     ) SELECT 1 FROM above WHERE id = @self`,
+  )
   const insert = db.prepare(
     `INSERT INTO tasks (${columns.join(', ')}) VALUES (${columns.map((name) => `@${name}`).join(', ')})`,
   )
@@ -165,10 +169,8 @@ export function createTaskStore(services: Services) {
     if (!parentId) return null
     const parent = findRow.get(parentId) as StoredTask | undefined
     if (!parent || !isSameSpace(parent, space)) throw elsewhere()
-    const seen = new Set<string>()
-    for (let at: string | null = parentId; at && !seen.has(at); at = findParent.get(at) as string | null) {
-      if (at === self) throw invalid('A task cannot be its own subtask.', '任务不能成为自己的子任务', 'TASK_CYCLE')
-      seen.add(at)
+    if (self && isAbove.get({ task: parentId, self })) {
+      throw invalid('A task cannot be its own subtask.', '任务不能成为自己的子任务', 'TASK_CYCLE')
     }
     return parentId
   }

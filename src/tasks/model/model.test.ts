@@ -65,6 +65,13 @@ describe('the tree', () => {
     expect(root && computeTaskProgress(root)).toEqual({ progress: 75, completedChildren: 1, totalChildren: 2 })
   })
 
+  it('bears subtasks in subtasks, however deep', () => {
+    const deep = Array.from({ length: 30_000 }, (_, at) => task(`${at}`, { parentId: at === 0 ? null : `${at - 1}` }))
+    const [root] = buildTaskTree(deep)
+    expect(root && computeTaskProgress(root)).toMatchObject({ progress: 0, totalChildren: 1 })
+    expect(flattenVisibleTaskTree(root ? [root] : [], new Set(deep.map(({ id }) => id)))).toHaveLength(30_000)
+  })
+
   it('orders roots by their due time, and open ones before completed ones', () => {
     const tasks = [
       task('none'),

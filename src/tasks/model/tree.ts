@@ -95,30 +95,38 @@ export function flattenVisibleTaskTree(
   depth = 0,
 ): VisibleTask[] {
   const visible: VisibleTask[] = []
-  function add(siblings: readonly TaskTreeNode[], at: number): void {
-    siblings.forEach((node, index) => {
-      visible.push({ node, depth: at, isLastChild: index === siblings.length - 1 })
-      if (node.children.length > 0 && expandedIds.has(node.id)) add(node.children, at + 1)
-    })
+  /** The next one last. */
+  const left: VisibleTask[] = []
+  function open(siblings: readonly TaskTreeNode[], at: number): void {
+    for (const node of [...siblings].reverse()) left.push({ node, depth: at, isLastChild: node === siblings.at(-1) })
   }
-  add(nodes, depth)
+  open(nodes, depth)
+  for (let next = left.pop(); next; next = left.pop()) {
+    visible.push(next)
+    if (expandedIds.has(next.node.id)) open(next.node.children, next.depth + 1)
+  }
   return visible
 }
 
 /** The mean of the children's progress; each node is worked out once, since trees are built anew for every change. */
 export function computeTaskProgress(node: TaskTreeNode): TaskProgress {
-  let result = progressOf.get(node)
-  if (!result) {
-    const { children } = node
-    const sum = children.reduce((total, child) => total + computeTaskProgress(child).progress, 0)
-    result = {
-      progress: children.length > 0 ? Math.round(sum / children.length) : isDone(node) ? 100 : 0,
-      completedChildren: children.filter(isDone).length,
-      totalChildren: children.length,
-    }
-    progressOf.set(node, result)
+  const known = progressOf.get(node)
+  if (known) return known
+  const below = [node]
+  for (const { children } of below) for (const child of children) if (!progressOf.has(child)) below.push(child)
+  // The deepest first: a task asks its children.
+  for (const one of below.reverse()) progressOf.set(one, progressFromChildren(one))
+  return computeTaskProgress(node)
+}
+
+function progressFromChildren(node: TaskTreeNode): TaskProgress {
+  const { children } = node
+  const sum = children.reduce((total, child) => total + (progressOf.get(child)?.progress ?? 0), 0)
+  return {
+    progress: children.length > 0 ? Math.round(sum / children.length) : isDone(node) ? 100 : 0,
+    completedChildren: children.filter(isDone).length,
+    totalChildren: children.length,
   }
-  return result
 }
 
 /** The nearest ancestors, farthest first. */
