@@ -33,6 +33,7 @@ import { createSearchReplaceExtension } from './search/searchReplace'
 import { createSlashCommandsExtension, createSlashEventBridge } from './slash/slashCommands'
 import { table } from './tables/table'
 import { takenBlock } from './takenBlock'
+import { undoRedo } from './undoRedo'
 import { blockHighlight } from './viewState/blockHighlight'
 import './texts'
 
@@ -53,7 +54,9 @@ export function editorExtensions(session: EditorSession): Extensions {
       link: false,
       listKeymap: false,
       trailingNode: false,
+      undoRedo: false,
     }),
+    undoRedo,
     code,
     link.configure({
       openOnClick: false,

@@ -3,6 +3,7 @@ import { onTestFinished } from 'vitest'
 import type { Note } from '@/api/records'
 import { createEditor } from './createEditor'
 import { createEditorSession, type EditorSession } from './editorSession'
+import { NoteSync } from './noteSync'
 
 export { typeText as type } from './typeText'
 
@@ -12,6 +13,9 @@ export const p = (text = '', attrs: Record<string, unknown> = {}): JSONContent =
   attrs,
   ...(!!text && { content: [{ type: 'text', text }] }),
 })
+
+/** A paragraph that others know, too. */
+export const named = (text: string, id = text): JSONContent => p(text, { blockId: id })
 
 export const block = (type: string, ...content: JSONContent[]): JSONContent => ({ type, content })
 
@@ -35,6 +39,37 @@ export function openEditor(content: JSONContent | string, editable = true): { ed
   host.editor = editor
   onTestFinished(() => editor.destroy())
   return { editor, session }
+}
+
+/** An editor whose text goes out at once, and which receives what somebody else has made of it. */
+export function openAmongOthers(...content: JSONContent[]) {
+  const text = doc(named('first'), ...content, named('end'))
+  const { editor } = openEditor(text)
+  const sync: NoteSync = new NoteSync({
+    editor,
+    note: testNote(text),
+    titleField: { read: () => 'Title', write() {}, isComposing: () => false },
+    emit: () => undefined,
+    plainText: () => '',
+    onDocumentReplaced() {},
+  })
+  let version = 1
+  return {
+    editor,
+    written: () => {
+      const lines: string[] = []
+      editor.state.doc.descendants((node) => {
+        if (node.isTextblock) lines.push(node.textContent)
+      })
+      return lines.slice(1, -1).join(' / ')
+    },
+    save: () => sync.saveNow(),
+    receive(...others: JSONContent[]) {
+      version += 1
+      const next = doc(named('first'), ...others, named('end'))
+      sync.noteChanged(testNote(next, { version }))
+    },
+  }
 }
 
 /** The document in a form that a test can read: attributes at their defaults and block ids are left out. */

@@ -2,47 +2,14 @@ import type { Editor, JSONContent } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import { beforeEach, expect, it } from 'vitest'
 import { forgetCut } from './cutLines'
-import { NoteSync } from './noteSync'
-import { block, doc, openEditor, p, select, testNote, type } from './testEditor'
+import { block, named, openAmongOthers, select, type } from './testEditor'
 
 beforeEach(forgetCut)
 
-const named = (text: string, id = text) => p(text, { blockId: id })
 const item = (text: string) => ({ ...block('listItem', named(text)), attrs: { blockId: `item ${text}` } })
 const list = (...texts: string[]) => block('bulletList', ...texts.map(item))
 const row = (...texts: string[]) => block('tableRow', ...texts.map((text) => block('tableCell', named(text))))
 const table = (...rows: JSONContent[]) => ({ ...block('table', ...rows), attrs: { blockId: 'table' } })
-
-/** An editor whose text goes out at once, and which receives what somebody else has made of it. */
-function open(...content: JSONContent[]) {
-  const text = doc(named('first'), ...content, named('end'))
-  const { editor } = openEditor(text)
-  const sync: NoteSync = new NoteSync({
-    editor,
-    note: testNote(text),
-    titleField: { read: () => 'Title', write() {}, isComposing: () => false },
-    emit: () => undefined,
-    plainText: () => '',
-    onDocumentReplaced() {},
-  })
-  let version = 1
-  return {
-    editor,
-    written: () => {
-      const lines: string[] = []
-      editor.state.doc.descendants((node) => {
-        if (node.isTextblock) lines.push(node.textContent)
-      })
-      return lines.slice(1, -1).join(' / ')
-    },
-    save: () => sync.saveNow(),
-    receive(...others: JSONContent[]) {
-      version += 1
-      const next = doc(named('first'), ...others, named('end'))
-      sync.noteChanged(testNote(next, { version }))
-    },
-  }
-}
 
 function remove(editor: Editor, first: string, last = first): void {
   const places: number[] = []
@@ -97,7 +64,7 @@ it.each<[string, JSONContent[], (editor: Editor) => unknown, JSONContent[], stri
 ])(
   '%s that came back with words of others stands there once when its writer undoes',
   async (_, before, act, back, expected) => {
-    const { editor, written, save, receive } = open(...before)
+    const { editor, written, save, receive } = openAmongOthers(...before)
     select(editor, 'b')
     act(editor)
     expect(written()).not.toContain('b')
@@ -112,7 +79,7 @@ it.each<[string, JSONContent[], (editor: Editor) => unknown, JSONContent[], stri
 )
 
 it('with the words that nobody else had when it was deleted', async () => {
-  const { editor, written, save, receive } = open(table(row('a', 'b')))
+  const { editor, written, save, receive } = openAmongOthers(table(row('a', 'b')))
   select(editor, 'a')
   type(editor, ' mine')
   editor.view.dispatch(closeHistory(editor.state.tr))
@@ -124,7 +91,7 @@ it('with the words that nobody else had when it was deleted', async () => {
 })
 
 it('and those of others stay when undoing takes the empty cell away in which they had come back', async () => {
-  const { editor, written, save, receive } = open(table(row('a', 'b'), row('c', 'd')))
+  const { editor, written, save, receive } = openAmongOthers(table(row('a', 'b'), row('c', 'd')))
   remove(editor, 'a', 'b')
   await save()
   const left = editor.getJSON().content[1] as JSONContent
@@ -136,7 +103,7 @@ it('and those of others stay when undoing takes the empty cell away in which the
 })
 
 it('lines that were cut come back around the one in which others write, again and again', async () => {
-  const { editor, written, save, receive } = open(...abc)
+  const { editor, written, save, receive } = openAmongOthers(...abc)
   editor.commands.setTextSelection({ from: 8, to: 12 })
   editor.view.dispatch(editor.state.tr.deleteSelection().setMeta('uiEvent', 'cut'))
   await save()

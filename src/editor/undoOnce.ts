@@ -51,7 +51,7 @@ export function rememberDeleted({ unsent, arrived }: UndoMemory, transaction: Tr
   }
 }
 
-function linesWithin(document: Node, from: number, to: number): Place[] {
+export function linesWithin(document: Node, from: number, to: number): Place[] {
   const lines: Place[] = []
   if (to - from < 2) return lines
   document.nodesBetween(from, to, (node, position) => {

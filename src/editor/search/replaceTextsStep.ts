@@ -1,5 +1,6 @@
 import { Fragment, type Node } from '@tiptap/pm/model'
 import { type Mappable, Step, StepMap, StepResult } from '@tiptap/pm/transform'
+import { findWrittenLater } from '../writtenLater'
 
 /** Words of one text node, and what stands there instead. */
 interface TextReplacement {
@@ -60,9 +61,12 @@ export class ReplaceTextsStep extends Step {
   }
 
   map(mapping: Mappable): Step | null {
+    const written = findWrittenLater(mapping)
     const moved = this.replacements.flatMap(({ from, to, content }) => {
       const [start, end] = [mapping.mapResult(from, 1), mapping.mapResult(to, -1)]
-      return start.deletedAcross || end.deletedAcross || start.pos > end.pos
+      // Where others have written in it since, it stays as they have left it.
+      const isTheirs = written.some((each) => each.from < end.pos && each.to > start.pos)
+      return start.deletedAcross || end.deletedAcross || start.pos > end.pos || isTheirs
         ? []
         : [{ from: start.pos, to: end.pos, content }]
     })

@@ -1,0 +1,167 @@
+import { type Node, Slice } from '@tiptap/pm/model'
+import {
+  type Mappable,
+  ReplaceAroundStep,
+  ReplaceStep,
+  replaceStep,
+  Step,
+  StepMap,
+  StepResult,
+} from '@tiptap/pm/transform'
+import { findWrittenLater, type Stretch } from './writtenLater'
+
+/** Replaces some of the text, or the blocks around it. */
+type Replacement = ReplaceStep | ReplaceAroundStep
+
+export const isReplacement = (step: unknown) => step instanceof ReplaceStep || step instanceof ReplaceAroundStep
+
+/** Replacements in one document, from its start to its end: one, until words of others stand between what it has put in. */
+export class OwnStep extends Step {
+  constructor(
+    protected parts: readonly Replacement[],
+    /** The ids of lines that come back with it. */
+    protected readonly lines: ReadonlySet<unknown>,
+  ) {
+    super()
+  }
+
+  apply(document: Node): StepResult {
+    return this.parts.reduceRight(
+      (result, part) => (result.doc ? part.apply(result.doc) : result),
+      StepResult.ok(document),
+    )
+  }
+
+  override getMap(): StepMap {
+    const ranges: number[] = []
+    for (const part of this.parts) {
+      part.getMap().forEach((from, to, start, end) => void ranges.push(from, to - from, end - start))
+    }
+    return new StepMap(ranges)
+  }
+
+  invert(document: Node): Step {
+    let shift = 0
+    const parts = this.parts.map((part) => {
+      const inverted = part.invert(document).map(StepMap.offset(shift)) as Replacement
+      shift += inverted.to - inverted.from - (part.to - part.from)
+      return inverted
+    })
+    return new OwnStep(parts, this.lines)
+  }
+
+  override merge(next: Step): Step | null {
+    if (!(next instanceof OwnStep) || next.lines.size > 0) return null
+    const [[part, more], [other, rest]] = [this.parts, next.parts]
+    const merged = !more && !rest && other ? part?.merge(other) : null
+    return isReplacement(merged) ? new OwnStep([merged], this.lines) : null
+  }
+
+  map(mapping: Mappable): Step | null {
+    const written = findWrittenLater(mapping)
+    const mapped = this.parts.map((part) => part.map(mapping))
+    if (mapped.every((part) => part === null)) return null
+    // Each keeps its number, by which the history finds places in what it brings back.
+    const parts = mapped.map((part, index) => part ?? nothingAt(mapping.map((this.parts[index] as Replacement).from)))
+    const later = parts.map((part) => findGone(part).flatMap((gone) => written.flatMap((each) => overlap(each, gone))))
+    return later.some(({ length }) => length > 0)
+      ? new SparingStep(parts, this.lines, later)
+      : new OwnStep(parts, this.lines)
+  }
+
+  toJSON() {
+    return { stepType: 'sornaOwnStep', parts: this.parts.map((part) => part.toJSON()) }
+  }
+}
+
+const remove = ({ from, to }: Stretch) => new ReplaceStep(from, to, Slice.empty)
+const nothingAt = (place: number) => remove({ from: place, to: place })
+
+function overlap(one: Stretch, other: Stretch): Stretch[] {
+  const [from, to] = [Math.max(one.from, other.from), Math.min(one.to, other.to)]
+  return from < to ? [{ from, to }] : []
+}
+
+function findGone(step: Replacement): readonly Stretch[] {
+  const { from, to } = step
+  if (step instanceof ReplaceStep) return [step]
+  const { gapFrom, gapTo } = step
+  return [
+    { from, to: gapFrom },
+    { from: gapTo, to },
+  ]
+}
+
+/** Only the document tells which words those are, and what of the blocks around them can go. */
+class SparingStep extends OwnStep {
+  constructor(
+    private readonly whole: readonly Replacement[],
+    lines: ReadonlySet<unknown>,
+    private readonly later: readonly Stretch[][],
+  ) {
+    super([], lines)
+  }
+
+  override apply(document: Node): StepResult {
+    const spared = this.whole.map((part, index) => {
+      const words = this.later[index]?.filter((stretch) => holdsWords(document, stretch, this.lines)) ?? []
+      return words.length > 0 ? spare(document, part, words) : [part]
+    })
+    const oneEach = (parts: readonly Replacement[], index: number) =>
+      parts.length === 1 ? parts : nothingAt((this.whole[index] as Replacement).from)
+    this.parts = spared.length === 1 ? spared.flat() : spared.flatMap(oneEach)
+    return this.parts.length > 0 ? super.apply(document) : StepResult.fail('Others have written in all of it')
+  }
+}
+
+function spare(document: Node, step: Replacement, words: readonly Stretch[]): readonly Replacement[] {
+  if (step instanceof ReplaceAroundStep) return []
+  const [first, ...rest] = findOwn(document, 0, step, words)
+  if (!first) return []
+  const back = step.slice.size > 0 ? replaceStep(document, first.from, first.to, step.slice) : remove(first)
+  return back instanceof ReplaceStep ? [back, ...rest.map(remove)] : []
+}
+
+/** Lines that have come back whole are brought together with the older ones later, see `undoOnce`. */
+function holdsWords(document: Node, { from, to }: Stretch, broughtBack: ReadonlySet<unknown>): boolean {
+  let isFound = false
+  document.nodesBetween(from, to, (node, position) => {
+    const isWhole = position >= from && position + node.nodeSize <= to
+    if (node.isTextblock && isWhole && broughtBack.has(node.attrs.blockId)) return false
+    isFound ||= node.isLeaf
+    return !isFound
+  })
+  return isFound
+}
+
+/** What of the stretch can go: text and whole blocks without words of others. */
+function findOwn(parent: Node, start: number, stretch: Stretch, words: readonly Stretch[]): Stretch[] {
+  const own: Stretch[] = []
+  let runStart = 0
+  parent.forEach((child, offset, index) => {
+    const [from, to] = [start + offset, start + offset + child.nodeSize]
+    const last = own.at(-1)
+    if (last?.to !== from) runStart = index
+    if (to <= stretch.from || from >= stretch.to) return
+    const isFree = from >= stretch.from && to <= stretch.to && words.every((each) => each.from >= to || each.to <= from)
+    const canGo =
+      parent.inlineContent || (parent.type.spec.tableRole !== 'row' && parent.canReplace(runStart, index + 1))
+    if (isFree && canGo) {
+      if (last?.to === from) last.to = to
+      else own.push({ from, to })
+    } else if (child.isText) own.push(...leaveOut(Math.max(from, stretch.from), Math.min(to, stretch.to), words))
+    else if (!child.isLeaf) own.push(...findOwn(child, from + 1, stretch, words))
+  })
+  return own
+}
+
+function leaveOut(from: number, to: number, words: readonly Stretch[]): Stretch[] {
+  let left: Stretch[] = [{ from, to }]
+  for (const word of words) {
+    left = left.flatMap((each) => [
+      { from: each.from, to: Math.min(each.to, word.from) },
+      { from: Math.max(each.from, word.to), to: each.to },
+    ])
+  }
+  return left.filter((each) => each.from < each.to)
+}

@@ -1,0 +1,117 @@
+import type { Editor, JSONContent } from '@tiptap/core'
+import { closeHistory } from '@tiptap/pm/history'
+import { expect, it } from 'vitest'
+import { replaceAllMatches, tellSearch } from './search/replaceMatches'
+import { block, named, openAmongOthers, p, select, type } from './testEditor'
+
+const item = (text: string, id = text) => ({ ...block('listItem', named(text, id)), attrs: { blockId: `item ${id}` } })
+
+/** What others make of the text on screen. */
+type Others = (blocks: JSONContent[]) => JSONContent[]
+
+const add =
+  (behind: string, words: string): Others =>
+  (blocks) =>
+    JSON.parse(JSON.stringify(blocks).replace(behind, behind + words))
+
+it.each<[string, JSONContent, (editor: Editor) => void, Others, string, string]>([
+  [
+    'a sentence',
+    named('I'),
+    (editor) => type(editor, ' bring the tickets today'),
+    add('tickets', ' and food'),
+    'I and food',
+    'I bring the tickets and food today',
+  ],
+  [
+    'a sentence that others have divided',
+    block('bulletList', item('I')),
+    (editor) => type(editor, ' bring tickets today'),
+    () => [block('bulletList', item('I bring', 'I'), item('tickets and food today', 'new'))],
+    'I / tickets and food today',
+    'I bring / tickets and food today',
+  ],
+  [
+    'several paragraphs',
+    named('I'),
+    ({ commands }) => commands.insertContentAt(10, [p('one'), p('two'), p('three')]),
+    (blocks) => [...add('two', ' and food')(blocks.slice(0, 3)), named('between'), ...blocks.slice(3)],
+    'I /  and food / between',
+    'I / one / two and food / between / three',
+  ],
+  [
+    'a table',
+    named('I'),
+    (editor) => {
+      editor.commands.insertTable({ rows: 3, cols: 2 })
+      type(editor, 'bring')
+    },
+    add('bring', ' food'),
+    'I /  food / ',
+    'I / bring food /  /  /  /  / ',
+  ],
+  [
+    'words that have replaced older ones',
+    named('I'),
+    (editor) => {
+      select(editor, 'I', true)
+      type(editor, 'we all bring')
+    },
+    add('all', ' together'),
+    'I together',
+    'we all together bring',
+  ],
+  [
+    'replacing everywhere',
+    named('I and I'),
+    (editor) => {
+      tellSearch(editor, { query: 'I' })
+      replaceAllMatches(editor, 'we all')
+    },
+    add('we', ' two'),
+    'we two all and I',
+    'we two all and we all',
+  ],
+])('taking back %s leaves there what others have written since', async (_, before, act, others, undone, redone) => {
+  const { editor, written, save, receive } = openAmongOthers(before)
+  select(editor, 'I')
+  act(editor)
+  await save()
+  receive(...others(editor.getJSON().content.slice(1, -1)))
+  for (const _time of [1, 2]) {
+    editor.commands.undo()
+    expect(written()).toBe(undone)
+    editor.commands.redo()
+    expect(written()).toBe(redone)
+  }
+})
+
+it('deleting again leaves what others have written there since it was taken back', async () => {
+  const { editor, written, save, receive } = openAmongOthers(named('one'), named('two'), named('three'))
+  editor.commands.deleteRange({ from: 9, to: 19 })
+  expect(written()).toBe('ohree')
+  editor.commands.undo()
+  await save()
+  receive(named('one'), named('two and food', 'two'), named('between'), named('three'))
+  editor.commands.redo()
+  expect(written()).toBe('o /  and food / between / hree')
+  editor.commands.undo()
+  expect(written()).toBe('one / two and food / between / three')
+})
+
+it('several steps in a row find their places among words of others', async () => {
+  const { editor, written, save, receive } = openAmongOthers(named('I'))
+  select(editor, 'I')
+  for (const word of [' bring', ' the', ' tickets']) {
+    type(editor, word)
+    editor.view.dispatch(closeHistory(editor.state.tr))
+    await save()
+    receive(...add(word, ` ${word.length}`)(editor.getJSON().content.slice(1, -1)))
+    select(editor, word)
+  }
+  const [undone, redone] = (['undo', 'redo'] as const).map((name) =>
+    [1, 2, 3].map(() => editor.commands[name]() && written()),
+  )
+  expect(undone).toEqual(['I bring the 8 4 6', 'I bring 8 4 6', 'I 8 4 6'])
+  expect(redone).toEqual(['I bring 8 4 6', 'I bring the 8 4 6', 'I bring the tickets 8 4 6'])
+})
