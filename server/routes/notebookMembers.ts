@@ -258,12 +258,16 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     const rows = db
       .prepare(
         `SELECT userId, displayName, username, right AS permission, mayDownload AS allowDownload,
-           mayReshare AS allowReshare
+           mayReshare AS allowReshare, isAway
          FROM node_grants JOIN users ON users.id = userId
          WHERE node = ? AND kind = 'override' ORDER BY node_grants.createdAt, username`,
       )
       .all(notebook.node) as (Omit<NotebookPermissionOverride, 'permission'> & { permission: Right | 'none' })[]
-    const direct = rows.map((row) => ({ ...row, permission: row.permission === 'maintain' ? 'write' : row.permission }))
+    const direct = rows.map(({ permission, isAway, ...row }) => ({
+      ...row,
+      permission: permission === 'maintain' ? 'write' : permission,
+      ...(isAway && { isAway }),
+    }))
     const hasRules = db.prepare("SELECT 1 FROM node_grants WHERE node = ? AND kind = 'override'").pluck()
     const above = access.pathOf(notebook.treeParent)
     return { direct, inheritsFromParent: above.some((node) => !!hasRules.get(node)) }
@@ -280,7 +284,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       `INSERT INTO node_grants (node, userId, kind, right, mayDownload, mayReshare, createdAt)
        VALUES (@node, @subject, 'override', @permission, @mayDownload, @mayReshare, @now)
        ON CONFLICT DO UPDATE SET right = excluded.right, mayDownload = excluded.mayDownload,
-         mayReshare = excluded.mayReshare, isAway = 0`,
+         mayReshare = excluded.mayReshare`,
     ).run({
       node: notebook.node,
       subject,

@@ -58,6 +58,8 @@ export interface NotebookPermissionOverride {
   permission: OverridePermission
   allowDownload: Flag | boolean
   allowReshare: Flag | boolean
+  /** They have left the workspace: until they are back, it allows nothing. */
+  isAway?: Flag
 }
 
 export interface NotebookPermissionOverrides {

@@ -138,7 +138,7 @@ export function DeleteUserDialog({ user, withTabSudo, onClose, onDeleted }: Dele
         >
           {isTransfer && (
             <>
-              <p className="mt-1.5 text-xs text-tertiary">{t('userManagement.deleteTransferLinks')}</p>
+              <p className="mt-1 text-sm text-tertiary">{t('userManagement.deleteTransferLinks')}</p>
               <Select
                 aria-label={t('userManagement.deleteNeedReceiver')}
                 value={transferToId}

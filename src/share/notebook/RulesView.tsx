@@ -88,6 +88,7 @@ export function RulesView({ sharing }: { sharing: NotebookSharing }) {
                     )}
                     {' · '}
                     {t(isFlagSet(rule.allowReshare) ? 'notebookSharing.mayReshare' : 'notebookSharing.mayNotReshare')}
+                    {!!rule.isAway && ` · ${t('notebookSharing.isAway')}`}
                   </p>
                 </div>
                 <Select
