@@ -91,6 +91,20 @@ it('lists a pasted picture with its note, and cleans up nothing that somebody ma
   ])
 })
 
+it('unpacks no picture that takes more memory than there is to spare', async () => {
+  const { default: sharp } = await import('sharp')
+  const shownAs = async (isProgressive: boolean) => {
+    const picture = sharp({ create: { width: 6500, height: 6500, channels: 3, background: 'teal' } })
+    const form = new FormData()
+    const bytes = await picture.png({ progressive: isProgressive, compressionLevel: 1 }).toBuffer()
+    form.append('file', new File([new Uint8Array(bytes)], 'map.png', { type: 'image/png' }))
+    const answer = await ann.fetch('/api/files/upload', { method: 'POST', body: form })
+    const file = (await answer.json()) as Attachment
+    return (await ann.fetch(`/api/attachments/${file.id}?size=480`)).headers.get('content-type')
+  }
+  expect([await shownAs(false), await shownAs(true)]).toEqual(['image/webp', 'image/png'])
+})
+
 it('gives out direct links that end with the file, and small pictures', async () => {
   const { file } = await upload(ann, '/files/upload', 'shared.png')
   const { directUrl = '', thumbnailUrl = '' } = (await ann.ask<FileDetails>(`/files/${file.id}`)).body

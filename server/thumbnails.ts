@@ -6,6 +6,9 @@ import type { FileStore } from './fileStore'
 const drawable = /^image\/(?:png|jpeg|webp|gif|avif|tiff)$/
 const maxSide = 480
 const maxPixels = 200_000_000
+/** Of those that are unpacked as a whole, with up to five bytes for each. */
+const maxWholePixels = 40_000_000
+const drawTimeout = 30
 const maxAtOnce = 2
 let library: ReturnType<typeof loadSharp> | undefined
 const inTurn = createFairTurns(maxAtOnce)
@@ -40,7 +43,11 @@ async function drawThumbnail(files: FileStore, id: string, mimeType: string): Pr
   try {
     return await files.small(id, (from, to) =>
       inTurn('', async () => {
-        await sharp?.(from, { limitInputPixels: maxPixels })
+        if (!sharp) return
+        const { format, isProgressive } = await sharp(from, { limitInputPixels: maxPixels }).metadata()
+        const isReadInRows = (format === 'png' || format === 'jpeg') && !isProgressive
+        await sharp(from, { limitInputPixels: isReadInRows ? maxPixels : maxWholePixels })
+          .timeout({ seconds: drawTimeout })
           .rotate()
           .resize(maxSide, maxSide, { fit: 'inside', withoutEnlargement: true })
           .webp({ quality: 78 })
