@@ -326,6 +326,18 @@ async function bringMembers(who: Visitor, accounts: object): Promise<number> {
   return (await who.fetch(target, { method: 'POST', body: form })).status
 }
 
+it('lets people back in: by a code they knew as they were, by a new one as it says', async () => {
+  const { editor, owner } = people
+  const roleOf = async () => (await editor.ask<Workspace>(`/workspaces/${teamId}`)).body.role
+  await post(editor, `/workspaces/${teamId}/leave`)
+  await join(editor, codes.admin)
+  expect(await roleOf()).toBe('editor')
+  await ask(owner, 'DELETE', member('editor'))
+  expect(await join(editor, codes.editor)).toMatchObject({ status: 403, body: { code: 'MEMBER_REMOVED' } })
+  await join(editor, await codeFor('admin'))
+  expect(await roleOf()).toBe('admin')
+})
+
 it('ends the addresses of pictures with the right to see them', async () => {
   const [[id = '', address = ''] = []] = Object.entries(pictures.editor ?? {})
   const statusOf = async (path: string) => (await server.visitor().fetch(path)).status
