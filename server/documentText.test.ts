@@ -1,3 +1,6 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { expect, it } from 'vitest'
 import { documentMarkdown } from './documentText'
@@ -20,5 +23,8 @@ it('the steps of a Word document keep their numbers, also behind a warning betwe
       '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="n" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/numbering" Target="numbering.xml"/></Relationships>',
     ),
   })
-  expect(await documentMarkdown(file, 'steps.docx')).toBe('1. Open\n2. Turn\n\nHot\n\n3. Close')
+  const path = join(await mkdtemp(join(tmpdir(), 'sorna-documents-')), 'steps')
+  await writeFile(path, file)
+  expect(await documentMarkdown(path, 'steps.docx')).toBe('1. Open\n2. Turn\n\nHot\n\n3. Close')
+  await rm(dirname(path), { recursive: true })
 })

@@ -1,6 +1,9 @@
 // The other thread of documentText.ts. Each reader is loaded with the first document of its kind.
+import { readFile } from 'node:fs/promises'
 import { parentPort } from 'node:worker_threads'
 import { tsImport } from 'tsx/esm/api'
+
+const { paragraphs, readPlain } = await tsImport('./plainDocuments.ts', import.meta.url)
 
 const readers = {
   async docx(bytes) {
@@ -25,7 +28,7 @@ const readers = {
 
   async doc(bytes) {
     const { default: WordExtractor } = await import('word-extractor')
-    return (await new WordExtractor().extract(bytes)).getBody()
+    return paragraphs((await new WordExtractor().extract(bytes)).getBody())
   },
 
   async pdf(bytes) {
@@ -46,13 +49,14 @@ const readers = {
       page.cleanup()
     }
     await loading.destroy()
-    return pages.join('\n\n')
+    return paragraphs(pages.join('\n\n'))
   },
 }
 
 parentPort.on('message', async ({ id, job }) => {
   try {
-    parentPort.postMessage({ id, result: await readers[job.kind](Buffer.from(job.bytes)) })
+    const bytes = await readFile(job.path)
+    parentPort.postMessage({ id, result: readPlain(job.kind, bytes) ?? (await readers[job.kind](bytes)) })
   } catch (error) {
     parentPort.postMessage({ id, error: String(error?.message ?? error) })
   }

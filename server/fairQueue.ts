@@ -37,3 +37,21 @@ export function createFairTurns(atOnce: number) {
     }
   }
 }
+
+/** Lets everybody have so much under way. Answers with what ends it; whoever begins more waits for that. */
+export function createPlaces(most: number): (who: string) => Promise<() => void> {
+  const taken = new Map<string, { count: number; waiting: (() => void)[] }>()
+
+  return async (who) => {
+    const own = taken.get(who) ?? { count: 0, waiting: [] }
+    taken.set(who, own)
+    if (own.count < most) own.count += 1
+    else await new Promise<void>((begin) => own.waiting.push(begin))
+    return () => {
+      const next = own.waiting.shift()
+      if (next) next()
+      else own.count -= 1
+      if (own.count === 0) taken.delete(who)
+    }
+  }
+}

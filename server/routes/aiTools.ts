@@ -1,4 +1,4 @@
-import { basename, extname } from 'node:path'
+import { basename, extname, join } from 'node:path'
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import { estimateTokens, truncateToTokenBudget } from '@/ai/text/tokens'
 import type { BatchCounts, NotebookSuggestion } from '@/api/routes/ai'
@@ -7,6 +7,7 @@ import { stripBlockMarkers } from '@/content/blockMarkers'
 import { clamp } from '@/lib/clamp'
 import { isDayWithinReach } from '@/lib/dateKeys'
 import { isRecord } from '@/lib/isRecord'
+import type { OnProgress } from '@/lib/transferProgress'
 import { createConfiguration } from '../ai/configuration'
 import { createEvidence } from '../ai/evidence/evidence'
 import { nameBlocks, plainMarkdown, saysAll, unwrapFence } from '../ai/formatting'
@@ -15,7 +16,9 @@ import { createProvider, isTooLong, wholeAnswer } from '../ai/provider'
 import { createAttachments } from '../attachments'
 import { localDay, timeZoneOf } from '../clientTime'
 import { convertText } from '../contentWorker'
-import { documentMarkdown } from '../documentText'
+import { documentMarkdown, documentWords } from '../documentText'
+import { createPlaces } from '../fairQueue'
+import type { IncomingFile } from '../fileStore'
 import { type ArrivingNote, fileNotes, importSpace } from '../imports/notes'
 import { anyLength, type Input, idOf, inputOf, textOf } from '../input'
 import { parseJson } from '../json'
@@ -56,6 +59,11 @@ const reworded = {
 const changed = { en: 'Some notes were changed by somebody meanwhile.', zh: '有的笔记在此期间被修改。' }
 const unreadable = { en: 'Some texts cannot be read.', zh: '有的内容无法读取。' }
 
+interface SentDocuments {
+  files: { filename: string; path: string }[]
+  drop(): Promise<void>
+}
+
 /** Work that models do on whole notes, folders, tasks and documents. */
 export const aiToolRoutes: RouteFamily = (app, services) => {
   const { auth, db, access, secrets, transaction, realtime, longWork } = services
@@ -65,6 +73,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
   const library = createLibrary(services)
   const taskStore = createTaskStore(services)
   const attachments = createAttachments(services)
+  const placeFor = createPlaces(2)
 
   function askAbout(reply: FastifyReply, user: SignedInUser, instruction: string, text: string): Promise<string> {
     return wholeAnswer(askModel(user, aboutText(instruction, text), { signal: leaving(reply) }))
@@ -173,33 +182,51 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
   })
 
   app.post('/ai/parse-document', async (request) => {
-    auth.requireSession(request)
-    const [file] = await readDocuments(request, 1)
-    if (!file) throw invalid('The file is missing.', '缺少文件')
-    const markdown = await documentMarkdown(file.bytes, file.filename)
-    return { markdown: markdown.replace(/!\[[^\]]*\]\(data:[^)]*\)/g, '').trim() }
+    const { id } = auth.requireSession(request)
+    const documents = await receiveDocuments(request, id, 1)
+    try {
+      const [file] = documents.files
+      if (!file) throw invalid('The file is missing.', '缺少文件')
+      return { markdown: (await documentWords(file.path, file.filename)).trim() }
+    } finally {
+      await documents.drop()
+    }
   })
 
   /** One note for each document, with its pictures as files of their own. */
   app.post<InSpace>('/ai/import-to-knowledge', async (request) => {
     const user = auth.requireSession(request)
     const fields: Input = {}
-    const files = await readDocuments(request, maxImported, fields)
-    const notebookId = idOf(fields, 'notebookId')
+    const documents = await receiveDocuments(request, user.id, maxImported, fields)
+    try {
+      return importDocuments(request, user, documents, idOf(fields, 'notebookId'))
+    } catch (error) {
+      await documents.drop()
+      throw error
+    }
+  })
+
+  function importDocuments(
+    request: FastifyRequest<InSpace>,
+    user: SignedInUser,
+    { files, drop }: SentDocuments,
+    notebookId: string | undefined,
+  ) {
     if (files.length === 0) throw invalid('The file is missing.', '缺少文件')
     // Whoever may write in one folder only has no right on its space.
     const target = notebookId ? library.notebook(user, notebookId, 'write') : undefined
     const space = target ? { ...target, node: null } : importSpace(services, user, request.query.workspaceId)
     access.requireTransfer(user, space, 'import')
     const folder = sayTo(request)({ en: 'Imported documents', zh: '导入的文档' })
-    return longWork.start(user, async (onProgress): Promise<BatchCounts> => {
+
+    async function bring(onProgress: OnProgress): Promise<BatchCounts> {
       const notes: ArrivingNote[] = []
       const reasons = new Set<Said>()
-      for (const [current, { filename, bytes }] of files.entries()) {
+      for (const [current, { filename, path }] of files.entries()) {
         onProgress({ phase: 'read', current, total: files.length, message: filename })
         try {
           const { content, contentText } = await convertText({
-            text: await documentMarkdown(bytes, filename),
+            text: await documentMarkdown(path, filename),
             from: 'markdown',
             to: 'markdown',
           })
@@ -213,8 +240,49 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
         await fileNotes({ services, library, attachments }, user, space, notes, { notebookId, folder })
       }
       return { success: notes.length, failed: files.length - notes.length, ...told(request, reasons) }
-    })
-  })
+    }
+
+    return longWork.start(user, (onProgress) => bring(onProgress).finally(drop))
+  }
+
+  /** Onto the disk. They go, and others of this person may come, with `drop`. */
+  async function receiveDocuments(
+    request: FastifyRequest,
+    userId: string,
+    most: number,
+    fields: Input = {},
+  ): Promise<SentDocuments> {
+    const leave = await placeFor(userId)
+    const arrived: IncomingFile[] = []
+    const files: SentDocuments['files'] = []
+
+    async function drop(): Promise<void> {
+      leave()
+      for (const file of arrived) await file.drop()
+    }
+
+    try {
+      let size = 0
+      for await (const part of request.parts({ limits: { fileSize: maxDocumentSize, files: most, fields: 10 } })) {
+        if (part.type === 'field') {
+          fields[part.fieldname] = part.value
+          continue
+        }
+        const file = await services.files.receive(part.file)
+        arrived.push(file)
+        size += file.size
+        if (part.file.truncated || size > maxBatchSize) {
+          throw new Refusal(413, 'TOO_LARGE', { en: 'This file is too large.', zh: '文件过大' })
+        }
+        const filename = part.filename?.replace(/%22/g, '"') || 'file'
+        files.push({ filename, path: join(services.files.folder, file.place) })
+      }
+      return { files, drop }
+    } catch (error) {
+      await drop()
+      throw error
+    }
+  }
 
   /** Takes longer than proxies wait for an answer. */
   app.post('/ai/batch-format', (request) => {
@@ -299,29 +367,6 @@ function told(request: FastifyRequest, reasons: ReadonlySet<Said>): { reason?: s
   const say = sayTo(request)
   const sentences = new Set([...reasons].map(say))
   return { reason: [...sentences].slice(0, 3).join(say({ en: ' ', zh: '' })) }
-}
-
-interface SentDocument {
-  filename: string
-  bytes: Buffer
-}
-
-async function readDocuments(request: FastifyRequest, most: number, fields: Input = {}): Promise<SentDocument[]> {
-  const documents: SentDocument[] = []
-  let size = 0
-  for await (const part of request.parts({ limits: { fileSize: maxDocumentSize, files: most, fields: 10 } })) {
-    if (part.type === 'field') {
-      fields[part.fieldname] = part.value
-      continue
-    }
-    const bytes = await part.toBuffer()
-    size += bytes.length
-    if (part.file.truncated || size > maxBatchSize) {
-      throw new Refusal(413, 'TOO_LARGE', { en: 'This file is too large.', zh: '文件过大' })
-    }
-    documents.push({ filename: part.filename?.replace(/%22/g, '"') || 'file', bytes })
-  }
-  return documents
 }
 
 const languageOf = (request: FastifyRequest) => sayTo(request)({ en: 'English', zh: 'Chinese' })

@@ -1,5 +1,4 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
 import type { FastifyRequest } from 'fastify'
 import type { ContentFormat } from '@/api/records'
@@ -254,7 +253,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
   /** A scanned page has no text, which is no failure. */
   async function textOfFile({ id, filename }: { id: string; filename: string }, request: FastifyRequest) {
     try {
-      const text = await documentWords(await readFile(await files.localPath(id)), filename)
+      const text = await documentWords(await files.localPath(id), filename)
       return { sourceText: text.slice(0, maxTextLength) }
     } catch (error) {
       return { sourceText: '', extractionError: errorAnswer(error as Refusal, request).error }

@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 import { documentExtensions, documentWords } from '../../documentText'
 import { indexText } from '../../notes/searchText'
@@ -63,7 +62,7 @@ export function createDocuments({ db, files, access, transaction }: Services) {
 
   async function textOf({ id, filename }: Waiting): Promise<string> {
     try {
-      const text = await documentWords(await readFile(await files.localPath(id)), filename)
+      const text = await documentWords(await files.localPath(id), filename)
       return text.slice(0, maxTextLength)
     } catch {
       // Damaged or protected: its name still finds it.
