@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import type { Note } from '@/api/records'
 import { announce } from '@/lib/events'
-import { loadDraft, loadOfflineQueue } from '@/offline'
+import { hasWaitingWords, isSharedHere, loadDraft, loadOfflineQueue } from '@/offline'
 import { type AppActions, type AppState, findPlace, mainPlace, useAppActions, useAppSnapshot } from '@/shell/store'
 import { applyLargeRichTextPolicy } from './largeNotePolicy'
 import {
@@ -81,10 +81,19 @@ export function applyRevalidated(actions: AppActions, getState: () => AppState, 
   const opened = isBeside ? applyLargeRichTextPolicy(remote, { isBeside }) : applyPolicyMeasured(remote)
   const { id, title, contentText, version, updatedAt, isLocked, isTrashed } = remote
   const contentFormat = opened.contentFormat
-  place.put(actions, opened)
+  // Of a text that is written together, the document knows better what it says, and how new that is.
+  place.put(actions, isSharedHere(id) && current ? { ...opened, ...textOf(current) } : opened)
   actions.updateNoteInList({ id, title, contentText, version, updatedAt })
   actions.updateNoteTab({ id, title, contentFormat, isLocked, isTrashed, updatedAt })
 }
+
+const textOf = ({ title, content, contentText, version, updatedAt }: Note) => ({
+  title,
+  content,
+  contentText,
+  version,
+  updatedAt,
+})
 
 function applyPolicyMeasured(note: Note): Note {
   const [start, end] = [`sorna:editor-policy:start:${note.id}`, `sorna:editor-policy:end:${note.id}`]
@@ -97,5 +106,6 @@ function applyPolicyMeasured(note: Note): Note {
 
 /** Text of this device that the server hasn't confirmed: the editor shows that, whatever the server's copy says. */
 function hasUnsentText(noteId: string): boolean {
-  return loadDraft(noteId) !== null || loadOfflineQueue().some((item) => item.noteId === noteId)
+  const isQueued = () => loadOfflineQueue().some((item) => item.noteId === noteId)
+  return loadDraft(noteId) !== null || hasWaitingWords(noteId) || isQueued()
 }
