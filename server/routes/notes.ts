@@ -146,7 +146,9 @@ export const noteRoutes: RouteFamily = (app, services) => {
     const state = await library.documents.exchange(id, user, update, linkLabel)
     if (typeof state === 'string') {
       const said = { en: 'The shared text does not take these words.', zh: '共享文本无法接收这些内容' }
-      throw new Refusal(409, 'SHARED_TEXT_REFUSED', said, { reason: state })
+      // A bad moment says nothing about the words: their page keeps them for the next one.
+      const isPassing = state === 'server_error' || state === 'restoring'
+      throw new Refusal(isPassing ? 503 : 409, 'SHARED_TEXT_REFUSED', said, { reason: state })
     }
     const note = library.answer(user, library.note(user, id, 'read'))
     return { note, stateBase64: Buffer.from(state).toString('base64') }

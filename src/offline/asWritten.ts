@@ -78,6 +78,8 @@ export async function asWritten(read: Note): Promise<Note> {
 /** Words that wait in the note's document: it is opened right after the note, whose text is not to change by that. */
 async function withDocument(copy: Note): Promise<Note> {
   if (copy.contentFormat !== 'markdown' || !hasWaitingWords(copy.id)) return copy
+  // A text of the note goes first, and must not take them along: they would arrive twice.
+  if (listWaitingTexts(copy.id).some(({ body }) => typeof body?.content === 'string')) return copy
   try {
     const reading = import('./shared/waitingWords').then(({ withWaitingWords }) => withWaitingWords(copy))
     return await Promise.race([reading, wait(documentTimeout).then(() => copy)])

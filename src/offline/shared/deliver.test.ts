@@ -17,7 +17,11 @@ beforeEach(() => {
   vi.spyOn(realtimeClient, 'isOpen').mockReturnValue(false)
   vi.spyOn(realtimeClient, 'connect').mockImplementation(() => {})
   const note = { id: 'n1', title: 'Title', content: 'stored', contentText: 'stored', version: 3 }
-  vi.stubGlobal('fetch', async () => Response.json(note))
+  // Too large for the document, say.
+  vi.stubGlobal('fetch', async (address: string | Request) => {
+    const isExchange = String(address instanceof Request ? address.url : address).endsWith('/yjs/exchange')
+    return isExchange ? Response.json({ error: 'Refused' }, { status: 409 }) : Response.json(note)
+  })
 })
 
 afterEach(() => {

@@ -348,4 +348,7 @@ it('takes its words along by a request where no line opens, and counts what is t
   provider.text.insert(0, 'Later. ')
   exchange.mockRejectedValue(new ApiError('Not found', { status: 404 }))
   expect([await provider.exchange(), provider.getDurabilityState().dirty]).toEqual([null, true])
+  // The server may have them though its answer got lost: another way would bring them twice.
+  exchange.mockRejectedValue(new TypeError('Failed to fetch'))
+  await expect(provider.exchange()).rejects.toThrow('Failed to fetch')
 })

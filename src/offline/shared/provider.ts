@@ -13,6 +13,7 @@ import type { Note } from '@/api/records'
 import { randomUuid } from '@/lib/randomUuid'
 import { awarenessUserColor } from '@/lib/userColor'
 import { pageId } from '../page'
+import { isServerAway } from '../serverNote'
 import { traceStep } from '../trace'
 import { createDurabilityTracker, type DurabilitySnapshot } from './durability'
 import { buildYjsDatabaseName, haveCommonHistory, LocalCopy } from './localCopy'
@@ -103,6 +104,11 @@ export class YjsNoteProvider {
     return !this.getDurabilityState().dirty || (this.isCopyReady && this.hasCopy && !this.copy.isBehind)
   }
 
+  /** Nothing more comes into the document from this device, but for a database that opens late. */
+  get isCopyDone(): boolean {
+    return this.isCopyReady
+  }
+
   /** What earlier visits left is in the document. */
   get hasReadCopy(): boolean {
     return this.isCopyReady && this.hasCopy
@@ -188,7 +194,8 @@ export class YjsNoteProvider {
   /**
    * Some networks let everything through but the line. A request takes the document there, and brings here what others
    * wrote. Saved as a whole text, words that another window has, too, would be new ones, and stand there twice. Gives the
-   * note as it is then; null: the words need another way.
+   * note as it is then; null: the server refuses them, and they need another way. Rejects where nobody has answered: the server
+   * may have them by now, and they stay in their document.
    */
   async exchange(): Promise<Note | null> {
     try {
@@ -205,7 +212,7 @@ export class YjsNoteProvider {
           isWhole,
         })
         if (isWhole) {
-          this.unstored?.clear()
+          this.unstored = new Map()
           this.showDurability(this.durability.markServerBaseline(note.updatedAt))
           this.forgetEarlierPages()
         }
@@ -213,7 +220,8 @@ export class YjsNoteProvider {
         if (isWhole || tries === maxExchanges) return note
       }
     } catch (error) {
-      console.warn('[yjs-provider] exchange failed:', error)
+      if (isServerAway(error)) throw error
+      console.warn('[yjs-provider] exchange refused:', error)
     }
     return null
   }

@@ -18,7 +18,9 @@ export async function withWaitingWords(note: Note): Promise<Note> {
     await copy.loaded
     const content = doc.getText('content').toString()
     if (doc.store.clients.size === 0 || content === note.content) return note
-    return { ...note, content, contentText: markdownToPlainText(content, t('links.defaultLabel')) }
+    // The note may be newer: its version would tell the server that all it has beyond this text was deleted here.
+    const version = Math.min(note.version, copy.version)
+    return { ...note, version, content, contentText: markdownToPlainText(content, t('links.defaultLabel')) }
   } finally {
     copy.close()
     doc.destroy()

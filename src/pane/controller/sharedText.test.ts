@@ -1,6 +1,7 @@
 import { act, cleanup } from '@testing-library/react'
 import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, expect, it, vi } from 'vitest'
+import type { Note } from '@/api/records'
 import { TestDocuments } from '@/offline/shared/testDocuments'
 import { closeAllPages, openPage, signIn, TestServer } from '@/offline/testBench'
 
@@ -59,4 +60,44 @@ it.each([
   server.before = () => undefined
   await page.sendWaitingNotes()
   expect(server.texts()).toEqual(['last line v0 v1 v2 v3'])
+})
+
+it('goes on in the document where words wait in it, though the server answers with a newer text', async () => {
+  const { server, documents, page, write } = await openSharedNote()
+  await act(() => vi.waitUntil(() => documents.text('n1') === 'last line'))
+  documents.isDown = true
+  documents.cutLines()
+  await write(', and hal')
+  cleanup()
+  page.leave()
+  server.change('n1', { content: 'Others: last line' })
+
+  const next = await openPage()
+  const { openPane } = await import('./testPane')
+  const { openSharedNote: openDocument } = await import('@/offline/shared/openNotes')
+  const { loadNoteCachedFirst } = await import('@/notes/noteLoadSource')
+  const { applyRevalidated } = await import('@/notes/useNoteLoader')
+  const answers: Note[][] = []
+  const fetchRemote = () => next.api.getNote('n1')
+  const onRevalidated = (...both: Note[]) => answers.push(both)
+  const opened = await loadNoteCachedFirst({ noteId: 'n1', fetchRemote, onRevalidated })
+  const reopened = await openPane(opened)
+  await act(() => vi.waitUntil(() => answers.length > 0))
+  for (const [remote, cached] of answers) {
+    await act(async () => applyRevalidated(reopened.actions, () => reopened.state, remote!, cached!))
+  }
+  // The older text says so: as the newer version, it would tell the server that others' words were deleted here.
+  const asTyped = { content: 'last line, and hal', version: 1 }
+  expect(reopened.state.activeNote).toMatchObject(asTyped)
+  expect([next.isOfflineDataMode(), reopened.controller.isEditable]).toEqual([false, false])
+  reopened.editor.joinText = () => true
+  await act(() => vi.waitUntil(() => next.isSharedHere('n1')))
+  expect(reopened.controller.isEditable).toBe(true)
+  expect(reopened.state.activeNote).toMatchObject(asTyped)
+
+  const { text } = openDocument('n1')!
+  await act(async () => text.insert(text.length, 'f'))
+  documents.isDown = false
+  await act(() => vi.waitUntil(() => documents.text('n1') === 'last line, and half', 10_000))
+  expect([next.loadOfflineQueue(), server.texts()]).toEqual([[], ['Others: last line']])
 })

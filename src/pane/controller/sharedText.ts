@@ -43,10 +43,14 @@ const safeTimeout = 3000
 const takeOverDelay = 600
 const maxTakeOverDelay = 5000
 const quietDelay = 400
-/** Words that the server could have by another way don't wait any longer for a line that never opens. */
+/** Words that a request could take to the server don't wait any longer for a line that never opens. */
 const lineTimeout = 20_000
-/** Nor do those of an earlier visit. They are to be there before the pane lets anybody write without them. */
+/** Nor do those of an earlier visit. */
 const unseenTimeout = 3000
+/** Where a request had to take them once, they go at pauses. */
+const exchangeDelay = 2000
+/** So long nobody writes in a text that may lack words of an earlier visit, though something keeps them from it. */
+const unseenPatience = 10_000
 const unkeptDelay = 2000
 const keepBaseDelay = 1000
 /** What the server has sent on by then belongs to the text. */
@@ -59,7 +63,10 @@ export function shareText(session: NoteSession): () => void {
   let pause = beginAnewDelay
   function begin(): void {
     const provider = openSharedNote(session.noteId)
-    if (!provider) return
+    if (!provider) {
+      session.setFlags({ isReadingCopy: false })
+      return
+    }
     current = new Participation(session, provider, () => {
       timer = setTimeout(begin, pause)
       pause *= 2
@@ -88,6 +95,8 @@ class Participation implements SharedNote {
   private baseTimer: ReturnType<typeof setTimeout> | undefined
   private hasKeptBase: boolean
   private retryPause = minRetryDelay
+  private linePatience = lineTimeout
+  private readonly unseenTimer: ReturnType<typeof setTimeout>
   /** The copy holds words of an earlier visit, which the provider counts only once it has met the server. */
   private hasWaitingWords: boolean
   private readonly stops: (() => void)[]
@@ -104,7 +113,10 @@ class Participation implements SharedNote {
     this.stops = [
       () => doc.off('update', this.textChanged),
       provider.on('status', (status) => {
-        if (status === 'synced') this.hasWaitingWords = false
+        if (status === 'synced') {
+          this.hasWaitingWords = false
+          this.linePatience = lineTimeout
+        }
         if (status === 'disconnected') {
           this.learnText()
           if (this.isDirty) this.keepBase()
@@ -118,7 +130,8 @@ class Participation implements SharedNote {
       provider.on('durability', (durability) => this.showDurability(durability)),
       provider.on('refused', (reason) => void this.leave(reason)),
     ]
-    if (this.hasWaitingWords) this.lineTimer = setTimeout(() => void this.lookForAnotherWay(), unseenTimeout)
+    this.unseenTimer = setTimeout(() => this.letWrite(), unseenPatience)
+    if (this.hasWaitingWords) this.exchangeLater(unseenTimeout)
     this.tryJoin()
   }
 
@@ -126,7 +139,9 @@ class Participation implements SharedNote {
 
   private tryJoin(): void {
     clearTimeout(this.joinTimer)
-    if (this.isOver || this.isJoined || this.isLeaving || !this.isDocumentReady()) return
+    if (this.isOver || this.isJoined || this.isLeaving) return
+    if (this.provider.isCopyDone && !this.provider.hasLocalText) this.letWrite()
+    if (!this.isDocumentReady()) return
     const shared = {
       text: this.provider.text,
       awareness: this.provider.awareness,
@@ -142,20 +157,30 @@ class Participation implements SharedNote {
     this.retryPause = Math.min(maxRetryDelay, this.retryPause * 1.2)
   }
 
-  /** Without the server, this browser's copy is the document: if it has words of its own, or the stored note has no more. */
+  /**
+   * Words that wait in this browser's copy of the document are nowhere else: whatever the server says, they are gone on with
+   * there. Written beside them, the next ones would bring them along, and they would stand in the note twice. Without the
+   * server, any copy is the document to which the stored note has nothing to add.
+   */
   private isDocumentReady(): boolean {
     const { provider, session } = this
     if (provider.getStatus() === 'synced') return true
-    if (realtimeClient.isOpen() || !isOfflineDataMode() || !provider.hasLocalText) return false
-    return this.hasWaitingWords || provider.copy.version >= session.note.version
+    if (!provider.hasLocalText) return false
+    if (this.isDirty) return true
+    return !realtimeClient.isOpen() && isOfflineDataMode() && provider.copy.version >= session.note.version
   }
 
-  /** Nothing of the note is queued, being saved, in conflict, or asked about. */
+  /** Nothing of the note's text is queued, being saved, in conflict, or asked about. Its title goes by itself. */
   private isNoteFree(): boolean {
     const { session } = this
     const { isConverting, isCheckingDraft } = session.flags
-    const isBusy = session.unsaved !== null || session.isSaving || isConverting || isCheckingDraft
+    const isTextOnItsWay = session.unsaved ? !session.unsaved.isTitleAlone : session.isSaving
+    const isBusy = isTextOnItsWay || isConverting || isCheckingDraft
     return !isBusy && !isTextQueued(session.noteId) && !hasOpenConflict(session.noteId)
+  }
+
+  private letWrite(): void {
+    this.session.setFlags({ isReadingCopy: false })
   }
 
   private joined(): void {
@@ -170,6 +195,9 @@ class Participation implements SharedNote {
     session.shared = this
     setSharedHere(session.noteId, true)
     session.setFlags({ isShared: true, isReadingCopy: false })
+    // A newer version may have been read meanwhile. This text lacks what was written for it, and must not pass for it.
+    const { version } = this.provider.copy
+    if (!this.isInStep && version < session.note.version) session.put({ ...session.note, version })
     this.takeText()
     // The document may be newer than the note was when it was read.
     if (realtimeClient.isOpen()) void checkVersion(session, 'shared')
@@ -233,7 +261,11 @@ class Participation implements SharedNote {
       void this.leave('other_format')
       return
     }
-    if (!this.isInStep) return
+    if (!this.isInStep) {
+      // Only a request can bring what was written for it.
+      if (!realtimeClient.isOpen()) void this.exchange()
+      return
+    }
     const serverTitle = title ?? ancestryOf(note.id, note.version)?.base?.titleText ?? note.title
     const shownTitle = takeServerTitle(session, serverTitle)
     session.put({ ...note, version, updatedAt: updatedAt ?? note.updatedAt, title: shownTitle })
@@ -252,8 +284,7 @@ class Participation implements SharedNote {
   }
 
   async bringWords(): Promise<void> {
-    clearTimeout(this.lineTimer)
-    await this.lookForAnotherWay()
+    if (!realtimeClient.isOpen() && this.isDirty) await this.exchange()
   }
 
   /** The server has this text, or is about to: should a whole save come later, it goes on from there. */
@@ -313,7 +344,7 @@ class Participation implements SharedNote {
       session.setFlags({ isTextUnkept: !this.isKept })
     }, unkeptDelay)
     this.baseTimer ??= setTimeout(() => this.keepBase(), keepBaseDelay)
-    this.lineTimer ??= setTimeout(() => void this.lookForAnotherWay(), lineTimeout)
+    this.exchangeLater()
   }
 
   /** Most words are with the server before it would matter. */
@@ -324,18 +355,29 @@ class Participation implements SharedNote {
     void keepSharedBase(this.session.noteId, content)
   }
 
-  /** Some networks let everything through but the line that the document needs. */
-  private async lookForAnotherWay(): Promise<void> {
+  private exchangeLater(patience = this.linePatience): void {
+    this.lineTimer ??= setTimeout(() => {
+      this.lineTimer = undefined
+      if (!realtimeClient.isOpen() && this.isDirty) void this.exchange()
+    }, patience)
+  }
+
+  /** Some networks let everything through but the line that the document needs: a request brings both up to date. */
+  private async exchange(): Promise<void> {
+    const { provider } = this
+    clearTimeout(this.lineTimer)
     this.lineTimer = undefined
-    const isNeeded = () => !this.isOver && !realtimeClient.isOpen() && this.isDirty
-    if (!isNeeded()) return
-    const isServerThere = await readNoteFromServer(this.session.noteId).then(
-      () => true,
-      () => false,
-    )
-    if (!isNeeded()) return
-    if (isServerThere) await this.leave('line')
-    else this.lineTimer ??= setTimeout(() => void this.lookForAnotherWay(), lineTimeout)
+    try {
+      // What closed windows have left there goes along.
+      if (provider.hasUnread) await provider.takeUnread({ isLast: true })
+      const server = await provider.exchange()
+      if (this.isOver || this.isLeaving) return
+      if (server) this.takeExchanged(server)
+      else if (provider.isCopyDone && !realtimeClient.isOpen()) await this.leave('line')
+    } catch (error) {
+      console.warn('[pane] the words wait in their document:', error)
+    }
+    if (!this.isOver && !realtimeClient.isOpen() && this.isDirty) this.exchangeLater()
   }
 
   // ---- leaving ----
@@ -356,10 +398,7 @@ class Participation implements SharedNote {
       if (reason === 'other_format' || reason === 'not_found') this.learnStoredText()
       // The copy ends with this text: what closed windows have left there has to be in it.
       if (provider.hasUnread) await provider.takeUnread({ isLast: true })
-      const server = reason === 'line' && this.isDirty ? await provider.exchange() : null
-      if (server) this.takeExchanged(server)
-      if (this.isJoined) await this.leaveWithText(reason, { isKept: server !== null })
-      else if (server) this.showExchanged(server)
+      if (this.isJoined) await this.leaveWithText(reason)
       else if (this.isDirty) {
         const isQueued = await leaveAsWhole(provider, { isOfEarlierVisit: true })
         // Beside what was written here meanwhile, they are a text of their own, and the queue's task.
@@ -369,7 +408,7 @@ class Participation implements SharedNote {
     } catch (error) {
       console.warn('[pane] the words stay in their copy:', error)
     }
-    session.setFlags({ isReadingCopy: false })
+    this.letWrite()
     if (this.isOver) return
     this.stop()
     if (beginsAnew(reason)) this.beginAnew()
@@ -390,23 +429,29 @@ class Participation implements SharedNote {
 
   /** The server's note says what the document says, but for what was typed since. */
   private takeExchanged(server: Note): void {
-    const { session } = this
-    const { note } = session
+    const { session, provider } = this
     this.hasWaitingWords = false
+    this.linePatience = exchangeDelay
     learnServerText(server)
-    if (!this.isJoined || server.version <= note.version) return
-    const { version, updatedAt } = server
-    session.put({ ...note, version, updatedAt, title: takeServerTitle(session, server.title) })
+    if (!this.isJoined) this.showExchanged(server)
+    else if (server.version > session.note.version) {
+      this.takeText()
+      const { version, updatedAt } = server
+      const title = takeServerTitle(session, server.title)
+      session.put({ ...session.note, version, updatedAt, title })
+    }
+    void provider.copy.describe(server.version, server.title)
+    this.showDurability(provider.getDurabilityState())
   }
 
   /** The pane has written without the document so far. */
   private showExchanged(server: Note): void {
     if (this.isWrittenOn) void checkVersion(this.session, 'exchange')
-    else if (!this.isOver && server.version > this.session.note.version) showServerNote(this.session, server)
+    else if (server.version > this.session.note.version) showServerNote(this.session, server)
+    this.letWrite()
   }
 
-  /** `isKept`: the server has the document as it is in the copy. */
-  private async leaveWithText(reason: Reason, { isKept }: { isKept: boolean }): Promise<void> {
+  private async leaveWithText(reason: Reason): Promise<void> {
     const { session, provider } = this
     const { noteId } = session
     if (reason === 'too_large' && this.isDirty) {
@@ -422,7 +467,7 @@ class Participation implements SharedNote {
     const hasWords = this.isDirty
     session.editor?.leaveText?.()
     this.part()
-    if (!hasWords) return isKept ? undefined : provider.discard()
+    if (!hasWords) return provider.discard()
     if (reason === 'other_history') {
       // The server has another text, as after the return of a backup: this one must not take its place, whatever version
       // the page has heard of, and however well it knows that text.
@@ -444,6 +489,7 @@ class Participation implements SharedNote {
     this.isOver = true
     for (const timer of [
       this.joinTimer,
+      this.unseenTimer,
       this.textTimer,
       this.statusTimer,
       this.lineTimer,

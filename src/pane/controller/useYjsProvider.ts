@@ -2,9 +2,6 @@ import { useEffect } from 'react'
 import { hasWaitingWords } from '@/offline'
 import type { NoteSession } from './state'
 
-/** Words of an earlier visit are there in a moment, or not at all. */
-const copyTimeout = 4000
-
 /** Binds a Markdown note to the document that others write in, too, for as long as `isEnabled`. Its code comes on first use. */
 export function useYjsProvider(session: NoteSession | null, isEnabled: boolean, isWritable: boolean): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: with another right, the server is asked anew
@@ -13,7 +10,7 @@ export function useYjsProvider(session: NoteSession | null, isEnabled: boolean, 
     let isCurrent = true
     let stop = () => {}
     const showNote = () => session.setFlags({ isReadingCopy: false })
-    const patience = setTimeout(showNote, copyTimeout)
+    // Nobody writes in the note before the words of an earlier visit stand in it.
     session.setFlags({ isReadingCopy: hasWaitingWords(session.noteId) })
     import('./sharedText').then(
       ({ shareText }) => {
@@ -26,7 +23,6 @@ export function useYjsProvider(session: NoteSession | null, isEnabled: boolean, 
     )
     return () => {
       isCurrent = false
-      clearTimeout(patience)
       stop()
       showNote()
     }
