@@ -120,3 +120,20 @@ it('gives the files of a deleted account to nobody who has left the team that sh
   deleteAccount(db, 'cid')
   expect(owners('attachments').plan).toBe('ann')
 })
+
+it('leaves a team whose owner goes to its administrators, and nobody else in charge of its folders', () => {
+  const member =
+    "INSERT INTO workspace_members (workspaceId, userId, role, joinedAt) VALUES ('team', 'cid', 'admin', '')"
+  const grant = db.prepare(
+    "INSERT OR REPLACE INTO node_grants (node, userId, kind, right, createdAt) VALUES ('note:ben-team', ?, 'member', 'manage', '')",
+  )
+  db.prepare(member).run()
+  for (const user of ['ben', 'cid']) grant.run(user)
+  db.prepare("INSERT INTO users (id, username, passwordHash, createdAt) VALUES ('dan', 'dan', '', '')").run()
+  deleteAccount(db, 'ann', 'dan')
+  const held = db.prepare('SELECT userId, right FROM node_grants ORDER BY userId').raw().all()
+  expect(held).toEqual([
+    ['ben', 'maintain'],
+    ['cid', 'manage'],
+  ])
+})

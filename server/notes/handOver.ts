@@ -40,9 +40,14 @@ export function closeForReceiver(db: Database, nodes: readonly NodeKey[], receiv
        WHERE rule.userId = node_grants.userId AND rule.node = node_grants.node AND rule.kind = 'override')`,
   )
   run(`UPDATE node_grants SET kind = 'member' WHERE kind = 'override' AND right <> 'none' AND node ${among('nodes')}`)
+  // A workspace's administrators manage all of it in any case.
   run(
-    `UPDATE node_grants SET right = IIF(right = 'manage', 'maintain', right), mayReshare = 0 WHERE node ${among('nodes')}`,
+    `UPDATE node_grants SET right = 'maintain' WHERE right = 'manage' AND node ${among('nodes')} AND NOT EXISTS (
+       SELECT 1 FROM workspace_members AS own WHERE own.userId = node_grants.userId AND role = 'admin' AND workspaceId IN (
+         SELECT workspaceId FROM notebooks WHERE id = substr(node, 10)
+         UNION ALL SELECT workspaceId FROM notes WHERE id = substr(node, 6)))`,
   )
+  run(`UPDATE node_grants SET mayReshare = 0 WHERE node ${among('nodes')}`)
 }
 
 function idsIn(table: 'notes' | 'notebooks', nodes: readonly NodeKey[]): string {
@@ -81,11 +86,9 @@ export function handOverNotebook(db: Database, notebook: StoredNotebook, receive
   run(`DELETE FROM journals WHERE noteId ${among('notes')}`)
   run(`DELETE FROM journal_folders WHERE notebookId ${among('notebooks')}`)
   run(`DELETE FROM journal_old_folders WHERE notebookId ${among('notebooks')}`)
-  db.prepare("INSERT INTO node_grants (node, userId, kind, right, createdAt) VALUES (?, ?, 'member', 'write', ?)").run(
-    notebook.node,
-    owner,
-    serverTimestamp(),
-  )
+  db.prepare(
+    "INSERT OR REPLACE INTO node_grants (node, userId, kind, right, createdAt) VALUES (?, ?, 'member', 'write', ?)",
+  ).run(notebook.node, owner, serverTimestamp())
   takeTagsAlong(db, receiver, names.notes)
 }
 
