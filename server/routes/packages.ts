@@ -1,8 +1,10 @@
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import type { PackageImportMode } from '@/api/routes/packageImports'
 import { isRecord } from '@/lib/isRecord'
+import type { OnProgress } from '@/lib/transferProgress'
 import { contentDisposition } from '../attachments'
 import { createPackages } from '../exports/package'
+import { createPlaces } from '../fairQueue'
 import { importSpace } from '../imports/notes'
 import { createPackageImports, type PackageOrder } from '../imports/package'
 import { countOf, type Input } from '../input'
@@ -22,6 +24,7 @@ export const packageRoutes: RouteFamily = (app, services) => {
   const library = createLibrary(services)
   const packages = createPackages(services)
   const imports = createPackageImports(services, library)
+  const placeFor = createPlaces(2)
 
   async function sendPackage(request: FastifyRequest<{ Querystring: PackageQuery }>, reply: FastifyReply) {
     const user = auth.requireUser(request)
@@ -89,28 +92,36 @@ export const packageRoutes: RouteFamily = (app, services) => {
     return { path, fields }
   }
 
+  /** A package that has arrived, and what brings it in: until that has ended, it takes one of the user's places. */
   async function takePackage(request: FastifyRequest<{ Querystring: ImportQuery }>) {
     const order = orderOf(request)
-    const { path, fields } = await receive(request)
-    if (fields.applyPermissions !== 'true') return { path, order }
+    const leave = await placeFor(order.user.id)
+    let arrived: string | undefined
     try {
-      if (order.space.workspaceId !== null) library.access.require(order.user, 'manage', order.space)
-      return { path, order: { ...order, mappings: mappingsOf(fields.permissionMappings) } }
+      const { path, fields } = await receive(request)
+      arrived = path
+      if (fields.applyPermissions === 'true') {
+        if (order.space.workspaceId !== null) library.access.require(order.user, 'manage', order.space)
+        order.mappings = mappingsOf(fields.permissionMappings)
+      }
+      const take = (onProgress: OnProgress) => imports.take(path, order, onProgress).finally(leave)
+      return { user: order.user, take }
     } catch (error) {
-      await imports.drop(path)
+      leave()
+      if (arrived) await imports.drop(arrived)
       throw error
     }
   }
 
   app.post<{ Querystring: ImportQuery }>('/settings/import-batches/package', forPrograms, async (request) => {
-    const { path, order } = await takePackage(request)
-    return longWork.start(order.user, (onProgress) => imports.take(path, order, onProgress))
+    const { user, take } = await takePackage(request)
+    return longWork.start(user, take)
   })
 
   /** For clients of before, which wait for the answer itself. */
   app.post<{ Querystring: ImportQuery }>('/export/import/sorna-package', forPrograms, async (request) => {
-    const { path, order } = await takePackage(request)
-    return imports.take(path, order, () => {})
+    const { take } = await takePackage(request)
+    return take(() => {})
   })
 
   app.get<{ Querystring: { limit?: string } }>('/settings/import-batches', (request) => {

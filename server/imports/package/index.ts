@@ -8,6 +8,7 @@ import type { PackageImportPreview } from '@/api/routes/packageImports'
 import type { OnProgress } from '@/lib/transferProgress'
 import { createArrivals } from '../../arrivingFiles'
 import { openWorkFolder } from '../../exports/workFolder'
+import { createFairTurns } from '../../fairQueue'
 import type { Library } from '../../notes/library'
 import { indexRest } from '../../notes/searchIndex'
 import { serverTimestamp } from '../../notes/time'
@@ -27,6 +28,8 @@ export function createPackageImports(services: Services, library: Library) {
   const workFolder = openWorkFolder(settings.dataFolder, 'imports')
   const arrivals = createArrivals(services)
   const history = createHistory(services, library)
+  /** What their lists hold stays in memory until the end. */
+  const inTurn = createFairTurns(2)
   history.settleInterrupted()
   indexLater()
 
@@ -51,7 +54,11 @@ export function createPackageImports(services: Services, library: Library) {
   const drop = (path: string) => rm(path, { force: true })
 
   /** With a package that has arrived whole; afterwards it goes. */
-  async function take(path: string, order: PackageOrder, onProgress: OnProgress): Promise<PackageImportPreview> {
+  function take(path: string, order: PackageOrder, onProgress: OnProgress): Promise<PackageImportPreview> {
+    return inTurn(order.user.id, () => takeNow(path, order, onProgress))
+  }
+
+  async function takeNow(path: string, order: PackageOrder, onProgress: OnProgress): Promise<PackageImportPreview> {
     try {
       const opened = await openPackage(path, join(workFolder, randomUUID()), order.say, onProgress)
       try {
