@@ -9,7 +9,7 @@ import type { PackageWarning } from '@/api/routes/packageImports'
 import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
 import { filesNamedIn } from '../../fileUses'
-import { anyLength, flagOf, type Input, inputOf, numberOf, textOf } from '../../input'
+import { anyLength, flagOf, type Input, inputOf, numberOf, shortName, textOf } from '../../input'
 import { parseJson } from '../../json'
 import { noteFieldsOf } from '../../notes/noteFields'
 import { serverTimestamp } from '../../notes/time'
@@ -61,6 +61,9 @@ export interface OpenedPackage {
 
 /** So many complaints say enough: the rest isn't read. */
 const maxErrors = 20
+const maxWarnings = 1000
+/** Of members and their rights, which the answer to a trial brings along. */
+const maxPermissions = 2 ** 25
 /** No request can bring a longer note. */
 const maxLineLength = 2 ** 27 + 2 ** 22
 /** What is kept of all records until the end, and what each takes beside its own letters. */
@@ -111,9 +114,12 @@ export async function openPackage(
         '数据包内容与清单数量不符，可能没有完整保存',
       )
     }
+    let missing = 0
     for (const { id, filename, size, isMissing } of files.values()) {
       const entry = archive.entries.get(fileName(id))
       if (isMissing) {
+        missing += 1
+        if (missing > maxWarnings) continue
         const message = say({
           en: `Attachment “${filename}” is missing from the package. Its note keeps the link.`,
           zh: `附件「${filename}」在数据包中缺失，笔记会保留原链接`,
@@ -121,7 +127,15 @@ export async function openPackage(
         warnings.push({ type: 'missing-attachment', message })
       } else if (entry?.size !== size) complain(`The attachment “${filename}” is damaged.`, `附件「${filename}」已损坏`)
     }
-    const permissions = await archive.entries.get(permissionsFile)?.json()
+    if (missing > maxWarnings) {
+      const rest = missing - maxWarnings
+      const message = say({
+        en: `More attachments are missing from the package: ${rest}.`,
+        zh: `另有 ${rest} 个附件在数据包中缺失`,
+      })
+      warnings.push({ type: 'missing-attachment', message })
+    }
+    const permissions = await archive.entries.get(permissionsFile)?.json(maxPermissions)
     return {
       manifest,
       nodes: inOrder(notebooks, heads, complain),
@@ -287,7 +301,7 @@ function sizeOf(value: unknown): number {
 
 function notebookOf(input: Input): PackageNotebook {
   const { createdAt = serverTimestamp(), updatedAt = serverTimestamp(), sortOrder = 0 } = noteFieldsOf(input)
-  const [name, icon] = [textOf(input, 'name') || '—', textOf(input, 'icon', anyLength) ?? '']
+  const [name, icon] = [shortName(textOf(input, 'name', anyLength) || '—'), textOf(input, 'icon', anyLength) ?? '']
   const wasClosed = textOf(input, 'wasClosed')
   return {
     id: textOf(input, 'id') ?? '',
@@ -316,7 +330,7 @@ function fileOf(input: Input): PackageFile {
   const mimeType = textOf(input, 'mimeType') ?? ''
   return {
     id: textOf(input, 'id') ?? '',
-    filename: textOf(input, 'filename') || 'file',
+    filename: shortName(textOf(input, 'filename') || 'file'),
     mimeType: /^[\w.+-]+\/[\w.+-]+$/.test(mimeType) ? mimeType.toLowerCase() : 'application/octet-stream',
     size: numberOf(input, 'size') ?? 0,
     sha256: textOf(input, 'sha256') ?? '',
