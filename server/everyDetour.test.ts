@@ -338,6 +338,16 @@ it('lets people back in: by a code they knew as they were, by a new one as it sa
   expect(await roleOf()).toBe('admin')
 })
 
+it('lets whoever left a team into one of its folders by a new link, as anybody else', async () => {
+  const folder = `/notebooks/${folders.plans.id}`
+  await post(people.owner, `${folder}/members`, { userId: ids.viewer, role: 'viewer' })
+  await ask(people.owner, 'DELETE', member('viewer'))
+  expect(await rightOn(notes.plans, people.viewer)).toBe(0)
+  const { token } = await post<NotebookShareLink>(people.owner, `${folder}/share-link`, { role: 'editor' })
+  await post(people.viewer, `/notebooks/share/${token}/join`)
+  expect(await rightOn(notes.plans, people.viewer)).toBe(rights.indexOf('write'))
+})
+
 it('ends the addresses of pictures with the right to see them', async () => {
   const [[id = '', address = ''] = []] = Object.entries(pictures.editor ?? {})
   const statusOf = async (path: string) => (await server.visitor().fetch(path)).status

@@ -82,10 +82,10 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
    */
   function join(user: SignedInUser, notebook: StoredNotebook, { source, invitation, ...offer }: Offer): boolean {
     const right = limits.leftOf(user.id, invitation, offer.right)
+    if (holds(access.heldOn(user, notebook)?.right, right === 'none' ? offer.right : right)) return false
     if (right === 'none') throw accessLimited()
-    if (holds(access.heldOn(user, notebook)?.right, right)) return false
     const before = db
-      .prepare("SELECT source FROM node_grants WHERE userId = ? AND node = ? AND kind = 'member'")
+      .prepare("SELECT source FROM node_grants WHERE userId = ? AND node = ? AND kind = 'member' AND isAway = 0")
       .pluck()
       .get(user.id, notebook.node) as NotebookMember['source']
     const isDecided = before === 'direct' || (before === 'invite_link' && source === 'publication')
