@@ -29,11 +29,15 @@ export const rightOfRole: Readonly<Record<WorkspaceRole, Right>> = {
   viewer: 'read',
 }
 
-/** Those who have left a workspace keep what they were given there, but it allows nothing until they are back. */
-const grantColumns = "node, IIF(isAway, 'none', right) AS right, mayDownload, mayReshare"
+/**
+ * Those who have left a workspace are no members of its folders until they are back. A rule for them alone stays, and
+ * allows nothing.
+ */
+const grantsNow = `(SELECT userId, node, kind, IIF(isAway, 'none', right) AS right, mayDownload, mayReshare
+  FROM node_grants WHERE isAway = 0 OR kind = 'override')`
 /** The grants of one user. On one node the override wins. */
 const givenTo = `
-  SELECT ${grantColumns} FROM node_grants AS given WHERE userId = ? AND (kind = 'override'
+  SELECT node, right, mayDownload, mayReshare FROM ${grantsNow} AS given WHERE userId = ? AND (kind = 'override'
     OR NOT EXISTS (SELECT 1 FROM node_grants WHERE userId = given.userId AND node = given.node AND kind = 'override'))`
 
 const treeTables: Record<string, { kind: 'note' | 'notebook'; folder: string }> = {
@@ -61,11 +65,11 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   const hasGrants = db.prepare('SELECT 1 FROM node_grants WHERE userId = ? LIMIT 1').pluck()
   const findGrants = db.prepare(givenTo)
   const findGrant = db.prepare(
-    `SELECT ${grantColumns} FROM node_grants WHERE userId = ? AND node = ?
+    `SELECT node, right, mayDownload, mayReshare FROM ${grantsNow} WHERE userId = ? AND node = ?
      ORDER BY kind = 'override' DESC LIMIT 1`,
   )
   const findGrantsOn = db.prepare(
-    `SELECT userId, ${grantColumns} FROM node_grants WHERE node = ?
+    `SELECT userId, node, right, mayDownload, mayReshare FROM ${grantsNow} WHERE node = ?
      ORDER BY kind = 'override' DESC`,
   )
   const findPath = db.prepare(selectPath).pluck()

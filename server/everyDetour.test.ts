@@ -340,6 +340,10 @@ it('lets people back in: by a code they knew as they were, by a new one as it sa
 
 it('lets whoever left a team into one of its folders by a new link, as anybody else', async () => {
   const folder = `/notebooks/${folders.plans.id}`
+  await ask(people.owner, 'PUT', `/knowledge-tree/nodes/note:${notes.plans.id}/permissions`, {
+    subject: ids.viewer,
+    rolePreset: 'readonly',
+  })
   await post(people.owner, `${folder}/members`, { userId: ids.viewer, role: 'viewer' })
   await ask(people.owner, 'DELETE', member('viewer'))
   expect(await rightOn(notes.plans, people.viewer)).toBe(0)
