@@ -244,6 +244,23 @@ it('takes comments under a name, which the owner reads beside the note', async (
   ])
 })
 
+it('takes ten comments a minute from a guest, and keeps no text for each of those in a row', async () => {
+  const link = await share({ permission: 'comment' })
+  const guest = tab()
+  await guest(`/shared/${link.shareToken}/content`)
+  const say = (guestName: string) =>
+    guest(`/shared/${link.shareToken}/comments`, 'POST', { content: 'Again', guestName })
+  const count = async () => (await ann.ask<NoteVersionPage>(`/shares/note/${note.id}/versions`)).body.total
+  for (let times = 0; times < 10; times += 1) expect((await say('Jo')).status).toBe(200)
+  // With the text that was there before.
+  expect(await count()).toBe(2)
+  expect(await say('Jo')).toMatchObject({ status: 429, body: { code: 'TOO_MANY_COMMENTS' } })
+  expect((await say('Flo')).status).toBe(200)
+  await ann.ask(`/shares/note/${note.id}/comments`, { method: 'POST', body: { content: 'Yes' } })
+  await say('Flo')
+  expect(await count()).toBe(4)
+})
+
 it('gives a link no more than its maker may do today, and shows it to whom it concerns', async () => {
   const benId = (await ben.ask<User>('/me')).body.id
   const grant = (right: string, mayReshare: 0 | 1) =>

@@ -6,7 +6,7 @@ import { Refusal } from './refusal'
  * to an account of one's own buys no further guesses at others. Kept in memory: a restart forgives, and so do thousands of
  * others' attempts after one's last.
  */
-export function createThrottle(limit: number, seconds: number) {
+export function createThrottle(limit: number, seconds: number, refusalOf = tooManyAttempts) {
   const attempts = createMemory<{ count: number; until: number }>(20_000)
 
   return {
@@ -14,13 +14,7 @@ export function createThrottle(limit: number, seconds: number) {
       const now = Date.now()
       const known = attempts.get(key)
       const entry = known && known.until > now ? known : { count: 0, until: now + seconds * 1000 }
-      if (entry.count >= limit) {
-        const minutes = Math.ceil((entry.until - now) / 60_000)
-        throw new Refusal(429, 'TOO_MANY_ATTEMPTS', {
-          en: `Too many attempts. Please try again in ${minutes} min.`,
-          zh: `尝试次数过多，请在 ${minutes} 分钟后重试`,
-        })
-      }
+      if (entry.count >= limit) throw refusalOf(Math.ceil((entry.until - now) / 60_000))
       entry.count += 1
       attempts.set(key, entry)
     },
@@ -29,4 +23,11 @@ export function createThrottle(limit: number, seconds: number) {
       if (entry && entry.count > 0) entry.count -= 1
     },
   }
+}
+
+function tooManyAttempts(minutes: number): Refusal {
+  return new Refusal(429, 'TOO_MANY_ATTEMPTS', {
+    en: `Too many attempts. Please try again in ${minutes} min.`,
+    zh: `尝试次数过多，请在 ${minutes} 分钟后重试`,
+  })
 }

@@ -6,7 +6,7 @@ import { invalid, notFound } from '../refusal'
 import type { Database } from '../types'
 import type { StoredNote } from './notes'
 import { serverTimestamp } from './time'
-import { beginVersion } from './versions'
+import { beginVersion, isCommentNewest } from './versions'
 
 /*
  * Remarks beside a note: of its people, and of the guests of its share links. They belong to the note and go with it;
@@ -75,6 +75,7 @@ export function addComment(
   if (parentId && findComment(db, note.id, parentId).parentId) {
     throw invalid('A reply answers a comment, not another reply.', '只能回复评论，不能回复他人的回复')
   }
+  const isByGuestAgain = 'shareId' in author && shareOfLast(db, note.id) === author.shareId
   const id = (!known && wanted) || randomUUID()
   db.prepare(
     `INSERT INTO note_comments (id, noteId, userId, guestName, shareId, content, parentId, anchorData, createdAt)
@@ -91,8 +92,14 @@ export function addComment(
     anchorData: (!parentId && anchorData) || null,
     createdAt: serverTimestamp(),
   })
-  beginVersion({ db }, note, 'comment')
+  if (!isByGuestAgain || !isCommentNewest(db, note.id)) beginVersion({ db }, note, 'comment')
   return findComment(db, note.id, id)
+}
+
+/** By which link the last one came here. Guests may call themselves something else each time. */
+function shareOfLast(db: Database, noteId: string): string | null | undefined {
+  const last = 'SELECT shareId FROM note_comments WHERE noteId = ? ORDER BY createdAt DESC, rowid DESC LIMIT 1'
+  return db.prepare(last).pluck().get(noteId) as string | null | undefined
 }
 
 /** Its replies go along. */

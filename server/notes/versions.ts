@@ -83,6 +83,9 @@ export function beginVersion(
   begin(db, note, newest, changeType, changeSummary)
 }
 
+/** Nothing has changed in the note since somebody's comment. */
+export const isCommentNewest = (db: Database, noteId: string) => findNewest(db, noteId)?.changeType === 'comment'
+
 interface StoredVersion extends Omit<NoteVersion, 'content' | 'contentText'> {
   /** The note's own version when this one began. */
   noteVersion: number

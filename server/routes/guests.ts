@@ -1,5 +1,6 @@
 import type { NoteComment, SharedNoteContent, SharedNoteInfo, SharedNoteSaveResult } from '@/api/routes/sharing'
 import { createAttachments } from '../attachments'
+import { createCommentPace } from '../commentPace'
 import { anyLength, inputOf, numberOf, textOf, typedText } from '../input'
 import { createLinkGuesses } from '../linkGuesses'
 import { addComment, commentOf, listComments } from '../notes/comments'
@@ -24,6 +25,7 @@ export const guestRoutes: RouteFamily = (app, services) => {
   const links = createShareLinks(services)
   const attachments = createAttachments(services)
   const isRight = createLinkGuesses()
+  const keepPace = createCommentPace()
   const wholeNote = ({ note }: ShareGuest) => findNote(db, note.id) as StoredNote
 
   function nameOf(userId: string): string {
@@ -151,6 +153,7 @@ export const guestRoutes: RouteFamily = (app, services) => {
       links.requireEntered(request, guest)
       library.access.require(guest.asker, 'comment', guest.note)
       const author = { guestName: guestNameOf(textOf(input, 'guestName')), shareId: guest.share.id }
+      keepPace(request, author.shareId, author.guestName)
       return addComment(db, wholeNote(guest), author, { id, content, parentId })
     })
     return forGuests(comment)

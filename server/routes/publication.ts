@@ -13,6 +13,7 @@ import type {
 } from '@/api/routes/publication'
 import { groupBy } from '@/lib/groupBy'
 import { createAttachments } from '../attachments'
+import { createCommentPace } from '../commentPace'
 import { isMedia } from '../fileUses'
 import { flagOf, type Input, idOf, inputOf, textOf, typedText } from '../input'
 import { createLinkGuesses } from '../linkGuesses'
@@ -73,6 +74,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
   const shareLinks = createShareLinks(services)
   const attachments = createAttachments(services)
   const isRight = createLinkGuesses()
+  const keepPace = createCommentPace()
 
   const managed = (user: SignedInUser, id: string) => library.notebook(user, id, 'manage')
 
@@ -307,6 +309,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
       content: limited(input, 'content', maxCommentLength),
       createdAt: serverTimestamp(),
     }
+    keepPace(request, guest.publication.notebookId, comment.nickname)
     // People never see this field; programs fill it in, and needn't know that nobody reads them.
     if (textOf(input, '_hp')) return comment
     // Its answer may have got lost: then it is there already.
