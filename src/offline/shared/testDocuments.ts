@@ -44,6 +44,15 @@ export class TestDocuments {
     return this.open(noteId).getText('content').toString()
   }
 
+  /** What a page without a line sends by a request, and gets for it. */
+  exchange(noteId: string, update: string): string {
+    const doc = this.open(noteId)
+    Y.applyUpdate(doc, base64ToBytes(update))
+    const state = Y.encodeStateAsUpdate(doc)
+    this.disk.set(noteId, state)
+    return bytesToBase64(state)
+  }
+
   accept(socket: TestSocket): boolean {
     if (!this.isDown) this.sockets.add(socket)
     return !this.isDown

@@ -101,3 +101,27 @@ it('goes on in the document where words wait in it, though the server answers wi
   await act(() => vi.waitUntil(() => documents.text('n1') === 'last line, and half', 10_000))
   expect([next.loadOfflineQueue(), server.texts()]).toEqual([[], ['Others: last line']])
 })
+
+it('stays in the document where only the line is blocked, and brings no word as a text, though an answer gets lost', async () => {
+  const { server, documents, page, pane, write } = await openSharedNote()
+  server.before = ({ path, body }) => {
+    if (!path.endsWith('/yjs/exchange')) return
+    const stateBase64 = documents.exchange('n1', (body as { updateBase64: string }).updateBase64)
+    const content = documents.text('n1')
+    if (content !== server.notes.get('n1')?.content) server.change('n1', { content })
+    return { status: 200, body: { note: server.notes.get('n1'), stateBase64 } }
+  }
+  documents.isDown = true
+  documents.cutLines()
+  await write(', and more')
+  server.losesNextAnswer = true
+  await expect(pane.controller.bringToServer()).rejects.toThrow('not reached')
+  await act(() => pane.controller.bringToServer())
+  await write(' of it')
+  // From then on nobody has to ask for it.
+  await act(() => vi.waitUntil(() => documents.text('n1') === 'last line, and more of it', 8000))
+  await act(() => vi.waitUntil(() => pane.state.activeNote?.version === server.notes.get('n1')?.version))
+  expect([page.isSharedHere('n1'), page.loadOfflineQueue()]).toEqual([true, []])
+  expect(server.requests.filter((request) => request.startsWith('PUT'))).toEqual([])
+  expect(pane.state.activeNote?.content).toBe('last line, and more of it')
+})
