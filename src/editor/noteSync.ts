@@ -21,6 +21,7 @@ import {
 import { SavePace } from './savePace'
 import { TypedTitle, type TypedTitleField } from './typedTitle'
 import { rememberArrived, rememberDeleted, type UndoMemory, undoOnce } from './undoOnce'
+import { forgetHistory } from './undoRedo'
 
 type Versions = [base: RichTextDocument, own: RichTextDocument, other: RichTextDocument]
 
@@ -146,7 +147,15 @@ export class NoteSync {
     }
   }
 
+  /** Another text is about to take the place of this one: steps of the older one would tear it apart. */
   discard(): void {
+    this.dropPending()
+    const { view } = this.options.editor
+    view.dispatch(forgetHistory(view.state.tr))
+    this.undoMemory = { unsent: new Map(), arrived: new Set() }
+  }
+
+  private dropPending(): void {
     this.pace.cancel()
     this.ack = null
     this.lastEmittedContent = null
@@ -178,7 +187,7 @@ export class NoteSync {
 
   private switchNote(next: Note): void {
     this.flush()
-    this.discard()
+    this.dropPending()
     const { editor, titleField } = this.options
     titleField.write(next.title)
     this.title = new TypedTitle(titleField, next.title)
@@ -256,7 +265,7 @@ export class NoteSync {
   /** On the way out, what is typed goes first. */
   destroy(): void {
     this.flush()
-    this.discard()
+    this.dropPending()
     this.options.editor.off('transaction', this.followCut)
     this.pace.end()
   }

@@ -1,4 +1,4 @@
-import { type Node, Slice } from '@tiptap/pm/model'
+import { type Fragment, type Node, Slice } from '@tiptap/pm/model'
 import {
   type Mappable,
   ReplaceAroundStep,
@@ -63,7 +63,10 @@ export class OwnStep extends Step {
     if (mapped.every((part) => part === null)) return null
     // Each keeps its number, by which the history finds places in what it brings back.
     const parts = mapped.map((part, index) => part ?? nothingAt(mapping.map((this.parts[index] as Replacement).from)))
-    const later = parts.map((part) => findGone(part).flatMap((gone) => written.flatMap((each) => overlap(each, gone))))
+    const later = parts.map((part) => {
+      if (part.from === part.to) return written.filter(({ from, to }) => isBeside(part, from, to))
+      return findGone(part).flatMap((gone) => written.flatMap((each) => overlap(each, gone)))
+    })
     return later.some(({ length }) => length > 0)
       ? new SparingStep(parts, this.lines, later)
       : new OwnStep(parts, this.lines)
@@ -81,6 +84,10 @@ function overlap(one: Stretch, other: Stretch): Stretch[] {
   const [from, to] = [Math.max(one.from, other.from), Math.min(one.to, other.to)]
   return from < to ? [{ from, to }] : []
 }
+
+/** Near enough to be the very words that are to come back. */
+const isBeside = ({ from, slice }: Replacement, start: number, end: number) =>
+  end - start === slice.size && Math.min(Math.abs(start - from), Math.abs(end - from)) <= slice.size
 
 function findGone(step: Replacement): readonly Stretch[] {
   const { from, to } = step
@@ -115,12 +122,26 @@ class SparingStep extends OwnStep {
 }
 
 function spare(document: Node, step: Replacement, words: readonly Stretch[]): readonly Replacement[] {
+  if (step.from === step.to) return words.some((each) => isBack(document, step, each)) ? [] : [step]
   if (step instanceof ReplaceAroundStep) return []
   const [first, ...rest] = findOwn(document, 0, step, words)
   if (!first) return []
   const back = step.slice.size > 0 ? replaceStep(document, first.from, first.to, step.slice) : remove(first)
   return back instanceof ReplaceStep ? [back, ...rest.map(remove)] : []
 }
+
+/** Others have written the same there by now, or have brought back an older text: it would stand there twice. */
+function isBack(document: Node, { from, slice }: Replacement, word: Stretch): boolean {
+  const $place = document.resolve(from)
+  const start = $place.start()
+  if (!$place.parent.inlineContent || word.from < start || word.to > $place.end()) return false
+  const text = textOf($place.parent.content)
+  const rest = text.slice(0, word.from - start) + text.slice(word.to - start)
+  const place = from < word.to ? Math.min(from, word.from) : from - slice.size
+  return rest.slice(0, place - start) + textOf(slice.content) + rest.slice(place - start) === text
+}
+
+const textOf = (content: Fragment) => content.textBetween(0, content.size, null, '\uFFFC')
 
 /** Lines that have come back whole are brought together with the older ones later, see `undoOnce`. */
 function holdsWords(document: Node, { from, to }: Stretch, broughtBack: ReadonlySet<unknown>): boolean {

@@ -51,7 +51,7 @@ export interface SharedText {
 export interface EditorHandle {
   /** Emits at once, through `onUpdate`, whatever is pending. */
   flushSave(): void | Promise<void>
-  /** Cancels every pending emission. */
+  /** Cancels every pending emission, and forgets what could be undone: the text that comes next is another one. */
   discardPending(): void
   getSnapshot(): EditorSnapshot | null
   acknowledgeSave?(ack: SaveAcknowledgement): void

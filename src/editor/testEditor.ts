@@ -56,6 +56,7 @@ export function openAmongOthers(...content: JSONContent[]) {
   let version = 1
   return {
     editor,
+    sync,
     written: () => {
       const lines: string[] = []
       editor.state.doc.descendants((node) => {

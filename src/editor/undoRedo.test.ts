@@ -99,6 +99,29 @@ it('deleting again leaves what others have written there since it was taken back
   expect(written()).toBe('one / two and food / between / three')
 })
 
+it('what others have brought back already comes back once', async () => {
+  const { editor, written, save, receive } = openAmongOthers(named('I bring the tickets', 'I'))
+  select(editor, ' the', true)
+  editor.commands.deleteSelection()
+  await save()
+  receive(named('I bring the tickets', 'I'))
+  editor.commands.undo()
+  expect(written()).toBe('I bring the tickets')
+})
+
+it('where another text takes the place of the one on screen, nothing of the older one can be undone', async () => {
+  const { editor, written, save, receive, sync } = openAmongOthers(named('I bring the tickets', 'I'))
+  select(editor, 'I bring the tickets', true)
+  type(editor, 'Only this')
+  await save()
+  sync.discard()
+  receive(named('I bring', 'I'))
+  expect(editor.can().undo()).toBe(false)
+  type(editor, '!')
+  editor.commands.undo()
+  expect(written()).toBe('I bring')
+})
+
 it('several steps in a row find their places among words of others', async () => {
   const { editor, written, save, receive } = openAmongOthers(named('I'))
   select(editor, 'I')

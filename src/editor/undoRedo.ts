@@ -1,6 +1,7 @@
 import { UndoRedo } from '@tiptap/extensions'
 import type { Node } from '@tiptap/pm/model'
 import { Plugin, type StateField, type Transaction } from '@tiptap/pm/state'
+import type { StepMap } from '@tiptap/pm/transform'
 import { isReplacement, OwnStep } from './ownStep'
 import { linesWithin } from './undoOnce'
 
@@ -16,12 +17,31 @@ export const undoRedo = UndoRedo.extend({
   },
 })
 
-/** The history keeps what takes each step back, for which it asks the step. */
-const ofOwnSteps = <T>(field: StateField<T>): StateField<T> => ({
+const isNewBeginning = 'sorna:newHistory'
+
+/** As the library keeps it: what can be taken back, and what can be done again. */
+interface Past {
+  done: { addMaps(maps: readonly StepMap[]): Past['done'] }
+  undone: Past['done']
+}
+
+const ofOwnSteps = (field: StateField<Past>): StateField<Past> => ({
   ...field,
-  apply: (transaction, past, before, after) => field.apply(withOwnSteps(transaction), past, before, after),
+  apply(transaction, past, before, after) {
+    if (transaction.getMeta(isNewBeginning)) return field.init({ doc: after.doc }, after)
+    const next = field.apply(withOwnSteps(transaction), past, before, after)
+    const undone = transaction.getMeta('appendedTransaction')?.getMeta('history$')
+    if (!undone || !transaction.docChanged) return next
+    // What follows from undoing, such as a table's repair, is known to the way back alone. Older steps would miss their places.
+    const { maps } = transaction.mapping
+    return Object.assign(next, undone.redo ? { undone: next.undone.addMaps(maps) } : { done: next.done.addMaps(maps) })
+  },
 })
 
+/** Of what was done until now, nothing can be taken back any more. */
+export const forgetHistory = (transaction: Transaction): Transaction => transaction.setMeta(isNewBeginning, true)
+
+/** The history keeps what takes each step back, for which it asks the step. */
 function withOwnSteps(transaction: Transaction): Transaction {
   const lines = findRemovedLines(transaction)
   const steps = transaction.steps.map((step) => (isReplacement(step) ? new OwnStep([step], lines) : step))
