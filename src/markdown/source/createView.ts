@@ -26,6 +26,8 @@ export interface TextSource {
   extensions: Extension
   undo: Command
   redo: Command
+  /** Of what was done until now, nothing can be taken back any more. */
+  forget(view: EditorView): void
 }
 
 /** Comments are for programs: here they hide what was written, by a key that opens the help where "/" needs Shift. */
@@ -43,7 +45,17 @@ const liveSlot = new Compartment()
 /** `before`: what could be undone in the editor that showed this text until now. */
 export function localTextSource(text: string, before?: unknown): TextSource {
   const past = before ? historyField.init(() => before) : []
-  return { text, extensions: [past, history(), keymap.of(historyKeymap)], undo, redo }
+  const extensions = [past, history(), keymap.of(historyKeymap)]
+  return {
+    text,
+    extensions,
+    undo,
+    redo,
+    forget(view) {
+      setTextSource(view, { extensions: [] })
+      setTextSource(view, localTextSource(text))
+    },
+  }
 }
 
 export const markdownSyntax = markdown({
@@ -109,7 +121,7 @@ function editability(editable: boolean): Extension {
 }
 
 /** Caret, scroll place and view mode stay. The text on screen has to be the source's own by now. */
-export function setTextSource(view: EditorView, { extensions }: TextSource): void {
+export function setTextSource(view: EditorView, { extensions }: Pick<TextSource, 'extensions'>): void {
   view.dispatch({ effects: sourceSlot.reconfigure(extensions) })
 }
 

@@ -68,6 +68,37 @@ it("takes back one's own words only", () => {
   expect([shown(), textOf(theirs).toString()]).toEqual(['theirs one', 'theirs one'])
 })
 
+it('ends what can be undone when somebody brings back an older version: it would come a second time', () => {
+  const source = join('one two', 'one two', 'one two')
+  write(3, 7, '')
+  exchange()
+  theirs.transact(() => {
+    textOf(theirs).insert(3, ' two')
+    theirs.getMap('restored').set('version', 3)
+  })
+  exchange()
+  source.undo(view)
+  expect(shown()).toBe('one two')
+  write(7, 7, ' three')
+  source.undo(view)
+  expect(shown()).toBe('one two')
+})
+
+it('forgets in either kind of text what could be undone', () => {
+  const shared = join('one', 'one', 'one')
+  for (const source of [shared, localTextSource('one')]) {
+    setTextSource(view, source)
+    write(0, 0, 'new ')
+    const before = shown()
+    source.forget(view)
+    source.undo(view)
+    expect(shown()).toBe(before)
+    write(0, 0, 'newer ')
+    source.undo(view)
+    expect(shown()).toBe(before)
+  }
+})
+
 it('takes back what was replaced by itself, however quickly it was done', () => {
   const source = join('one one', 'one one', 'one one')
   write(7, 7, '!')

@@ -54,6 +54,8 @@ const wholeCharacters = EditorState.transactionFilter.of((transaction) => {
  */
 export function joinSharedText(view: EditorView, { text, awareness }: SharedText, base: string): TextSource {
   const undoManager = new UndoManager(text, { captureTimeout })
+  // Somebody has brought back an older version: what was taken out of the text may stand there again.
+  text.doc?.getMap('restored').observe(() => undoManager.clear())
   const incoming = text.toString()
   const changes = mergeIncoming(base, view.state.doc.toString(), incoming)
   if (!changes.empty) view.dispatch({ changes, annotations: Transaction.addToHistory.of(false) })
@@ -84,5 +86,6 @@ export function joinSharedText(view: EditorView, { text, awareness }: SharedText
     ],
     undo: () => undoManager.undo() !== null,
     redo: () => undoManager.redo() !== null,
+    forget: () => undoManager.clear(),
   }
 }

@@ -1,4 +1,3 @@
-import { redo, undo } from '@codemirror/commands'
 import { Annotation, Transaction } from '@codemirror/state'
 import type { Command, EditorView, ViewUpdate } from '@codemirror/view'
 import type { Note } from '@/api/records'
@@ -64,7 +63,7 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
   private readonly title: TypedTitle
   private readonly reader: TextReader
   private readonly openedAt = Date.now()
-  private source: Pick<TextSource, 'undo' | 'redo'> = { undo, redo }
+  private source: Pick<TextSource, 'undo' | 'redo' | 'forget'> = localTextSource('')
   /** The text goes by a document that others write in, too: nothing of it is saved from here. */
   private shared: SharedText | null = null
   private isOpen = true
@@ -224,8 +223,9 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
 
   discardPending(): void {
     this.saves.cancel()
-    // The next text to arrive counts, even one that stood here before.
+    // The next text to arrive counts, even one that stood here before. Steps of the older one would tear it apart.
     this.emitted.forget()
+    this.source.forget(this.view)
   }
 
   getSnapshot(): EditorSnapshot | null {
