@@ -35,6 +35,7 @@ const statuses: readonly TaskStatus[] = ['todo', 'doing', 'blocked', 'done']
 const repeatKinds = ['none', 'daily', 'weekly', 'monthly', 'yearly', 'custom'] as const
 const maxTitleLength = 20_000
 const maxDescriptionLength = 1_000_000
+const maxRuleLength = 2000
 /** Of a title in a sentence. */
 const maxNamedLength = 80
 
@@ -389,8 +390,11 @@ function readRepeat(input: Input, change: Partial<StoredTask>): void {
   }
   if (input.repeatInterval !== undefined) change.repeatInterval = clampTaskInteger(input.repeatInterval, 1, 999, 1)
   if ('repeatRuleJson' in input) {
-    const rule = parseRepeatRule(input.repeatRuleJson)
-    change.repeatRuleJson = Object.keys(rule).length > 0 ? JSON.stringify(rule) : null
+    const { repeatRuleJson: given } = input
+    const rule = parseRepeatRule(typeof given === 'string' ? textOf(input, 'repeatRuleJson', maxRuleLength) : given)
+    const text = JSON.stringify(rule)
+    if (text.length > maxRuleLength) throw invalid('This repeat rule is unknown.', '重复规则无效')
+    change.repeatRuleJson = Object.keys(rule).length > 0 ? text : null
   }
   if ('repeatEndDate' in input) change.repeatEndDate = taskDatePart(dateOf(input, 'repeatEndDate')) || null
   if ('repeatEndCount' in input) {
