@@ -4,7 +4,7 @@ import { replaceIds } from '@/lib/replaceIds'
 import type { OnProgress } from '@/lib/transferProgress'
 import type { Arrivals } from '../../arrivingFiles'
 import { arrivedWith } from '../../fileUses'
-import { findNotebook, insertNotebook } from '../../notes/folders'
+import { findNotebook, fittingIcon, insertNotebook } from '../../notes/folders'
 import type { Library } from '../../notes/library'
 import { firstOrder, insertNote, type StoredNote, saveText } from '../../notes/notes'
 import { findOrMakeTag } from '../../notes/tags'
@@ -155,9 +155,9 @@ function store(
     if (step.node.kind !== 'notebook') continue
     const { record: folder } = step.node
     const id = ids.get(folder.id) as string
-    const state = stateOf(step.name, folder.icon)
+    const icon = fittingIcon(db, place, folder.icon)
     if (step.action === 'create') {
-      insertNotebook(db, place, { id, name: step.name, icon: folder.icon, parent: folderAbove(step.parent) })
+      insertNotebook(db, place, { id, name: step.name, icon, parent: folderAbove(step.parent) })
       db.prepare('UPDATE notebooks SET createdAt = ?, updatedAt = ? WHERE id = ?').run(
         folder.createdAt,
         folder.updatedAt,
@@ -166,23 +166,18 @@ function store(
       if (isNew(step.parent)) {
         db.prepare('UPDATE notebooks SET sortOrder = ? WHERE id = ?').run(folder.sortOrder + shift, id)
       }
-      come(step.key, folder.id, sourceState(step.node), state)
+      come(step.key, folder.id, sourceState(step.node), stateOf(step.name, icon))
     } else if (step.action === 'update') {
-      const { name, icon } = findNotebook(db, id) ?? { name: '', icon: '' }
+      const before = findNotebook(db, id) ?? { name: '', icon: '' }
       const origin = db.prepare('SELECT sourceState, storedState FROM import_origins WHERE node = ?').get(step.key)
-      db.prepare('UPDATE notebooks SET name = ?, icon = ?, updatedAt = ? WHERE id = ?').run(
-        folder.name,
-        folder.icon,
-        now,
-        id,
-      )
+      db.prepare('UPDATE notebooks SET name = ?, icon = ?, updatedAt = ? WHERE id = ?').run(folder.name, icon, now, id)
       record({
         kind: 'notebook',
         thing: id,
-        before: { name, icon, origin },
-        after: { name: folder.name, icon: folder.icon, treeParent: step.parent },
+        before: { name: before.name, icon: before.icon, origin },
+        after: { name: folder.name, icon, treeParent: step.parent },
       })
-      come(step.key, folder.id, sourceState(step.node), stateOf(folder.name, folder.icon))
+      come(step.key, folder.id, sourceState(step.node), stateOf(folder.name, icon))
     }
   }
 
