@@ -65,7 +65,9 @@ export class OwnStep extends Step {
     const parts = mapped.map((part, index) => part ?? nothingAt(mapping.map((this.parts[index] as Replacement).from)))
     const later = parts.map((part) => {
       if (part.from === part.to) return written.filter(({ from, to }) => isBeside(part, from, to))
-      return findGone(part).flatMap((gone) => written.flatMap((each) => overlap(each, gone)))
+      return findGone(part).flatMap((gone) =>
+        written.filter((each) => overlaps(each, gone)).map((each) => clip(each, gone)),
+      )
     })
     return later.some(({ length }) => length > 0)
       ? new SparingStep(parts, this.lines, later)
@@ -80,10 +82,12 @@ export class OwnStep extends Step {
 const remove = ({ from, to }: Stretch) => new ReplaceStep(from, to, Slice.empty)
 const nothingAt = (place: number) => remove({ from: place, to: place })
 
-function overlap(one: Stretch, other: Stretch): Stretch[] {
-  const [from, to] = [Math.max(one.from, other.from), Math.min(one.to, other.to)]
-  return from < to ? [{ from, to }] : []
-}
+const overlaps = (one: Stretch, other: Stretch) => one.from < other.to && one.to > other.from
+
+const clip = (one: Stretch, to: Stretch): Stretch => ({
+  from: Math.max(one.from, to.from),
+  to: Math.min(one.to, to.to),
+})
 
 /** Near enough to be the very words that are to come back. */
 const isBeside = ({ from, slice }: Replacement, start: number, end: number) =>
@@ -164,7 +168,7 @@ function findOwn(parent: Node, start: number, stretch: Stretch, words: readonly 
     const last = own.at(-1)
     if (last?.to !== from) runStart = index
     if (to <= stretch.from || from >= stretch.to) return
-    const isFree = from >= stretch.from && to <= stretch.to && words.every((each) => each.from >= to || each.to <= from)
+    const isFree = from >= stretch.from && to <= stretch.to && !words.some((each) => overlaps(each, { from, to }))
     const canGo =
       parent.inlineContent || (parent.type.spec.tableRole !== 'row' && parent.canReplace(runStart, index + 1))
     if (isFree && canGo) {
