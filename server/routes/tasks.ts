@@ -36,6 +36,7 @@ type StoredEvent = Omit<TaskActivityEvent, 'id' | 'createdAt'> & { id: number }
 
 /** Of a list of thousands, so many are read before others get their turn. */
 const portion = 500
+const maxTemplateLength = 4 * 2 ** 20
 const filters: readonly TaskFilter[] = ['today', 'week', 'overdue', 'completed']
 
 const projectFields = `id, name, icon, color, sortOrder, createdAt, updatedAt,
@@ -390,7 +391,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const space = access.openSpace(user, request.query.workspaceId, 'write')
-    const items = JSON.stringify(templateItems(input))
+    const items = templateItems(input)
     const template = {
       id: randomUUID(),
       userId: user.id,
@@ -416,7 +417,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
       ...stored,
       ...(input.name !== undefined && { name: requiredText(input, 'name', 200) }),
       ...('description' in input && { description: textOf(input, 'description') }),
-      ...(input.items !== undefined && { items: JSON.stringify(templateItems(input)) }),
+      ...(input.items !== undefined && { items: templateItems(input) }),
     }
     const { shown } = originOf(stored)
     const files = [...filesNamedIn(next.items)].filter((id) => shown.has(id))
@@ -463,16 +464,22 @@ function withProgress(project: Omit<TaskProject, 'progress'>): TaskProject {
   return { ...project, progress: taskCount > 0 ? Math.round((completedCount / taskCount) * 100) : 0 }
 }
 
-function templateItems(input: Input): TaskTemplateItem[] {
-  return listOf(input, 'items').map((item, index) => ({
-    title: requiredText(item, 'title', 20_000),
-    description: textOf(item, 'description', anyLength) ?? '',
-    priority: clampTaskInteger(item.priority, 1, 3, 2) as TaskTemplateItem['priority'],
-    relativeDueDays: numberOf(item, 'relativeDueDays') ?? null,
-    // Parents come first.
-    parentIndex: index > 0 ? clampTaskInteger(numberOf(item, 'parentIndex') ?? 0, 0, index - 1, 0) : null,
-    sortOrder: Math.trunc(numberOf(item, 'sortOrder') ?? 0),
-  }))
+/** As they are stored. The list of templates brings all of them along. */
+function templateItems(input: Input): string {
+  const items = listOf(input, 'items').map(
+    (item, index): TaskTemplateItem => ({
+      title: requiredText(item, 'title', 20_000),
+      description: textOf(item, 'description', anyLength) ?? '',
+      priority: clampTaskInteger(item.priority, 1, 3, 2) as TaskTemplateItem['priority'],
+      relativeDueDays: numberOf(item, 'relativeDueDays') ?? null,
+      // Parents come first.
+      parentIndex: index > 0 ? clampTaskInteger(numberOf(item, 'parentIndex') ?? 0, 0, index - 1, 0) : null,
+      sortOrder: Math.trunc(numberOf(item, 'sortOrder') ?? 0),
+    }),
+  )
+  const text = JSON.stringify(items)
+  if (text.length > maxTemplateLength) throw invalid('This template is too large.', '模板过大')
+  return text
 }
 
 /** Older pages don't say how long ago something was chosen. */
