@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import type { Note } from '@/api/records'
 import { announce } from '@/lib/events'
-import { hasWaitingWords, isSharedHere, loadDraft, loadOfflineQueue } from '@/offline'
+import { hasWaitingWords, isSharedHere, loadDraft, loadOfflineQueue, traceStep } from '@/offline'
 import { type AppActions, type AppState, findPlace, mainPlace, useAppActions, useAppSnapshot } from '@/shell/store'
 import { applyLargeRichTextPolicy } from './largeNotePolicy'
 import {
@@ -77,12 +77,14 @@ export function applyRevalidated(actions: AppActions, getState: () => AppState, 
   const current = place.read(getState())
   const pendingNoteId = isBeside ? null : getState().noteLoadingState.pendingNoteId
   const hasDraft = hasUnsentText(cached.id)
+  if (hasDraft) traceStep(cached.id, 'open.keepsOwn', { shown: current, server: remote })
   if (!shouldApplyRevalidatedNote({ current, cached, remote, hasDraft, pendingNoteId })) return
   const opened = isBeside ? applyLargeRichTextPolicy(remote, { isBeside }) : applyPolicyMeasured(remote)
   const { id, title, contentText, version, updatedAt, isLocked, isTrashed } = remote
   const contentFormat = opened.contentFormat
   // Of a text that is written together, the document knows better what it says, and how new that is.
-  place.put(actions, isSharedHere(id) && current ? { ...opened, ...textOf(current) } : opened)
+  const shared = current?.contentFormat === contentFormat && isSharedHere(id) ? current : null
+  place.put(actions, shared ? { ...opened, ...textOf(shared) } : opened)
   actions.updateNoteInList({ id, title, contentText, version, updatedAt })
   actions.updateNoteTab({ id, title, contentFormat, isLocked, isTrashed, updatedAt })
 }

@@ -86,6 +86,10 @@ export type Rule =
   | 'open.withWaiting'
   /** These words clash with others that wait, and are not shown. */
   | 'open.withoutClashing'
+  /** With the words that wait in the note's document. */
+  | 'open.withDocument'
+  /** The server has a newer text, but something here has yet to get there. */
+  | 'open.keepsOwn'
   /** Another window has taken the words that this one was to go on with. */
   | 'open.again'
   // ---- conflicts ----

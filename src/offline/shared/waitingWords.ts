@@ -3,6 +3,7 @@ import type { Note } from '@/api/records'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { t } from '@/i18n'
 import { getCurrentUserId } from '../store/db'
+import { traceStep } from '../trace'
 import { buildYjsDatabaseName, LocalCopy } from './localCopy'
 
 /**
@@ -20,6 +21,7 @@ export async function withWaitingWords(note: Note): Promise<Note> {
     if (doc.store.clients.size === 0 || content === note.content) return note
     // The note may be newer: its version would tell the server that all it has beyond this text was deleted here.
     const version = Math.min(note.version, copy.version)
+    traceStep(note.id, 'open.withDocument', { copy: note, document: { version, content } })
     return { ...note, version, content, contentText: markdownToPlainText(content, t('links.defaultLabel')) }
   } finally {
     copy.close()

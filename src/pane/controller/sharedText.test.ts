@@ -125,3 +125,17 @@ it('stays in the document where only the line is blocked, and brings no word as 
   expect(server.requests.filter((request) => request.startsWith('PUT'))).toEqual([])
   expect(pane.state.activeNote?.content).toBe('last line, and more of it')
 })
+
+it.each([
+  ['its flags, and the text stays that of the document', 'markdown', { content: 'last line', isPinned: 1 }],
+  ['all of it, when the note has got another format', 'tiptap-json', { content: '{"type":"doc"}' }],
+] as const)('a note that is open in its document takes from a newer copy %s', async (_, contentFormat, expected) => {
+  const { pane } = await openSharedNote()
+  const { applyRevalidated } = await import('@/notes/useNoteLoader')
+  await pane.settled()
+  const cached = pane.state.activeNote!
+  const content = contentFormat === 'markdown' ? 'newer than the document here' : expected.content
+  const remote = { ...cached, version: cached.version + 1, isPinned: 1 as const, contentFormat, content }
+  await act(async () => applyRevalidated(pane.actions, () => pane.state, remote, cached))
+  expect(pane.state.activeNote).toMatchObject({ ...expected, contentFormat })
+})
