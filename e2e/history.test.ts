@@ -33,6 +33,7 @@ async function openHistory(page: Page) {
 
 it.each(['tiptap-json', 'markdown'])('brings back what was deleted from a note in %s', async (format) => {
   const { page, note } = await openNewNote(world, `Deleted from ${format}`, format)
+  if (format === 'markdown') await page.getByTitle('Live collaboration').waitFor()
   await page.keyboard.insertText(half)
   await expect.poll(async () => (await stored(note)).contentText, patient).toBe(half)
   await page.keyboard.press('Control+a')
@@ -52,10 +53,13 @@ it.each(['tiptap-json', 'markdown'])('brings back what was deleted from a note i
   expect((await stored(note)).contentText).toBe(half)
   expect((await history(note))[1]).toBe('Only this is left, and a last word')
 
+  // What was done to the other text can't be undone in this one.
   await editor(page).click()
-  await page.keyboard.press('Control+End')
+  for (const key of ['Control+z', 'Control+z', 'Control+z', 'Control+End']) await page.keyboard.press(key)
   await page.keyboard.insertText(' It goes on.')
   await expect.poll(async () => (await stored(note)).contentText, patient).toBe(`${half} It goes on.`)
+  await page.keyboard.press('Control+z')
+  await expect.poll(async () => (await stored(note)).contentText, patient).toBe(half)
   await page.context().close()
 })
 
