@@ -2,6 +2,7 @@ import type { WechatImportConfig } from '@/api/favoritesImport'
 import { isRecord } from '@/lib/isRecord'
 import { createAttachments } from '../attachments'
 import { timeZoneOf } from '../clientTime'
+import { createPlaces } from '../fairQueue'
 import type { IncomingFile } from '../fileStore'
 import { importFavorites } from '../imports/favorites'
 import { importSpace } from '../imports/notes'
@@ -13,6 +14,7 @@ import type { InSpace, RouteFamily } from '../services'
 
 export const favoriteRoutes: RouteFamily = (app, services) => {
   const { auth, files, longWork } = services
+  const placeFor = createPlaces(2)
   const filing = { services, library: createLibrary(services), attachments: createAttachments(services) }
 
   /** Taken in as it comes, whatever its size; the work on it goes on after the answer. */
@@ -22,6 +24,7 @@ export const favoriteRoutes: RouteFamily = (app, services) => {
       const user = auth.requireUser(request)
       const { workspaceId, dryRun } = request.query
       const space = importSpace(services, user, workspaceId)
+      const leave = await placeFor(user.id)
       let archive: IncomingFile | undefined
       let config: WechatImportConfig
       try {
@@ -35,6 +38,7 @@ export const favoriteRoutes: RouteFamily = (app, services) => {
         if (!archive) throw invalid('The file is missing.', '缺少文件')
         config = configOf(written)
       } catch (error) {
+        leave()
         await archive?.drop()
         throw error
       }
@@ -47,7 +51,7 @@ export const favoriteRoutes: RouteFamily = (app, services) => {
         zone: timeZoneOf(request),
         say: sayTo(request),
       }
-      return longWork.start(user, (onProgress) => importFavorites(filing, received, order, onProgress))
+      return longWork.start(user, (onProgress) => importFavorites(filing, received, order, onProgress).finally(leave))
     },
   )
 }

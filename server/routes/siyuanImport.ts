@@ -1,5 +1,6 @@
 import { createAttachments } from '../attachments'
 import { timeZoneOf } from '../clientTime'
+import { createPlaces } from '../fairQueue'
 import { importSpace } from '../imports/notes'
 import { importSiyuanArchive, type SiyuanOrder } from '../imports/siyuan'
 import { createLibrary, crossWorkspace, isSameSpace } from '../notes/library'
@@ -11,6 +12,7 @@ type SiyuanQuery = Partial<Record<'workspaceId' | 'targetNotebookId' | 'contentF
 export const siyuanImportRoutes: RouteFamily = (app, services) => {
   const { auth, files, longWork } = services
   const library = createLibrary(services)
+  const placeFor = createPlaces(2)
   const filing = { services, library, attachments: createAttachments(services) }
 
   /** The archive is taken in as it comes, whatever its size; the work on it goes on after the answer. */
@@ -34,10 +36,18 @@ export const siyuanImportRoutes: RouteFamily = (app, services) => {
         zone: timeZoneOf(request),
         say: sayTo(request),
       }
-      const part = await request.file({ limits: { fileSize: Number.POSITIVE_INFINITY, files: 1 } })
-      if (!part) throw invalid('The file is missing.', '缺少文件')
-      const archive = await files.receive(part.file)
-      return longWork.start(user, (onProgress) => importSiyuanArchive(filing, archive, order, onProgress))
+      const leave = await placeFor(user.id)
+      try {
+        const part = await request.file({ limits: { fileSize: Number.POSITIVE_INFINITY, files: 1 } })
+        if (!part) throw invalid('The file is missing.', '缺少文件')
+        const archive = await files.receive(part.file)
+        return longWork.start(user, (onProgress) =>
+          importSiyuanArchive(filing, archive, order, onProgress).finally(leave),
+        )
+      } catch (error) {
+        leave()
+        throw error
+      }
     },
   )
 }
