@@ -14,6 +14,9 @@ const maxSize = 4 * 2 ** 20
 /** The name in the document under which the editors find the text. */
 export const textOf = (doc: Y.Doc) => doc.getText('content')
 
+/** Which version was brought back last: from then on, pages can't undo what was done to the text before. */
+export const restoredOf = (doc: Y.Doc) => doc.getMap<number>('restored')
+
 export const isWhole = (doc: Y.Doc) => originOf(doc).length === 1
 
 /** Where a document comes from: one entry, written when it is made. Two of them are two documents in one. */

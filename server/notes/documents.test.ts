@@ -8,6 +8,7 @@ import { Awareness, applyAwarenessUpdate, encodeAwarenessUpdate } from 'y-protoc
 import * as Y from 'yjs'
 import type { Attachment, Note } from '@/api/records'
 import type { YjsExchange } from '@/api/routes/notes'
+import type { NoteVersion } from '@/api/routes/sharing'
 import { startServer } from '../restartable'
 import { startTestServer, type TestServer, type Visitor } from '../testServer'
 import { decode, encode, openNote } from '../testSharedNotes'
@@ -60,6 +61,21 @@ it('lets two pages write in one paragraph at once, and every reader sees the sam
   expect(stored).toMatchObject({ content: first.text(), contentText: first.text(), version: 2 })
   expect((await ann.ask<Note[]>('/search?q=words')).body).toHaveLength(1)
   expect((await first.line.next('note:updated')).version).toBe(2)
+})
+
+it('tells every page that an older version was brought back', async () => {
+  const note = await write('One line.')
+  const page = await openNote(note, ann)
+  const save = { content: 'Another.', contentText: 'Another.', version: note.version }
+  await ann.ask(`/notes/${note.id}`, { method: 'PUT', body: save })
+  await page.hear()
+  const restored = () => page.doc.getMap('restored').get('version')
+  expect([page.text(), restored()]).toEqual(['Another.', undefined])
+  const path = `/shares/note/${note.id}/versions`
+  const { versions } = (await ann.ask<{ versions: NoteVersion[] }>(path)).body
+  await ann.ask(`${path}/${versions.at(-1)?.id}/restore`, { method: 'POST' })
+  await page.hear()
+  expect([page.text(), restored()]).toEqual(['One line.', 3])
 })
 
 it('takes words without a line as the same words, once, whichever pages bring them', async () => {

@@ -7,7 +7,6 @@ import {
 } from 'y-protocols/awareness'
 import * as Y from 'yjs'
 import type { RealtimeMessages, YjsRefusal } from '@/api/realtime'
-import type { ContentFormat } from '@/api/records'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { textChanges } from '@/lib/textChanges'
 import { awarenessUserColor } from '@/lib/userColor'
@@ -15,7 +14,7 @@ import { withLineFeeds } from '@/lib/withLineFeeds'
 import { afterCommit } from '../db'
 import { filesNamedIn } from '../fileUses'
 import type { Access, Database, Gate, Right, Transaction } from '../types'
-import { changesBy, createDocumentStore, isIncomplete, isWhole, textOf } from './documentStore'
+import { changesBy, createDocumentStore, isIncomplete, isWhole, restoredOf, textOf } from './documentStore'
 import { findNote, type StoredNote, saveText } from './notes'
 
 /*
@@ -340,15 +339,7 @@ export function createNoteDocuments({
   }
 
   /** In the transaction that saves a note's text: its document says the same from then on, and so do open pages. */
-  function putText({
-    id,
-    content,
-    contentFormat,
-  }: {
-    id: string
-    content: string
-    contentFormat: ContentFormat
-  }): void {
+  function putText({ id, content, contentFormat, version }: StoredNote, isRestored = false): void {
     // Whoever saves has read the row. What it still lacks would be taken for deleted.
     if (store.writerAhead(id) !== undefined) throw new Error(`Words of a shared note are not in its row yet: ${id}`)
     const doc = contentFormat === 'markdown' ? store.readForWriting(id) : undefined
@@ -359,6 +350,7 @@ export function createNoteDocuments({
         text.delete(from, to - from)
         text.insert(from, insert)
       }
+      if (isRestored) restoredOf(doc).set('version', version)
     })
     if (!changes) return
     store.add(id, changes)

@@ -57,7 +57,7 @@ export interface Notes {
   db: Database
   access: Access
   /** Notes that people write together: whatever saves a text, their document says the same. */
-  documents: { putText(note: StoredNote): void; settle(noteId?: string): void }
+  documents: { putText(note: StoredNote, isRestored?: boolean): void; settle(noteId?: string): void }
 }
 
 /** Without its text, which may be long. */
@@ -220,7 +220,7 @@ export function saveText(
     .run(note)
   indexNote(notes.db, note)
   for (const follow of followers) follow(notes, writer, note, { before: before.content, origin })
-  if (changed.some((name) => name !== 'title')) notes.documents.putText(note)
+  if (changed.some((name) => name !== 'title')) notes.documents.putText(note, changeType === 'restore')
   return 'saved'
 }
 
