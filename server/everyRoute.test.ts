@@ -8,6 +8,7 @@ import type { Task, TaskProject } from '@/api/routes/tasks'
 import { holds } from './access'
 import { createTokenText, hashToken } from './accessTokens'
 import { openDatabase } from './db'
+import { listRoutes, type Route } from './testRoutes'
 import { startTestServer, type TestServer, type Visitor } from './testServer'
 import { type Database, type Right, tokenScopes } from './types'
 
@@ -17,11 +18,6 @@ import { type Database, type Right, tokenScopes } from './types'
  */
 
 const secret = 'Zitronenfalter'
-
-interface Route {
-  method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
-  pattern: string
-}
 
 interface Things {
   ids: string[]
@@ -41,7 +37,7 @@ let shared: Things
 beforeAll(async () => {
   server = await startTestServer()
   db = openDatabase(server.dataFolder)
-  routes = readRoutes(server.app.printRoutes({ commonPrefix: false }))
+  routes = listRoutes(server.app)
   owner = await server.register('owner')
   own = await createThings('personal')
   shared = await createThings(createWorkspace())
@@ -50,19 +46,6 @@ afterAll(async () => {
   db.close()
   await server.close()
 })
-
-/** The framework prints its routes as a tree. */
-function readRoutes(tree: string): Route[] {
-  const above: string[] = []
-  return tree.split('\n').flatMap((line) => {
-    const [, indent = '', part = '', methods = ''] = /^([│ ]*)[├└]── (\S+)(?: \((.*)\))?$/.exec(line) ?? []
-    above.length = indent.length / 4
-    above.push(part)
-    const pattern = above.join('')
-    const known = methods.split(', ').filter((method) => method && method !== 'HEAD') as Route['method'][]
-    return pattern.startsWith('/api/') ? known.map((method) => ({ method, pattern })) : []
-  })
-}
 
 function idOf(visitor: Visitor): string {
   return JSON.parse(Buffer.from(visitor.token.split('.')[1] ?? '', 'base64url').toString()).userId

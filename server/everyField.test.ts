@@ -1,0 +1,291 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import type { NoteShare } from '@/api/routes/sharing'
+import { openDatabase } from './db'
+import { listRoutes, type Route } from './testRoutes'
+import { startTestServer, type TestServer, type Visitor } from './testServer'
+import type { Database } from './types'
+
+/*
+ * One account sends every route the worst of each kind in each field that it asks for. New routes and fields are covered
+ * by themselves, since whatever is read of a request is noted here. With `SORNA_FLOOD_SECONDS` the texts are as long as
+ * requests may be.
+ */
+
+type Fields = Record<string, unknown>
+
+const isLong = !!process.env.SORNA_FLOOD_SECONDS
+const length = isLong ? 30 * 2 ** 20 : 300_000
+const maxStandstill = isLong ? 2000 : 1000
+const schedule = '/proc/thread-self/schedstat'
+
+const asked = vi.hoisted(() => {
+  const current = { names: new Set<string>() }
+
+  /** The same record, which notes what is read of it. Work that goes on after its answer is heard no longer. */
+  function noted<T>(value: T, place = ''): T {
+    if (typeof value !== 'object' || value === null || Array.isArray(value)) return value
+    const { names } = current
+    const note = (name: string | symbol) => typeof name === 'string' && names.add(place + name)
+    return new Proxy(value, {
+      get: (target, name) => {
+        note(name)
+        return Reflect.get(target, name)
+      },
+      has: (target, name) => {
+        note(name)
+        return Reflect.has(target, name)
+      },
+    })
+  }
+
+  return { current, noted }
+})
+
+vi.mock('./input', async (load) => {
+  const input = await load<typeof import('./input')>()
+  return {
+    ...input,
+    inputOf: (body: unknown) => asked.noted(input.inputOf(body)),
+    listOf: (record: Fields, name: string) => input.listOf(record, name).map((item) => asked.noted(item, `${name}.`)),
+  }
+})
+
+vi.mock('./auth', async (load) => {
+  const auth = await load<typeof import('./auth')>()
+  return {
+    ...auth,
+    createAuth: (...given: Parameters<typeof auth.createAuth>) => {
+      const made = auth.createAuth(...given)
+      const admit: typeof made.admit = (request) => {
+        request.query = asked.noted(request.query, '?')
+        return made.admit(request)
+      }
+      return { ...made, admit }
+    },
+  }
+})
+
+/** Each takes a tenth of a second, on threads of its own. */
+vi.mock('./passwords', () => {
+  const hash = async (password: string) => `hash of ${password.length}`
+  const isSame = async (password: string, stored: string) => stored === (await hash(password))
+  return { hashPassword: hash, hashDoorPassword: hash, isPassword: isSame, isDoorPassword: isSame }
+})
+
+const repeated = (text: string) => text.repeat(Math.ceil(length / text.length))
+
+const texts: Fields = {
+  'a long text': repeated('aa bb\n'),
+  'a long word': repeated('a'),
+  brackets: repeated('[a](<'),
+  quotes: repeated('> * '),
+  'many small values in a text': `{"type":"doc","root":{},"content":[${repeated('{},')}{}]}`,
+  'a deep text': `{"type":"doc","root":{},"content":${repeated('[')}`,
+}
+
+const values: Fields = {
+  'many small values': Array.from({ length: 1000 }, () => ({})),
+  'a deep value': JSON.parse(`${'{"content":['.repeat(900)}${']}'.repeat(900)}`),
+  'a far date': '+275760-09-13',
+  'a date long ago': '-271821-04-20T00:00:00Z',
+  'a number beyond all bounds': 1e308,
+  'a number below all bounds': -1e308,
+}
+
+/** Whatever else such a text says, it is refused in the same way. */
+const refusesTexts = /too long|not an id|must be a list/
+/** Addresses are short, and hold only texts. */
+const inAddress = /brackets|date|number/
+let server: TestServer
+let db: Database
+let owner: Visitor
+let noteId: string
+let notebookId: string
+let shareToken: string
+/** The last thing that each route has made, by the route's address. */
+const made = new Map<string, string>()
+
+beforeAll(async () => {
+  server = await startTestServer()
+  db = openDatabase(server.dataFolder)
+  owner = await server.register('owner')
+  notebookId = await create('/notebooks', { name: 'Folder' })
+  noteId = await create('/notes', {
+    notebookId,
+    title: 'Note',
+    content: 'Words ^blk_aaaaaa',
+    contentFormat: 'markdown',
+  })
+  const link = await owner.ask<NoteShare>('/shares', { method: 'POST', body: { noteId, permission: 'edit' } })
+  shareToken = link.body.shareToken
+})
+afterAll(async () => {
+  db.close()
+  await server.close()
+})
+
+const create = async (path: string, body: object) =>
+  (await owner.ask<{ id: string }>(path, { method: 'POST', body })).body.id
+
+/** With these, most routes get further than to their first refusal. */
+function sensible({ pattern }: Route): Fields {
+  const version = db.prepare('SELECT version FROM notes WHERE id = ?').pluck().get(noteId)
+  return {
+    title: 'changed',
+    name: 'changed',
+    content: 'changed',
+    ...(/notes|shared/.test(pattern) && { version }),
+    expectedNoteVersion: version,
+    notebookId,
+    noteId,
+    items: [{ id: noteId, title: 'changed', sortOrder: 7 }],
+    notes: [{ title: 'changed', content: 'changed' }],
+    '?noteId': noteId,
+  }
+}
+
+function guessesFor(name: string): unknown[] {
+  const thing = /^(\w+?)(?:Task)?Ids?$/.exec(name)?.[1]
+  const ids = [...made].flatMap(([pattern, id]) => (thing && pattern.includes(thing) ? [id] : []))
+  return [
+    ...ids,
+    ...ids.map((id) => [id]),
+    'changed',
+    1,
+    [noteId],
+    [{}],
+    '2026-01-02T08:00:00Z',
+    '2026-01-02',
+    'editor',
+  ]
+}
+
+/** Each part of an address that stands for a thing gets one that was made under the same name. */
+function pathOf(pattern: string): string {
+  const own: Record<string, string> = {
+    notes: noteId,
+    note: noteId,
+    notebooks: notebookId,
+    blocks: noteId,
+    nodes: `note:${noteId}`,
+    shared: shareToken,
+    [noteId]: 'blk_aaaaaa',
+  }
+  return pattern.split('/').reduce((path, part) => {
+    if (!part.startsWith(':')) return `${path}/${part}`
+    const kind = path.slice(path.lastIndexOf('/') + 1)
+    const alike = [...made].find(([address]) => address.endsWith(`/${kind}`))?.[1]
+    return `${path}/${own[kind] ?? alike ?? noteId}`
+  })
+}
+
+/** Milliseconds of work, where the system tells: those for which a busy machine lets a test wait are nobody's fault. */
+function timeWorked(): number {
+  const told = existsSync(schedule) ? readFileSync(schedule, 'utf8').split(' ')[0] : undefined
+  return told ? Number(told) / 1e6 : performance.now()
+}
+
+/** Answers with the longest piece of work, during which nobody else was heard. */
+function watchThread(): () => number {
+  let last = timeWorked()
+  let longest = 0
+  function look(): void {
+    const now = timeWorked()
+    longest = Math.max(longest, now - last)
+    last = now
+  }
+  const timer = setInterval(look, 1)
+  return () => {
+    clearInterval(timer)
+    look()
+    return longest
+  }
+}
+
+async function send({ method, pattern }: Route, fields: Fields) {
+  const body: Fields = {}
+  const query = new URLSearchParams()
+  for (const [name, value] of Object.entries(fields)) {
+    const [list = '', inner] = name.split('.')
+    if (name.startsWith('?')) query.set(name.slice(1), String(value).slice(0, 12_000))
+    else if (inner) body[list] = [{ ...(body[list] as Fields[] | undefined)?.[0], [inner]: value }]
+    else body[name] = value
+  }
+  const payload = method === 'GET' ? undefined : JSON.stringify(body)
+  const watch = watchThread()
+  const answer = await server.app.inject({
+    method,
+    url: `${pathOf(pattern)}?${query}`,
+    headers: { 'content-type': 'application/json', authorization: `Bearer ${owner.token}` },
+    payload,
+  })
+  const standstill = watch()
+  if (answer.statusCode === 401) owner = await server.signIn('owner', 'secret-password')
+  return { status: answer.statusCode, standstill, body: answer.body }
+}
+
+/** All that a route asks for, and the values with which it gets furthest: each field takes the first that helps. */
+async function explore(route: Route): Promise<{ names: string[]; best: Fields }> {
+  const names = new Set<string>()
+  let best: Fields = {}
+  let furthest = -1
+
+  async function attempt(fields: Fields): Promise<void> {
+    asked.current.names = new Set()
+    const { status, body } = await send(route, fields)
+    for (const name of asked.current.names) names.add(name)
+    const id = status < 300 && route.method === 'POST' && /"id":"([\w-]{36})"/.exec(body)?.[1]
+    if (id) made.set(route.pattern, id)
+    const reached = asked.current.names.size + (status < 300 ? 100 : 0)
+    if (reached <= furthest) return
+    best = fields
+    furthest = reached
+  }
+
+  await attempt({})
+  for (const name of names) {
+    const known = sensible(route)[name]
+    for (const value of known === undefined ? guessesFor(name) : [known]) {
+      if (furthest < 100) await attempt({ ...best, [name]: value })
+    }
+  }
+  return { names: [...names], best }
+}
+
+/** Things are made before they are changed, and go last. */
+const order = ({ method, pattern }: Route) =>
+  ['POST', 'GET', 'PUT', 'PATCH', 'DELETE'].indexOf(method) * 100 + pattern.split('/').length
+
+it('no field of any route holds up everybody else, however bad its value', { timeout: 3_600_000 }, async () => {
+  setFlagsFromString('--expose-gc')
+  const collect: () => void = runInNewContext('gc')
+  collect()
+  const before = process.memoryUsage().heapUsed
+  const found: string[] = []
+  for (const route of listRoutes(server.app).sort((a, b) => order(a) - order(b))) {
+    const { names, best } = await explore(route)
+    for (const name of names) {
+      let takesTexts = true
+      for (const [kind, value] of Object.entries({ ...texts, ...values })) {
+        if (kind in texts && !takesTexts) continue
+        if (name.startsWith('?') && !inAddress.test(kind)) continue
+        const isJson = String(value).startsWith('{')
+        const format = names.includes('contentFormat') && { contentFormat: isJson ? 'tiptap-json' : 'markdown' }
+        const known = Object.entries(sensible(route)).filter(([name]) => name in best)
+        const fields = { ...best, ...Object.fromEntries(known), ...format, [name]: value }
+        const { status, standstill, body } = await send(route, fields)
+        if (refusesTexts.test(body)) takesTexts = false
+        const what = `${route.method} ${route.pattern} ${name}: ${kind}`
+        // 502: another server was asked, and isn't there.
+        if (status >= 500 && status !== 502) found.push(`${what} is answered with ${status}`)
+        if (standstill > maxStandstill) found.push(`${what} takes ${Math.round(standstill)} ms`)
+      }
+    }
+  }
+  collect()
+  expect(found).toEqual([])
+  expect(process.memoryUsage().heapUsed - before).toBeLessThan(100 * 2 ** 20)
+})
