@@ -343,7 +343,7 @@ test.each([
 
 test.each([
   ['a word', 'one two', '*one* two', 'one two more', '*one* two more'],
-  ['a line, written in at its middle', 'one two', '*one two*', 'one and two', '*one *and *two*'],
+  ['a line, written in at its middle', 'one two', '*one two*', 'one and two', '*one* and* two*'],
   ['a word that goes on', 'one two', 'one *two*', 'one twofold', 'one *two*fold'],
   ['a word that is gone', 'one two six', 'one *two* six', 'one six!', 'one six!'],
   ['new words with looks of their own', 'one two', '*one* two', 'one two _more_', '*one* two _more_'],

@@ -1,4 +1,4 @@
-import { joinTitles } from '@/offline/joinTitles'
+import { joinTexts } from '@/lib/joinTexts'
 import type { TitleHandle } from '@/ui/TitleField'
 import type { EditorUpdate } from './saveContract'
 
@@ -80,7 +80,7 @@ export class TypedTitle {
     if (news === null || field.isComposing()) return
     const typed = field.read() ?? base
     const grownFrom = this.baseOf(typed)
-    const joined = typed === base ? news : joinTitles(grownFrom, typed, news)
+    const joined = typed === base ? news : joinTexts(grownFrom, typed, news)
     if (typed !== base) this.half = findHalfWord(typed, news, grownFrom)
     // The next word has been begun.
     const title = typed !== base && /\s$/.test(typed) && !/\s$/.test(joined) ? `${joined} ` : joined

@@ -1,5 +1,6 @@
-import { type ChangeObject, diffLines, diffWordsWithSpace } from 'diff'
+import { type ChangeObject, diffArrays, diffLines } from 'diff'
 import { replacedStretch } from './replacedStretch'
+import { readWords, type Word } from './textWords'
 
 export interface TextChange {
   from: number
@@ -24,12 +25,10 @@ export function textChanges(before: string, after: string): TextChange[] {
 export function wordChanges(before: string, after: string, timeout = usualTimeout): TextChange[] {
   const lines = diffLines(before, after, { timeout })
   if (!lines) return [replacedStretch(before, after)]
-  return replacements(lines).flatMap((line) => {
-    const words = line.removed && line.added && diffWordsWithSpace(line.removed, line.added, { timeout })
-    return (words ? replacements(words) : [{ ...line, at: 0 }]).map(({ at, removed, added }) => {
-      const from = line.at + at
-      return { from, to: from + removed.length, insert: added }
-    })
+  return replacements(lines).flatMap(({ at, removed, added }) => {
+    const changes =
+      removed && added ? changesWithin(removed, added, timeout) : [{ from: 0, to: removed.length, insert: added }]
+    return changes.map(({ from, to, insert }) => ({ from: at + from, to: at + to, insert }))
   })
 }
 
@@ -69,4 +68,72 @@ function withinLines({ at, removed, added }: Replacement): TextChange[] {
     start += line.length
     return change
   })
+}
+
+/** Spaces belong to what stands between two words that have stayed: alone, they would hold together what has nothing in common. */
+function changesWithin(before: string, after: string, timeout: number): TextChange[] {
+  const [old, now] = [readWords(before), readWords(after)]
+  const kept = findPairs(old, now, timeout, (one, next) => one.text === next.text)
+  if (!kept) return [replacedStretch(before, after)]
+  const changes: TextChange[] = []
+  let [at, place] = [0, 0]
+  const end: Word = { text: '', from: before.length, to: before.length }
+  for (const [word, twin] of [...kept, [end, { ...end, from: after.length }] as const]) {
+    const change = withoutSpaces(before.slice(at, word.from), after.slice(place, twin.from))
+    if (change) {
+      const { from, to, insert } = change
+      const room = { from: changes.at(-1)?.to ?? 0, to: word.to }
+      changes.push(atWords(before, { from: at + from, to: at + to, insert }, room))
+    }
+    at = word.to
+    place = twin.to
+  }
+  return changes
+}
+
+/** What two lists have in common, in the order of both. null: they have too little in common. */
+export function findPairs<T>(
+  old: readonly T[],
+  now: readonly T[],
+  timeout: number,
+  comparator: (one: T, next: T) => boolean,
+): [T, T][] | null {
+  const parts = diffArrays([...old], [...now], { timeout, comparator })
+  if (!parts) return null
+  let [at, place] = [0, 0]
+  return parts.flatMap(({ value, added, removed }) => {
+    const pairs = added || removed ? [] : value.map((_, index) => [old[at + index], now[place + index]] as [T, T])
+    if (!added) at += value.length
+    if (!removed) place += value.length
+    return pairs
+  })
+}
+
+/** Of two texts between the same words, what differs. Their space comes before what was written, and so does a line's break. */
+function withoutSpaces(before: string, after: string): TextChange | null {
+  if (before === after) return null
+  const shorter = Math.min(before.length, after.length)
+  let end = 0
+  while (end < shorter && /\s/.test(after.at(-1 - end) ?? '') && before.at(-1 - end) === after.at(-1 - end)) end += 1
+  let from = 0
+  while (from < shorter - end && /\s/.test(after.charAt(from)) && before[from] === after[from]) from += 1
+  return { from, to: before.length - end, insert: after.slice(from, after.length - end) }
+}
+
+/**
+ * Where the same signs stand on both sides, a word may seem to have come or gone with those before it or behind it: it is
+ * those behind it.
+ */
+function atWords(before: string, change: TextChange, room: Pick<TextChange, 'from' | 'to'>): TextChange {
+  const { from, to, insert } = change
+  const moved = insert || before.slice(from, to)
+  if ((from < to && insert) || /^\s/.test(moved)) return change
+  const by = moved.search(/\s/)
+  if (by === -1) return change
+  if (to + by <= room.to && before.startsWith(moved.slice(0, by), to)) {
+    return { from: from + by, to: to + by, insert: insert.slice(by) + insert.slice(0, by) }
+  }
+  const back = moved.length - moved.search(/\s\S*$/)
+  if (from - back < room.from || !before.startsWith(moved.slice(-back), from - back)) return change
+  return { from: from - back, to: to - back, insert: insert && insert.slice(-back) + insert.slice(0, -back) }
 }

@@ -1,7 +1,7 @@
 import type { Note } from '@/api/records'
+import { joinTexts } from '@/lib/joinTexts'
 import type { Ancestry, BaseMark, Join, NotePayload, TextMark } from './ancestryRecords'
 import { holdServerText, prepareJoin } from './grownFrom'
-import { joinTitles } from './joinTitles'
 import type { MeetingRule } from './rules'
 import { contentFingerprint } from './snapshots'
 import { traceStep } from './trace'
@@ -102,7 +102,7 @@ export function joinSentTitle(
   const mark = contentFingerprint(own)
   const at = passed.findLastIndex(({ title }) => title === mark)
   const earlier = passed.slice(0, at === -1 ? passed.length : at).flatMap(({ titleText }) => titleText ?? [])
-  return joinTitles(base, own, others, [...earlier, own], (word) => isTypedHere(noteId, word))
+  return joinTexts(base, own, others, { sent: [...earlier, own], isTyped: (word) => isTypedHere(noteId, word) })
 }
 
 /** The same over a note that may be older than what the title grew from, as this device's copy is at times. */
@@ -275,7 +275,7 @@ function decideFields<T extends object>(
       decide(field, title === null ? 'unknown' : 'joined')
       if (title === null && typeof next.content === 'string') return { kind: 'conflict', decisions }
       // For a title alone, nobody needs a second note.
-      next.title = title ?? joinTitles('', mine, server.title)
+      next.title = title ?? joinTexts('', mine, server.title)
       if (next.title !== mine) isJoined = true
       if (next.title !== server.title) changes = true
     } else {

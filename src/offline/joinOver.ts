@@ -8,9 +8,9 @@ import { richTextToPlainText } from '@/content/noteBlocks'
 import { inEditorForm } from '@/content/richTextPatch/editorForm'
 import { isSameJson } from '@/content/richTextPatch/isSameJson'
 import { t } from '@/i18n'
+import { joinPieces, textOfPieces } from '@/lib/joinTexts'
+import { goesOn, wordsIn } from '@/lib/textWords'
 import type { GrownFrom, JoinedText, NotePayload, WrittenText } from './ancestryRecords'
-import { joinMarkdown } from './joinMarkdown'
-import { goesOn } from './joinTitles'
 
 type Signs = Set<string>
 type IsTyped = (id: string, line: RichTextNode) => boolean
@@ -31,17 +31,19 @@ export function joinOver(
   const isOpen = !server.isLocked && !server.isTrashed
   if (!isOpen || base === undefined || formatOf(mine) !== formatOf(server)) return null
   if (server.contentFormat === 'markdown') {
-    const content = joinMarkdown(base, mine.content ?? '', server.content, sent, written)
-    if (content === null) return null
+    const own = mine.content ?? ''
+    const writing = { sent: [...sentBefore(own, sent), own], isTyped: knowTypedWords(written) }
+    const joined = joinPieces(base, own, server.content, writing)
+    // Both put other words in the place of the same ones.
+    if (joined.clashes.some((text) => text.trim())) return null
+    const content = textOfPieces(joined)
     const contentText = markdownToPlainText(content, t('links.defaultLabel'))
     return { content, contentText, isDelivered: content === server.content }
   }
   const documentOf = (text: string) => read(server.id, text)
   const [begun, own, stored] = [base, mine.content ?? '', server.content].map(documentOf)
   if (!begun || !own || !stored) return null
-  // A save may come late: what was sent after it is none of its past.
-  const at = sent.lastIndexOf(mine.content ?? '')
-  const end = at === -1 ? sent.length : at
+  const end = sentBefore(mine.content ?? '', sent).length
   const readAll = (texts: readonly string[]) => texts.flatMap((text) => documentOf(text) ?? [])
   const [past, newer] = [readAll(sent.slice(0, end)), readAll(sent.slice(end))]
   const arrived = past.findLast((text) => hasArrived(begun, text, stored))
@@ -70,6 +72,26 @@ export function joinOver(
   return isDelivered
     ? { content: server.content, contentText: server.contentText, isDelivered }
     : { content: JSON.stringify(doc), contentText: richTextToPlainText(doc), isDelivered }
+}
+
+/** A save may come late: what was sent after it is none of its past. */
+function sentBefore(text: string, sent: readonly string[]): readonly string[] {
+  const at = sent.lastIndexOf(text)
+  return at === -1 ? sent : sent.slice(0, at)
+}
+
+/** Tells whether a word was typed on this device. */
+function knowTypedWords(written: readonly WrittenText[]): (word: string) => boolean {
+  let typed: ReadonlySet<string> | undefined
+  return (word) => {
+    typed ??= new Set(
+      written.flatMap(({ content, under }) => {
+        const known = new Set(wordsIn(under))
+        return wordsIn(content).filter((one) => !known.has(one))
+      }),
+    )
+    return typed.has(word)
+  }
 }
 
 /**

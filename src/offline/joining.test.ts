@@ -389,17 +389,18 @@ it.each([
 })
 
 it.each([
-  ['one two ', 'one two three', 'one two', 'one two three'],
-  ['one', 'one two three', 'one two', 'one two three'],
-  ['one\n\nend', 'one two\n\nend', 'one\n\nmore\n\nend', 'one two\n\nmore\n\nend'],
-  ['one', 'two', 'three', null],
-  ['one', 'one Ann', 'one Anna and Bert', /^one (?=.*Ann\b)(?=.*Anna and Bert)/],
-])('Markdown "%s" that became "%s" and "%s"', async (base, own, other, joined) => {
-  const { joinMarkdown } = await import('./joinMarkdown')
-  const results = [joinMarkdown(base, own, other, [own]), joinMarkdown(base, other, own, [other])]
-  if (joined instanceof RegExp) for (const result of results) expect(result).toMatch(joined)
-  else expect(results).toEqual([joined, joined])
-})
+  ['one', 'one Ann', 'one Anna and Bert', 'one Anna and Bert Ann'],
+  ['mid\n\nend', 'mid\n\nend one two ', 'mid more\n\nend one two', 'mid more\n\nend one two'],
+  ['one red car', 'one blue car', 'one green car', undefined],
+])(
+  'Markdown "%s" that became "%s" and "%s" has the words of both, unless they took the place of the same ones',
+  async (base, own, other, joined) => {
+    const { joinOver } = await import('./joinOver')
+    const stored = { ...server.add({ id: 'n2', content: other }) }
+    const result = joinOver({ content: own, contentFormat: 'markdown' }, stored, { base, sent: [own] })
+    expect(result?.content?.trim()).toBe(joined)
+  },
+)
 
 it('paragraphs that have other ids since the note was Markdown are known by their words', async () => {
   const { joinOver } = await import('./joinOver')
@@ -407,13 +408,6 @@ it('paragraphs that have other ids since the note was Markdown are known by thei
   const mine = { content: rich('a:one,more b:two c:three'), contentFormat: 'tiptap-json' } as const
   const joined = joinOver(mine, stored, { base: rich('a:one b:two c:three'), sent: [] })
   expect(plain(joined?.content ?? '{}')).toBe('a:one,more y:two! c:three')
-})
-
-it('words that both texts have stay in Markdown, also where one of them has a space more', async () => {
-  const { joinMarkdown } = await import('./joinMarkdown')
-  const [own, other] = ['mid\n\nend one two ', 'mid more\n\nend one two']
-  expect(joinMarkdown('mid\n\nend', own, other, [])?.trim()).toBe('mid more\n\nend one two')
-  expect(joinMarkdown('mid\n\nend', other, own, [])?.trim()).toBe('mid more\n\nend one two')
 })
 
 it('Markdown that was written offline, without its shared document, meets what others wrote', async () => {

@@ -8,9 +8,9 @@ import { isSameJson } from '@/content/richTextPatch/isSameJson'
 import { t } from '@/i18n'
 import { mergeIncoming } from '@/lib/mergeTexts'
 import { type TextChange, wordChanges } from '@/lib/textChanges'
+import { goesOn } from '@/lib/textWords'
 import { withLineFeeds } from '@/lib/withLineFeeds'
 import type { GrownFrom, JoinedText, NotePayload } from './ancestryRecords'
-import { goesOn } from './joinTitles'
 
 /**
  * What somebody has typed into a note, put into the text that the note has got in another format since. null: some of it

@@ -1,5 +1,5 @@
 import { readChoice, writeChoice } from '@/lib/choices'
-import { wordsOf } from './joinTitles'
+import { wordsIn } from '@/lib/textWords'
 import { contentFingerprint } from './snapshots'
 
 /*
@@ -12,8 +12,8 @@ const maxWords = 300
 
 /** `title` has been typed on `base`. */
 export function keepTypedWords(noteId: string, base: string, title: string): void {
-  const known = wordsOf(base)
-  const typed = wordsOf(title).filter((word) => !known.includes(word))
+  const known = wordsIn(base)
+  const typed = wordsIn(title).filter((word) => !known.includes(word))
   if (typed.length === 0) return
   const marks = new Set([...readMarks(), ...typed.map((word) => markOf(noteId, word))])
   writeChoice(wordsKey, JSON.stringify([...marks].slice(-maxWords)))

@@ -4,12 +4,12 @@ import { getUnlockedFolderIds, isNodeUnlocked, removeFolderUnlockToken, setFolde
 import { getCurrentWorkspace } from '@/api/session'
 import { type TextKey, t } from '@/i18n'
 import { forEachFew } from '@/lib/forEachFew'
+import { joinTexts } from '@/lib/joinTexts'
 import { randomUuid } from '@/lib/randomUuid'
 import { renameNote } from '@/notes/commands/renameNote'
 import { createNoteListActions } from '@/notes/noteActions'
 import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { hearTyping, setWritingStart, takeTyping } from '@/notes/writingStart'
-import { joinTitles } from '@/offline/joinTitles'
 import { loadCode, showChoiceDialog, showConfirmDialog, showPromptDialog, toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
@@ -208,7 +208,7 @@ export function useTreeActions(variant: TreeVariant) {
         if (title && note) {
           // Its latest version, which may have grown while the question stood, and so may its name.
           const latest = await api.getNote(note.id).catch(() => note)
-          const joined = joinTitles(node.title, title, latest.title)
+          const joined = joinTexts(node.title, title, latest.title)
           if ((await renameNote({ app, getState }, latest, joined)) === null) {
             treeStore.patchNode(node.id, { title: joined })
           }

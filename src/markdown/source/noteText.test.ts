@@ -75,7 +75,7 @@ it.each([
   ['', 'a sentence', 'a sent', 'a sentence'],
   ['', 'mine', 'theirs, mine, theirs', 'theirs, mine, theirs'],
   ['', '中文', '中文字', '中文字'],
-  ['', 'an', 'another', 'ananother'],
+  ['', 'an', 'another', 'another an'],
 ])('words typed here that come back with others stand there once: %j, %j, %j', (base, shown, incoming, merged) => {
   expect(
     mergeIncoming(base, shown, incoming)

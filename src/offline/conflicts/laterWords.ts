@@ -11,8 +11,8 @@ import { richTextToPlainText } from '@/content/noteBlocks'
 import { inEditorForm } from '@/content/richTextPatch/editorForm'
 import { t } from '@/i18n'
 import { groupBy } from '@/lib/groupBy'
+import { goesOn } from '@/lib/textWords'
 import type { GrownFrom } from '../ancestryRecords'
-import { goesOn } from '../joinTitles'
 
 type Text = Pick<Note, 'content' | 'contentFormat'>
 

@@ -2,6 +2,7 @@ import type { Note } from '@/api/records'
 import { takeTextOnItsWay } from '@/editor/noteSavers'
 import { t } from '@/i18n'
 import { formatDayAndTime } from '@/lib/formatDate'
+import { isNamedAnew } from '@/lib/textWords'
 import {
   discardDraft,
   forceClearDraft,
@@ -27,7 +28,6 @@ import {
 } from '@/offline/ancestry'
 import { goOnAmongOthers, growFromShown, holdsWaitingWords, readAgainIfTaken } from '@/offline/asWritten'
 import { draftTextFor } from '@/offline/drafts'
-import { isNamedAnew } from '@/offline/joinTitles'
 import { isTakenElsewhere } from '@/offline/leftDrafts'
 import { pageId } from '@/offline/page'
 import { showConfirmDialog } from '@/shell/feedback'

@@ -4,6 +4,7 @@ import { buildSaveAck, type EditorUpdate, isRedundantTitleUpdate, mergeEditorUpd
 import { baseUnder } from '@/editor/typedTitle'
 import { t } from '@/i18n'
 import { codeOf } from '@/lib/errors'
+import { joinTexts } from '@/lib/joinTexts'
 import {
   type CodedError,
   clearDraft,
@@ -30,7 +31,6 @@ import {
   withPassed,
 } from '@/offline/ancestry'
 import { prepareJoin } from '@/offline/grownFrom'
-import { joinTitles } from '@/offline/joinTitles'
 import { toast } from '@/shell/feedback'
 import { untilWordIsDone } from './caret'
 import {
@@ -68,7 +68,7 @@ export async function saveUpdate(owner: NoteSession, update: EditorUpdate): Prom
   // Others may have renamed the note since the editor read its name.
   const baseTitle = baseUnder(update.title, update._baseTitle ?? before.title, session.halfWord)
   session.halfWord = null
-  const typedTitle = joinTitles(baseTitle, update.title, before.title)
+  const typedTitle = joinTexts(baseTitle, update.title, before.title)
   const typed = { ...update, title: typedTitle }
   if (isRedundantTitleUpdate(before.title, typed)) return session.unsaved === null
   // A lock is no reason to refuse: an editor that is still handing over was writing before it came.

@@ -1,0 +1,50 @@
+/** Scripts without spaces between their words: each sign counts as one. */
+const singles = ['Han', 'Hiragana', 'Katakana', 'Thai', 'Lao', 'Khmer', 'Myanmar']
+  .map((script) => `\\p{Script=${script}}`)
+  .join('')
+const word = `[${singles}]\\p{M}*|(?:(?![${singles}])[\\p{L}\\p{M}\\p{N}_])+`
+const wordsAndSigns = new RegExp(`${word}|\\S`, 'gu')
+/** With the space before them. */
+export const spacedWords = new RegExp(`\\s*(?:${word}|\\S)|\\s+$`, 'gu')
+const startsWord = new RegExp(`^(?![${singles}])[\\p{L}\\p{N}]`, 'u')
+const endsWord = new RegExp(`(?![${singles}])[^\\s]$`, 'u')
+
+export interface Word {
+  text: string
+  from: number
+  to: number
+}
+
+/** The words and signs of a text, without the space between them. */
+export const readWords = (text: string): Word[] =>
+  Array.from(text.matchAll(wordsAndSigns), ({ 0: text, index }) => ({ text, from: index, to: index + text.length }))
+
+/** What comes between two texts that become one. */
+export const gapBetween = (text: string, next: string) => (endsWord.test(text) && startsWord.test(next) ? ' ' : '')
+
+export const wordsIn = (text: string): string[] => text.match(wordsAndSigns) ?? []
+
+/**
+ * All words of the first text stand in the second, in their order. The last one may still have been typed, where `isBegun`
+ * doesn't know better.
+ */
+export function goesOn(
+  text: readonly string[],
+  later: readonly string[],
+  isBegun = (_word: string, _later: string) => true,
+): boolean {
+  let at = 0
+  return text.every((word, index) => {
+    const isLast = index === text.length - 1
+    const isHere = (now: string) => now === word || (isLast && now.startsWith(word) && isBegun(word, now))
+    while (at < later.length && !isHere(later[at] as string)) at += 1
+    at += 1
+    return at <= later.length
+  })
+}
+
+/** Nothing of the old name is left. */
+export function isNamedAnew(before: string, title: string): boolean {
+  const known = new Set(wordsIn(title))
+  return before !== title && !wordsIn(before).some((word) => /[\p{L}\p{N}]/u.test(word) && known.has(word))
+}
