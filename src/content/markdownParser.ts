@@ -10,6 +10,7 @@ import {
 } from '@lezer/markdown'
 import { findCodeRanges } from './codeRanges'
 import { noteTags } from './noteTags'
+import { inlineMarks, maxDeepest, maxMarks } from './readingLimits'
 
 /* The dialect of notes: GitHub-flavoured Markdown with formulas, footnotes, highlights and block markers. */
 
@@ -63,10 +64,6 @@ const longHtml: readonly [start: RegExp, end: RegExp][] = [
   [/^<pre(?:\s|>|$)/i, /<\/pre>/i],
 ]
 
-/** Beyond this many marks in one paragraph the rest are text: each may look for its partner among all others. */
-const maxMarks = 20_000
-const marksSet = new Set([...'*_~=[]'].map((mark) => mark.charCodeAt(0)))
-
 const htmlEnds: readonly [start: string, end: string][] = [
   ['<!--', '-->'],
   ['<?', '?>'],
@@ -75,8 +72,6 @@ const htmlEnds: readonly [start: string, end: string][] = [
 ]
 
 const highlightDelimiter = { resolve: 'Highlight', mark: 'HighlightMark' }
-/** Lists and quotes within each other on one line; a backslash makes text of the next. */
-const maxDeepest = /^(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t]))){50}(?=[ \t]*(?:>|[-*+]|\d))/gm
 const formulaPattern = /(?<![\\$\w])\$[^\s$][^$\n]*[^\s$]\$(?![\w$])/g
 const progress = new WeakMap<InlineContext, ReturnType<typeof progressOf>>()
 
@@ -158,7 +153,7 @@ export function parseNoteMarkdown(text: string): ParsedMarkdown {
   const footnotes = new Set([...text.matchAll(definedFootnotes)].map(([, id = '']) => id.toLowerCase()))
   const parser = parserWith(isDefined, footnotes)
   const read = (text: string) => parser.parse(withoutBarsInFormulas(text))
-  let source = text.replace(maxDeepest, '$&\\')
+  let source = text.replace(maxDeepest, '$&\\') // makes text of the next sign
   let tree = read(source)
   const unclosed = findNodes(tree, 'UnclosedMath')
   if (unclosed.length > 0) {
@@ -296,7 +291,7 @@ function skipSlowText(cx: InlineContext, next: number, position: number): number
     while (cx.char(end) === blankCode) end += 1
     return cx.char(end) === lineFeed ? -1 : end
   }
-  if (marksSet.has(next)) return isBeyondLimit(cx) ? position + 1 : -1
+  if (inlineMarks.has(next)) return isBeyondLimit(cx) ? position + 1 : -1
   const end = next === lessThan && htmlEnds.find(([start]) => textAt(cx, position).startsWith(start))?.[1]
   return !end || comesLater(cx, end, position) ? -1 : position + 1
 }

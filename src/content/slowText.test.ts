@@ -16,6 +16,7 @@ test.each([
   ['blanks', ' '],
   ['blank lines', ' \n'],
   ['brackets', '[['],
+  ['brackets within each other', '[', ']'],
   ['pictures', '![!['],
   ['links without an end', '[a]('],
   ['note links without an end', `[[${note}|`],
@@ -24,8 +25,9 @@ test.each([
   ['code spans', '` '],
   ['quotes within each other', '> '],
   ['parentheses behind an address', ')'],
-])('a million characters of %s are read at once', (_, unit) => {
-  const text = `# A https://a.b/c${unit.repeat(1_000_000 / unit.length)}b ^blk_000001`
+])('a million characters of %s are read at once', (_, unit, end = '') => {
+  const repeated = unit.repeat(1_000_000 / unit.length) + end.repeat(1_000_000)
+  const text = `# A https://a.b/c${repeated}b ^blk_000001`
   for (const read of [
     markdownToPlainText,
     listMarkdownBlocks,

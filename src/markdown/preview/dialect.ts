@@ -2,10 +2,11 @@ import type { Options } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import { remarkNoteBlocks } from './callouts'
 import { remarkHighlights } from './highlights'
+import { remarkLongRuns } from './longRuns'
 
 /** How every page reads a note that `prepareMarkdown` has prepared. `source`: the text as it was written. */
 export function noteDialect(source: string): NonNullable<Options['remarkPlugins']> {
   // A single tilde belongs to the text: people write H~2~O.
   const common = [remarkGfm, { singleTilde: false }] as const
-  return [[...common], [remarkHighlights, { source }], [remarkNoteBlocks, { source }]]
+  return [[...common], remarkLongRuns, [remarkHighlights, { source }], [remarkNoteBlocks, { source }]]
 }

@@ -3,6 +3,7 @@ import { findCodeRanges } from '@/content/codeRanges'
 import { frontMatterAsCode } from '@/content/frontMatter'
 import { looseJoiner } from '@/content/invisibles'
 import { findNoteLinkMarkup } from '@/content/noteLink'
+import { maxDeepest } from '@/content/readingLimits'
 import { findVideoLines } from '@/content/videoLines'
 
 /*
@@ -15,6 +16,7 @@ export type Markup =
   | { type: 'link'; href: string; alias: string; source: string }
   | { type: 'embed'; href: string; source: string }
   | { type: 'video'; url: string; name: string; source: string }
+  | { type: 'text'; source: string }
 
 export interface PreparedMarkdown {
   /** As long as the source. */
@@ -90,6 +92,12 @@ function findMarkup(source: string): Found[] {
     if ((before && before.to > from) || (after && after.from < to)) return
     taken.splice(index, 0, { from, to })
     found.push({ from, to, markup })
+  }
+  for (const { index, 0: marks } of source.matchAll(maxDeepest)) {
+    const from = index + marks.length
+    const end = source.indexOf('\n', from)
+    const to = end === -1 ? source.length : end
+    add(from, to, { type: 'text', source: source.slice(from, to) })
   }
   for (const { from, to } of findBlockMarkers(source)) add(from, to, null)
   for (const { from, to, href, alias, isEmbed } of findNoteLinkMarkup(source)) {

@@ -56,8 +56,10 @@ function withoutEscapedBars(markup: Markup): Markup {
   return markup.type === 'math' ? { ...markup, latex: markup.latex.replaceAll('\\|', '|') } : markup
 }
 
-function elementFor(markup: Markup): Element {
+function elementFor(markup: Markup): ElementContent {
   switch (markup.type) {
+    case 'text':
+      return { type: 'text', value: markup.source }
     case 'math': {
       const properties = {
         dataSornaMathSource: encodeURIComponent(markup.latex),

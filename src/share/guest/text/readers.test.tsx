@@ -160,3 +160,14 @@ it.each(Object.keys(samples))('who reads a Markdown note that was rich text sees
     expect(shown(write(kinds)), name).not.toBe(shown(write(kinds.filter((kind) => kind !== missing))))
   }
 })
+
+/** Only the work counts: other tests may keep the machine busy. */
+it.each(['[', ']', '![', '*a_b', '>', '> - '])('nobody waits long for 150,000 characters of "%s"', (unit) => {
+  const markdown = unit.repeat(150_000 / unit.length)
+  for (const reader of ['preview', 'guest']) {
+    const start = process.cpuUsage()
+    const { textContent } = readers[reader]?.(markdown) ?? {}
+    expect(process.cpuUsage(start).user / 1000, reader).toBeLessThan(4000)
+    expect(textContent?.length).toBeGreaterThan(50_000)
+  }
+})

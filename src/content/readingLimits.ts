@@ -1,0 +1,12 @@
+/* How far readers follow a Markdown text. What goes beyond nobody means, and it would keep a page or the server for minutes. */
+
+/** In one paragraph; the rest are text. Each may look for its partner among all others. */
+export const maxMarks = 5000
+export const inlineMarks: ReadonlySet<number> = new Set([...'*_~=[]'].map((mark) => mark.charCodeAt(0)))
+
+/**
+ * Lists and quotes within each other on one line, as deep as anybody reads them: what follows is text. A rule across the
+ * page looks the same.
+ */
+export const maxDeepest =
+  /^(?![ \t]*([-*])(?:[ \t]*\1)*[ \t]*$)(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t]))){50}(?=[ \t]*(?:>|[-*+]|\d))/gm
