@@ -285,8 +285,8 @@ function openServices(settings: Settings): Services {
   const access = createAccess(db, secrets)
   const transaction = transactionOf(db)
   const gate = createGate()
-  const documents = createNoteDocuments({ db, access, transaction, gate })
   const turns = createTurns()
+  const documents = createNoteDocuments({ db, access, transaction, gate, turns })
   const services: Services = {
     settings,
     db,

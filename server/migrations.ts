@@ -1173,4 +1173,6 @@ export const migrations: readonly Migration[] = [
   { name: 'task words since', up: taskWordsSince },
   { name: 'writing steps', up: writingSteps },
   { name: 'coming back', up: comingBack },
+  // Set: the note's row was saved in another way since its document was opened last.
+  { name: 'lagging documents', up: 'ALTER TABLE note_documents ADD COLUMN lag INTEGER' },
 ]

@@ -37,3 +37,17 @@ export async function openNote({ id: noteId }: { id: string }, by: Visitor, doc 
     },
   }
 }
+
+/**
+ * A change made with malice: each letter says that it was written between the beginning and another letter of the text, and
+ * looks for its place among all others. The note holds one long line, as the server has stored it.
+ */
+export function slowChange({ store }: Y.Doc, count: number): Uint8Array {
+  const [writer = 0] = store.clients.keys()
+  const letters = Array.from({ length: count }, (_, index) => [0x44, ...number(writer), ...number(index + 2), 1, 0x78])
+  return new Uint8Array([1, ...number(count), 1, 0, ...letters.flat(), 0])
+}
+
+/** As updates spell it: seven bits a byte. */
+const number = (value: number): number[] =>
+  value < 128 ? [value] : [(value % 128) + 128, ...number(Math.floor(value / 128))]

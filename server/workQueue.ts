@@ -11,13 +11,19 @@ interface Waiting<T> {
 const workTimeout = 60_000
 const idleDelay = 60_000
 
+export class TookTooLongError extends Error {
+  override message = 'This took too long.'
+}
+
 /**
  * Work on a thread of its own, one job after the other: large ones would hold up everybody else. Whoever has many
- * takes turns with all others. A job that takes a minute, or more memory than there is, fails alone. The thread starts with
- * the first job and rests after the last; its module answers `{id, job}` with `{id, result}` or `{id, error}`.
+ * takes turns with all others. A job that takes longer than `timeout`, or more memory than there is, fails alone. The
+ * thread starts with the first job and rests after the last; its module says `{ready: true}` once it is loaded, which
+ * counts for no job, and answers `{id, job}` with `{id, result}` or `{id, error}`.
  */
-export function createWorkQueue<T>(module: URL): (job: T) => Promise<unknown> {
+export function createWorkQueue<T>(module: URL, timeout = workTimeout): (job: T) => Promise<unknown> {
   let worker: Worker | undefined
+  let isReady = false
   let running: (Waiting<T> & { id: number; timer: NodeJS.Timeout }) | undefined
   let rest: NodeJS.Timeout | undefined
   let lastId = 0
@@ -35,16 +41,23 @@ export function createWorkQueue<T>(module: URL): (job: T) => Promise<unknown> {
     const id = ++lastId
     worker ??= start()
     worker.ref()
-    const timer = setTimeout(() => fail(new Error('This took too long.')), workTimeout)
-    running = { ...taken, id, timer }
+    running = { ...taken, id, timer: startClock(isReady ? timeout : workTimeout) }
     worker.postMessage({ id, job: taken.job })
   }
+
+  const startClock = (patience: number) => setTimeout(() => fail(new TookTooLongError()), patience)
 
   function start(): Worker {
     // The server's own options would load the TypeScript reader a second time.
     const started = new Worker(module, { execArgv: [], resourceLimits: { maxOldGenerationSizeMb: 1024 } })
     started.on('message', ({ id, result, error }: { id?: number; result?: unknown; error?: string }) => {
-      if (!running || id !== running.id) return
+      if (!running || started !== worker) return
+      if (id === undefined) {
+        isReady = true
+        clearTimeout(running.timer)
+        running.timer = startClock(timeout)
+      }
+      if (id !== running.id) return
       const { resolve, reject, timer } = running
       clearTimeout(timer)
       running = undefined
@@ -71,6 +84,7 @@ export function createWorkQueue<T>(module: URL): (job: T) => Promise<unknown> {
   function stop(): void {
     const stopped = worker
     worker = undefined
+    isReady = false
     void stopped?.terminate()
   }
 

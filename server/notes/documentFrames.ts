@@ -13,14 +13,15 @@ const maxCursorText = 16_384
 export function createDocumentFrames(documents: NoteDocuments) {
   const frames: Record<string, (page: FramePage, noteId: string, message: Message) => void> = {
     'y:join'(page, noteId) {
-      const joined = documents.join(noteId, page)
-      if (typeof joined === 'string') {
-        page.send('error', { noteId, code: joined })
-        return
-      }
-      page.send('y:sync', { noteId, state: encoded(joined), persistedAt: new Date().toISOString() })
-      const cursors = documents.cursorsIn(noteId)
-      if (cursors) page.send('y:awareness', { noteId, update: encoded(cursors) })
+      documents.join(noteId, page, (joined) => {
+        if (typeof joined === 'string') {
+          page.send('error', { noteId, code: joined })
+          return
+        }
+        page.send('y:sync', { noteId, state: encoded(joined), persistedAt: new Date().toISOString() })
+        const cursors = documents.cursorsIn(noteId)
+        if (cursors) page.send('y:awareness', { noteId, update: encoded(cursors) })
+      })
     },
     'y:leave'(page, noteId) {
       documents.leave(page, noteId)

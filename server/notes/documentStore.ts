@@ -20,7 +20,7 @@ export const restoredOf = (doc: Y.Doc) => doc.getMap<number>('restored')
 export const isWhole = (doc: Y.Doc) => originOf(doc).length === 1
 
 /** Where a document comes from: one entry, written when it is made. Two of them are two documents in one. */
-const originOf = (doc: Y.Doc) => doc.getArray<number>('origin')
+export const originOf = (doc: Y.Doc) => doc.getArray<number>('origin')
 
 export const isIncomplete = ({ store }: Y.Doc) => store.pendingStructs !== null || store.pendingDs !== null
 
@@ -40,7 +40,7 @@ export function changesBy(doc: Y.Doc, work: () => void): Uint8Array | undefined 
 }
 
 export function createDocumentStore(db: Database) {
-  const isThere = db.prepare('SELECT 1 FROM note_documents WHERE noteId = ?')
+  const findLag = db.prepare('SELECT lag FROM note_documents WHERE noteId = ?').pluck()
   const find = db.prepare('SELECT state FROM note_documents WHERE noteId = ?').pluck()
   const findChanges = db.prepare('SELECT data FROM note_document_changes WHERE noteId = ? ORDER BY id').pluck()
   const measureChanges = db.prepare(
@@ -50,6 +50,9 @@ export function createDocumentStore(db: Database) {
   const insertChange = db.prepare('INSERT INTO note_document_changes (noteId, data) VALUES (?, ?)')
   const replace = db.prepare('UPDATE note_documents SET state = ? WHERE noteId = ?')
   const dropChanges = db.prepare('DELETE FROM note_document_changes WHERE noteId = ?')
+  const drop = db.prepare('DELETE FROM note_documents WHERE noteId = ?')
+  const markBehind = db.prepare('UPDATE note_documents SET lag = MAX(COALESCE(lag, 0), ?) WHERE noteId = ?')
+  const markFollowed = db.prepare('UPDATE note_documents SET lag = NULL WHERE noteId = ?')
   const mark = db.prepare('UPDATE note_documents SET isAhead = 1, writerId = ? WHERE noteId = ?')
   const unmark = db.prepare('UPDATE note_documents SET isAhead = 0 WHERE noteId = ?')
   const findAhead = db.prepare('SELECT noteId FROM note_documents WHERE isAhead = 1').pluck()
@@ -57,14 +60,26 @@ export function createDocumentStore(db: Database) {
     .prepare("SELECT COALESCE(writerId, '') FROM note_documents WHERE noteId = ? AND isAhead = 1")
     .pluck()
 
-  function read(noteId: string): Y.Doc | undefined {
+  /** The document as it was packed, and each change since. */
+  function updatesOf(noteId: string): Uint8Array[] {
     const state = find.get(noteId) as Buffer | undefined
-    if (!state) return undefined
+    return state ? [state, ...(findChanges.all(noteId) as Buffer[])] : []
+  }
+
+  function read(noteId: string): Y.Doc | undefined {
+    const updates = updatesOf(noteId)
+    if (updates.length === 0) return undefined
     const doc = new Y.Doc()
     doc.transact(() => {
-      for (const update of [state, ...(findChanges.all(noteId) as Buffer[])]) Y.applyUpdate(doc, update)
+      for (const update of updates) Y.applyUpdate(doc, update)
     })
     return doc
+  }
+
+  /** The server's own changes, under one name for good. */
+  function write(doc: Y.Doc, work: () => void): Uint8Array | undefined {
+    doc.clientID = originOf(doc).get(0)
+    return changesBy(doc, work)
   }
 
   /** Its text is the server's own writing, under one name for good. */
@@ -75,13 +90,6 @@ export function createDocumentStore(db: Database) {
       textOf(doc).insert(0, withLineFeeds(text))
     })
     insert.run(noteId, Y.encodeStateAsUpdate(doc))
-  }
-
-  /** A copy for the server's own changes. */
-  function readForWriting(noteId: string): Y.Doc | undefined {
-    const doc = read(noteId)
-    if (doc) doc.clientID = originOf(doc).get(0)
-    return doc
   }
 
   function add(noteId: string, changes: Uint8Array): void {
@@ -96,12 +104,22 @@ export function createDocumentStore(db: Database) {
   }
 
   return {
+    updatesOf,
     read,
+    write,
     make,
-    readForWriting,
     add,
     pack,
-    exists: (noteId: string) => !!isThere.get(noteId),
+    /** The next reader gets one that is made of the note's row. */
+    drop: (noteId: string) => drop.run(noteId),
+    /**
+     * null: the document says what the note's row says, or more. Else the row was saved in another way since, and this is
+     * the last version whose older text was brought back by that; 0: none. undefined: there is no document.
+     */
+    lagOf: (noteId: string) => findLag.get(noteId) as number | null | undefined,
+    /** Gives whether there is a document that has to follow. */
+    markBehind: (noteId: string, restored = 0) => markBehind.run(restored, noteId).changes > 0,
+    markFollowed: (noteId: string) => markFollowed.run(noteId),
     /** The note's row lacks words, and this is who wrote them. */
     markAhead: (noteId: string, writerId: string) => mark.run(writerId, noteId),
     markSettled: (noteId: string) => unmark.run(noteId),

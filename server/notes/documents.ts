@@ -13,8 +13,10 @@ import { awarenessUserColor } from '@/lib/userColor'
 import { withLineFeeds } from '@/lib/withLineFeeds'
 import { afterCommit } from '../db'
 import { filesNamedIn } from '../fileUses'
+import { asking, type Turns } from '../turns'
 import type { Access, Database, Gate, Right, Transaction } from '../types'
 import { changesBy, createDocumentStore, isIncomplete, isWhole, restoredOf, textOf } from './documentStore'
+import { isLight, isQuick, takesTooLong, tryChange } from './documentTrials'
 import { findNote, type StoredNote, saveText } from './notes'
 
 /*
@@ -43,16 +45,22 @@ interface Room {
   linkLabel?: string
   /** What the row named when it was last written. */
   files: Set<string>
+  /** What may take long is done in order, and this is the last of it. */
+  work: Promise<unknown>
+  /** How much of that is still to come. */
+  ahead: number
 }
 
 interface Waiting {
   noteId: string
   page: Page
   update: Uint8Array
+  /** It is known to fit into the document, and to be quick. */
+  isTried?: boolean
   answer(refusal?: YjsRefusal): void
 }
 
-type Outcome = YjsRefusal | { changes?: Uint8Array }
+type Outcome = YjsRefusal | { changes?: Uint8Array } | 'untried'
 
 export type NoteDocuments = ReturnType<typeof createNoteDocuments>
 
@@ -72,11 +80,13 @@ export function createNoteDocuments({
   access,
   transaction,
   gate,
+  turns,
 }: {
   db: Database
   access: Access
   transaction: Transaction
   gate: Gate
+  turns: Turns
 }) {
   const store = createDocumentStore(db)
   const findFormat = db.prepare('SELECT contentFormat FROM notes WHERE id = ?').pluck()
@@ -87,6 +97,7 @@ export function createNoteDocuments({
   let settleDelay = settleEvery
   /** Notes whose rows have followed, with the last writer. */
   const untold = new Map<string, string>()
+  let isClosed = false
   let tellStored = (_note: StoredNote, _writerId: string) => {}
 
   /** Why somebody can't take part, or write. Locked notes and those in the recycle bin take what was typed before. */
@@ -102,7 +113,8 @@ export function createNoteDocuments({
   function roomOf(noteId: string): Room {
     const known = rooms.get(noteId)
     if (known) return known
-    const room: Room = { noteId, awareness: new Awareness(new Y.Doc()), pages: new Map(), files: new Set() }
+    const awareness = new Awareness(new Y.Doc())
+    const room: Room = { noteId, awareness, pages: new Map(), files: new Set(), work: Promise.resolve(), ahead: 0 }
     room.awareness.setLocalState(null)
     room.awareness.on('update', ({ added, updated, removed }: Record<string, readonly number[]>, origin: unknown) => {
       const cursors = [...(added ?? []), ...(updated ?? []), ...(removed ?? [])]
@@ -117,14 +129,75 @@ export function createNoteDocuments({
   function docOf(room: Room): Y.Doc {
     const { noteId } = room
     // A note that was deleted and came back has none yet.
-    const isKnown = store.exists(noteId)
-    if (!room.doc || !isKnown) {
+    const lag = store.lagOf(noteId)
+    if (!room.doc || lag === undefined) {
       const content = findNote(db, noteId)?.content ?? ''
-      if (!isKnown) store.make(noteId, content)
+      if (lag === undefined) store.make(noteId, content)
       room.doc = store.read(noteId) as Y.Doc
       room.files = filesNamedIn(content)
     }
+    if (typeof lag === 'number') followRow(room, room.doc, lag)
     return room.doc
+  }
+
+  /** The note was saved in another way: what that has changed goes into the document, around what others write. */
+  function followRow(room: Room, doc: Y.Doc, restored: number): void {
+    const { noteId } = room
+    const note = findNote(db, noteId)
+    if (note?.contentFormat !== 'markdown') return
+    function write(): void {
+      const text = textOf(doc)
+      for (const { from, to, insert } of textChanges(text.toString(), withLineFeeds(note?.content ?? ''))) {
+        text.delete(from, to - from)
+        text.insert(from, insert)
+      }
+      if (restored) restoredOf(doc).set('version', restored)
+    }
+    try {
+      transaction(() => {
+        const changes = store.write(doc, write)
+        store.markFollowed(noteId)
+        if (!changes) return
+        store.add(noteId, changes)
+        store.pack(noteId, doc)
+        afterCommit(db, () => relay(room, 'y:update', changes))
+      })
+    } catch (error) {
+      room.doc = undefined
+      throw error
+    }
+  }
+
+  const isReady = ({ doc, noteId }: Room) => doc !== undefined || isLight(store.updatesOf(noteId))
+
+  /** Tried beside the server's thread first. A document that takes too long is made anew from its note, which has its words. */
+  async function makeReady(room: Room): Promise<void> {
+    const { noteId } = room
+    if (isReady(room) || !(await takesTooLong(store.updatesOf(noteId)))) return
+    settle(noteId)
+    if (store.writerAhead(noteId) === undefined) store.drop(noteId)
+  }
+
+  /** Work that waits for another thread. Gives why it could not be done, if so. */
+  function inOrder(
+    room: Room,
+    { id }: Page['user'],
+    work: () => Promise<YjsRefusal | undefined>,
+  ): Promise<YjsRefusal | undefined> {
+    room.ahead += 1
+    const done = room.work
+      .then(() => (isClosed ? 'restoring' : asking.run(id, work)))
+      .catch((error: unknown): YjsRefusal => {
+        if (isClosed) return 'restoring'
+        console.error('A shared note could not be opened or changed:', error)
+        return 'server_error'
+      })
+      .finally(() => {
+        room.ahead -= 1
+        if (!isClosed) closeIfEmpty(room)
+      })
+    room.work = done
+    return done
   }
 
   function relay(room: Room, type: 'y:update' | 'y:awareness', update: Uint8Array, except?: Page): void {
@@ -135,26 +208,48 @@ export function createNoteDocuments({
     for (const page of room.pages.keys()) if (page !== except && mayRead(page.user.id)) page.send(type, message)
   }
 
-  /** The whole document as one update, or why there is none for this user. */
-  function join(noteId: string, page: Page): Uint8Array | YjsRefusal {
-    const refusal = whyNot(noteId, page.user, 'read')
-    if (refusal) return refusal
+  /** Answers with the whole document as one update, or with why there is none for this user. */
+  function join(noteId: string, page: Page, answer: (joined: Uint8Array | YjsRefusal) => void): void {
+    const { user } = page
+    const refusal = whyNot(noteId, user, 'read')
+    if (refusal) {
+      answer(refusal)
+      return
+    }
     const room = roomOf(noteId)
+    if (!room.pages.has(page)) room.pages.set(page, new Set())
+    function refuse(reason: YjsRefusal): void {
+      leave(page, noteId)
+      answer(reason)
+    }
+    function open(): void {
+      // It may have left, or lost its right, while the document was tried.
+      if (!room.pages.has(page)) return
+      const reason = whyNot(noteId, user, 'read')
+      if (reason) refuse(reason)
+      else answer(Y.encodeStateAsUpdate(docOf(room)))
+    }
     try {
-      const state = Y.encodeStateAsUpdate(docOf(room))
-      if (!room.pages.has(page)) room.pages.set(page, new Set())
-      return state
+      if (isReady(room)) {
+        open()
+        return
+      }
     } catch (error) {
       console.error('A shared note could not be opened:', error)
-      closeIfEmpty(room)
-      return 'server_error'
+      refuse('server_error')
+      return
     }
+    void inOrder(room, user, async () => {
+      await makeReady(room)
+      await turns.inTurn(user.id, open)
+      return undefined
+    }).then((reason) => reason && refuse(reason))
   }
 
   /** What the page lacks, which names what it has. */
   function missing(noteId: string, page: Page, stateVector: Uint8Array): Uint8Array | undefined {
     const room = rooms.get(noteId)
-    if (!room?.pages.has(page) || whyNot(noteId, page.user, 'read')) return undefined
+    if (!room?.pages.has(page) || !isReady(room) || whyNot(noteId, page.user, 'read')) return undefined
     const doc = docOf(room)
     const known = Y.decodeStateVector(stateVector)
     const isBehind = [...Y.decodeStateVector(Y.encodeStateVector(doc))].some(([id, at]) => (known.get(id) ?? 0) < at)
@@ -174,7 +269,7 @@ export function createNoteDocuments({
   }
 
   function closeIfEmpty(room: Room): void {
-    if (room.pages.size > 0 || waiting.some(({ noteId }) => noteId === room.noteId)) return
+    if (room.pages.size + room.ahead > 0 || waiting.some(({ noteId }) => noteId === room.noteId)) return
     settle(room.noteId)
     tell(room.noteId)
     room.awareness.destroy()
@@ -221,7 +316,8 @@ export function createNoteDocuments({
     for (const [index, { noteId, page, answer }] of batch.entries()) {
       const outcome = outcomes[index] ?? 'server_error'
       const room = rooms.get(noteId)
-      if (typeof outcome === 'string') answer(outcome)
+      if (outcome === 'untried') void tryFirst(batch[index] as Waiting)
+      else if (typeof outcome === 'string') answer(outcome)
       else {
         if (room && outcome.changes) relay(room, 'y:update', outcome.changes, page)
         answer()
@@ -239,13 +335,33 @@ export function createNoteDocuments({
     if (room) room.doc = undefined
   }
 
+  /** Each meets what the one before has left. What people type meanwhile doesn't wait for it. */
+  async function tryFirst(change: Waiting): Promise<void> {
+    const { noteId, page, update, answer } = change
+    const room = roomOf(noteId)
+    const refusal = await inOrder(room, page.user, async () => {
+      await makeReady(room)
+      const isSure = await turns.inTurn(page.user.id, () => isQuick(docOf(room), update))
+      const found = isSure ? undefined : await tryChange(store.updatesOf(noteId), update)
+      if (found) return found
+      await turns.inTurn(page.user.id, () => {
+        waiting.push({ ...change, isTried: true })
+        storeWaiting()
+      })
+      return undefined
+    })
+    if (refusal) answer(refusal)
+  }
+
   /** Inside a transaction. */
-  function take({ noteId, page, update }: Waiting): Outcome {
+  function take({ noteId, page, update, isTried }: Waiting): Outcome {
     // It may have gone, or the right to write in it, while the change waited.
     const refusal = whyNot(noteId, page.user, 'write')
     if (refusal) return refusal
     const room = roomOf(noteId)
+    if (!isTried && !isReady(room)) return 'untried'
     const doc = docOf(room)
+    if (!isTried && !isQuick(doc, update)) return 'untried'
     const writer = store.writerAhead(noteId)
     if (writer !== undefined && writer !== page.user.id && namesNewFiles(room, doc)) settle(noteId)
     let changes: Uint8Array | undefined
@@ -255,6 +371,7 @@ export function createNoteDocuments({
       room.doc = undefined
       return 'invalid_update'
     }
+    // The document may have begun anew since the change was tried.
     if (!isWhole(doc) || isIncomplete(doc)) {
       room.doc = undefined
       return isWhole(doc) ? 'incomplete' : 'other_history'
@@ -338,28 +455,17 @@ export function createNoteDocuments({
     })
   }
 
-  /** In the transaction that saves a note's text: its document says the same from then on, and so do open pages. */
-  function putText({ id, content, contentFormat, version }: StoredNote, isRestored = false): void {
+  /**
+   * In the transaction that saves a note's text: its document says the same from then on, and so do open pages. One that
+   * nobody has open follows when it is opened.
+   */
+  function putText({ id, contentFormat, version }: StoredNote, isRestored = false): void {
     // Whoever saves has read the row. What it still lacks would be taken for deleted.
     if (store.writerAhead(id) !== undefined) throw new Error(`Words of a shared note are not in its row yet: ${id}`)
-    const doc = contentFormat === 'markdown' ? store.readForWriting(id) : undefined
-    if (!doc) return
-    const text = textOf(doc)
-    const changes = changesBy(doc, () => {
-      for (const { from, to, insert } of textChanges(text.toString(), withLineFeeds(content))) {
-        text.delete(from, to - from)
-        text.insert(from, insert)
-      }
-      if (isRestored) restoredOf(doc).set('version', version)
-    })
-    if (!changes) return
-    store.add(id, changes)
-    store.pack(id, doc)
+    if (contentFormat !== 'markdown' || !store.markBehind(id, isRestored ? version : 0)) return
     afterCommit(db, () => {
       const room = rooms.get(id)
-      if (!room) return
-      if (room.doc) Y.applyUpdate(room.doc, changes)
-      relay(room, 'y:update', changes)
+      if (room?.doc) docOf(room)
     })
   }
 
@@ -393,6 +499,7 @@ export function createNoteDocuments({
   function close(): void {
     if (waiting.length > 0) storeWaiting()
     settle()
+    isClosed = true
     clearTimeout(settleTimer)
     for (const { awareness } of rooms.values()) awareness.destroy()
     rooms.clear()

@@ -4,6 +4,7 @@ import type { SubdocumentManifest } from '@/api/routes/notes'
 import { assembleWindowedDocument, buildSubdocumentSections, type NoteSection, rootGuidOf } from '@/content/sections'
 import type { Database } from '../types'
 import { isIncomplete, textOf } from './documentStore'
+import { isLight, tryChange } from './documentTrials'
 import type { StoredNote } from './notes'
 
 /*
@@ -58,6 +59,13 @@ export function createSectionDocuments(db: Database) {
     return doc
   }
 
+  /** Whether a change fits into its document soon enough, found out beside the server's thread where that isn't sure. */
+  async function isBearable(noteId: string, sectionId: string, update: Uint8Array): Promise<boolean> {
+    const state = findState.get(noteId, sectionId) as Buffer | undefined
+    const updates = state ? [state] : []
+    return isLight([...updates, update]) || (await tryChange(updates, update)) !== 'too_large'
+  }
+
   /** The whole note with the change in it, and its section's document; null when that would be no note any more. */
   function change(noteId: string, { sections }: SectionSet, section: NoteSection, update: Uint8Array) {
     const doc = read(noteId, section)
@@ -71,17 +79,21 @@ export function createSectionDocuments(db: Database) {
     return content === null || isIncomplete(doc) ? null : { content, doc }
   }
 
-  /** Once the changed note is stored. A note that is cut in other places now begins anew. */
+  /**
+   * Once the changed note is stored. One that is cut in other places now begins anew, and so does one whose document would
+   * take long to open.
+   */
   function keep(note: Text, before: SectionSet, { id }: NoteSection, doc: Y.Doc): SectionSet {
     const sections = buildSubdocumentSections(note.id, note.content) ?? []
     const isSame = sections.map(({ id }) => id).join() === before.sections.map(({ id }) => id).join()
-    if (!isSame) return { generation: beginAnew(note, before.generation), sections }
-    putState.run(note.id, id, Y.encodeStateAsUpdate(doc))
+    const state = Y.encodeStateAsUpdate(doc)
+    if (!isSame || !isLight([state])) return { generation: beginAnew(note, before.generation), sections }
+    putState.run(note.id, id, state)
     putSet.run(note.id, before.generation, markOf(note.content))
     return { generation: before.generation, sections }
   }
 
-  return { open, read, change, keep }
+  return { open, read, isBearable, change, keep }
 }
 
 const markOf = (content: string) => createHash('sha256').update(content).digest('base64')

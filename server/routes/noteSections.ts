@@ -40,36 +40,44 @@ export const noteSectionRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.post<OneSection>('/notes/:id/yjs/subdocuments/:sectionId', forWriting, (request): SubdocumentCommit => {
-    const user = auth.requireUser(request)
-    const { id, sectionId } = request.params
-    const input = inputOf(request.body)
-    const update = Buffer.from(textOf(input, 'updateBase64', anyLength) ?? '', 'base64')
-    const { note, manifest, isNew } = transaction(() => {
-      const note = library.note(user, id, 'write')
-      const set = openSections(note)
-      if (numberOf(input, 'generation') !== set.generation) {
-        const said = { en: 'This note has changed elsewhere.', zh: '笔记已在别处更新' }
-        const details = { manifest: manifestOf(note.id, set) }
-        throw new Refusal(409, 'SUBDOCUMENT_GENERATION_CONFLICT', said, details)
+  app.post<OneSection>(
+    '/notes/:id/yjs/subdocuments/:sectionId',
+    forWriting,
+    async (request): Promise<SubdocumentCommit> => {
+      const user = auth.requireUser(request)
+      const { id, sectionId } = request.params
+      const input = inputOf(request.body)
+      const update = Buffer.from(textOf(input, 'updateBase64', anyLength) ?? '', 'base64')
+      library.note(user, id, 'write')
+      if (!(await documents.isBearable(id, sectionId, update))) throw doesNotFit()
+      const { note, manifest, isNew } = transaction(() => {
+        const note = library.note(user, id, 'write')
+        const set = openSections(note)
+        if (numberOf(input, 'generation') !== set.generation) {
+          const said = { en: 'This note has changed elsewhere.', zh: '笔记已在别处更新' }
+          const details = { manifest: manifestOf(note.id, set) }
+          throw new Refusal(409, 'SUBDOCUMENT_GENERATION_CONFLICT', said, details)
+        }
+        const section = sectionOf(set, sectionId)
+        const changed = documents.change(note.id, set, section, update)
+        if (!changed) throw doesNotFit()
+        const { content, doc } = changed
+        const contentText = analyzeTiptapDoc(parseOwn(content)).plainText
+        const isNew = saveText(services, user, note, { content, contentText }, note.version) === 'saved'
+        return { note, isNew, manifest: manifestOf(note.id, documents.keep(note, set, section, doc)) }
+      })
+      if (isNew) {
+        realtime.publishNoteUpdated(note, user)
+        library.tellListed(user, note)
       }
-      const section = sectionOf(set, sectionId)
-      const changed = documents.change(note.id, set, section, update)
-      if (!changed) throw invalid('This change does not fit the note.', '更新与笔记不符', 'INVALID_TIPTAP_DOCUMENT')
-      const { content, doc } = changed
-      const contentText = analyzeTiptapDoc(parseOwn(content)).plainText
-      const isNew = saveText(services, user, note, { content, contentText }, note.version) === 'saved'
-      return { note, isNew, manifest: manifestOf(note.id, documents.keep(note, set, section, doc)) }
-    })
-    if (isNew) {
-      realtime.publishNoteUpdated(note, user)
-      library.tellListed(user, note)
-    }
-    const { version, content, contentText } = note
-    const { generation, structureVersion } = manifest
-    return { version, content, contentText, generation, structureVersion }
-  })
+      const { version, content, contentText } = note
+      const { generation, structureVersion } = manifest
+      return { version, content, contentText, generation, structureVersion }
+    },
+  )
 }
+
+const doesNotFit = () => invalid('This change does not fit the note.', '更新与笔记不符', 'INVALID_TIPTAP_DOCUMENT')
 
 function sectionOf({ sections }: SectionSet, sectionId: string): NoteSection {
   const section = sections.find(({ id }) => id === sectionId)

@@ -1,0 +1,32 @@
+// The other thread of documentTrials.ts. Plain JavaScript, which is there at once: people wait for their words.
+import { parentPort } from 'node:worker_threads'
+import * as Y from 'yjs'
+
+const originsIn = (doc) => doc.getArray('origin').length
+
+/** Why the document doesn't take the change, if there is one. */
+function refusalOf({ updates, change }) {
+  const doc = new Y.Doc()
+  doc.transact(() => {
+    for (const update of updates) Y.applyUpdate(doc, update)
+  })
+  if (!change) return undefined
+  const origins = originsIn(doc)
+  try {
+    Y.applyUpdate(doc, change)
+  } catch {
+    return 'invalid_update'
+  }
+  if (originsIn(doc) !== origins) return 'other_history'
+  doc.getText('content').toString()
+  return doc.store.pendingStructs || doc.store.pendingDs ? 'incomplete' : undefined
+}
+
+parentPort.on('message', ({ id, job }) => {
+  try {
+    parentPort.postMessage({ id, result: refusalOf(job) })
+  } catch (error) {
+    parentPort.postMessage({ id, error: String(error?.message ?? error) })
+  }
+})
+parentPort.postMessage({ ready: true })

@@ -1,0 +1,125 @@
+import { join } from 'node:path'
+import SqliteDatabase from 'better-sqlite3'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import * as Y from 'yjs'
+import type { Note } from '@/api/records'
+import { startTestServer, type TestServer, type Visitor } from '../testServer'
+import { openNote, slowChange } from '../testSharedNotes'
+import { isQuick } from './documentTrials'
+
+/** As the server makes it. */
+function makeDocument(text: string): Y.Doc {
+  const doc = new Y.Doc()
+  doc.getArray('origin').push([doc.clientID])
+  doc.getText('content').insert(0, text)
+  return doc
+}
+
+const copyOf = (doc: Y.Doc) => {
+  const copy = new Y.Doc()
+  Y.applyUpdate(copy, Y.encodeStateAsUpdate(doc))
+  return copy
+}
+
+/** What some work changes there, as one update. */
+function change(page: Y.Doc, work: (text: Y.Text) => void): Uint8Array {
+  let update: Uint8Array = new Uint8Array()
+  page.once('update', (made: Uint8Array) => {
+    update = made
+  })
+  page.transact(() => work(page.getText('content')))
+  return update
+}
+
+it('knows for quick what people type', () => {
+  const doc = makeDocument('One line.\nAnother.')
+  const page = copyOf(doc)
+  const typed: ((text: Y.Text) => void)[] = [
+    (text) => text.insert(3, ' long'),
+    (text) => text.insert(8, 'er'),
+    (text) => text.delete(0, 3),
+    (text) => {
+      text.insert(text.length, '**')
+      text.insert(2, '**')
+    },
+    (text) => {
+      text.delete(4, 6)
+      text.insert(4, 'x'.repeat(10_000))
+    },
+    (text) => text.delete(0, text.length),
+    (text) => text.insert(0, 'Anew'),
+  ]
+  for (const work of typed) {
+    const update = change(page, work)
+    expect(isQuick(doc, update)).toBe(true)
+    Y.applyUpdate(doc, update)
+  }
+  expect(doc.getText('content').toString()).toBe('Anew')
+})
+
+it('has everything else tried: what is no text, what does not fit, and letters that look for their place among many', () => {
+  const doc = makeDocument('x'.repeat(100))
+  const page = copyOf(doc)
+  const early = change(copyOf(doc), (text) => text.insert(1, 'late'))
+  expect(isQuick(doc, early)).toBe(true)
+  for (let at = 1; at < 120; at += 2)
+    Y.applyUpdate(
+      doc,
+      change(copyOf(doc), (text) => text.insert(1, `${at}`)),
+    )
+
+  change(page, (text) => text.insert(0, 'a'))
+  const others = {
+    'written where many have written since': early,
+    'after a change that never came': change(page, (text) => text.insert(1, 'b')),
+    'no text': change(page, () => page.getMap('other').set('a', 1)),
+    'in bold': change(copyOf(doc), (text) => text.format(0, 5, { bold: true })),
+    'the document without its beginning': change(copyOf(doc), (text) => text.doc?.getArray('origin').delete(0, 1)),
+    'of another document': Y.encodeStateAsUpdate(makeDocument('Other')),
+    'no update': new Uint8Array([9, 9, 9]),
+  }
+  for (const [name, update] of Object.entries(others)) expect(isQuick(doc, update), name).toBe(false)
+})
+
+let server: TestServer
+let ann: Visitor
+
+beforeAll(async () => {
+  server = await startTestServer()
+  ann = await server.register('ann')
+})
+afterAll(() => server.close())
+
+async function write(content: string): Promise<Note> {
+  const body = { contentFormat: 'markdown', content, contentText: content }
+  return (await ann.ask<Note>('/notes', { method: 'POST', body })).body
+}
+
+const read = async ({ id }: Note) => (await ann.ask<Note>(`/notes/${id}`)).body
+
+it('lets nobody wait for a change that takes long, and takes none that takes longer than a second', async () => {
+  const note = await write('a'.repeat(7000))
+  const [page, other] = [await openNote(note, ann), await openNote(note, ann)]
+  page.send(slowChange(page.doc, 6500))
+  await other.type(7000, ' and on')
+  await page.hear()
+  expect(page.line.waiting()).not.toContain('error')
+  expect((await page.line.next('error')).code).toBe('too_large')
+  page.send(slowChange(page.doc, 300))
+  await page.line.next('y:ack')
+  expect((await read(note)).content).toBe(`${'x'.repeat(300)}${'a'.repeat(7000)} and on`)
+})
+
+it('makes a document anew from its note if it would take long to open', async () => {
+  const note = await write('a'.repeat(7000))
+  const page = await openNote(note, ann)
+  await page.type(7000, ' and on')
+  page.line.close()
+  await read(note)
+  const db = new SqliteDatabase(join(server.dataFolder, 'sorna-note.db'))
+  const change = slowChange(page.doc, 6500)
+  db.prepare('INSERT INTO note_document_changes (noteId, data) VALUES (?, ?)').run(note.id, change)
+  db.close()
+  const anew = await openNote(note, ann)
+  expect(anew.text()).toBe(`${'a'.repeat(7000)} and on`)
+})

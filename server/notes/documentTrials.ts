@@ -1,0 +1,111 @@
+import * as Y from 'yjs'
+import type { YjsRefusal } from '@/api/realtime'
+import { createWorkQueue, TookTooLongError } from '../workQueue'
+import { originOf, textOf } from './documentStore'
+
+/*
+ * A few kilobytes can make a document that takes minutes to put together: each letter looks for its place among all that
+ * others have written there. What isn't sure to be quick is therefore tried beside the server's thread first.
+ */
+
+/** Milliseconds. */
+const maxWork = 1000
+/** Of these sizes, no document takes a tenth of that. */
+const maxLightSize = 256 * 2 ** 10
+const maxLightParts = 500
+/** A key, a paste, a word changed in several places. */
+const maxQuickSize = 16 * 2 ** 10
+const maxQuickParts = 20
+/** What others have put between two neighbours by the time when something arrives that was written between them. */
+const maxBetween = 50
+
+const run = createWorkQueue<{ updates: readonly Uint8Array[]; change?: Uint8Array }>(
+  new URL('./documentTrialStart.mjs', import.meta.url),
+  maxWork,
+)
+
+/** Why a document, given as its updates, doesn't take a change, if so. */
+export async function tryChange(updates: readonly Uint8Array[], change: Uint8Array): Promise<YjsRefusal | undefined> {
+  try {
+    return (await run({ updates, change })) as YjsRefusal | undefined
+  } catch (error) {
+    if (error instanceof TookTooLongError) return 'too_large'
+    throw error
+  }
+}
+
+export async function takesTooLong(updates: readonly Uint8Array[]): Promise<boolean> {
+  try {
+    await run({ updates })
+    return false
+  } catch (error) {
+    if (error instanceof TookTooLongError) return true
+    throw error
+  }
+}
+
+/** Whether a document is sure to be put together at once. */
+export function isLight(updates: readonly Uint8Array[]): boolean {
+  if (updates.reduce((size, { length }) => size + length, 0) > maxLightSize) return false
+  return updates.reduce((count, update) => count + partsOf(update), 0) <= maxLightParts
+}
+
+function partsOf(update: Uint8Array): number {
+  const decoded = decode(update)
+  return decoded ? decoded.structs.length + rangesOf(decoded).length : Number.POSITIVE_INFINITY
+}
+
+function decode(update: Uint8Array): ReturnType<typeof Y.decodeUpdate> | null {
+  try {
+    return Y.decodeUpdate(update)
+  } catch {
+    return null
+  }
+}
+
+const rangesOf = ({ ds }: ReturnType<typeof Y.decodeUpdate>) =>
+  [...ds.clients].flatMap(([client, ranges]) => ranges.map(({ clock, len }) => ({ client, clock, len })))
+
+/** Whether a change is sure to fit into the document at once: words written where hardly anybody has written since. */
+export function isQuick(doc: Y.Doc, update: Uint8Array): boolean {
+  const decoded = update.length <= maxQuickSize ? decode(update) : null
+  if (!decoded) return false
+  const { structs } = decoded
+  const ranges = rangesOf(decoded)
+  const isKnown = (client: number, end: number) => end <= Y.getState(doc.store, client)
+  return (
+    structs.length + ranges.length <= maxQuickParts &&
+    ranges.every((range) => isKnown(range.client, range.clock + range.len) && !holdsOrigin(doc, range)) &&
+    structs.every(
+      (struct, index) =>
+        struct instanceof Y.Item &&
+        // Those of one writer follow each other without a gap.
+        (struct.id.client === structs[index - 1]?.id.client || isKnown(struct.id.client, struct.id.clock)) &&
+        hasRoom(doc, struct),
+    )
+  )
+}
+
+function holdsOrigin(doc: Y.Doc, { client, clock, len }: { client: number; clock: number; len: number }): boolean {
+  const origin = originOf(doc)._start?.id
+  return origin?.client === client && clock <= origin.clock && origin.clock < clock + len
+}
+
+function hasRoom(doc: Y.Doc, { content, parent, origin, rightOrigin }: Y.Item): boolean {
+  const text = textOf(doc)
+  const itemAt = (id: Y.ID | null) => {
+    const found = id && id.clock < Y.getState(doc.store, id.client) ? Y.getItem(doc.store, id) : null
+    return found instanceof Y.Item && found.parent === text ? found : null
+  }
+  const [left, right] = [itemAt(origin), itemAt(rightOrigin)]
+  const isInText =
+    origin || rightOrigin ? !!origin === !!left && !!rightOrigin === !!right : (parent as unknown) === 'content'
+  if (!(content instanceof Y.ContentString) || !isInText) return false
+  if (left && left === right) return true
+  let next = left ? left.right : text._start
+  for (let count = 0; next && next !== right; count += 1) {
+    if (count === maxBetween) return false
+    next = next.right
+  }
+  return true
+}
