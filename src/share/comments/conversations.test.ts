@@ -95,7 +95,7 @@ it('a comment is the same one from its first key on, though the browser died wit
   const kept = { ...localStorage }
   conversations.write('a', { text: 'Once upon' })
   await conversations.send('a').catch(() => {})
-  const [[, { id = '' }] = ['', {}]] = add.mock.calls as [[string, { id?: string }]]
+  const id = add.mock.calls[0]?.[1].id ?? ''
   Object.assign(localStorage, kept)
 
   // It had arrived.
