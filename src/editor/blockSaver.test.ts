@@ -1,15 +1,15 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
 import { applyMarkdownBlockPatch, computeMarkdownBlockPatch } from '@/content/markdownBlocks'
-import { readDraft } from '@/offline/drafts'
-import { cacheNoteContent } from '@/offline/syncEngine'
+import { readDraft } from '@/offline/drafts/drafts'
+import { cacheNoteContent } from '@/offline/sync/syncEngine'
 import { postBlockPatch } from './blockPatchRequest'
 import { type BlockFormat, NoteSaver, type SaverHost } from './blockSaver'
 import { takeTextOnItsWay } from './noteSavers'
 import type { EditorUpdate } from './saveContract'
 
-vi.mock('@/offline/syncEngine', async (load) => ({
-  ...(await load<typeof import('@/offline/syncEngine')>()),
+vi.mock('@/offline/sync/syncEngine', async (load) => ({
+  ...(await load<typeof import('@/offline/sync/syncEngine')>()),
   cacheNoteContent: vi.fn(),
 }))
 

@@ -3,10 +3,10 @@ import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { wait } from '@/lib/wait'
 import { openNotes } from '@/shell/openNotes'
+import { isTextQueued } from './drafts/unsent'
+import { readNoteFromServer } from './reading/serverNote'
 import { isVersionConflict } from './saveChain/safety'
-import { readNoteFromServer } from './serverNote'
-import { sendWaitingNotes } from './syncEngine'
-import { isTextQueued } from './unsent'
+import { sendWaitingNotes } from './sync/syncEngine'
 
 type Change = Partial<Pick<Note, 'title' | 'content' | 'contentText' | 'contentFormat'>>
 

@@ -1,8 +1,9 @@
 import { realtimeClient } from '@/api/realtime'
 import { on } from '@/lib/events'
 import { randomUuid } from '@/lib/randomUuid'
-import { whenWordsMayLeave } from './mayLeave'
-import { joinOtherPages } from './page'
+import { whenWordsMayLeave } from './device/mayLeave'
+import { joinOtherPages } from './device/page'
+import { getOfflineScope } from './device/scope'
 import { enqueueOfflineWrite } from './queue/coalesce'
 import {
   classifyNoteWrite,
@@ -11,13 +12,12 @@ import {
   removeQueuedWritesForNotes,
   shouldQueueOffline,
 } from './queue/items'
-import { getAllNotesAsWritten, getNoteOfflineFirst, readWithOfflineFallback, setOfflineDataMode } from './reads'
-import { getOfflineScope } from './scope'
-import { readSpaceListing } from './spaceListing'
+import { getAllNotesAsWritten, getNoteOfflineFirst, readWithOfflineFallback, setOfflineDataMode } from './reading/reads'
+import { readSpaceListing } from './reading/spaceListing'
 import { getOfflineAttachment, getOfflineAttachmentsByNote, markOfflineAttachmentsAccessed } from './store/attachments'
 import { getAllNotebooks, getAllTags } from './store/lists'
 import { deleteNote, getNote } from './store/notes'
-import { cacheNoteContent, forgetLeft, planToForgetOldTexts, sendLeftWords, sendWaitingNotes } from './syncEngine'
+import { cacheNoteContent, forgetLeft, planToForgetOldTexts, sendLeftWords, sendWaitingNotes } from './sync/syncEngine'
 
 /*
  * The door of this room.
@@ -77,11 +77,6 @@ export function startOffline(): void {
   void joinOtherPages()
 }
 
-export { learnOwnText, learnServerText } from './ancestry'
-export type { NotePayload } from './ancestryRecords'
-export { asWritten } from './asWritten'
-export { type KeptWords, openShelf, type Shelf } from './cellar'
-export { inOneWindow } from './cellarLock'
 export { changeNoteText } from './changeNoteText'
 export { conflictCopyTitle } from './conflicts/copyId'
 export {
@@ -95,10 +90,17 @@ export {
   hasUnresolvedLocalEdits,
 } from './conflicts/resolve'
 export { followCopyNotices, isTellingOfCopies } from './conflicts/tellOfCopies'
-export { recovered, recoverFromDisk } from './diskCopy'
+export { type KeptWords, openShelf, type Shelf } from './device/cellar'
+export { inOneWindow } from './device/cellarLock'
+export { forgetDisk, recovered, recoverFromDisk } from './device/diskCopy'
+export { lendRoom } from './device/localSpace'
+export { whenWordsMayLeave } from './device/mayLeave'
+export { areOthersOpen, isOtherPageOpen, joinOtherPages, onPageGone, pageId } from './device/page'
+export { getAnonymousScope, getOfflineScope } from './device/scope'
 export {
   clearDraft,
   type DraftText,
+  draftTextFor,
   dropDraftText,
   forceClearDraft,
   holdsTitleAlone,
@@ -109,13 +111,36 @@ export {
   saveTypedTitle,
   shouldOfferRestore,
   takeOverDraft,
-} from './drafts'
-export { holdLocalText } from './grownFrom'
-export { hasLeftDraftOf } from './leftDrafts'
-export { lendRoom } from './localSpace'
-export { createPatience, endLongWait, followLongWait, longWait } from './longWait'
-export { whenWordsMayLeave } from './mayLeave'
-export { areOthersOpen, isOtherPageOpen, onPageGone, pageId } from './page'
+} from './drafts/drafts'
+export { hasLeftDraftOf, isTakenElsewhere } from './drafts/leftDrafts'
+export {
+  discardDraft,
+  isTextKept,
+  isTextQueued,
+  type QueuedText,
+  takeOverQueuedText,
+  waitingTextOf,
+} from './drafts/unsent'
+export { onConversion } from './joining/conversions'
+export {
+  adoptAncestry,
+  ancestryOf,
+  descendsFrom,
+  isOtherFormat,
+  joinAncestry,
+  learnOwnText,
+  learnSentText,
+  learnServerText,
+  learnTypedTitle,
+  rebase,
+  rebaseOrJoin,
+  titleBeside,
+  titleOver,
+  withPassed,
+} from './origin/ancestry'
+export type { NotePayload } from './origin/ancestryRecords'
+export { dropSharedBase, holdLocalText, keepSharedBase, prepareJoin } from './origin/grownFrom'
+export { getOfflineSnapshot } from './origin/snapshots'
 export { enqueueOfflineWrite } from './queue/coalesce'
 export { clearOfflineIdMap } from './queue/idMap'
 export {
@@ -133,16 +158,17 @@ export {
   subscribeOfflineQueue,
 } from './queue/items'
 export { exportQueueDiagnostics, retryAllQueueItems, retryQueueItem } from './queue/retry'
-export { isOfflineDataMode, keepConfirmed } from './reads'
+export { asWritten, goOnAmongOthers, growFromShown, holdsWaitingWords, readAgainIfTaken } from './reading/asWritten'
+export { isOfflineDataMode, keepConfirmed } from './reading/reads'
+export { isOutOfReach, isServerAway, readNoteFromServer } from './reading/serverNote'
 export { type CodedError, makeCodedError } from './saveChain/codedError'
 export { installSaveChain } from './saveChain/install'
 export { isVersionConflict } from './saveChain/safety'
 export { confirmNoteSave } from './saveChain/settle'
-export { getOfflineScope } from './scope'
-export { isOutOfReach, isServerAway, readNoteFromServer } from './serverNote'
 export { hasWaitingWords, isSharedHere, listUnkeptNotes, setSharedHere, setUnkept } from './shared/sharedNotes'
 export { getMeta, setMeta } from './store/lists'
 export { deleteNote, deleteNotes, getNote, isNoteDetailCached, putNote } from './store/notes'
+export { createPatience, endLongWait, followLongWait, longWait } from './sync/longWait'
 export {
   bootstrap,
   cacheNoteContent,
@@ -158,6 +184,5 @@ export {
   subscribeSyncSummary,
   syncNow,
   teardown,
-} from './syncEngine'
+} from './sync/syncEngine'
 export { readTrace, traceStep } from './trace'
-export { discardDraft, isTextKept, isTextQueued, type QueuedText, takeOverQueuedText, waitingTextOf } from './unsent'

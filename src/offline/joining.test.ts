@@ -377,7 +377,7 @@ it.each([
   ['rich text', 'tiptap-json', (text: string) => rich(`a:one b:${text.replaceAll(' ', '-')}`)],
   ['Markdown', 'markdown', (text: string) => `one\n\n${text}`],
 ] as const)('a save of %s that comes late, after newer ones, takes nothing back', async (_, contentFormat, text) => {
-  const { joinOver } = await import('./joinOver')
+  const { joinOver } = await import('./joining/joinOver')
   const [base, first, second] = ['two', 'two three', 'two three four'].map(text) as [string, string, string]
   const stored = { ...server.add({ id: 'n2', content: second.replace('one', 'ONE'), contentFormat }) }
   const joined = joinOver({ content: first, contentFormat }, stored, {
@@ -395,7 +395,7 @@ it.each([
 ])(
   'Markdown "%s" that became "%s" and "%s" has the words of both, unless they took the place of the same ones',
   async (base, own, other, joined) => {
-    const { joinOver } = await import('./joinOver')
+    const { joinOver } = await import('./joining/joinOver')
     const stored = { ...server.add({ id: 'n2', content: other }) }
     const result = joinOver({ content: own, contentFormat: 'markdown' }, stored, { base, sent: [own] })
     expect(result?.content?.trim()).toBe(joined)
@@ -403,7 +403,7 @@ it.each([
 )
 
 it('paragraphs that have other ids since the note was Markdown are known by their words', async () => {
-  const { joinOver } = await import('./joinOver')
+  const { joinOver } = await import('./joining/joinOver')
   const stored = { ...server.add({ id: 'n2', content: rich('x:one y:two! z:three'), contentFormat: 'tiptap-json' }) }
   const mine = { content: rich('a:one,more b:two c:three'), contentFormat: 'tiptap-json' } as const
   const joined = joinOver(mine, stored, { base: rich('a:one b:two c:three'), sent: [] })

@@ -41,9 +41,9 @@ function textOf({ content = [] }: RichTextDocument, name: string): string {
 /** The newest page, with what the pane asks beside the door. */
 async function openWindow() {
   const page = await openPage()
-  const { ancestryOf, rebaseOrJoin } = await import('./ancestry')
-  const { goOnAmongOthers, holdsWaitingWords } = await import('./asWritten')
-  const { hasLeftDrafts } = await import('./leftDrafts')
+  const { ancestryOf, rebaseOrJoin } = await import('./origin/ancestry')
+  const { goOnAmongOthers, holdsWaitingWords } = await import('./reading/asWritten')
+  const { hasLeftDrafts } = await import('./drafts/leftDrafts')
   return { ...page, ancestryOf, rebaseOrJoin, goOnAmongOthers, holdsWaitingWords, hasLeftDrafts }
 }
 

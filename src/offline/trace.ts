@@ -1,8 +1,8 @@
 import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
-import { pageId } from './page'
+import { pageId } from './device/page'
+import { getOfflineScope } from './device/scope'
+import { contentFingerprint } from './origin/snapshots'
 import type { Rule } from './rules'
-import { getOfflineScope } from './scope'
-import { contentFingerprint } from './snapshots'
 
 /*
  * What has become of each note's text, step by step: when a word is missing or comes twice, this tells which rule decided so.

@@ -149,7 +149,7 @@ export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   RichTextEditor.load,
   MarkdownEditor.load,
   () => import('@/pane/controller/sharedText'),
-  () => import('@/offline/shared/waitingWords'),
+  () => import('@/offline/shared'),
   () => import('@/pane/controller/writeOn'),
   () => import('@/pane/controller/bringKeys'),
   () => import('@/markdown/source/sharedText'),

@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import type { Attachment, Note } from '@/api/records'
-import * as serverNote from '@/offline/serverNote'
+import * as serverNote from '@/offline/reading/serverNote'
 import { doc, openEditor, outline, p, select } from '../testEditor'
 import { insertFiles } from './insertFiles'
 import { classifyMediaFiles } from './mediaFiles'

@@ -7,7 +7,7 @@ import { buildShareAppend, defaultShareTitle } from './shareText'
 
 const phone = vi.hoisted(() => ({ upload: vi.fn(), complete: vi.fn() }))
 vi.mock('@/platform/shareImport', () => ({ uploadShareItem: phone.upload, completeShareItems: phone.complete }))
-vi.mock('@/offline/serverNote', async (load) => ({
+vi.mock('@/offline/reading/serverNote', async (load) => ({
   ...(await load<object>()),
   readNoteFromServer: async (id: string) => ({ ...notes.get(id) }),
 }))

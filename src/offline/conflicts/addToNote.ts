@@ -7,7 +7,7 @@ import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import { changeNoteText } from '../changeNoteText'
-import { readNoteFromServer } from '../serverNote'
+import { readNoteFromServer } from '../reading/serverNote'
 
 /** What a copy says beyond its note goes to the note's end, where everybody who reads the note finds it. */
 export async function addToNote(noteId: string, copyId: string): Promise<void> {

@@ -1,10 +1,10 @@
 import { api } from '@/api/client'
 import { isWritableNote, type Note } from '@/api/records'
 import { statusOf } from '@/lib/errors'
-import { learnServerText } from '../ancestry'
-import { keepSent, prepareJoin } from '../grownFrom'
+import { learnServerText } from '../origin/ancestry'
+import { keepSent, prepareJoin } from '../origin/grownFrom'
 import type { OfflineQueueItem } from '../queue/items'
-import { isServerAway, readNoteFromServer } from '../serverNote'
+import { isServerAway, readNoteFromServer } from '../reading/serverNote'
 import { traceStep } from '../trace'
 import type { LocalSide } from './copies'
 

@@ -1,5 +1,5 @@
 import { isWritableNote, type Note } from '@/api/records'
-import { openShelf } from '../cellar'
+import { openShelf } from '../device/cellar'
 
 /** What the writer reads: `offline.conflict.…`. */
 type Message = 'keptAsCopy' | 'lockedMeanwhile' | 'keptElsewhere' | 'movedOut'

@@ -12,7 +12,7 @@ import { inEditorForm } from '@/content/richTextPatch/editorForm'
 import { t } from '@/i18n'
 import { groupBy } from '@/lib/groupBy'
 import { goesOn } from '@/lib/textWords'
-import type { GrownFrom } from '../ancestryRecords'
+import type { GrownFrom } from '../origin/ancestryRecords'
 
 type Text = Pick<Note, 'content' | 'contentFormat'>
 

@@ -1,12 +1,13 @@
 import { markWaiting } from '@/api/offlineWrites'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
-import { ancestryOf } from '../ancestry'
-import type { NotePayload } from '../ancestryRecords'
-import { saveDraftFromPayload } from '../drafts'
-import { keepBase } from '../grownFrom'
-import { conflictsKey, readJson, removeKey, storeText } from '../localSpace'
-import { pageId } from '../page'
+import { conflictsKey, readJson, removeKey, storeText } from '../device/localSpace'
+import { pageId } from '../device/page'
+import { getOfflineScope, getWriterScope } from '../device/scope'
+import { saveDraftFromPayload } from '../drafts/drafts'
+import { ancestryOf } from '../origin/ancestry'
+import type { NotePayload } from '../origin/ancestryRecords'
+import { keepBase } from '../origin/grownFrom'
 import { fileConflict, findPredecessor, isPastConflict } from '../queue/coalesce'
 import {
   type ConflictCopy,
@@ -15,7 +16,6 @@ import {
   loadOfflineQueue,
   type OfflineQueueItem,
 } from '../queue/items'
-import { getOfflineScope, getWriterScope } from '../scope'
 import { traceStep } from '../trace'
 
 export type ConflictReason = 'VERSION_CONFLICT' | 'STALE_OFFLINE_BASE'

@@ -1,9 +1,10 @@
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
-import { confirmDrafts, forceClearDraft, readDraft } from '../drafts'
-import { recallServerText } from '../grownFrom'
-import { dispatchToPage, pageId } from '../page'
+import { dispatchToPage, pageId } from '../device/page'
+import { confirmDrafts, forceClearDraft, readDraft } from '../drafts/drafts'
+import { recallServerText } from '../origin/grownFrom'
+import { clearOfflineSnapshot } from '../origin/snapshots'
 import { disowned } from '../queue/coalesce'
 import {
   type ConflictCopy,
@@ -16,8 +17,7 @@ import {
 } from '../queue/items'
 import { withQueueLock } from '../queue/replay'
 import { markQueueItemFailed } from '../queue/retry'
-import { isOutOfReach, readNoteFromServer } from '../serverNote'
-import { clearOfflineSnapshot } from '../snapshots'
+import { isOutOfReach, readNoteFromServer } from '../reading/serverNote'
 import { traceStep } from '../trace'
 import { bringRest } from './bringRest'
 import { hasGrownFrom, keepInCopy, type LocalSide, noteCopy } from './copies'

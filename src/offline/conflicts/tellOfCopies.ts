@@ -1,8 +1,8 @@
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
 import { subscribeToasts, toast } from '@/shell/feedback'
-import { inOneWindow } from '../cellarLock'
-import { isOtherPageOpen, joinOtherPages, onPageGone, pageId } from '../page'
+import { inOneWindow } from '../device/cellarLock'
+import { isOtherPageOpen, joinOtherPages, onPageGone, pageId } from '../device/page'
 import { isVersionConflictItem, loadOfflineQueue, subscribeOfflineQueue } from '../queue/items'
 import { type CopyNotice, copyNotices } from './copyNotices'
 

@@ -1,5 +1,7 @@
 import type { OfflineWrite } from '@/api/services'
 import { randomUuid } from '@/lib/randomUuid'
+import { pageId } from '../device/page'
+import { getWriterScope } from '../device/scope'
 import {
   ancestryOf,
   baseOf,
@@ -12,11 +14,9 @@ import {
   learnSentText,
   originOf,
   withPassed,
-} from '../ancestry'
-import type { Ancestry, NotePayload } from '../ancestryRecords'
-import { keepBase } from '../grownFrom'
-import { pageId } from '../page'
-import { getWriterScope } from '../scope'
+} from '../origin/ancestry'
+import type { Ancestry, NotePayload } from '../origin/ancestryRecords'
+import { keepBase } from '../origin/grownFrom'
 import { traceStep } from '../trace'
 import {
   type ConflictCopy,

@@ -1,5 +1,5 @@
-import { readJson, removeKey, writeKey } from '../localSpace'
-import { getOfflineScope } from '../scope'
+import { readJson, removeKey, writeKey } from '../device/localSpace'
+import { getOfflineScope } from '../device/scope'
 import { changeQueue } from './items'
 
 /*

@@ -1,10 +1,10 @@
 import type { NoteWriteKind, OfflineWrite } from '@/api/services'
 import { statusOf } from '@/lib/errors'
 import { createListeners } from '@/lib/listeners'
-import { hasContentFields } from '../ancestry'
-import type { Ancestry, NotePayload, TextMark } from '../ancestryRecords'
-import { readJson, removeKey, storeText } from '../localSpace'
-import { getOfflineScope, isAnonymousScope } from '../scope'
+import { readJson, removeKey, storeText } from '../device/localSpace'
+import { getOfflineScope, isAnonymousScope } from '../device/scope'
+import { hasContentFields } from '../origin/ancestry'
+import type { Ancestry, NotePayload, TextMark } from '../origin/ancestryRecords'
 import { countWaitingSharedNotes, onSharedNotesChange, sharedMarkPrefix } from '../shared/sharedNotes'
 
 export interface QueueFailure {

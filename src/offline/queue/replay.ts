@@ -3,6 +3,10 @@ import { isSessionOver } from '@/api/session'
 import { t } from '@/i18n'
 import { nameOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
+import { isOtherPageOpen, pageId } from '../device/page'
+import { getOfflineScope } from '../device/scope'
+import { confirmDrafts } from '../drafts/drafts'
+import { takeAlong } from '../joining/conversions'
 import {
   baseOf,
   descendsFrom,
@@ -13,14 +17,10 @@ import {
   learnServerText,
   rebaseOrJoin,
   withPassed,
-} from '../ancestry'
-import type { NotePayload } from '../ancestryRecords'
-import { takeAlong } from '../conversions'
-import { confirmDrafts } from '../drafts'
-import { holdLocalText, holdText, keepArrived, keepBase, keepSent } from '../grownFrom'
-import { isOtherPageOpen, pageId } from '../page'
-import { getOfflineScope } from '../scope'
-import { isOutOfReach } from '../serverNote'
+} from '../origin/ancestry'
+import type { NotePayload } from '../origin/ancestryRecords'
+import { holdLocalText, holdText, keepArrived, keepBase, keepSent } from '../origin/grownFrom'
+import { isOutOfReach } from '../reading/serverNote'
 import { getNote } from '../store/notes'
 import { traceStep } from '../trace'
 import { fileConflict } from './coalesce'

@@ -4,6 +4,11 @@ import { cacheNoteAnswer } from '@/api/routeHelpers'
 import type { NoteChange } from '@/api/routes/notes'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
+import { type ConflictReason, hasOpenConflict, holdConflictedSave, recordNoteConflict } from '../conflicts/records'
+import { pageId } from '../device/page'
+import { asCurrentWriter } from '../device/scope'
+import { saveDraftFromPayload } from '../drafts/drafts'
+import { isFollowed } from '../joining/conversions'
 import {
   adoptAncestry,
   ancestryOf,
@@ -15,21 +20,21 @@ import {
   learnSentText,
   type Rebased,
   rebaseOrJoin,
-} from '../ancestry'
-import type { NotePayload } from '../ancestryRecords'
-import { growsFromWaiting } from '../asWritten'
-import { type ConflictReason, hasOpenConflict, holdConflictedSave, recordNoteConflict } from '../conflicts/records'
-import { isFollowed } from '../conversions'
-import { saveDraftFromPayload } from '../drafts'
-import { keepSent } from '../grownFrom'
-import { pageId } from '../page'
+} from '../origin/ancestry'
+import type { NotePayload } from '../origin/ancestryRecords'
+import { keepSent } from '../origin/grownFrom'
+import {
+  clearOfflineSnapshot,
+  contentFingerprint,
+  getOfflineSnapshot,
+  recordOfflineNoteSnapshot,
+} from '../origin/snapshots'
 import { enqueueOfflineWrite } from '../queue/coalesce'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem } from '../queue/items'
-import { asCurrentWriter } from '../scope'
-import { isOutOfReach, isServerAway, readNoteFromServer } from '../serverNote'
+import { growsFromWaiting } from '../reading/asWritten'
+import { isOutOfReach, isServerAway, readNoteFromServer } from '../reading/serverNote'
 import { isSharedHere } from '../shared/sharedNotes'
-import { clearOfflineSnapshot, contentFingerprint, getOfflineSnapshot, recordOfflineNoteSnapshot } from '../snapshots'
-import { sendQueue } from '../syncEngine'
+import { sendQueue } from '../sync/syncEngine'
 import { traceStep } from '../trace'
 import { type CodedError, makeCodedError } from './codedError'
 import { announcePendingSave, readSaveAnswer } from './response'

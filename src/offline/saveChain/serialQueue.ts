@@ -1,7 +1,7 @@
 import type { Note } from '@/api/records'
 import type { NoteChange } from '@/api/routes/notes'
-import { hasContentFields, holdsOthers, learnOwnText } from '../ancestry'
 import { hasOpenConflict } from '../conflicts/records'
+import { hasContentFields, holdsOthers, learnOwnText } from '../origin/ancestry'
 import { type CodedError, makeCodedError } from './codedError'
 import type { UpdateNote } from './updateNote'
 

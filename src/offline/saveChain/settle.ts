@@ -1,12 +1,12 @@
 import type { Note } from '@/api/records'
-import { ancestryOf, holdsOthers, learnServerText } from '../ancestry'
-import type { NotePayload } from '../ancestryRecords'
-import { settleDraft } from '../drafts'
-import { keepArrived } from '../grownFrom'
-import { pageId } from '../page'
+import { pageId } from '../device/page'
+import { settleDraft } from '../drafts/drafts'
+import { ancestryOf, holdsOthers, learnServerText } from '../origin/ancestry'
+import type { NotePayload } from '../origin/ancestryRecords'
+import { keepArrived } from '../origin/grownFrom'
+import { clearOfflineSnapshot } from '../origin/snapshots'
 import { settleQueuedText } from '../queue/coalesce'
 import { changeQueue, loadOfflineQueue } from '../queue/items'
-import { clearOfflineSnapshot } from '../snapshots'
 
 /** The server holds `sent`, a save that left at `sentAt`: nothing here needs to send or restore it any more. */
 export function settleSave(confirmed: Note, sent: NotePayload, sentAt: number): void {

@@ -1,7 +1,7 @@
 import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { realtimeClient } from '@/api/realtime'
-import { ancestryOf, descendsFrom } from '../ancestry'
+import { ancestryOf, descendsFrom } from '../origin/ancestry'
 import { enqueueOfflineWrite } from '../queue/coalesce'
 import { loadOfflineQueue } from '../queue/items'
 import { setCurrentUser } from '../store/db'

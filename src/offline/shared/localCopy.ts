@@ -1,6 +1,6 @@
 import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
 import * as Y from 'yjs'
-import { getServerScope } from '../scope'
+import { getServerScope } from '../device/scope'
 import { documentDbPrefix, namePart } from '../store/db'
 
 const maxUnmerged = 500

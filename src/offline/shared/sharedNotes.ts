@@ -1,7 +1,7 @@
-import { dropUnplaced, keepOnDiskAlone, readUnplaced, setPlaced } from '../diskCopy'
-import { readJson, removeKey, storeText } from '../localSpace'
-import { isOtherPageOpen, pageId } from '../page'
-import { getOfflineScope } from '../scope'
+import { dropUnplaced, keepOnDiskAlone, readUnplaced, setPlaced } from '../device/diskCopy'
+import { readJson, removeKey, storeText } from '../device/localSpace'
+import { isOtherPageOpen, pageId } from '../device/page'
+import { getOfflineScope } from '../device/scope'
 
 /*
  * What the rest of this room has to know of notes that are written together, without the code that does it. Their words

@@ -1,8 +1,8 @@
-import { areOthersOpen } from '../page'
-import { getServerScope } from '../scope'
+import { areOthersOpen } from '../device/page'
+import { getServerScope } from '../device/scope'
+import { notesWithUnsentChanges } from '../drafts/unsent'
 import { documentDbPrefix } from '../store/db'
 import { getMeta, setMeta } from '../store/lists'
-import { notesWithUnsentChanges } from '../unsent'
 import { hasWaitingWords } from './sharedNotes'
 
 /*
@@ -42,6 +42,6 @@ export async function forgetUnopenedNotes(userId: string): Promise<void> {
       unopened.push(noteId)
     }
   }
-  const { forgetNotes } = await import('../leaving')
+  const { forgetNotes } = await import('../device/leaving')
   await forgetNotes(userId, unopened)
 }

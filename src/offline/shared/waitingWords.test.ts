@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import * as Y from 'yjs'
 import type { Note } from '@/api/records'
-import { asWritten } from '../asWritten'
+import { asWritten } from '../reading/asWritten'
 import { setCurrentUser } from '../store/db'
 import { signIn } from '../testBench'
 import { buildYjsDatabaseName, LocalCopy } from './localCopy'

@@ -2,7 +2,7 @@ import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
 import type { Notebook, Tag } from '@/api/records'
 import type { LocalNote } from '@/api/services'
 import { t } from '@/i18n'
-import { type Account, getServerScope } from '../scope'
+import { type Account, getServerScope } from '../device/scope'
 
 export interface OfflineAttachment {
   id: string

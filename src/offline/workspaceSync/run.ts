@@ -2,11 +2,11 @@ import { api } from '@/api'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
+import { notesWithUnsentChanges } from '../drafts/unsent'
 import { type LocalDb, requireLocalDb } from '../store/db'
 import { getMeta, readMeta, writeMeta } from '../store/lists'
 import { clearAll } from '../store/spaces'
 import { getOfflineStorageStats } from '../store/stats'
-import { notesWithUnsentChanges } from '../unsent'
 import { bringFiles, filesAtRest, isLineBroken, isStorageFull } from './files'
 import {
   getOfflineSyncState,

@@ -648,7 +648,7 @@ describe('converting', () => {
     await pane.type(inBlocks('a:one,m b:two'))
     server.change('n1', { content: 'one\n\ntwo', contentFormat: 'markdown' })
     const [editor, answer] = [makeGate(), makeGate()]
-    vi.doMock('@/offline/otherFormat', async (load) => {
+    vi.doMock('@/offline/joining/otherFormat', async (load) => {
       await editor.opened
       return load()
     })
@@ -666,7 +666,7 @@ describe('converting', () => {
     await vi.waitFor(() => expect(server.notes.get('n1')?.version).toBeGreaterThan(2))
     await pane.settled()
     await page.syncNow()
-    vi.doUnmock('@/offline/otherFormat')
+    vi.doUnmock('@/offline/joining/otherFormat')
     expect([server.texts(), page.countQueuedWrites()]).toEqual([['one,mine\n\ntwo'], 0])
   })
 

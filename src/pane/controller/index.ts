@@ -17,8 +17,7 @@ import type { EditorHandle, EditorUpdate } from '@/editor/saveContract'
 import { t } from '@/i18n'
 import { on, type SornaEvent, type SornaEvents } from '@/lib/events'
 import { useOpenNote } from '@/notes/commands/openNote'
-import type { ConflictResolvedDetail } from '@/offline'
-import { onConversion } from '@/offline/conversions'
+import { type ConflictResolvedDetail, onConversion } from '@/offline'
 import { showConfirmDialog } from '@/shell/feedback'
 import {
   dispatchEditorSplitMirrorUpdate,

@@ -5,23 +5,27 @@ import { isNewerNoteVersion } from '@/editor/saveContract'
 import { findHalfWord, type HalfWord } from '@/editor/typedTitle'
 import { applyLargeRichTextPolicy } from '@/notes/largeNotePolicy'
 import {
+  ancestryOf,
   type ConflictResolvedDetail,
   clearDraft,
   confirmNoteSave,
   countQueuedWrites,
+  descendsFrom,
+  getOfflineSnapshot,
+  growFromShown,
   hasLeftQueue,
   hasUnresolvedLocalEdits,
+  isOtherFormat,
   isServerAway,
   isTextQueued,
+  learnSentText,
   learnServerText,
   recordVersionConflict,
   saveTypedTitle,
   subscribeOfflineQueue,
+  titleBeside,
   traceStep,
 } from '@/offline'
-import { ancestryOf, descendsFrom, isOtherFormat, learnSentText, titleBeside } from '@/offline/ancestry'
-import { growFromShown } from '@/offline/asWritten'
-import { getOfflineSnapshot } from '@/offline/snapshots'
 import type { NoteTab } from '@/shell/store'
 import { isWordBegun, untilWordIsDone } from './caret'
 import { saveAgain, saveUpdate, takeAlong } from './save'

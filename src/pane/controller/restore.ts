@@ -4,32 +4,33 @@ import { t } from '@/i18n'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { isNamedAnew } from '@/lib/textWords'
 import {
-  discardDraft,
-  forceClearDraft,
-  holdsTitleAlone,
-  loadDraft,
-  type NoteDraft,
-  type NotePayload,
-  readNoteFromServer,
-  shouldOfferRestore,
-  takeOverDraft,
-  takeOverQueuedText,
-  traceStep,
-} from '@/offline'
-import {
   adoptAncestry,
   ancestryOf,
   descendsFrom,
+  discardDraft,
+  draftTextFor,
+  forceClearDraft,
+  goOnAmongOthers,
+  growFromShown,
+  holdsTitleAlone,
+  holdsWaitingWords,
+  isTakenElsewhere,
   joinAncestry,
+  loadDraft,
+  type NoteDraft,
+  type NotePayload,
+  pageId,
+  readAgainIfTaken,
+  readNoteFromServer,
   rebaseOrJoin,
+  shouldOfferRestore,
+  takeOverDraft,
+  takeOverQueuedText,
   titleBeside,
   titleOver,
+  traceStep,
   withPassed,
-} from '@/offline/ancestry'
-import { goOnAmongOthers, growFromShown, holdsWaitingWords, readAgainIfTaken } from '@/offline/asWritten'
-import { draftTextFor } from '@/offline/drafts'
-import { isTakenElsewhere } from '@/offline/leftDrafts'
-import { pageId } from '@/offline/page'
+} from '@/offline'
 import { showConfirmDialog } from '@/shell/feedback'
 import { getEditorKind, getEditorModeForKind } from '../editorMode'
 import { showServerNote } from './remote'

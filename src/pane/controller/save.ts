@@ -6,31 +6,29 @@ import { t } from '@/i18n'
 import { codeOf } from '@/lib/errors'
 import { joinTexts } from '@/lib/joinTexts'
 import {
+  adoptAncestry,
+  ancestryOf,
   type CodedError,
   clearDraft,
   confirmNoteSave,
   enqueueOfflineWrite,
   hasOpenConflict,
+  isOtherFormat,
   isVersionConflict,
+  joinAncestry,
   learnOwnText,
   learnServerText,
+  learnTypedTitle,
   markSwitchedOff,
+  prepareJoin,
   readDraft,
+  rebase,
   recordVersionConflict,
   saveDraft,
   saveTypedTitle,
   traceStep,
-} from '@/offline'
-import {
-  adoptAncestry,
-  ancestryOf,
-  isOtherFormat,
-  joinAncestry,
-  learnTypedTitle,
-  rebase,
   withPassed,
-} from '@/offline/ancestry'
-import { prepareJoin } from '@/offline/grownFrom'
+} from '@/offline'
 import { toast } from '@/shell/feedback'
 import { untilWordIsDone } from './caret'
 import {

@@ -5,24 +5,30 @@ import { t } from '@/i18n'
 import { wait } from '@/lib/wait'
 import { withLineFeeds } from '@/lib/withLineFeeds'
 import {
+  adoptAncestry,
+  ancestryOf,
   cacheNoteContent,
   dropDraftText,
+  dropSharedBase,
   hasOpenConflict,
   hasWaitingWords,
   isOfflineDataMode,
   isTextQueued,
+  keepSharedBase,
   learnOwnText,
   learnServerText,
   readNoteFromServer,
   setSharedHere,
   traceStep,
 } from '@/offline'
-import { adoptAncestry, ancestryOf } from '@/offline/ancestry'
-import { dropSharedBase, keepSharedBase } from '@/offline/grownFrom'
-import { leaveAsWhole } from '@/offline/shared/deliver'
-import type { DurabilitySnapshot } from '@/offline/shared/durability'
-import { closeSharedNote, openSharedNote } from '@/offline/shared/openNotes'
-import type { Refusal, YjsNoteProvider } from '@/offline/shared/provider'
+import {
+  closeSharedNote,
+  type DurabilitySnapshot,
+  leaveAsWhole,
+  openSharedNote,
+  type Refusal,
+  type YjsNoteProvider,
+} from '@/offline/shared'
 import { untilWordIsDone } from './caret'
 import { checkVersion, showServerNote, takeServerTitle } from './remote'
 import { showWaitingText } from './restore'

@@ -95,7 +95,7 @@ async function storm(seed: number, steps: number, contentFormat: Note['contentFo
         if (!note) return
         words.other?.push(`other${step}.`)
         const name = `${note.title} other${step}.`
-        const { learnTypedTitle } = await import('@/offline/ancestry')
+        const { learnTypedTitle } = await import('@/offline/origin/ancestry')
         learnTypedTitle('n1', note.version, note.title, name)
         await api.updateNote('n1', { title: name, version: note.version }).catch(() => {})
       },

@@ -1,12 +1,13 @@
 import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { startOfflineWorkspaceSync } from '@/offline/workspaceSync'
-import { clearOfflineWorkspaceCopy, switchOffOfflineWorkspaceSync } from '@/offline/workspaceSync/run'
 import {
   attachmentModes,
+  clearOfflineWorkspaceCopy,
   type OfflineWorkspaceSettings,
+  startOfflineWorkspaceSync,
+  switchOffOfflineWorkspaceSync,
   updateOfflineSyncSettings,
-} from '@/offline/workspaceSync/settings'
+} from '@/offline/workspaceSync/controls'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'

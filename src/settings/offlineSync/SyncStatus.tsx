@@ -3,10 +3,13 @@ import { useTranslation } from 'react-i18next'
 import { Figures, Notice } from '@/data/parts'
 import { formatBytes } from '@/lib/formatBytes'
 import { formatDayAndTime } from '@/lib/formatDate'
-import { startOfflineWorkspaceSync } from '@/offline/workspaceSync'
-import type { OfflineSyncState } from '@/offline/workspaceSync/progress'
-import { pauseOfflineWorkspaceSync, resumeOfflineWorkspaceSync } from '@/offline/workspaceSync/run'
-import type { OfflineWorkspaceSettings } from '@/offline/workspaceSync/settings'
+import {
+  type OfflineSyncState,
+  type OfflineWorkspaceSettings,
+  pauseOfflineWorkspaceSync,
+  resumeOfflineWorkspaceSync,
+  startOfflineWorkspaceSync,
+} from '@/offline/workspaceSync/controls'
 import { Button } from '@/ui/Button'
 import { ProgressBar } from '@/ui/ProgressBar'
 import { Spinner } from '@/ui/Spinner'

@@ -1,12 +1,14 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
-import { startOfflineWorkspaceSync } from '@/offline/workspaceSync'
-import { getOfflineSyncState, type OfflineSyncState, subscribeOfflineSyncState } from '@/offline/workspaceSync/progress'
-import { refreshOfflineStorageStats } from '@/offline/workspaceSync/run'
 import {
+  getOfflineSyncState,
   loadOfflineSyncSettings,
+  type OfflineSyncState,
   type OfflineWorkspaceSettings,
+  refreshOfflineStorageStats,
+  startOfflineWorkspaceSync,
+  subscribeOfflineSyncState,
   updateOfflineSyncSettings,
-} from '@/offline/workspaceSync/settings'
+} from '@/offline/workspaceSync/controls'
 
 const startDelay = 700
 let timer: ReturnType<typeof setTimeout> | undefined

@@ -1,6 +1,5 @@
 import type { SharedNoteUpdate } from '@/api/routes/sharing'
-import { openShelf, type Shelf } from '@/offline'
-import { getAnonymousScope, getOfflineScope } from '@/offline/scope'
+import { getAnonymousScope, getOfflineScope, openShelf, type Shelf } from '@/offline'
 import { nothingToSay, type UnsentComment, withWords } from '../unsentComment'
 
 /*

@@ -1,18 +1,6 @@
 import type { ContentFormat, Note } from '@/api/records'
 import { replacedStretch } from '@/lib/replacedStretch'
 import {
-  adoptAncestry,
-  ancestryOf,
-  baseOf,
-  descendsFrom,
-  holdsOthers,
-  isOtherFormat,
-  markOf,
-  withPassed,
-} from './ancestry'
-import type { Ancestry, NotePayload, TextMark } from './ancestryRecords'
-import { keepBaseSoon } from './grownFrom'
-import {
   type ConfirmedMark,
   confirmedPrefix,
   type DraftChange,
@@ -27,12 +15,24 @@ import {
   storeText,
   withDraftChange,
   writeKey,
-} from './localSpace'
-import { areOthersOpen, isOtherPageOpen, pageId } from './page'
-import { isVersionConflictItem, loadOfflineQueue } from './queue/items'
-import { getOfflineScope, getWriterScope } from './scope'
-import { contentFingerprint } from './snapshots'
-import { traceStep } from './trace'
+} from '../device/localSpace'
+import { areOthersOpen, isOtherPageOpen, pageId } from '../device/page'
+import { getOfflineScope, getWriterScope } from '../device/scope'
+import {
+  adoptAncestry,
+  ancestryOf,
+  baseOf,
+  descendsFrom,
+  holdsOthers,
+  isOtherFormat,
+  markOf,
+  withPassed,
+} from '../origin/ancestry'
+import type { Ancestry, NotePayload, TextMark } from '../origin/ancestryRecords'
+import { keepBaseSoon } from '../origin/grownFrom'
+import { contentFingerprint } from '../origin/snapshots'
+import { isVersionConflictItem, loadOfflineQueue } from '../queue/items'
+import { traceStep } from '../trace'
 
 /*
  * A draft is the last text of a note in one page. It stays until the server has confirmed that very text. Pages never

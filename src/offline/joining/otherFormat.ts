@@ -10,7 +10,7 @@ import { mergeIncoming } from '@/lib/mergeTexts'
 import { type TextChange, wordChanges } from '@/lib/textChanges'
 import { goesOn } from '@/lib/textWords'
 import { withLineFeeds } from '@/lib/withLineFeeds'
-import type { GrownFrom, JoinedText, NotePayload } from './ancestryRecords'
+import type { GrownFrom, JoinedText, NotePayload } from '../origin/ancestryRecords'
 
 /**
  * What somebody has typed into a note, put into the text that the note has got in another format since. null: some of it

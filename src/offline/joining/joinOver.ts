@@ -10,7 +10,7 @@ import { isSameJson } from '@/content/richTextPatch/isSameJson'
 import { t } from '@/i18n'
 import { joinPieces, textOfPieces } from '@/lib/joinTexts'
 import { goesOn, wordsIn } from '@/lib/textWords'
-import type { GrownFrom, JoinedText, NotePayload, WrittenText } from './ancestryRecords'
+import type { GrownFrom, JoinedText, NotePayload, WrittenText } from '../origin/ancestryRecords'
 
 type Signs = Set<string>
 type IsTyped = (id: string, line: RichTextNode) => boolean

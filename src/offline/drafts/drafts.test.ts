@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { closeAllPages, dice, openPage, signIn } from './testBench'
+import { closeAllPages, dice, openPage, signIn } from '../testBench'
 
 afterEach(() => {
   vi.useRealTimers()

@@ -1,6 +1,6 @@
 import { createValue } from '@/lib/value'
-import { isSwitchedOff, isVersionConflictItem, loadOfflineQueue, subscribeOfflineQueue } from './queue/items'
-import { listWaitingSharedNotes } from './shared/sharedNotes'
+import { isSwitchedOff, isVersionConflictItem, loadOfflineQueue, subscribeOfflineQueue } from '../queue/items'
+import { listWaitingSharedNotes } from '../shared/sharedNotes'
 
 /*
  * On a bad line, many a write arrives only at the second try, a moment later: that isn't worth a word. It is once nothing

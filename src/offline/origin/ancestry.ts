@@ -1,10 +1,10 @@
 import type { Note } from '@/api/records'
 import { joinTexts } from '@/lib/joinTexts'
+import type { MeetingRule } from '../rules'
+import { traceStep } from '../trace'
 import type { Ancestry, BaseMark, Join, NotePayload, TextMark } from './ancestryRecords'
 import { holdServerText, prepareJoin } from './grownFrom'
-import type { MeetingRule } from './rules'
 import { contentFingerprint } from './snapshots'
-import { traceStep } from './trace'
 import { isTypedHere, keepTypedWords } from './typedWords'
 
 /*

@@ -1,10 +1,9 @@
 import type { Note } from '@/api/records'
-import { descendsFrom, rebaseOrJoin } from './ancestry'
-import type { NotePayload } from './ancestryRecords'
-import { draftTextFor, forceClearDraft, hasGoneOnFrom, listLeftDrafts, type NoteDraft } from './drafts'
-import { holdLocalText, holdText, keepBase } from './grownFrom'
-import { isOtherPageOpen } from './page'
-import { addWrite } from './queue/coalesce'
+import { isOtherPageOpen } from '../device/page'
+import { descendsFrom, rebaseOrJoin } from '../origin/ancestry'
+import type { NotePayload } from '../origin/ancestryRecords'
+import { holdLocalText, holdText, keepBase } from '../origin/grownFrom'
+import { addWrite } from '../queue/coalesce'
 import {
   changeQueue,
   isVersionConflictItem,
@@ -12,12 +11,13 @@ import {
   newQueueItemId,
   type OfflineQueueItem,
   queuedPayloadOf,
-} from './queue/items'
-import { withQueueLock } from './queue/replay'
-import { isServerAway, readNoteFromServer } from './serverNote'
-import { hasWaitingWords } from './shared/sharedNotes'
-import { getNote } from './store/notes'
-import { traceStep } from './trace'
+} from '../queue/items'
+import { withQueueLock } from '../queue/replay'
+import { isServerAway, readNoteFromServer } from '../reading/serverNote'
+import { hasWaitingWords } from '../shared/sharedNotes'
+import { getNote } from '../store/notes'
+import { traceStep } from '../trace'
+import { draftTextFor, forceClearDraft, hasGoneOnFrom, listLeftDrafts, type NoteDraft } from './drafts'
 
 /*
  * A page that dies leaves its last words in a draft, and perhaps nobody opens that note again. They join the queue as if

@@ -1,5 +1,7 @@
 import type { Note } from '@/api/records'
 import { wait } from '@/lib/wait'
+import { isOtherPageOpen, pageId } from '../device/page'
+import { queueLeftDraftsOf } from '../drafts/leftDrafts'
 import {
   adoptAncestry,
   ancestryOf,
@@ -9,14 +11,12 @@ import {
   joinSentTitle,
   learnServerText,
   markOf,
-} from './ancestry'
-import type { Ancestry } from './ancestryRecords'
-import { holdText, keepSent, prepareJoin, recallServerText, recallSharedBase } from './grownFrom'
-import { queueLeftDraftsOf } from './leftDrafts'
-import { isOtherPageOpen, pageId } from './page'
-import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem, queuedPayloadOf } from './queue/items'
-import { hasWaitingWords } from './shared/sharedNotes'
-import { traceStep } from './trace'
+} from '../origin/ancestry'
+import type { Ancestry } from '../origin/ancestryRecords'
+import { holdText, keepSent, prepareJoin, recallServerText, recallSharedBase } from '../origin/grownFrom'
+import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem, queuedPayloadOf } from '../queue/items'
+import { hasWaitingWords } from '../shared/sharedNotes'
+import { traceStep } from '../trace'
 
 /*
  * A note as it will stand once the server has all that this device's windows have written in it. Each window brings its
@@ -81,7 +81,7 @@ async function withDocument(copy: Note): Promise<Note> {
   // A text of the note goes first, and must not take them along: they would arrive twice.
   if (listWaitingTexts(copy.id).some(({ body }) => typeof body?.content === 'string')) return copy
   try {
-    const reading = import('./shared/waitingWords').then(({ withWaitingWords }) => withWaitingWords(copy))
+    const reading = import('../shared/waitingWords').then(({ withWaitingWords }) => withWaitingWords(copy))
     return await Promise.race([reading, wait(documentTimeout).then(() => copy)])
   } catch (error) {
     console.warn('[offline] words still wait in their document:', error)

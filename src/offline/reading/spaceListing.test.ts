@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { ListedRights, ListingAnswer, NoteRow } from '@/api/listingRecords'
-import { closeAllPages, openPage, signIn, TestServer } from './testBench'
+import { closeAllPages, openPage, signIn, TestServer } from '../testBench'
 
 const rights = { folder: {}, note: {}, told: {} } as ListedRights
 const row = (id: string, version = 1): NoteRow => [

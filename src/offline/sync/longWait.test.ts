@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { enqueueOfflineWrite } from '../queue/coalesce'
+import { clearOfflineQueue, markSwitchedOff } from '../queue/items'
 import { followLongWait, longWait } from './longWait'
-import { enqueueOfflineWrite } from './queue/coalesce'
-import { clearOfflineQueue, markSwitchedOff } from './queue/items'
 
 let stop: () => void
 beforeEach(() => {

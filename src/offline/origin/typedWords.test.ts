@@ -1,6 +1,6 @@
 import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { closeAllPages, openPage, signIn, TestServer } from './testBench'
+import { closeAllPages, openPage, signIn, TestServer } from '../testBench'
 
 let server: TestServer
 beforeEach(() => {

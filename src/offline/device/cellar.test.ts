@@ -1,6 +1,6 @@
 import { openDB } from 'idb'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { closeAllPages, openPage, signIn } from './testBench'
+import { closeAllPages, openPage, signIn } from '../testBench'
 
 beforeEach(() => signIn('u1'))
 afterEach(() => {
@@ -114,7 +114,7 @@ it('on a full device, the next window still knows which notes have words that wa
   })
   async function open() {
     const page = await openPage()
-    return { ...page, ...(await import('./shared/sharedNotes')) }
+    return { ...page, ...(await import('../shared/sharedNotes')) }
   }
   const first = await open()
   first.markSharedNote('n1', true)

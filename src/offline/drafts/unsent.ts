@@ -1,8 +1,20 @@
 import type { ContentFormat } from '@/api/records'
-import { adoptAncestry, descendsFrom, forgetOwnTexts, hasContentFields, withPassed } from './ancestry'
-import type { Ancestry, NotePayload } from './ancestryRecords'
-import { findOwnToBe, listWaitingTexts } from './asWritten'
-import { removeConflictRecord } from './conflicts/records'
+import { removeConflictRecord } from '../conflicts/records'
+import { pageId } from '../device/page'
+import { adoptAncestry, descendsFrom, forgetOwnTexts, hasContentFields, withPassed } from '../origin/ancestry'
+import type { Ancestry, NotePayload } from '../origin/ancestryRecords'
+import { keepSent } from '../origin/grownFrom'
+import { disown, disowned, enqueueOfflineWrite, withoutText } from '../queue/coalesce'
+import {
+  changeQueue,
+  isVersionConflictItem,
+  loadOfflineQueue,
+  type OfflineQueueItem,
+  queuedPayloadOf,
+} from '../queue/items'
+import { findOwnToBe, listWaitingTexts } from '../reading/asWritten'
+import { listWaitingSharedNotes } from '../shared/sharedNotes'
+import { traceStep } from '../trace'
 import {
   forceClearDraft,
   hasGoneOnFrom,
@@ -13,18 +25,6 @@ import {
   readDraft,
   takeOverDraft,
 } from './drafts'
-import { keepSent } from './grownFrom'
-import { pageId } from './page'
-import { disown, disowned, enqueueOfflineWrite, withoutText } from './queue/coalesce'
-import {
-  changeQueue,
-  isVersionConflictItem,
-  loadOfflineQueue,
-  type OfflineQueueItem,
-  queuedPayloadOf,
-} from './queue/items'
-import { listWaitingSharedNotes } from './shared/sharedNotes'
-import { traceStep } from './trace'
 
 /** Text of a note that the server has not confirmed. */
 export interface QueuedText extends Omit<NotePayload, 'version'> {

@@ -1,5 +1,5 @@
-import { markOf } from './ancestry'
-import type { NotePayload, TextMark } from './ancestryRecords'
+import { markOf } from '../origin/ancestry'
+import type { NotePayload, TextMark } from '../origin/ancestryRecords'
 import { copyToDisk } from './diskCopy'
 
 /*

@@ -1,7 +1,12 @@
 import { deleteDB } from 'idb'
 import { getAuthToken } from '@/api/session'
-import { listLeftDrafts } from './drafts'
-import { dropGrownFrom } from './grownFrom'
+import { listLeftDrafts } from '../drafts/drafts'
+import { notesWithUnsentChanges } from '../drafts/unsent'
+import { dropGrownFrom } from '../origin/grownFrom'
+import { dropUnneededFiles } from '../store/attachments'
+import { documentDbPrefix, localDbName, openLocalDb, softly } from '../store/db'
+import { clearAll } from '../store/spaces'
+import { forgetTrace } from '../trace'
 import { isConfirmedSlot, type LongTexts, readDraftIndex, readStoredDraft, removeStoredDraft } from './localSpace'
 import {
   type Account,
@@ -13,11 +18,6 @@ import {
   scopeOf,
   unmarkLeftAccount,
 } from './scope'
-import { dropUnneededFiles } from './store/attachments'
-import { documentDbPrefix, localDbName, openLocalDb, softly } from './store/db'
-import { clearAll } from './store/spaces'
-import { forgetTrace } from './trace'
-import { notesWithUnsentChanges } from './unsent'
 
 /*
  * What this device keeps of notes goes with the right to read them. Only words that the server hasn't got stay, with the

@@ -10,10 +10,10 @@ import { announce } from '@/lib/events'
 import { createListeners } from '@/lib/listeners'
 import { wait } from '@/lib/wait'
 import { openNotes } from '@/shell/openNotes'
-import { holdsWaitingWords } from './asWritten'
-import { bearerRequest } from './bearerRequest'
-import { autoResolveVersionConflicts } from './conflicts/resolve'
-import { hasLeftDrafts, isLeftDraftHeldUp, queueLeftDrafts } from './leftDrafts'
+import { autoResolveVersionConflicts } from '../conflicts/resolve'
+import { dropMirrors, getServerScope, listLeftAccounts, markLeftAccount } from '../device/scope'
+import { hasLeftDrafts, isLeftDraftHeldUp, queueLeftDrafts } from '../drafts/leftDrafts'
+import { notesWithUnsentChanges } from '../drafts/unsent'
 import {
   countQueuedWrites,
   isSwitchedOff,
@@ -22,18 +22,18 @@ import {
   loadOfflineQueue,
   type QueueFailure,
   subscribeOfflineQueue,
-} from './queue/items'
-import { type QueueTransport, replayOfflineQueue } from './queue/replay'
-import { isCompleteNoteResponse } from './saveChain/response'
-import { dropMirrors, getServerScope, listLeftAccounts, markLeftAccount } from './scope'
-import { listLeftSharedNotes, listWaitingSharedNotes } from './shared/sharedNotes'
-import { forgetOnDevice, readSpaceListing, storeListing } from './spaceListing'
-import { getCurrentUserId, isReady, setCurrentUser } from './store/db'
-import { forgetListings, listKnownSpaces } from './store/listings'
-import { deleteAllOf, getAllNotebooks, getAllTags, putNotebooks, putTags, setMeta } from './store/lists'
-import { deleteNotes, getAllNotes, putCompleteNoteUnlessOlder, putNoteListItems } from './store/notes'
-import { notesWithUnsentChanges } from './unsent'
-import { setOfflineSyncUser, startOfflineWorkspaceSync } from './workspaceSync'
+} from '../queue/items'
+import { type QueueTransport, replayOfflineQueue } from '../queue/replay'
+import { holdsWaitingWords } from '../reading/asWritten'
+import { forgetOnDevice, readSpaceListing, storeListing } from '../reading/spaceListing'
+import { isCompleteNoteResponse } from '../saveChain/response'
+import { listLeftSharedNotes, listWaitingSharedNotes } from '../shared/sharedNotes'
+import { getCurrentUserId, isReady, setCurrentUser } from '../store/db'
+import { forgetListings, listKnownSpaces } from '../store/listings'
+import { deleteAllOf, getAllNotebooks, getAllTags, putNotebooks, putTags, setMeta } from '../store/lists'
+import { deleteNotes, getAllNotes, putCompleteNoteUnlessOlder, putNoteListItems } from '../store/notes'
+import { setOfflineSyncUser, startOfflineWorkspaceSync } from '../workspaceSync'
+import { bearerRequest } from './bearerRequest'
 
 /*
  * Brings this device and the server into step: what waits is sent, conflicts become copies, and the lists are pulled.
@@ -192,7 +192,7 @@ const replayTransport: QueueTransport = async (path, method, body) => {
 async function deliverSharedNotes(): Promise<void> {
   if (listLeftSharedNotes().size === 0) return
   try {
-    await (await import('./shared/deliver')).deliverSharedNotes()
+    await (await import('../shared/deliver')).deliverSharedNotes()
   } catch (error) {
     console.warn('[syncEngine] shared notes not delivered:', error)
   }
@@ -441,7 +441,7 @@ export async function leaveDevice(signOut: () => Promise<unknown>): Promise<void
 export async function forgetLeft(): Promise<void> {
   if (listLeftAccounts().length === 0) return
   try {
-    await (await import('./leaving')).forgetLeftAccounts()
+    await (await import('../device/leaving')).forgetLeftAccounts()
   } catch (error) {
     console.warn('[syncEngine] copies of an account that has left stay until the next start:', error)
   }
@@ -449,7 +449,7 @@ export async function forgetLeft(): Promise<void> {
 
 /** Once in each visit, when nobody waits for this device. */
 export function planToForgetOldTexts(): void {
-  setTimeout(async () => (await import('./leaving')).forgetOldTexts(), forgettingDelay)
+  setTimeout(async () => (await import('../device/leaving')).forgetOldTexts(), forgettingDelay)
 }
 
 /** The user disconnects. What is stored here stays for the next sign-in. */

@@ -2,7 +2,7 @@ import type { Note } from '@/api/records'
 import { apiRequest } from '@/api/request'
 import { route } from '@/api/routeHelpers'
 import { codeOf, statusOf } from '@/lib/errors'
-import { learnServerText } from './ancestry'
+import { learnServerText } from '../origin/ancestry'
 
 /** The server's own copy, or an error: never a copy from this device. */
 export async function readNoteFromServer(noteId: string): Promise<Note> {

@@ -4,11 +4,11 @@ import type { LocalNote } from '@/api/services'
 import { getTokenUserId } from '@/api/session'
 import { applyListing, isTrashed, listedNotebooks, noteItem, requestListing } from '@/api/spaceListing'
 import { randomUuid } from '@/lib/randomUuid'
-import { getOfflineScope } from './scope'
-import { getCurrentUserId, getLocalDb, isReady, type LocalSchema, setCurrentUser } from './store/db'
-import { openListings, readListing, writeListing } from './store/listings'
-import { mergeListItems } from './store/notes'
-import { notesWithUnsentChanges } from './unsent'
+import { getOfflineScope } from '../device/scope'
+import { notesWithUnsentChanges } from '../drafts/unsent'
+import { getCurrentUserId, getLocalDb, isReady, type LocalSchema, setCurrentUser } from '../store/db'
+import { openListings, readListing, writeListing } from '../store/listings'
+import { mergeListItems } from '../store/notes'
 
 /*
  * The one reading of the server that lists, tree and sync engine share: all of a space comes once, and then what is new.
@@ -177,7 +177,7 @@ export async function forgetOnDevice(noteIds: readonly string[]): Promise<void> 
   const userId = getCurrentUserId()
   if (!userId) return
   try {
-    const { forgetNotes } = await import('./leaving')
+    const { forgetNotes } = await import('../device/leaving')
     await forgetNotes(userId, noteIds)
   } catch (error) {
     console.warn('[offline] something of notes that are gone stays on the device:', error)

@@ -1,8 +1,8 @@
 import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
 import type { Note } from '@/api/records'
 import type { LocalNote } from '@/api/services'
+import { pageId } from '../device/page'
 import type { Ancestry, GrownFrom, Join, WrittenText } from './ancestryRecords'
-import { pageId } from './page'
 import { contentFingerprint } from './snapshots'
 
 /*
@@ -217,8 +217,8 @@ export async function prepareJoin(
   { isOtherFormat, isChangeAlone }: JoinKind = {},
 ): Promise<Join> {
   const loading = isOtherFormat
-    ? import('./otherFormat').then(({ joinOtherFormat }) => joinOtherFormat)
-    : import('./joinOver').then(({ joinOver }) => joinOver)
+    ? import('../joining/otherFormat').then(({ joinOtherFormat }) => joinOtherFormat)
+    : import('../joining/joinOver').then(({ joinOver }) => joinOver)
   const [texts, written, join] = await Promise.all([recallTexts(noteId, ancestry), recallWritten(noteId), loading])
   return (mine, server, isRestEnough) => join(mine, server, { ...texts, written, isChangeAlone }, isRestEnough)
 }
