@@ -95,6 +95,11 @@ describe('a vault', () => {
       '<div data-src="./clip.mp4" data-original-url="./clip.mp4"><video src="./clip.mp4"></video></div>',
       '<div data-src="/api/attachments/2" data-original-url="/api/attachments/2"><video src="/api/attachments/2"></video></div>',
     ],
+    ['![x][Pic] and [text][pic]\n\n[pic]: <p.png> "t"', '![x][Pic] and [text][pic]\n\n[pic]: /api/attachments/0 "t"'],
+    ['![x][clip]\n\n[clip]: clip.mp4', '<video controls src="/api/attachments/2"></video>\n\n[clip]: clip.mp4'],
+    ['<img src=p.png> a $$b\r\n![](p.png)', '<img src=/api/attachments/0> a $$b\r\n![](/api/attachments/0)'],
+    ['a[^1]\n\n[^1]: b\n\n    ![](p.png)', 'a[^1]\n\n[^1]: b\n\n    ![](/api/attachments/0)'],
+    ['![](.\\p.png) ![](img%20\\(1\\).png)', '![](/api/attachments/0) ![](/api/attachments/1)'],
     ['`![[p.png]]` and\n\n```\n![](p.png)\n```', '`![[p.png]]` and\n\n```\n![](p.png)\n```'],
     [
       '[[p.png]] ![[Note]] ![](gone.png) [a](https://x.example)',
@@ -105,10 +110,15 @@ describe('a vault', () => {
   })
 
   it('tells each reference once', () => {
-    const references = collectVaultReferences('![[p.png]] ![[p.png]] ![](gone.png)', 'x.md', index)
+    const references = collectVaultReferences(
+      '![[p.png]] ![[p.png]] ![](gone.png) ![x][lost] [none]\n\n[lost]: lost.png',
+      'x.md',
+      index,
+    )
     expect(references.map(({ rawTarget, resolution }) => `${rawTarget} ${resolution.status}`)).toEqual([
       'p.png resolved',
       'gone.png missing',
+      'lost.png missing',
     ])
   })
 

@@ -1,4 +1,5 @@
-import { findCodeRanges } from '@/content/codeRanges'
+import { addressOf } from '@/content/markdownParser'
+import { findMarkdownTargets, type MarkdownTarget, type Stretch } from '@/content/markdownTargets'
 import type { VaultEntry } from './scanVault'
 import {
   isSkippedVaultPath,
@@ -146,19 +147,23 @@ export function rewriteVaultReferences(
   urls: ReadonlyMap<string, string>,
   { linksSounds = false } = {},
 ): string {
-  let result = ''
-  let position = 0
-  for (const { syntax, target, label, from, to } of findWritten(text)) {
+  const edits = new Map<number, Stretch & { written: string }>()
+  for (const { syntax, target, label, from, to, definition } of findWritten(text)) {
     const { entry: file, note } = resolveReference(syntax, target, notePath, index)
     const entry = file ?? note
     const address = entry && urls.get(entry.vaultPath)
     if (!address) continue
+    if (definition && file && (syntax === 'markdown-link' || file.kind === 'image')) {
+      edits.set(definition.from, { ...definition, written: address })
+      continue
+    }
     const written = () => {
       switch (syntax) {
         case 'html-asset':
           return address
         case 'markdown-link':
-          return `](${address})`
+          // A link without words would show nothing.
+          return `${label.trim() ? '' : escapeMarkdownLabel(entry.fileName)}](${address})`
         case 'markdown-image':
           return entry.kind === 'image'
             ? `![${label}](${address})`
@@ -167,9 +172,12 @@ export function rewriteVaultReferences(
           return attachmentMarkdown(entry, address, escapeMarkdownLabel(label || entry.fileName), linksSounds)
       }
     }
-    // A link without words would show nothing.
-    const name = syntax === 'markdown-link' && !label.trim() ? escapeMarkdownLabel(entry.fileName) : ''
-    result += text.slice(position, from) + name + written()
+    edits.set(from, { from, to, written: written() })
+  }
+  let result = ''
+  let position = 0
+  for (const { from, to, written } of [...edits.values()].sort((a, b) => a.from - b.from)) {
+    result += text.slice(position, from) + written
     position = to
   }
   return result + text.slice(position)
@@ -184,31 +192,61 @@ function attachmentMarkdown({ kind }: VaultEntry, address: string, label: string
 const escapeMarkdownLabel = (text: string) => text.replace(/[\\[\]]/g, '\\$&')
 
 /** A reference as it stands in a text. */
-interface Written {
+interface Written extends Stretch {
   syntax: VaultReference['syntax']
   target: string
   /** An embed's plain text; Markdown for the others. */
   label: string
-  /** What a file's address replaces. */
-  from: number
-  to: number
+  /** Where the address stands when it isn't in the reference itself, which then only names it. */
+  definition?: Stretch
 }
 
-/** In text order, and none inside code. */
+/** A note is asked what it names, then rewritten: one reading does for both. */
+let lastRead: { text: string; written: Written[] } = { text: '', written: [] }
+
 function findWritten(text: string): Written[] {
-  const found = [...findEmbeds(text), ...findMarkdownLinks(text), ...findHtmlAssets(text)].sort(
-    (a, b) => a.from - b.from || b.to - a.to,
-  )
-  const code = findCodeRanges(text)
-  let end = 0
-  let codeAt = 0
-  return found.filter(({ from, to }) => {
-    while ((code[codeAt]?.to ?? Number.POSITIVE_INFINITY) <= from) codeAt += 1
-    if (from < end || (code[codeAt]?.from ?? Number.POSITIVE_INFINITY) < to) return false
-    end = to
-    return true
-  })
+  if (lastRead.text !== text) lastRead = { text, written: readWritten(text) }
+  return lastRead.written
 }
+
+/** In text order. `from` and `to`: what a file's address replaces. */
+function readWritten(text: string): Written[] {
+  if (!/\]\(|\]:|!\[\[|<[a-z]/i.test(text)) return []
+  const { targets, literal } = findMarkdownTargets(text)
+  const found = [...literal, ...findEmbeds(text), ...targets.flatMap((target) => writtenTarget(text, target) ?? [])]
+  let end = 0
+  return found
+    .sort((a, b) => a.from - b.from || b.to - a.to)
+    .filter((one): one is Written => {
+      if (one.from < end) return false
+      end = one.to
+      return 'syntax' in one
+    })
+}
+
+function writtenTarget(
+  text: string,
+  { kind, label, address, isDefined, from, to }: MarkdownTarget,
+): Written | undefined {
+  const target = address && writtenAddress(text.slice(address.from, address.to))
+  if (kind === 'attribute') {
+    return { syntax: 'html-asset', target: (target ?? '').replaceAll('&amp;', '&'), label: '', from, to }
+  }
+  // Other programs take addresses with blanks in them, too.
+  const loose = target === undefined && text[label.to + 1] === '(' ? readDestination(text, label.to + 2) : undefined
+  if (target === undefined && !loose) return undefined
+  return {
+    syntax: kind === 'picture' ? 'markdown-image' : 'markdown-link',
+    target: target ?? loose?.target ?? '',
+    label: text.slice(label.from, label.to),
+    from: kind === 'picture' ? from : label.to,
+    to: loose?.end ?? to,
+    ...(isDefined && { definition: address }),
+  }
+}
+
+/** In paths of Windows a backslash parts folders. */
+const writtenAddress = (written: string) => (/\\[^!-/:-@[-`{-~]/.test(written) ? written : addressOf(written))
 
 function* findEmbeds(text: string): Generator<Written> {
   for (const match of text.matchAll(/!\[\[([^\]]+)\]\]/g)) {
@@ -223,32 +261,6 @@ function parseWikiTarget(inner: string): { target: string; label: string } {
   // In a table the bar has a backslash before it, which belongs to neither side.
   const target = inner.slice(0, bar).replace(/\\$/, '').trim()
   return { target, label: inner.slice(bar + 1).trim() || vaultBaseName(stripLinkSuffix(target)) || target }
-}
-
-/** Links and pictures, also in one another. */
-function* findMarkdownLinks(text: string): Generator<Written> {
-  const open: number[] = []
-  for (let at = 0; at < text.length; at += 1) {
-    const character = text[at]
-    if (character === '\\') at += 1
-    else if (character === '[') open.push(at)
-    else if (character === '\n' && /^[ \t]*\r?\n/.test(text.slice(at + 1, at + 80))) open.length = 0
-    else if (character === ']') {
-      const start = open.pop()
-      const destination = start !== undefined && text[at + 1] === '(' ? readDestination(text, at + 2) : undefined
-      if (start === undefined || !destination) continue
-      const label = text.slice(start + 1, at)
-      const isImage = text[start - 1] === '!'
-      yield {
-        syntax: isImage ? 'markdown-image' : 'markdown-link',
-        target: destination.target,
-        label,
-        from: isImage ? start - 1 : at,
-        to: destination.end,
-      }
-      at = destination.end - 1
-    }
-  }
 }
 
 /** The address may have blanks and balanced brackets in it, and a title behind it. */
@@ -272,15 +284,4 @@ function withoutTitle(destination: string): string {
     .trim()
     .replace(/\s+(?:"[^"]*"|'[^']*')$/, '')
     .trim()
-}
-
-/** All of an element's addresses: our own videos keep theirs in several places. */
-function* findHtmlAssets(text: string): Generator<Written> {
-  for (const tag of text.matchAll(/<(?:img|video|audio|source|a|div)\b[^<>]*/gi)) {
-    for (const match of tag[0].matchAll(/\s(?:src|href|data-src|data-original-url)\s*=\s*(["'])([^"']*)\1/gi)) {
-      const target = match[2] ?? ''
-      const to = tag.index + match.index + match[0].length - 1
-      if (target) yield { syntax: 'html-asset', target, label: '', from: to - target.length, to }
-    }
-  }
 }
