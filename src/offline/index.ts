@@ -132,14 +132,13 @@ export {
   learnSentText,
   learnServerText,
   learnTypedTitle,
-  rebase,
-  rebaseOrJoin,
   titleBeside,
   titleOver,
   withPassed,
 } from './origin/ancestry'
 export type { NotePayload } from './origin/ancestryRecords'
 export { dropSharedBase, holdLocalText, keepSharedBase, prepareJoin } from './origin/grownFrom'
+export { rebase, rebaseOrJoin } from './origin/meeting'
 export { getOfflineSnapshot } from './origin/snapshots'
 export { enqueueOfflineWrite } from './queue/coalesce'
 export { clearOfflineIdMap } from './queue/idMap'

@@ -41,7 +41,8 @@ function textOf({ content = [] }: RichTextDocument, name: string): string {
 /** The newest page, with what the pane asks beside the door. */
 async function openWindow() {
   const page = await openPage()
-  const { ancestryOf, rebaseOrJoin } = await import('./origin/ancestry')
+  const { ancestryOf } = await import('./origin/ancestry')
+  const { rebaseOrJoin } = await import('./origin/meeting')
   const { goOnAmongOthers, holdsWaitingWords } = await import('./reading/asWritten')
   const { hasLeftDrafts } = await import('./drafts/leftDrafts')
   return { ...page, ancestryOf, rebaseOrJoin, goOnAmongOthers, holdsWaitingWords, hasLeftDrafts }

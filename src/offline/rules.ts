@@ -1,11 +1,180 @@
+import type { Note } from '@/api/records'
+import { joinTexts } from '@/lib/joinTexts'
+import { descendsFrom, hasContentFields, isOtherFormat, isTextField, titleBeside } from './origin/ancestry'
+import type { Ancestry, Join, NotePayload, TextMark } from './origin/ancestryRecords'
+import { contentFingerprint } from './origin/snapshots'
+import { isVersionConflictItem, type OfflineQueueItem } from './queue/items'
+
 /*
- * The way of a saved text, from the keys to the server and back, as a list of all that is decided about it. A note's trace
- * (`trace.ts`) names these rules, one line for each time that one of them has decided, with the fingerprints of the texts that
- * it looked at.
+ * Has this text arrived? Each text carries fingerprints of those that it grew from, and these rules read them. They stand in
+ * the order in which a text meets them on its way from the keys to the server, and the first that fits decides.
+ *
+ * A note's trace (`trace.ts`), which people save with the diagnostics, has one line for each decision: when, in which window,
+ * by which rule, and what it looked at. Of each text it tells the version that it was written on, and a fingerprint, its length
+ * and a mark, by which it is known again further up and down: where words are missing, look for the last line that has them.
  */
 
-/** A text meets a newer one on the server. Asked for the title, then for the text, in this order (`ancestry.ts`). */
-export type MeetingRule =
+/** All that is decided on the way, and where. */
+export type Rule =
+  // ---- the pane: `src/pane/controller/` ----
+  | 'pane.typed'
+  | 'pane.named'
+  /** The note has got another format, and the words that wait here move into the new text. */
+  | 'pane.takesAlong'
+  | 'pane.showsServer'
+  /** The server has a newer text, but something here is still on its way. */
+  | 'pane.keepsOwn'
+  // ---- long notes, of which only changed blocks are sent: `src/editor/blockSaver.ts` ----
+  | 'blocks.sent'
+  | 'blocks.confirmed'
+  /** The server's text is not the writer's yet: the rest follows. */
+  | 'blocks.incomplete'
+  /** The whole text goes instead. */
+  | 'blocks.refused'
+  // ---- one save: `saveChain/safety.ts` ----
+  | 'save.sent'
+  /** With what others have changed meanwhile. */
+  | 'save.sentJoined'
+  | 'save.confirmed'
+  /** The server lacks words of other windows that this text grew from, though it says the same version. */
+  | 'save.aheadOfServer'
+  /** Left to the queue. */
+  | 'save.waits'
+  /** The queue has newer words, which hold these. */
+  | 'save.overtaken'
+  // ---- the server has a newer version: `origin/meeting.ts` ----
+  | `meet.${MeetingRule}`
+  // ---- a text joins the queue: `queue/coalesce.ts` ----
+  | `queue.${QueueRule}`
+  // ---- and leaves it: `queue/replay.ts` ----
+  | 'queue.sent'
+  | 'queue.delivered'
+  /** Newer words have come to it meanwhile, and wait on. */
+  | 'queue.typedOn'
+  | 'queue.unanswered'
+  | 'queue.refused'
+  /** The note has another format: whoever writes in it brings the words along. */
+  | 'queue.leftToPane'
+  | 'queue.filed'
+  // ---- drafts: `drafts/` ----
+  /** The server has a text that has grown from this one. */
+  | 'draft.outgrown'
+  /** It was written before a save left that has arrived. */
+  | 'draft.typedBefore'
+  | 'draft.takenOver'
+  | 'draft.dropped'
+  | 'draft.discarded'
+  /** Its writer is asked. */
+  | 'draft.offered'
+  /** Its window is gone: it joins the queue. */
+  | 'draft.queued'
+  // ---- a note is opened while words wait: `drafts/unsent.ts`, `reading/asWritten.ts` ----
+  | 'open.onQueued'
+  | 'open.withWaiting'
+  /** These words clash with others that wait, and are not shown. */
+  | 'open.withoutClashing'
+  /** With the words that wait in the note's document. */
+  | 'open.withDocument'
+  /** The server has a newer text, but something here has yet to get there. */
+  | 'open.keepsOwn'
+  /** Another window has taken the words that this one was to go on with. */
+  | 'open.again'
+  // ---- conflicts, and the copies that they end in: `conflicts/` ----
+  | 'conflict.filed'
+  /** Typed on in a text that is in conflict. */
+  | 'conflict.held'
+  | 'conflict.outgrown'
+  | 'conflict.same'
+  | 'conflict.saysNothingNew'
+  | 'conflict.copied'
+  | 'conflict.restBrought'
+  | 'copy.made'
+  | 'copy.grows'
+  // ---- notes that are written together: `shared/`, and `sharedText.ts` of the pane ----
+  | 'document.joined'
+  | 'document.inStep'
+  | 'document.bringsWords'
+  | 'document.exchanged'
+  | `document.left.${string}`
+  | 'document.leftAsWhole'
+
+// ---- a text joins the queue (`queue/coalesce.ts`) ----
+
+type QueueRule =
+  /** The note itself is still to be made: it is made with this text. */
+  | 'joinsCreate'
+  /** Its page has an older text there that is in conflict, and goes on from it. */
+  | 'heldInConflict'
+  /** It was written before the one that waits, on an older state of the note: what others have changed since is in the newer one. */
+  | 'goesFirst'
+  /** It goes on from the one that waits, and takes its place. */
+  | 'merged'
+  /** It doesn't, and stands beside it. */
+  | 'added'
+
+/** `host`: the write in question that waits already. */
+export function joinQueue(
+  queue: readonly OfflineQueueItem[],
+  item: OfflineQueueItem,
+): { rule: QueueRule; host?: OfflineQueueItem | undefined } {
+  const hasText = hasContentFields(item.body)
+  const create = queue.findLast(
+    ({ noteId, type, conflict }) => noteId === item.noteId && type === 'createNote' && !conflict,
+  )
+  if (create && (!hasText || create.page === item.page)) return { rule: 'joinsCreate', host: create }
+  const own = queue.filter((other) => isOfSamePage(other, item))
+  const conflicted = own.findLast(isVersionConflictItem)
+  if (conflicted && hasText && !isPastConflict(versionOf(item.body), conflicted)) {
+    return { rule: 'heldInConflict', host: conflicted }
+  }
+  const host = own.findLast((other) => !isVersionConflictItem(other))
+  if (host && isBehind(host, item)) return { rule: 'goesFirst', host }
+  return { rule: host && (!hasText || continues(host, item)) ? 'merged' : 'added', host }
+}
+
+/** An update of the same note by the same page. */
+export const isOfSamePage = ({ noteId, type, page }: OfflineQueueItem, item: OfflineQueueItem) =>
+  noteId === item.noteId && type === 'updateNote' && page === item.page
+
+export const versionOf = (body: OfflineQueueItem['body']) =>
+  typeof body?.version === 'number' ? body.version : undefined
+
+/** Whether the new text was written on top of the queued one. Not when the note was read afresh in between. */
+export function continues(host: OfflineQueueItem, item: Pick<OfflineQueueItem, 'body' | 'ancestry'>): boolean {
+  const { content, title } = host.body ?? {}
+  if (typeof content !== 'string') {
+    const next = item.body?.title
+    const isRenamed = typeof title === 'string' && typeof next === 'string' && next !== title
+    return !isRenamed || descendsFrom(item.ancestry, 'title', title)
+  }
+  const version = versionOf(item.body)
+  return (
+    version === undefined ||
+    version <= (versionOf(host.body) ?? 0) ||
+    item.body?.content === content ||
+    descendsFrom(item.ancestry, 'content', content)
+  )
+}
+
+/** Whether the new text was written before the queued one, on an older state of the note. */
+function isBehind(host: OfflineQueueItem, { body, ancestry }: OfflineQueueItem): boolean {
+  const [queued, content] = [host.body?.content, body?.content]
+  if (typeof queued !== 'string' || typeof content !== 'string' || queued === content) return false
+  return (
+    (versionOf(body) ?? Number.POSITIVE_INFINITY) < (versionOf(host.body) ?? 0) &&
+    !descendsFrom(ancestry, 'content', queued)
+  )
+}
+
+/** The writer has gone on from the server's copy; the conflicted text is left as it is. */
+export function isPastConflict(version: number | undefined, conflict: { serverVersion?: number }): boolean {
+  return version !== undefined && conflict.serverVersion !== undefined && version >= conflict.serverVersion
+}
+
+// ---- a text meets a newer one on the server (`origin/meeting.ts`) ----
+
+/** Asked for the title, then for the text. */
+type MeetingRule =
   /** The server's text is one that this one has passed through: it was this writer's own, and the newer one takes its place. */
   | 'goesOn'
   /** It says what it began with, but words that stood there in between may have arrived: they are taken back. */
@@ -21,92 +190,134 @@ export type MeetingRule =
   /** The same of a title. */
   | 'unknown'
 
-export type Rule =
-  // ---- the pane ----
-  | 'pane.typed'
-  | 'pane.named'
-  /** The note has got another format, and the words that wait here move into the new text. */
-  | 'pane.takesAlong'
-  | 'pane.showsServer'
-  /** The server has a newer text, but something here is still on its way. */
-  | 'pane.keepsOwn'
-  // ---- long notes, of which only changed blocks are sent ----
-  | 'blocks.sent'
-  | 'blocks.confirmed'
-  /** The server's text is not the writer's yet: the rest follows. */
-  | 'blocks.incomplete'
-  /** The whole text goes instead. */
-  | 'blocks.refused'
-  // ---- one save ----
-  | 'save.sent'
-  /** With what others have changed meanwhile. */
-  | 'save.sentJoined'
-  | 'save.confirmed'
-  /** The server lacks words of other windows that this text grew from, though it says the same version. */
-  | 'save.aheadOfServer'
-  /** Left to the queue. */
-  | 'save.waits'
-  /** The queue has newer words, which hold these. */
-  | 'save.overtaken'
-  // ---- the server has a newer version ----
-  | `meet.${MeetingRule}`
-  // ---- a text joins the queue ----
-  | 'queue.joinsCreate'
-  | 'queue.heldInConflict'
-  /** It was written before the one that waits, on an older state of the note. */
-  | 'queue.goesFirst'
-  /** It goes on from the one that waits, and takes its place. */
-  | 'queue.merged'
-  /** It doesn't, and stands beside it. */
-  | 'queue.added'
-  // ---- and leaves it ----
-  | 'queue.sent'
-  | 'queue.delivered'
-  /** Newer words have come to it meanwhile, and wait on. */
-  | 'queue.typedOn'
-  | 'queue.unanswered'
-  | 'queue.refused'
-  /** The note has another format: whoever writes in it brings the words along. */
-  | 'queue.leftToPane'
-  | 'queue.filed'
-  // ---- drafts ----
-  /** The server has a text that has grown from this one. */
-  | 'draft.outgrown'
-  /** It was written before a save left that has arrived. */
-  | 'draft.typedBefore'
-  | 'draft.takenOver'
-  | 'draft.dropped'
-  | 'draft.discarded'
-  /** Its writer is asked. */
-  | 'draft.offered'
-  /** Its window is gone: it joins the queue. */
-  | 'draft.queued'
-  // ---- a note is opened while words wait ----
-  | 'open.onQueued'
-  | 'open.withWaiting'
-  /** These words clash with others that wait, and are not shown. */
-  | 'open.withoutClashing'
-  /** With the words that wait in the note's document. */
-  | 'open.withDocument'
-  /** The server has a newer text, but something here has yet to get there. */
-  | 'open.keepsOwn'
-  /** Another window has taken the words that this one was to go on with. */
-  | 'open.again'
-  // ---- conflicts ----
-  | 'conflict.filed'
-  /** Typed on in a text that is in conflict. */
-  | 'conflict.held'
-  | 'conflict.outgrown'
-  | 'conflict.same'
-  | 'conflict.saysNothingNew'
-  | 'conflict.copied'
-  | 'conflict.restBrought'
-  | 'copy.made'
-  | 'copy.grows'
-  // ---- notes that are written together ----
-  | 'document.joined'
-  | 'document.inStep'
-  | 'document.bringsWords'
-  | 'document.exchanged'
-  | `document.left.${string}`
-  | 'document.leftAsWhole'
+export type Rebased<T> =
+  /** `isJoined`: with the changes of others, which its writer's editor lacks. */
+  { kind: 'send'; payload: T; isJoined: boolean } | { kind: 'delivered' } | { kind: 'conflict' }
+
+export interface Meeting {
+  /** No editor still shows the older text. */
+  isUnattended: boolean
+  join?: Join
+}
+
+type Decision = [field: 'title' | 'content', rule: MeetingRule]
+export type Decided<T> = Rebased<T> & { decisions: Decision[] }
+
+/** `join` is given once what this text grew from is at hand: without it, nothing that both have changed fits. */
+export function meetNewer<T extends object>(
+  payload: T,
+  ancestry: Ancestry | undefined,
+  server: Note,
+  { isUnattended, join }: Meeting,
+): Decided<T> {
+  const decisions: Decision[] = []
+  const decide = (...decision: Decision) => decisions.push(decision)
+  const next = { ...payload } as T & NotePayload
+  let changes = false
+  let isJoined = false
+  const isConverted = isOtherFormat(payload, server)
+  /** A note may be given back an older format, with the text it had then: the newer one is no successor to that. */
+  const isOwnPast = (field: 'title' | 'content') =>
+    descendsFrom(ancestry, field, server[field]) && !(isConverted && field === 'content')
+  for (const field of ['title', 'content'] as const) {
+    const mine = next[field]
+    if (typeof mine !== 'string' || mine === server[field]) continue
+    if (isOwnPast(field)) {
+      decide(field, 'goesOn')
+      changes = true
+    } else if (contentFingerprint(mine) === ancestry?.base?.[field] && (field === 'title' || isUnattended)) {
+      // A word of it that had arrived unanswered is to go again.
+      const joined = field === 'content' && !isConverted ? join?.(next, server) : null
+      if (joined && !joined.isDelivered) {
+        decide(field, 'takenBack')
+        next.content = joined.content
+        next.contentText = joined.contentText
+        isJoined = true
+        changes = true
+        continue
+      }
+      decide(field, 'untouched')
+      delete next[field]
+      if (field === 'content') delete next.contentText
+    } else if (field === 'title') {
+      const title = titleBeside(server, mine, ancestry)
+      decide(field, title === null ? 'unknown' : 'joined')
+      if (title === null && typeof next.content === 'string') return { kind: 'conflict', decisions }
+      // For a title alone, nobody needs a second note.
+      next.title = title ?? joinTexts('', mine, server.title)
+      if (next.title !== mine) isJoined = true
+      if (next.title !== server.title) changes = true
+    } else {
+      const joined = join?.(next, server)
+      decide(field, !joined ? 'clashes' : joined.isDelivered ? 'arrived' : 'joined')
+      if (!joined) return { kind: 'conflict', decisions }
+      next.content = joined.content
+      next.contentText = joined.contentText
+      if (isConverted) next.contentFormat = server.contentFormat ?? 'tiptap-json'
+      isJoined = true
+      if (!joined.isDelivered) changes = true
+    }
+  }
+  if (next.contentFormat && next.contentFormat !== (server.contentFormat ?? 'tiptap-json')) {
+    // On a text that somebody else wrote, the format would be a wrong label.
+    if (typeof next.content === 'string' || isOwnPast('content')) changes = true
+    else delete next.contentFormat
+  }
+  const hasOthers = Object.keys(next).some((name) => name !== 'version' && !isTextField(name))
+  if (!changes && !hasOthers) return { kind: 'delivered', decisions }
+  return { kind: 'send', payload: { ...next, version: server.version }, isJoined, decisions }
+}
+
+/** The text says again what it began with, and words that stood there in between may have arrived. */
+export function hasTakenBack({ content }: NotePayload, ancestry: Ancestry | undefined): boolean {
+  const mark = contentFingerprint(content)
+  return (
+    !!mark && mark === ancestry?.base?.content && ancestry.passed.some((passed) => (passed.content ?? mark) !== mark)
+  )
+}
+
+// ---- the server has got a text: drafts that it makes needless (`drafts/drafts.ts`) ----
+
+interface Draft {
+  title: string
+  content: string
+  ancestry?: Ancestry
+}
+
+type DraftRule =
+  /** It is the very text. */
+  | 'same'
+  /** The text has grown from it. */
+  | 'outgrown'
+
+/** null: the draft holds words that have yet to arrive. `ancestry`: of the text. */
+export function askIfArrived(
+  draft: Draft,
+  text: { title?: string; content?: string },
+  ancestry: Ancestry | undefined,
+): DraftRule | null {
+  const { title, content } = draft
+  if (content === text.content && (text.title === undefined || title === text.title)) return 'same'
+  // The same text under a title that came later, and was still being typed when the browser died.
+  if (content === text.content && !descendsFrom(ancestry, 'title', title)) return null
+  const isOlder = text.content !== undefined && descendsFrom(ancestry, 'content', content)
+  return isOlder && (!hasGoneOnFrom(draft, text) || isTakenBack(draft, text, ancestry)) ? 'outgrown' : null
+}
+
+/** A save that failed late may have been queued after the draft, and is older all the same. */
+export function hasGoneOnFrom({ content, ancestry }: Draft, text: { content?: string }): boolean {
+  return text.content !== undefined && content !== text.content && descendsFrom(ancestry, 'content', text.content)
+}
+
+/** Both texts have grown from each other, since the later one says again what was there before: its past knows the draft. */
+function isTakenBack({ content, ancestry }: Draft, text: { content?: string }, later?: Ancestry): boolean {
+  const [draft, now] = [content, text.content].map((written) => contentFingerprint(written))
+  const isNow = (mark: TextMark) => mark.content === now
+  const at = later?.passed.findLastIndex((mark) => mark.content === draft) ?? -1
+  return at >= 0 && !!later?.passed.slice(at).some(isNow) && !ancestry?.passed.some(isNow)
+}
+
+/** The versions since have come about by this very text. */
+export function grewThrough(draft: Draft, base: TextMark | undefined): boolean {
+  return !!base?.content && !!draft.ancestry?.passed.some(({ content }) => content === base.content)
+}

@@ -8,7 +8,7 @@ import { saveDraftFromPayload } from '../drafts/drafts'
 import { ancestryOf } from '../origin/ancestry'
 import type { NotePayload } from '../origin/ancestryRecords'
 import { keepBase } from '../origin/grownFrom'
-import { fileConflict, findPredecessor, isPastConflict } from '../queue/coalesce'
+import { fileConflict, findPredecessor } from '../queue/coalesce'
 import {
   type ConflictCopy,
   changeQueue,
@@ -16,6 +16,7 @@ import {
   loadOfflineQueue,
   type OfflineQueueItem,
 } from '../queue/items'
+import { isPastConflict } from '../rules'
 import { traceStep } from '../trace'
 
 export type ConflictReason = 'VERSION_CONFLICT' | 'STALE_OFFLINE_BASE'

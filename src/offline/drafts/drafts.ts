@@ -28,10 +28,10 @@ import {
   markOf,
   withPassed,
 } from '../origin/ancestry'
-import type { Ancestry, NotePayload, TextMark } from '../origin/ancestryRecords'
+import type { Ancestry, NotePayload } from '../origin/ancestryRecords'
 import { keepBaseSoon } from '../origin/grownFrom'
-import { contentFingerprint } from '../origin/snapshots'
 import { isVersionConflictItem, loadOfflineQueue } from '../queue/items'
+import { askIfArrived, grewThrough } from '../rules'
 import { traceStep } from '../trace'
 
 /*
@@ -259,10 +259,6 @@ export function dropDraftText(noteId: string): void {
   if (own && !own.draft.isTitleAlone) removeSlot(own.slot)
 }
 
-function grewThrough(draft: NoteDraft, base: TextMark | undefined): boolean {
-  return !!base?.content && !!draft.ancestry?.passed.some(({ content }) => content === base.content)
-}
-
 export function saveDraftFromPayload(
   noteId: string,
   payload: NotePayload,
@@ -387,17 +383,10 @@ type ServerText = Pick<Note, 'version' | 'title' | 'content'>
 /** The server holds this text: no page's draft of it is needed any more, nor of a text that it grew from. */
 export function confirmDrafts(noteId: string, text: NotePayload, ancestry?: Ancestry, server?: ServerText): void {
   for (const stored of storedDrafts(noteId)) {
-    const { content, title } = stored.draft
-    const isEqual = content === text.content && (text.title === undefined || title === text.title)
-    const isOlder =
-      text.content !== undefined &&
-      descendsFrom(ancestry, 'content', content) &&
-      (!hasGoneOnFrom(stored.draft, text) || isTakenBack(stored.draft, text, ancestry))
-    // The same text under a title that came later, and was still being typed when the browser died.
-    const hasNewerTitle = content === text.content && !descendsFrom(ancestry, 'title', title)
-    if (!isEqual && (!isOlder || hasNewerTitle)) continue
+    const rule = askIfArrived(stored.draft, text, ancestry)
+    if (!rule) continue
     // Of each save, there is enough to read already.
-    if (!isEqual) traceStep(noteId, 'draft.outgrown', { draft: stored.draft, arrived: text })
+    if (rule === 'outgrown') traceStep(noteId, 'draft.outgrown', { draft: stored.draft, arrived: text })
     confirmSlot(stored, server)
   }
 }
@@ -426,19 +415,6 @@ export function withConfirmedText<T extends Note>(copy: T): T {
     if (version > newest.version) newest = { ...copy, version, title, content, contentText, contentFormat }
   }
   return newest
-}
-
-/** A save that failed late may have been queued after the draft, and is older all the same. */
-export function hasGoneOnFrom({ content, ancestry }: NoteDraft, text: { content?: string }): boolean {
-  return text.content !== undefined && content !== text.content && descendsFrom(ancestry, 'content', text.content)
-}
-
-/** Both texts have grown from each other, since the later one says again what was there before: its past knows the draft. */
-function isTakenBack({ content, ancestry }: NoteDraft, text: { content?: string }, later?: Ancestry): boolean {
-  const [draft, now] = [content, text.content].map((written) => contentFingerprint(written))
-  const isNow = (mark: TextMark) => mark.content === now
-  const at = later?.passed.findLastIndex((mark) => mark.content === draft) ?? -1
-  return at >= 0 && !!later?.passed.slice(at).some(isNow) && !ancestry?.passed.some(isNow)
 }
 
 /** Whether the draft was typed after the other text was written. A draft comes first when both hold the same. */

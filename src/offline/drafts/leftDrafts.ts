@@ -1,8 +1,9 @@
 import type { Note } from '@/api/records'
 import { isOtherPageOpen } from '../device/page'
-import { descendsFrom, rebaseOrJoin } from '../origin/ancestry'
+import { descendsFrom } from '../origin/ancestry'
 import type { NotePayload } from '../origin/ancestryRecords'
 import { holdLocalText, holdText, keepBase } from '../origin/grownFrom'
+import { rebaseOrJoin } from '../origin/meeting'
 import { addWrite } from '../queue/coalesce'
 import {
   changeQueue,
@@ -14,10 +15,11 @@ import {
 } from '../queue/items'
 import { withQueueLock } from '../queue/replay'
 import { isServerAway, readNoteFromServer } from '../reading/serverNote'
+import { hasGoneOnFrom } from '../rules'
 import { hasWaitingWords } from '../shared/sharedNotes'
 import { getNote } from '../store/notes'
 import { traceStep } from '../trace'
-import { draftTextFor, forceClearDraft, hasGoneOnFrom, listLeftDrafts, type NoteDraft } from './drafts'
+import { draftTextFor, forceClearDraft, listLeftDrafts, type NoteDraft } from './drafts'
 
 /*
  * A page that dies leaves its last words in a draft, and perhaps nobody opens that note again. They join the queue as if

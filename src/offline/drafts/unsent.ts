@@ -13,11 +13,11 @@ import {
   queuedPayloadOf,
 } from '../queue/items'
 import { findOwnToBe, listWaitingTexts } from '../reading/asWritten'
+import { hasGoneOnFrom } from '../rules'
 import { listWaitingSharedNotes } from '../shared/sharedNotes'
 import { traceStep } from '../trace'
 import {
   forceClearDraft,
-  hasGoneOnFrom,
   holdsTitleAlone,
   isNewerText,
   loadDraft,

@@ -1,9 +1,7 @@
 import type { Note } from '@/api/records'
 import { joinTexts } from '@/lib/joinTexts'
-import type { MeetingRule } from '../rules'
-import { traceStep } from '../trace'
-import type { Ancestry, BaseMark, Join, NotePayload, TextMark } from './ancestryRecords'
-import { holdServerText, prepareJoin } from './grownFrom'
+import type { Ancestry, BaseMark, NotePayload, TextMark } from './ancestryRecords'
+import { holdServerText } from './grownFrom'
 import { contentFingerprint } from './snapshots'
 import { isTypedHere, keepTypedWords } from './typedWords'
 
@@ -17,10 +15,6 @@ export interface TitleOrigin {
   ancestry?: Ancestry | undefined
   baseVersion: number
 }
-
-export type Rebased<T> =
-  /** `isJoined`: with the changes of others, which its writer's editor lacks. */
-  { kind: 'send'; payload: T; isJoined: boolean } | { kind: 'delivered' } | { kind: 'conflict' }
 
 const textFields = ['title', 'content', 'contentText', 'contentFormat'] as const
 /** Answers get lost when a connection breaks or just before it returns: keep both ends of a long row of attempts. */
@@ -186,8 +180,6 @@ export function holdsOthers(saved: Pick<Note, 'title' | 'content'>, sent: NotePa
   return (['title', 'content'] as const).some((field) => sent[field] !== undefined && saved[field] !== sent[field])
 }
 
-// ---- an edit that meets a newer server version ----
-
 /** The note has been converted since this text was written. */
 export function isOtherFormat(
   text: NotePayload,
@@ -195,129 +187,4 @@ export function isOtherFormat(
 ): boolean {
   const formats = [text.contentFormat, contentFormat]
   return formats.includes('markdown') && formats.includes('tiptap-json')
-}
-
-interface Meeting {
-  /** No editor still shows the older text. */
-  isUnattended: boolean
-  join?: Join
-}
-
-type Decision = [field: 'title' | 'content', rule: MeetingRule]
-type Decided<T> = Rebased<T> & { decisions: Decision[] }
-
-/**
- * Puts an edit on the server's version, if nobody else changed what it changes. Fields that only somebody else changed
- * are left to them; content only where no editor still shows the older one, which would write it back.
- */
-export function rebase<T extends object>(
-  payload: T,
-  ancestry: Ancestry | undefined,
-  server: Note,
-  meeting: Meeting,
-): Rebased<T> {
-  return traced(payload, ancestry, server, decideFields(payload, ancestry, server, meeting))
-}
-
-function traced<T extends object>(
-  payload: T & NotePayload,
-  ancestry: Ancestry | undefined,
-  server: Note,
-  { decisions, ...rebased }: Decided<T>,
-): Rebased<T> {
-  for (const [field, rule] of decisions) {
-    traceStep(server.id, `meet.${rule}`, {
-      own: { version: payload.version, [field]: payload[field] },
-      base: { [field]: ancestry?.base?.[field] },
-      server: { version: server.version, [field]: server[field] },
-    })
-  }
-  return rebased as Rebased<T>
-}
-
-function decideFields<T extends object>(
-  payload: T,
-  ancestry: Ancestry | undefined,
-  server: Note,
-  { isUnattended, join }: Meeting,
-): Decided<T> {
-  const decisions: Decision[] = []
-  const decide = (...decision: Decision) => decisions.push(decision)
-  const next = { ...payload } as T & NotePayload
-  let changes = false
-  let isJoined = false
-  const isConverted = isOtherFormat(payload, server)
-  /** A note may be given back an older format, with the text it had then: the newer one is no successor to that. */
-  const isOwnPast = (field: 'title' | 'content') =>
-    descendsFrom(ancestry, field, server[field]) && !(isConverted && field === 'content')
-  for (const field of ['title', 'content'] as const) {
-    const mine = next[field]
-    if (typeof mine !== 'string' || mine === server[field]) continue
-    if (isOwnPast(field)) {
-      decide(field, 'goesOn')
-      changes = true
-    } else if (contentFingerprint(mine) === ancestry?.base?.[field] && (field === 'title' || isUnattended)) {
-      // A word of it that had arrived unanswered is to go again.
-      const joined = field === 'content' && !isConverted ? join?.(next, server) : null
-      if (joined && !joined.isDelivered) {
-        decide(field, 'takenBack')
-        next.content = joined.content
-        next.contentText = joined.contentText
-        isJoined = true
-        changes = true
-        continue
-      }
-      decide(field, 'untouched')
-      delete next[field]
-      if (field === 'content') delete next.contentText
-    } else if (field === 'title') {
-      const title = titleBeside(server, mine, ancestry)
-      decide(field, title === null ? 'unknown' : 'joined')
-      if (title === null && typeof next.content === 'string') return { kind: 'conflict', decisions }
-      // For a title alone, nobody needs a second note.
-      next.title = title ?? joinTexts('', mine, server.title)
-      if (next.title !== mine) isJoined = true
-      if (next.title !== server.title) changes = true
-    } else {
-      const joined = join?.(next, server)
-      decide(field, !joined ? 'clashes' : joined.isDelivered ? 'arrived' : 'joined')
-      if (!joined) return { kind: 'conflict', decisions }
-      next.content = joined.content
-      next.contentText = joined.contentText
-      if (isConverted) next.contentFormat = server.contentFormat ?? 'tiptap-json'
-      isJoined = true
-      if (!joined.isDelivered) changes = true
-    }
-  }
-  if (next.contentFormat && next.contentFormat !== (server.contentFormat ?? 'tiptap-json')) {
-    // On a text that somebody else wrote, the format would be a wrong label.
-    if (typeof next.content === 'string' || isOwnPast('content')) changes = true
-    else delete next.contentFormat
-  }
-  const hasOthers = Object.keys(next).some((name) => name !== 'version' && !isTextField(name))
-  if (!changes && !hasOthers) return { kind: 'delivered', decisions }
-  return { kind: 'send', payload: { ...next, version: server.version }, isJoined, decisions }
-}
-
-/** The same, and where others have changed other blocks of a rich text, or the note's format, both changes count. */
-export async function rebaseOrJoin<T extends object>(
-  payload: T,
-  ancestry: Ancestry | undefined,
-  server: Note,
-  meeting: Meeting,
-): Promise<Rebased<T>> {
-  const rebased = decideFields(payload, ancestry, server, meeting)
-  const isConverted = isOtherFormat(payload, server)
-  const isToJoin = rebased.kind === 'conflict' || (!isConverted && hasTakenBack(payload, ancestry))
-  if (!isToJoin || !(ancestry?.base || isConverted)) return traced(payload, ancestry, server, rebased)
-  const join = await prepareJoin(server.id, ancestry ?? { passed: [] }, { isOtherFormat: isConverted })
-  return rebase(payload, ancestry, server, { ...meeting, join })
-}
-
-/** The text says again what it began with, and words that stood there in between may have arrived. */
-function hasTakenBack({ content }: NotePayload, ancestry: Ancestry | undefined): boolean {
-  const mark = contentFingerprint(content)
-  return (
-    !!mark && mark === ancestry?.base?.content && ancestry.passed.some((passed) => (passed.content ?? mark) !== mark)
-  )
 }

@@ -17,6 +17,7 @@ import {
 } from '../origin/ancestry'
 import type { Ancestry, NotePayload } from '../origin/ancestryRecords'
 import { keepBase } from '../origin/grownFrom'
+import { continues, isOfSamePage, isPastConflict, joinQueue, versionOf } from '../rules'
 import { traceStep } from '../trace'
 import {
   type ConflictCopy,
@@ -35,67 +36,45 @@ export const disowned = 'none'
 
 /** One write more in the queue. Each page merges only into its own texts, so that two windows never replace each other's. */
 export function addWrite(queue: readonly OfflineQueueItem[], item: OfflineQueueItem): OfflineQueueItem[] {
-  const isOfSameNote = (other: OfflineQueueItem) => other.noteId === item.noteId
   if (item.type === 'createNote') return [...queue, item]
   if (item.type === 'deleteNote') {
-    return [...queue.filter((other) => !(isOfSameNote(other) && other.type === 'updateNote')), item]
+    return [...queue.filter((other) => !(other.noteId === item.noteId && other.type === 'updateNote')), item]
+  }
+  const { rule, host } = joinQueue(queue, item)
+  const hasText = hasContentFields(item.body)
+  if (hasText)
+    traceStep(item.noteId, `queue.${rule}`, { own: item.body, base: item.ancestry?.base, queued: host?.body })
+  if (!host || rule === 'added') {
+    // A text that this one does not go on from is nobody's now: no later save may count for it.
+    const others = hasText ? queue.map((other) => (isOfSamePage(other, item) ? disown(other) : other)) : queue
+    return [...others, item]
   }
 
-  const hasText = hasContentFields(item.body)
-  const decide = (rule: 'joinsCreate' | 'heldInConflict' | 'goesFirst' | 'merged' | 'added', host?: OfflineQueueItem) =>
-    hasText &&
-    traceStep(item.noteId, `queue.${rule}`, { own: item.body, base: item.ancestry?.base, queued: host?.body })
-
-  function put(host: OfflineQueueItem, merged: OfflineQueueItem): OfflineQueueItem[] {
+  function put(merged: OfflineQueueItem): OfflineQueueItem[] {
     return queue.map((other) => (other === host ? merged : other))
   }
 
-  const create = queue.findLast((other) => isOfSameNote(other) && other.type === 'createNote' && !other.conflict)
-  if (create && (!hasText || create.page === item.page)) {
-    decide('joinsCreate', create)
-    return put(
-      create,
-      mergeInto(
-        create,
-        item,
-        pick(item.body, (name) => name !== 'version'),
-      ),
-    )
+  if (rule === 'joinsCreate') {
+    const body = pick(item.body, (name) => name !== 'version')
+    return put(mergeInto(host, item, body))
   }
-
-  const own = queue.filter((other) => isOfSameNote(other) && other.type === 'updateNote' && other.page === item.page)
-  const conflicted = own.findLast(isVersionConflictItem)
-  if (conflicted && hasText && !isPastConflict(versionOf(item.body), conflicted)) {
-    decide('heldInConflict', conflicted)
-    const held = put(conflicted, holdInConflict(conflicted, item.body ?? {}))
+  if (rule === 'heldInConflict') {
+    const held = put(holdInConflict(host, item.body ?? {}))
     const flags = pick(item.body, isFlag)
     return Object.keys(flags).length > 0 ? addWrite(held, { ...item, body: flags }) : held
   }
-
-  const host = own.findLast((other) => !isVersionConflictItem(other))
-  if (host && isBehind(host, item)) {
-    decide('goesFirst', host)
-    // It goes first: what others have changed since is in the newer text alone.
+  if (rule === 'goesFirst') {
     const earlier = { ...disown(item), writtenAt: host.writtenAt - 1 }
     return queue.flatMap((other) => (other === host ? [earlier, other] : [other]))
   }
-  if (host && (!hasText || continues(host, item))) {
-    decide('merged', host)
-    const body: Body = { ...host.body, ...item.body }
-    // A version reached without its content vouches for no content.
-    if (host.body?.content !== undefined) {
-      const versions = [versionOf(host.body), versionOf(item.body)].filter((version) => version !== undefined)
-      if (versions.length > 0) body.version = Math.max(...versions)
-    }
-    return put(host, { ...mergeInto(host, item, body), url: item.url, method: item.method })
+  const body: Body = { ...host.body, ...item.body }
+  // A version reached without its content vouches for no content.
+  if (host.body?.content !== undefined) {
+    const versions = [versionOf(host.body), versionOf(item.body)].filter((version) => version !== undefined)
+    if (versions.length > 0) body.version = Math.max(...versions)
   }
-  decide('added', host)
-  // A text that this one does not go on from is nobody's now: no later save may count for it.
-  const others = hasText ? queue.map((other) => (own.includes(other) ? disown(other) : other)) : queue
-  return [...others, item]
+  return put({ ...mergeInto(host, item, body), url: item.url, method: item.method })
 }
-
-const versionOf = (body: Body | null) => (typeof body?.version === 'number' ? body.version : undefined)
 
 function pick(body: Body | null, keep: (name: string) => boolean): Body {
   return Object.fromEntries(Object.entries(body ?? {}).filter(([name]) => keep(name)))
@@ -121,38 +100,6 @@ function mergeInto(host: OfflineQueueItem, item: OfflineQueueItem, body: Body): 
     ...(hasContentFields(item.body) && { writtenAt: item.writtenAt, ancestry }),
     ...(host.type === 'createNote' && { merged: true }),
   }
-}
-
-/** Whether the new text was written on top of the queued one. Not when the note was read afresh in between. */
-function continues(host: OfflineQueueItem, item: Pick<OfflineQueueItem, 'body' | 'ancestry'>): boolean {
-  const { content, title } = host.body ?? {}
-  if (typeof content !== 'string') {
-    const next = item.body?.title
-    const isRenamed = typeof title === 'string' && typeof next === 'string' && next !== title
-    return !isRenamed || descendsFrom(item.ancestry, 'title', title)
-  }
-  const version = versionOf(item.body)
-  return (
-    version === undefined ||
-    version <= (versionOf(host.body) ?? 0) ||
-    item.body?.content === content ||
-    descendsFrom(item.ancestry, 'content', content)
-  )
-}
-
-/** Whether the new text was written before the queued one, on an older state of the note. */
-function isBehind(host: OfflineQueueItem, { body, ancestry }: OfflineQueueItem): boolean {
-  const [queued, content] = [host.body?.content, body?.content]
-  if (typeof queued !== 'string' || typeof content !== 'string' || queued === content) return false
-  return (
-    (versionOf(body) ?? Number.POSITIVE_INFINITY) < (versionOf(host.body) ?? 0) &&
-    !descendsFrom(ancestry, 'content', queued)
-  )
-}
-
-/** The writer has gone on from the server's copy; the conflicted text is left as it is. */
-export function isPastConflict(version: number | undefined, conflict: { serverVersion?: number }): boolean {
-  return version !== undefined && conflict.serverVersion !== undefined && version >= conflict.serverVersion
 }
 
 function holdInConflict(conflicted: OfflineQueueItem, payload: Body): OfflineQueueItem {

@@ -15,11 +15,11 @@ import {
   isOtherFormat,
   isTextField,
   learnServerText,
-  rebaseOrJoin,
   withPassed,
 } from '../origin/ancestry'
 import type { NotePayload } from '../origin/ancestryRecords'
 import { holdLocalText, holdText, keepArrived, keepBase, keepSent } from '../origin/grownFrom'
+import { rebaseOrJoin } from '../origin/meeting'
 import { isOutOfReach } from '../reading/serverNote'
 import { getNote } from '../store/notes'
 import { traceStep } from '../trace'

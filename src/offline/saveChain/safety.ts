@@ -18,11 +18,10 @@ import {
   hasMovedOn,
   isOtherFormat,
   learnSentText,
-  type Rebased,
-  rebaseOrJoin,
 } from '../origin/ancestry'
 import type { NotePayload } from '../origin/ancestryRecords'
 import { keepSent } from '../origin/grownFrom'
+import { rebaseOrJoin } from '../origin/meeting'
 import {
   clearOfflineSnapshot,
   contentFingerprint,
@@ -33,6 +32,7 @@ import { enqueueOfflineWrite } from '../queue/coalesce'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem } from '../queue/items'
 import { growsFromWaiting } from '../reading/asWritten'
 import { isOutOfReach, isServerAway, readNoteFromServer } from '../reading/serverNote'
+import type { Rebased } from '../rules'
 import { isSharedHere } from '../shared/sharedNotes'
 import { sendQueue } from '../sync/syncEngine'
 import { traceStep } from '../trace'

@@ -1,0 +1,130 @@
+import { describe, expect, it } from 'vitest'
+import type { Note } from '@/api/records'
+import { baseOf, learnOwnText, learnSentText, originOf, titleOver, withPassed } from './origin/ancestry'
+import type { Ancestry, JoinedText, NotePayload } from './origin/ancestryRecords'
+import type { OfflineQueueItem } from './queue/items'
+import { askIfArrived, joinQueue, meetNewer } from './rules'
+
+/** A text that began with the first of these, and passed through the others. */
+function grownFrom(base: { title?: string; content?: string }, ...passed: NotePayload[]): Ancestry {
+  return withPassed({ base: baseOf({ title: 'Name', content: '', ...base }), passed: [] }, ...passed)
+}
+
+describe('a text joins the queue', () => {
+  type Write = Partial<OfflineQueueItem>
+  const write = (body: NotePayload, more: Write = {}) =>
+    ({ type: 'updateNote', noteId: 'n1', page: 'A', body, ...more }) as OfflineQueueItem
+  const conflict = { conflict: true, serverVersion: 3 }
+  const passed = (content: string) => ({ ancestry: grownFrom({}, { content }) })
+  it.each<[string, string, Write, Write]>([
+    ['whose note is still to be made', 'joinsCreate', { type: 'createNote' }, {}],
+    ['of another page than the new note', 'added', { type: 'createNote', page: 'B' }, {}],
+    ['behind one in conflict', 'heldInConflict', conflict, { body: { content: 'b', version: 2 } }],
+    ['on the text that had won the conflict', 'added', conflict, { body: { content: 'b', version: 3 } }],
+    ['that was written before', 'goesFirst', {}, { body: { content: 'b', version: 1 } }],
+    ['on the same version', 'merged', {}, {}],
+    ['on a newer version that holds the first', 'merged', {}, { body: { content: 'b', version: 3 }, ...passed('a') }],
+    ['on a newer version, read afresh', 'added', {}, { body: { content: 'b', version: 3 } }],
+    ['that says the same on a newer version', 'merged', {}, { body: { content: 'a', version: 3 } }],
+    ['of another page', 'added', {}, { page: 'B' }],
+  ])('%s', (_, rule, waiting, next) => {
+    const queue = [write({ content: 'a', version: 2 }, waiting)]
+    expect(joinQueue(queue, write({ content: 'b', version: 2 }, next)).rule).toBe(rule)
+  })
+
+  it('two names wait side by side, unless one was typed on the other', () => {
+    const queue = [write({ title: 'One' })]
+    expect(joinQueue(queue, write({ title: 'Two' })).rule).toBe('added')
+    const ancestry = grownFrom({}, { title: 'One' })
+    expect(joinQueue(queue, write({ title: 'One two' }, { ancestry })).rule).toBe('merged')
+  })
+})
+
+describe('a text meets a newer one', () => {
+  const server = { id: 'n1', title: 'Name', content: 'theirs', contentFormat: 'markdown', version: 5 } as Note
+  const joined = (content: string, isDelivered = false): JoinedText => ({ content, contentText: content, isDelivered })
+  const alone = { isUnattended: true }
+  it.each<[string, string[], string, NotePayload, Ancestry, Parameters<typeof meetNewer>[3]]>([
+    ['its own, from before', ['goesOn'], 'send', { content: 'mine' }, grownFrom({}, { content: 'theirs' }), alone],
+    ['and says what it began with', ['untouched'], 'delivered', { content: 'a' }, grownFrom({ content: 'a' }), alone],
+    [
+      'and says so in an editor, which would write it back',
+      ['clashes'],
+      'conflict',
+      { content: 'a' },
+      grownFrom({ content: 'a' }),
+      { isUnattended: false },
+    ],
+    [
+      'that has a word which was taken back',
+      ['takenBack'],
+      'send',
+      { content: 'a' },
+      grownFrom({ content: 'a' }),
+      { ...alone, join: () => joined('theirs without it') },
+    ],
+    ['beside it', ['joined'], 'send', { content: 'b' }, grownFrom({}), { ...alone, join: () => joined('both') }],
+    [
+      'that has it',
+      ['arrived'],
+      'delivered',
+      { content: 'b' },
+      grownFrom({}),
+      { ...alone, join: () => joined('', true) },
+    ],
+    ['in the same place', ['clashes'], 'conflict', { content: 'b' }, grownFrom({}), { ...alone, join: () => null }],
+    [
+      'in the format that it had before',
+      ['clashes'],
+      'conflict',
+      { content: 'mine', contentFormat: 'tiptap-json' },
+      grownFrom({}, { content: 'theirs' }),
+      alone,
+    ],
+  ])('%s', (_, rules, kind, payload, ancestry, meeting) => {
+    const met = meetNewer(payload, ancestry, server, meeting)
+    expect([met.decisions.map(([, rule]) => rule), met.kind]).toEqual([rules, kind])
+  })
+
+  it('a new name brings no older format to a text of others', () => {
+    const named: NotePayload = { title: 'New name', contentFormat: 'tiptap-json' }
+    const met = meetNewer(named, grownFrom({}), server, alone)
+    expect(met).toMatchObject({ kind: 'send', payload: { title: 'New name', version: 5 } })
+    expect(met).not.toHaveProperty('payload.contentFormat')
+  })
+
+  it('a name goes on from its own words, whatever this device has of the note', () => {
+    const typed = { ancestry: grownFrom({ title: 'Old colleague' }), baseVersion: 2 }
+    expect(titleOver({ id: 'n1', title: 'Old', version: 1 }, 'Old colleague mine', typed)).toBe('Old colleague mine')
+  })
+
+  it('what was typed after a text is none of its past, though its save comes late', () => {
+    for (const content of ['a', 'ab']) learnOwnText('n1', 1, { content })
+    learnSentText('n1', 1, { content: 'a' })
+    expect(originOf('n1', 1, { content: 'a' })?.passed).toHaveLength(1)
+  })
+})
+
+describe('the server has got a text', () => {
+  const text = { title: 'Name', content: 'ab' }
+  it.each<[string, string | null, { title?: string; content?: string; ancestry?: Ancestry }, Ancestry | undefined]>([
+    ['that is the draft', 'same', {}, undefined],
+    ['with another name than the draft', null, { title: 'Name typed since' }, undefined],
+    ['that has grown from the draft', 'outgrown', { content: 'a' }, grownFrom({}, { content: 'a' })],
+    ['that the draft has grown from', null, { content: 'abc', ancestry: grownFrom({}, { content: 'ab' }) }, undefined],
+    [
+      'that says again what stood there before the draft',
+      'outgrown',
+      { content: 'abc', ancestry: grownFrom({ content: 'ab' }) },
+      grownFrom({ content: 'ab' }, { content: 'abc' }, { content: 'ab' }),
+    ],
+    [
+      'that the draft has grown from, and that had grown from it',
+      null,
+      { content: 'a', ancestry: grownFrom({}, { content: 'a' }, { content: 'ab' }) },
+      grownFrom({}, { content: 'a' }),
+    ],
+  ])('%s', (_, rule, draft, ancestry) => {
+    expect(askIfArrived({ ...text, ...draft }, text, ancestry)).toBe(rule)
+  })
+})
