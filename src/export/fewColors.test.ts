@@ -1,19 +1,27 @@
 import { expect, it } from 'vitest'
-import { indexColors } from './fewColors'
+import { indexColors, isDrawn } from './fewColors'
 
-const [white, paper, ink] = [0xffffffff, 0xfffbfaf9, 0xff2f2924]
+const [white, paper, ink, greyInk] = [0xffffffff, 0xfffbfaf9, 0xff2f2924, 0xff80726b]
+const area = (color: number, size = 300) => Array.from({ length: size }, () => color)
+const photo = Uint32Array.from({ length: 5000 }, (_, index) => (0xff000000 | (index * 7919)) >>> 0)
 
-it('keeps the colours of areas, rounds those between, and leaves photos alone', () => {
-  const area = (color: number) => Array.from({ length: 300 }, () => color)
-  const edge = 0xff8f8984
-  const { numbers, palette } = indexColors(Uint32Array.from([...area(white), ...area(paper), ...area(ink), edge])) ?? {}
+it('keeps the colours of areas and of thin grey letters, and finds a near shade for those between', () => {
+  const letters = Array.from({ length: 200 }, () => [greyInk, white]).flat()
+  const edge = greyInk + 0x050505
+  const { numbers, palette } =
+    indexColors(Uint32Array.from([...area(white), ...area(paper), ...area(ink), ...letters, edge])) ?? {}
   const shown = (at: number) => [...(palette ?? []).slice((numbers?.[at] ?? 0) * 3).slice(0, 3)]
-  expect([0, 300, 600, 900].map(shown)).toEqual([
+  expect([0, 300, 600, 900, 1300].map(shown)).toEqual([
     [0xff, 0xff, 0xff],
     [0xf9, 0xfa, 0xfb],
     [0x24, 0x29, 0x2f],
-    [0x92, 0x92, 0x92],
+    [0x6b, 0x72, 0x80],
+    [0x6b, 0x72, 0x80],
   ])
-  const photo = Uint32Array.from({ length: 5000 }, (_, index) => (0xff000000 | (index * 7919)) >>> 0)
+})
+
+it('tells photos from what was drawn, and never makes do with a few colours for them', () => {
+  const bytes = (colors: readonly number[]) => new Uint8ClampedArray(Uint32Array.from(colors).buffer)
+  expect([isDrawn(bytes([...photo])), isDrawn(bytes([...area(white, 9000), ...photo]))]).toEqual([false, true])
   expect(indexColors(photo)).toBeNull()
 })

@@ -7,68 +7,103 @@ export interface IndexedPicture {
   pixels: Blob
 }
 
+/** A picture with all its colours, three bytes for each pixel, packed without loss. */
+export interface ExactPicture {
+  colors: Blob
+}
+
 const maxColors = 256
 /** Colours that fill areas stay exactly as they are; where letters end, the nearest of a few shades does. */
 const maxFlatColors = 64
 const minArea = 200
-const step = 255 / 7
+/** How far a shade may be from the one that stands for it, in each channel. */
+const tolerance = 24
+const leastFlatShare = 0.6
 
-/** Text is smaller and sharper like that than as a photo. null: there are photos in it. */
-export async function packFewColors(pixels: Uint8ClampedArray): Promise<IndexedPicture | null> {
-  const indexed = indexColors(new Uint32Array(pixels.buffer, pixels.byteOffset, pixels.length / 4))
-  if (!indexed) return null
-  const packed = await new Promise<Uint8Array>((resolve, reject) => {
-    zlib(indexed.numbers, { level: 7 }, (error, bytes) => (error ? reject(error) : resolve(bytes)))
+/** Text is smaller and sharper like that than as a photo. */
+export async function packText(pixels: Uint8ClampedArray): Promise<IndexedPicture | ExactPicture> {
+  const indexed = indexColors(asColors(pixels))
+  return indexed ? { palette: indexed.palette, pixels: await pack(indexed.numbers) } : packExactly(pixels)
+}
+
+export async function packExactly(pixels: Uint8ClampedArray): Promise<ExactPicture> {
+  const colors = new Uint8Array((pixels.length / 4) * 3)
+  for (let from = 0, to = 0; from < pixels.length; from += 4, to += 3) {
+    colors[to] = pixels[from] as number
+    colors[to + 1] = pixels[from + 1] as number
+    colors[to + 2] = pixels[from + 2] as number
+  }
+  return { colors: await pack(colors) }
+}
+
+/** Screenshots and charts are made of areas of one colour, photos aren't. */
+export function isDrawn(pixels: Uint8ClampedArray): boolean {
+  const colors = asColors(pixels)
+  let same = 0
+  for (let at = 1; at < colors.length; at += 1) if (colors[at] === colors[at - 1]) same += 1
+  return same > colors.length * leastFlatShare
+}
+
+const asColors = (pixels: Uint8ClampedArray) => new Uint32Array(pixels.buffer, pixels.byteOffset, pixels.length / 4)
+
+function pack(bytes: Uint8Array): Promise<Blob> {
+  return new Promise((resolve, reject) => {
+    zlib(bytes, { level: 7 }, (error, packed) => {
+      if (error) reject(error)
+      else resolve(new Blob([packed as Uint8Array<ArrayBuffer>]))
+    })
   })
-  return { palette: indexed.palette, pixels: new Blob([packed as Uint8Array<ArrayBuffer>]) }
 }
 
+/** null: more colours than a few can stand for. */
 export function indexColors(pixels: Uint32Array): { numbers: Uint8Array; palette: Uint8Array } | null {
-  const areas = new Map<number, number>()
-  for (let at = 1, run = 0; at < pixels.length; at += 1) {
-    const color = pixels[at] as number
-    if (color === pixels[at - 1]) run += 1
-    else run = 0
-    if (run === 8) areas.set(color, (areas.get(color) ?? 0) + run)
-    else if (run > 8) areas.set(color, (areas.get(color) ?? 0) + 1)
+  const { all, areas } = countColors(pixels)
+  const flat = byCount(areas).filter((color) => (areas.get(color) ?? 0) >= minArea)
+  const palette = flat.slice(0, maxFlatColors).map(channelsOf)
+  const exact = new Set(flat.slice(0, maxFlatColors))
+  const shades = byCount(all).filter((color) => !exact.has(color))
+  for (const shade of shades.map(channelsOf)) {
+    if (palette.some((color) => distance(color, shade) <= tolerance)) continue
+    palette.push(shade)
+    if (palette.length > maxColors) return null
   }
-  const flat = [...areas].filter(([, size]) => size >= minArea).sort((a, b) => b[1] - a[1])
-  const colors = flat.slice(0, maxFlatColors).map(([color]) => color)
-  const known = new Map(colors.map((color, index) => [color, index]))
-  const shades = new Map<number, number>()
-
-  function numberOf(color: number): number {
-    const shade = roundedShade(color)
-    const number = shades.get(shade) ?? colors.length
-    if (number === colors.length) {
-      colors.push(shade)
-      shades.set(shade, number)
-    }
-    known.set(color, number)
-    return number
-  }
-
+  const numberOf = new Map([...all.keys()].map((color) => [color, nearest(palette, channelsOf(color))]))
   const numbers = new Uint8Array(pixels.length)
-  let last = -1
-  let number = 0
   for (let at = 0; at < pixels.length; at += 1) {
-    const color = pixels[at] as number
-    if (color !== last) {
-      number = known.get(color) ?? numberOf(color)
-      if (colors.length > maxColors) return null
-      last = color
-    }
-    numbers[at] = number
+    const isSame = at > 0 && pixels[at] === pixels[at - 1]
+    numbers[at] = (isSame ? numbers[at - 1] : numberOf.get(pixels[at] as number)) as number
   }
-  return { numbers, palette: Uint8Array.from(colors.flatMap(channelsOf)) }
+  return { numbers, palette: Uint8Array.from(palette.flat()) }
 }
 
-const channelsOf = (color: number) => [color & 255, (color >> 8) & 255, (color >> 16) & 255]
+/** How many pixels each colour has, and how many of them lie in areas. */
+function countColors(pixels: Uint32Array): Record<'all' | 'areas', Map<number, number>> {
+  const [all, areas] = [new Map<number, number>(), new Map<number, number>()]
+  for (let start = 0, at = 1; at <= pixels.length; at += 1) {
+    const color = pixels[start] as number
+    if (at < pixels.length && pixels[at] === color) continue
+    const length = at - start
+    all.set(color, (all.get(color) ?? 0) + length)
+    if (length > 8) areas.set(color, (areas.get(color) ?? 0) + length)
+    start = at
+  }
+  return { all, areas }
+}
 
-/** Eight steps for each channel. */
-function roundedShade(color: number): number {
-  const [red = 0, green = 0, blue = 0] = channelsOf(color).map((channel) =>
-    Math.round(Math.round(channel / step) * step),
-  )
-  return red | (green << 8) | (blue << 16)
+const byCount = (counts: Map<number, number>) => [...counts].sort(([, a], [, b]) => b - a).map(([color]) => color)
+
+type Channels = [red: number, green: number, blue: number]
+
+const channelsOf = (color: number): Channels => [color & 255, (color >> 8) & 255, (color >> 16) & 255]
+
+const distance = (one: Channels, other: Channels) =>
+  Math.max(Math.abs(one[0] - other[0]), Math.abs(one[1] - other[1]), Math.abs(one[2] - other[2]))
+
+function nearest(palette: readonly Channels[], color: Channels): number {
+  let [found, least] = [0, Number.POSITIVE_INFINITY]
+  for (const [number, candidate] of palette.entries()) {
+    const away = distance(candidate, color)
+    if (away < least) [found, least] = [number, away]
+  }
+  return found
 }

@@ -5,11 +5,11 @@ import { messageOf } from '@/lib/errors'
 import { exportDesktopPdf } from '@/platform/desktopBridge'
 import { sanitizeFileName } from './archiveNames'
 import { collectLines, cutPageSlices, type PageSlice } from './cuts'
-import { packFewColors } from './fewColors'
+import { isDrawn, packExactly, packText } from './fewColors'
 import { openHiddenFrame, waitForPictures } from './frame'
 import { buildExportHtmlDocument } from './page'
 import { encodeExportCanvas, paintPreviewSlice } from './paint'
-import { buildPdf, type PdfLink, type PdfPicture, pdfArea } from './pdfFile'
+import { buildPdf, type PdfLink, type PdfPage, type PdfPicture, pdfArea } from './pdfFile'
 import { inlinePreviewPictures } from './pictures'
 import type { ReadingNote } from './reading'
 
@@ -59,17 +59,13 @@ async function renderHtmlToPdf(html: string): Promise<Blob> {
     const width = article.offsetWidth
     const styleText = [...page.querySelectorAll('style')].map(({ textContent }) => textContent).join('\n')
     const sliceHeight = Math.floor((pdfArea.height * width) / pdfArea.width)
-    const pages = []
+    const pages: PdfPage[] = []
     for (const slice of cutPageSlices(height, sliceHeight, [], collectLines(article))) {
-      const times = hasPictures(article, slice) ? scale.pictures : scale.text
+      const boxes = picturesIn(article, slice)
+      const times = boxes.length > 0 ? scale.pictures : scale.text
       const canvas = await paintPreviewSlice({ article, styleText, background: '#fff', width }, slice, times)
-      const { width: across, height: down } = canvas
-      pages.push({
-        content: await encodePage(canvas),
-        width: across,
-        height: down,
-        links: linksIn(article, slice, times),
-      })
+      const pictures = await encodePage(canvas, boxes, times)
+      pages.push({ width: canvas.width, pictures, links: linksIn(article, slice, times) })
       // Phones have little memory for pictures, and no hurry to give it back.
       canvas.width = 0
     }
@@ -79,10 +75,36 @@ async function renderHtmlToPdf(html: string): Promise<Blob> {
   }
 }
 
-async function encodePage(canvas: HTMLCanvasElement): Promise<PdfPicture['content']> {
-  const pixels = canvas.getContext('2d')?.getImageData(0, 0, canvas.width, canvas.height).data
-  const packed = pixels && (await packFewColors(pixels))
-  return packed || { jpeg: await encodeExportCanvas(canvas, 'image/jpeg', jpegQuality) }
+/** The pictures leave the page, and lie on it as they need it: photos as such, and the text as sharp as it was drawn. */
+async function encodePage(canvas: HTMLCanvasElement, boxes: readonly Box[], times: number): Promise<PdfPicture[]> {
+  const context = canvas.getContext('2d', { willReadFrequently: true })
+  if (!context) throw new Error('SLICE_CANVAS_CTX_NULL')
+  const pictures: PdfPicture[] = []
+  for (const box of boxes) {
+    const [left, top] = [Math.max(0, Math.floor(box.left * times) - 1), Math.max(0, Math.floor(box.top * times) - 1)]
+    const width = Math.min(canvas.width, Math.ceil(box.right * times) + 1) - left
+    const height = Math.min(canvas.height, Math.ceil(box.bottom * times) + 1) - top
+    if (width <= 0 || height <= 0) continue
+    const pixels = context.getImageData(left, top, width, height)
+    const content = isDrawn(pixels.data) ? await packExactly(pixels.data) : { jpeg: await encodePhoto(pixels) }
+    pictures.push({ content, left, top, width, height })
+  }
+  for (const { left, top, width, height } of pictures) {
+    const [red, green, blue] = context.getImageData(left, top, 1, 1).data
+    context.fillStyle = `rgb(${red} ${green} ${blue})`
+    context.fillRect(left, top, width, height)
+  }
+  const { width, height } = canvas
+  const text = await packText(context.getImageData(0, 0, width, height).data)
+  return [{ content: text, left: 0, top: 0, width, height }, ...pictures]
+}
+
+function encodePhoto(pixels: ImageData): Promise<Blob> {
+  const canvas = document.createElement('canvas')
+  canvas.width = pixels.width
+  canvas.height = pixels.height
+  canvas.getContext('2d')?.putImageData(pixels, 0, 0)
+  return encodeExportCanvas(canvas, 'image/jpeg', jpegQuality)
 }
 
 /** Only links that lead somewhere from wherever the file is read. A link over two lines has two places. */
@@ -105,10 +127,18 @@ function linksIn(article: Element, { offset, height }: PageSlice, times: number)
   })
 }
 
-function hasPictures(article: Element, { offset, height }: PageSlice): boolean {
-  const start = article.getBoundingClientRect().top + offset
-  return [...article.querySelectorAll('img')].some((picture) => {
-    const { top, bottom } = picture.getBoundingClientRect()
-    return bottom > start && top < start + height
-  })
+type Box = Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'>
+
+function picturesIn(article: Element, { offset, height }: PageSlice): Box[] {
+  const page = article.getBoundingClientRect()
+  const start = page.top + offset
+  return [...article.querySelectorAll('img')]
+    .map((picture) => picture.getBoundingClientRect())
+    .filter(({ top, bottom }) => bottom > start && top < start + height)
+    .map(({ left, top, right, bottom }) => ({
+      left: left - page.left,
+      top: top - start,
+      right: right - page.left,
+      bottom: bottom - start,
+    }))
 }

@@ -1,15 +1,16 @@
 import { expect, it } from 'vitest'
 import { buildPdf } from './pdfFile'
 
-it('links lie where the picture shows them, and each object where the file says', async () => {
+it('pictures and links lie where the page shows them, and each object where the file says', async () => {
   const links = [{ address: 'https://example.org/a_(b)', left: 0, top: 0, right: 95, bottom: 19 }]
-  const picture = { content: { jpeg: new Blob(['jpeg']) }, width: 190, height: 380 }
+  const whole = { content: { jpeg: new Blob(['jpeg']) }, left: 0, top: 0, width: 190, height: 380 }
+  const photo = { ...whole, left: 95, top: 190, width: 19, height: 38 }
   const pages = [
-    { ...picture, links },
-    { ...picture, links: [] },
+    { width: 190, pictures: [whole, photo], links },
+    { width: 190, pictures: [whole], links: [] },
   ]
   const text = await buildPdf(pages, 'Plan').text()
-  expect(text).toContain('/Annots [10 0 R]')
+  expect(text).toContain('q 53.858 0.000 0.000 107.717 297.638 ')
   expect(text).toContain(
     '/Rect [28.35 759.69 297.64 813.54] /Border [0 0 0] /A << /S /URI /URI (https://example.org/a_\\(b\\))',
   )

@@ -1,14 +1,21 @@
-import type { IndexedPicture } from './fewColors'
+import type { ExactPicture, IndexedPicture } from './fewColors'
 
-export interface PdfPicture {
-  content: { jpeg: Blob } | IndexedPicture
-  /** Pixels. */
+/** All places on it are in its own pixels. */
+export interface PdfPage {
   width: number
-  height: number
+  /** Later ones lie on those before. */
+  pictures: PdfPicture[]
   links: PdfLink[]
 }
 
-/** Where a link lies on its picture, in the picture's pixels. */
+export interface PdfPicture {
+  content: { jpeg: Blob } | IndexedPicture | ExactPicture
+  left: number
+  top: number
+  width: number
+  height: number
+}
+
 export interface PdfLink {
   address: string
   left: number
@@ -24,10 +31,11 @@ const margin = pdfMargin * millimetre
 /** Of the picture on a page, in millimetres. */
 export const pdfArea = { width: 210 - 2 * pdfMargin, height: 297 - 2 * pdfMargin }
 
-/** A PDF of A4 pages, each with one picture at the top of its margins, and links that lead somewhere. */
-export function buildPdf(pictures: readonly PdfPicture[], title: string): Blob {
+/** A PDF of A4 pages, whose pictures begin at the top of the margins, with links that lead somewhere. */
+export function buildPdf(pages: readonly PdfPage[], title: string): Blob {
   const parts: (string | Blob)[] = ['%PDF-1.4\n']
-  const offsets: number[] = []
+  /** By the objects' numbers, which begin with 1. */
+  const offsets = [0]
   let length = 9
 
   function write(part: string | Blob): void {
@@ -35,11 +43,15 @@ export function buildPdf(pictures: readonly PdfPicture[], title: string): Blob {
     length += typeof part === 'string' ? part.length : part.size
   }
 
-  function object(body: () => void): void {
-    offsets.push(length)
-    write(`${offsets.length} 0 obj\n`)
+  /** For an object that others name before it is written. */
+  const reserve = () => offsets.push(0) - 1
+
+  function object(body: () => void, id = reserve()): number {
+    offsets[id] = length
+    write(`${id} 0 obj\n`)
     body()
     write('\nendobj\n')
+    return id
   }
 
   function stream(entries: string, content: string | Blob): void {
@@ -49,51 +61,51 @@ export function buildPdf(pictures: readonly PdfPicture[], title: string): Blob {
     write('\nendstream')
   }
 
-  const firstPage = 4
-  const ids = pictures.map((_, index) => `${firstPage + index * 3} 0 R`)
-  object(() => write('<< /Type /Catalog /Pages 2 0 R >>'))
-  object(() => write(`<< /Type /Pages /Count ${pictures.length} /Kids [${ids.join(' ')}] >>`))
-  object(() => write(`<< /Title ${textOf(title)} /Producer (sorna-note) >>`))
-  let nextLink = firstPage + pictures.length * 3
-  for (const [index, { content, width, height, links }] of pictures.entries()) {
-    const id = firstPage + index * 3
-    const shown = { width: page.width - 2 * margin, height: ((page.width - 2 * margin) * height) / width }
-    const place = [shown.width, 0, 0, shown.height, margin, page.height - margin - shown.height]
-    const annotations = links.map(() => `${nextLink++} 0 R`).join(' ')
-    object(() =>
+  const list = reserve()
+  const pageIds = pages.map(({ width, pictures, links }) => {
+    const scale = (page.width - 2 * margin) / width
+    /** From the lower left corner of the sheet, as such files count. */
+    const across = (x: number) => margin + x * scale
+    const up = (y: number) => page.height - margin - y * scale
+    const shown = pictures.map((picture) => {
+      const size = `/Width ${picture.width} /Height ${picture.height} /BitsPerComponent 8`
+      const { colors, filter, bytes } = encodingOf(picture.content)
+      const entries = `/Type /XObject /Subtype /Image ${size} /ColorSpace ${colors} /Filter ${filter}`
+      const { left, top } = picture
+      const place = [picture.width * scale, 0, 0, picture.height * scale, across(left), up(top + picture.height)]
+      return { id: object(() => stream(entries, bytes)), place: place.map((value) => value.toFixed(3)).join(' ') }
+    })
+    const drawing = shown.map(({ id, place }) => `q ${place} cm /P${id} Do Q`).join('\n')
+    const content = object(() => stream('', drawing))
+    const annotations = links.map(({ address, left, top, right, bottom }) => {
+      const place = [across(left), up(bottom), across(right), up(top)].map((value) => value.toFixed(2)).join(' ')
+      const target = `/A << /S /URI /URI (${address.replace(/[\\()]/g, '\\$&')}) >>`
+      return object(() => write(`<< /Type /Annot /Subtype /Link /Rect [${place}] /Border [0 0 0] ${target} >>`))
+    })
+    const named = shown.map(({ id }) => `/P${id} ${id} 0 R`).join(' ')
+    return object(() =>
       write(
-        `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 ${page.width.toFixed(2)} ${page.height.toFixed(2)}] ` +
-          `/Resources << /XObject << /P ${id + 2} 0 R >> >> /Contents ${id + 1} 0 R /Annots [${annotations}] >>`,
+        `<< /Type /Page /Parent ${list} 0 R /MediaBox [0 0 ${page.width.toFixed(2)} ${page.height.toFixed(2)}] ` +
+          `/Resources << /XObject << ${named} >> >> /Contents ${content} 0 R /Annots [${referTo(annotations)}] >>`,
       ),
     )
-    object(() => stream('', `q ${place.map((value) => value.toFixed(3)).join(' ')} cm /P Do Q`))
-    const [colors, filter, bytes] =
-      'jpeg' in content
-        ? ['/DeviceRGB', '/DCTDecode', content.jpeg]
-        : [indexedColors(content.palette), '/FlateDecode', content.pixels]
-    const size = `/Width ${width} /Height ${height} /BitsPerComponent 8`
-    object(() =>
-      stream(`/Type /XObject /Subtype /Image ${size} /ColorSpace ${colors} /Filter ${filter}`, bytes as Blob),
-    )
-  }
-  for (const { width, links } of pictures) {
-    const scale = (page.width - 2 * margin) / width
-    for (const { address, left, top, right, bottom } of links) {
-      const [from, to] = [margin + left * scale, margin + right * scale]
-      const place = [from, page.height - margin - bottom * scale, to, page.height - margin - top * scale]
-      object(() =>
-        write(
-          `<< /Type /Annot /Subtype /Link /Rect [${place.map((value) => value.toFixed(2)).join(' ')}] /Border [0 0 0] ` +
-            `/A << /S /URI /URI (${address.replace(/[\\()]/g, '\\$&')}) >> >>`,
-        ),
-      )
-    }
-  }
+  })
+  object(() => write(`<< /Type /Pages /Count ${pages.length} /Kids [${referTo(pageIds)}] >>`), list)
+  const root = object(() => write(`<< /Type /Catalog /Pages ${list} 0 R >>`))
+  const about = object(() => write(`<< /Title ${textOf(title)} /Producer (sorna-note) >>`))
   const start = length
-  const entries = offsets.map((offset) => `${String(offset).padStart(10, '0')} 00000 n \n`)
-  write(`xref\n0 ${offsets.length + 1}\n0000000000 65535 f \n${entries.join('')}`)
-  write(`trailer\n<< /Size ${offsets.length + 1} /Root 1 0 R /Info 3 0 R >>\nstartxref\n${start}\n%%EOF\n`)
+  const entries = offsets.slice(1).map((offset) => `${String(offset).padStart(10, '0')} 00000 n \n`)
+  write(`xref\n0 ${offsets.length}\n0000000000 65535 f \n${entries.join('')}`)
+  write(`trailer\n<< /Size ${offsets.length} /Root ${root} 0 R /Info ${about} 0 R >>\nstartxref\n${start}\n%%EOF\n`)
   return new Blob(parts, { type: 'application/pdf' })
+}
+
+const referTo = (ids: readonly number[]) => ids.map((id) => `${id} 0 R`).join(' ')
+
+function encodingOf(content: PdfPicture['content']): { colors: string; filter: string; bytes: Blob } {
+  if ('jpeg' in content) return { colors: '/DeviceRGB', filter: '/DCTDecode', bytes: content.jpeg }
+  if ('colors' in content) return { colors: '/DeviceRGB', filter: '/FlateDecode', bytes: content.colors }
+  return { colors: indexedColors(content.palette), filter: '/FlateDecode', bytes: content.pixels }
 }
 
 function indexedColors(palette: Uint8Array): string {
