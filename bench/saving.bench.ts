@@ -7,6 +7,7 @@ import { findNote, insertNote, type StoredNote, saveText } from '../server/notes
 import { indexNote } from '../server/notes/searchIndex'
 import { createSecrets } from '../server/secrets'
 import { startTestServer } from '../server/testServer'
+import { createTurns } from '../server/turns'
 import type { BenchRow } from './run'
 
 const size = 2 ** 20
@@ -20,7 +21,7 @@ export async function rows(): Promise<BenchRow[]> {
   try {
     const transaction = transactionOf(db)
     const access = createAccess(db, createSecrets(server.dataFolder))
-    const documents = createNoteDocuments({ db, access, transaction, gate: createGate() })
+    const documents = createNoteDocuments({ db, access, transaction, gate: createGate(), turns: createTurns() })
     const notes = { db, access, documents }
     const user = { id: db.prepare('SELECT id FROM users').pluck().get() as string }
     const create = () =>

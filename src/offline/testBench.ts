@@ -21,8 +21,9 @@ export function dice(seed: number) {
  * `STORMS=81230-81240` has those again.
  */
 export function stormSeeds(usual: number): number[] {
-  const [first = usual, last] = process.env.STORMS?.split('-').map(Number) ?? []
-  if (!process.env.STORMS) return seedsFrom(1, usual)
+  const asked: string | undefined = import.meta.env.STORMS
+  if (!asked) return seedsFrom(1, usual)
+  const [first = usual, last] = asked.split('-').map(Number)
   if (last) return seedsFrom(first, last - first + 1)
   const from = Math.ceil(Math.random() * 1_000_000)
   console.log(`STORMS=${from}-${from + first - 1}`)
