@@ -257,7 +257,7 @@ export function importedText({ noteCount, attachmentCount }: { noteCount: number
 /** How every import names what it left out: the thing, and why. */
 export const leftOut = {
   unused: (path: string) => `${path}: ${t('importRun.shownNowhere')}`,
-  tooLarge: (path: string) => `${path}: ${t('importRun.tooLarge')}`,
+  refused: (path: string, isOutside = false) => `${path}: ${t(isOutside ? 'importRun.outside' : 'importRun.tooLarge')}`,
   missing: (path: string, target: string) => `${path} → ${target}`,
 }
 

@@ -189,7 +189,7 @@ function restOf(records: readonly ImportFileRecord[], shown: ReadonlySet<string>
     ...[...(files?.byPath.keys() ?? [])]
       .filter((path) => !shown.has(path) && !files?.notes?.byPath.has(path))
       .map(leftOut.unused),
-    ...(files?.tooLarge ?? []).map(({ vaultPath }) => leftOut.tooLarge(vaultPath)),
+    ...(files?.refused ?? []).map(({ vaultPath, isOutside }) => leftOut.refused(vaultPath, isOutside)),
   ])
 }
 

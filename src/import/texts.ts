@@ -345,11 +345,13 @@ const zhCN = {
     notesImportedFiles: '成功导入 {{noteCount}} 篇笔记和 {{attachmentCount}} 个附件',
     shownNowhere: '不是笔记，也没有导入的笔记引用它',
     tooLarge: '文件过大',
+    outside: '路径指向压缩包之外',
   },
   pickedArchive: {
     noArchive: '这个文件不是 ZIP 压缩包',
     damaged: '压缩包已损坏或不完整，请重新下载或打包',
     locked: '压缩包有密码，请解压后重新打包再导入',
+    foreign: '压缩包的打包方式无法读取，请重新打包为普通 ZIP 文件',
   },
   importedNotes: {
     notebook: '导入的笔记',
@@ -869,11 +871,13 @@ const en = {
     notesImportedFiles: 'Notes imported: {{noteCount}}, files: {{attachmentCount}}',
     shownNowhere: 'is no note, and no imported note shows it',
     tooLarge: 'is too large',
+    outside: 'has a path that leads outside the archive',
   },
   pickedArchive: {
     noArchive: 'This file is no ZIP archive.',
     damaged: 'The archive is damaged or incomplete. Download or pack it again.',
     locked: 'The archive has a password. Unpack it, and pack it again without one.',
+    foreign: 'This is packed in a way that can’t be read here. Pack it again as an ordinary ZIP archive.',
   },
   importedNotes: {
     notebook: 'Imported notes',

@@ -69,9 +69,13 @@ it('tells what is no archive from what is damaged or locked', async () => {
   const locked = renamed(packed.slice(), 'PK\u0001\u0002\u0014\0\u0014\0\0', [
     ...strToU8('PK\u0001\u0002\u0014\0\u0014\0\u0001'),
   ])
+  const foreign = renamed(packed.slice(), 'PK\u0001\u0002\u0014\0\u0014\0\0\0\0', [
+    ...strToU8('PK\u0001\u0002\u0014\0\u0014\0\0\0\u000e'),
+  ])
   const open = (bytes: Uint8Array) => openZipArchive(new Blob([bytes as BlobPart]))
   await expect(open(strToU8('hello world'))).rejects.toMatchObject({ reason: 'noArchive' })
   await expect(open(packed.slice(0, -30))).rejects.toMatchObject({ reason: 'damaged' })
   await expect(open(locked)).rejects.toMatchObject({ reason: 'locked' })
+  await expect(open(foreign)).rejects.toMatchObject({ reason: 'foreign' })
   await expect((await open(spoilt))[0]?.unpack()).rejects.toMatchObject({ reason: 'damaged' })
 })

@@ -1,4 +1,5 @@
 import { isShadow, nameReader } from './archiveNames'
+import { messageOf } from './errors'
 
 /** One file of an archive that somebody has picked. */
 export interface ArchivedFile {
@@ -13,26 +14,32 @@ export interface ArchivedFile {
 /** Why an archive can't be read. Whoever shows it has the words. */
 export class BrokenArchiveError extends Error {
   constructor(
-    readonly reason: 'noArchive' | 'damaged' | 'locked',
+    readonly reason: 'noArchive' | 'damaged' | 'locked' | 'foreign',
     cause?: unknown,
   ) {
     super(`The archive can't be read: ${reason}`, { cause })
   }
 }
 
+/** Stored as it is, or packed as nearly every program does. The others would need code of their own. */
+const readableMethods: ReadonlySet<number> = new Set([0, 8, 9])
+
 /**
  * Reads the list of files alone, whatever the archive's size; each is unpacked when it is asked for. Each name has its
- * accents as keyboards write them, whichever system has packed it.
+ * accents as keyboards write them, whichever system has packed it, and may lead outside the archive.
  */
 export async function openZipArchive(file: Blob): Promise<ArchivedFile[]> {
-  const { BlobReader, BlobWriter, ZipReader } = await import('@zip.js/zip.js')
+  const { BlobReader, BlobWriter, ERR_SPLIT_ZIP_FILE, ZipReader } = await import('@zip.js/zip.js')
   // Archives made piece by piece, as by a page, often tell more in their list than before each file: the list holds.
   const reader = new ZipReader(new BlobReader(file), { useWebWorkers: false, checkLocalDirectory: false })
-  const all = await reader.getEntries().catch(async (error: unknown) => {
-    throw toFault((await beginsAsArchive(file)) ? 'damaged' : 'noArchive', error)
+  const all = await reader.getEntries({ filenameValidation: 'tolerant' }).catch(async (error: unknown) => {
+    const isPart = messageOf(error) === ERR_SPLIT_ZIP_FILE
+    throw toFault(isPart || (await beginsAsArchive(file)) ? 'damaged' : 'noArchive', error)
   })
   const entries = all.filter((entry) => !entry.directory)
   if (entries.some(({ encrypted }) => encrypted)) throw new BrokenArchiveError('locked')
+  const isReadable = ({ compressionMethod }: (typeof entries)[number]) => readableMethods.has(compressionMethod)
+  if (entries.length > 0 && !entries.some(isReadable)) throw new BrokenArchiveError('foreign')
   function isMarked({ bitFlag, extraFieldUnicodePath }: (typeof entries)[number]): boolean {
     return bitFlag?.languageEncodingFlag || extraFieldUnicodePath !== undefined
   }
@@ -48,7 +55,7 @@ export async function openZipArchive(file: Blob): Promise<ArchivedFile[]> {
         modified: entry.lastModDate.getTime(),
         unpack: (type) =>
           entry.getData(new BlobWriter(type), { checkSignature: true }).catch((error: unknown) => {
-            throw toFault('damaged', error)
+            throw toFault(isReadable(entry) ? 'damaged' : 'foreign', error)
           }),
       },
     ]

@@ -237,7 +237,7 @@ async function run(
   warn(ambiguous.size, 'ambiguousFiles')
   result.leftOut.push(
     ...unused.map(leftOut.unused),
-    ...(index.tooLarge ?? []).map(({ vaultPath }) => leftOut.tooLarge(vaultPath)),
+    ...(index.refused ?? []).map(({ vaultPath, isOutside }) => leftOut.refused(vaultPath, isOutside)),
   )
   const { noteCount } = result
   if (errors.length > 0) {

@@ -1,4 +1,5 @@
 import { t } from '@/i18n'
+import type { ArchivedFile } from '@/lib/zipArchive'
 import { openPickedArchive } from '../pickedArchive'
 import {
   defaultVaultName,
@@ -28,6 +29,8 @@ export interface VaultEntry {
   lastModified: number
   kind: VaultEntryKind
   selected: boolean
+  /** Its path leads out of the archive, so it has no place among the others. */
+  isOutside?: boolean
   file: VaultFile
 }
 
@@ -86,23 +89,28 @@ export async function readVaultZip(file: File | null | undefined): Promise<Vault
   if (archived.length > maxFiles) {
     throw new Error(t('vaultImport.tooManyFiles', { length: archived.length, mostFiles: maxFiles }))
   }
-  const root = commonRootFolder(archived.map(({ path }) => normalizeVaultPath(path)))
+  const inside = archived.filter(({ path }) => !leadsOutside(path))
+  if (archived.length > 0 && inside.length === 0) throw new Error(t('pickedArchive.foreign'))
+  const root = commonRootFolder(inside.map(({ path }) => normalizeVaultPath(path)))
   const fallback = sanitizeVaultFolderName(root || file.name.replace(/\.zip$/i, ''))
-  const files = archived.flatMap(({ path, size, modified, unpack }): VaultFile[] => {
-    const name = normalizeVaultPath(path)
-    if (!name || path.includes('\0') || path.replaceAll('\\', '/').split('/').includes('..')) return []
-    return [
-      {
-        name: vaultBaseName(name) || 'file',
-        size,
-        lastModified: modified || file.lastModified || Date.now(),
-        webkitRelativePath: root ? path : `${fallback}/${path}`,
-        unpack,
-      },
-    ]
+  const fileOf = ({ path, size, modified, unpack }: ArchivedFile): VaultFile => ({
+    name: vaultBaseName(path) || 'file',
+    size,
+    lastModified: modified || file.lastModified || Date.now(),
+    webkitRelativePath: root ? path : `${fallback}/${path}`,
+    unpack,
   })
-  return scanVaultFiles(files, fallback)
+  const scan = scanVaultFiles(inside.filter(({ path }) => normalizeVaultPath(path)).map(fileOf), fallback)
+  for (const archivedFile of archived) {
+    const { path, size } = archivedFile
+    if (!leadsOutside(path)) continue
+    const outside = { vaultPath: path, fileName: vaultBaseName(path), notebookPath: [], size, lastModified: 0 }
+    scan.entries.push({ ...outside, kind: 'skipped', selected: false, isOutside: true, file: fileOf(archivedFile) })
+  }
+  return scan
 }
+
+const leadsOutside = (path: string) => /^(?:[\\/]|[a-z]:)|(?:^|[\\/])\.\.(?:[\\/]|$)|\0/i.test(path)
 
 /** The content, which nobody keeps. */
 export async function openVaultFile({ file }: Pick<VaultEntry, 'file'>): Promise<Blob> {

@@ -1,3 +1,4 @@
+import { strToU8, zipSync } from 'fflate'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import type { ImportNote } from '@/api/importBatches'
@@ -57,6 +58,22 @@ describe('a vault', () => {
 
   it('comes as a ZIP file only', async () => {
     await expect(readVaultZip(new File([''], 'a.rar'))).rejects.toThrow('ZIP')
+  })
+
+  it('leaves out what lies outside its archive, and says so', async () => {
+    const zip = (paths: string[]) =>
+      new File([zipSync(Object.fromEntries(paths.map((path) => [path, strToU8('# A')]))) as BlobPart], 'a.zip')
+    const { rootFolderName, entries } = await readVaultZip(zip(['V/a.md', '../x.md', '/etc/x.md', 'V/b.md']))
+    expect([rootFolderName, ...entries.map(({ vaultPath, kind }) => `${vaultPath} ${kind}`)]).toEqual([
+      'V',
+      'a.md note',
+      'b.md note',
+      '../x.md skipped',
+      '/etc/x.md skipped',
+    ])
+    const { refused = [] } = buildAttachmentIndex(entries)
+    expect(refused.map(({ vaultPath }) => vaultPath)).toEqual(['../x.md', '/etc/x.md'])
+    await expect(readVaultZip(zip(['/a.md']))).rejects.toThrow('ZIP')
   })
 
   it.each([

@@ -14,8 +14,8 @@ import {
 export interface VaultAttachmentIndex {
   /** Notes that arrive with them: links may lead there. */
   notes?: VaultAttachmentIndex
-  /** Files that nobody will bring. */
-  tooLarge?: VaultEntry[]
+  /** People's own files that nobody will bring. */
+  refused?: VaultEntry[]
   byPath: Map<string, VaultEntry>
   /** null: several files share it, so it names none. */
   byFoldedPath: Map<string, VaultEntry | null>
@@ -29,8 +29,8 @@ export function buildAttachmentIndex(
   notes: readonly VaultEntry[] = [],
 ): VaultAttachmentIndex {
   const files = entries.filter(({ selected, kind }) => selected && kind !== 'note' && kind !== 'skipped')
-  const tooLarge = entries.filter(({ kind, vaultPath }) => kind === 'skipped' && !isSkippedVaultPath(vaultPath))
-  return { ...indexOf(files), notes: indexOf(notes), tooLarge }
+  const refused = entries.filter(({ kind, vaultPath }) => kind === 'skipped' && !isSkippedVaultPath(vaultPath))
+  return { ...indexOf(files), notes: indexOf(notes), refused }
 }
 
 function indexOf(entries: readonly VaultEntry[]): VaultAttachmentIndex {
