@@ -2,6 +2,7 @@ import type { CalloutKind } from '@/content/callouts'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { t } from '@/i18n'
 import { formatDayAndTime } from '@/lib/formatDate'
+import type { FailedResource } from './pictures'
 import { type ReadingNote, readNote } from './reading'
 import './texts'
 
@@ -54,6 +55,15 @@ export function calloutStyles(body: string): string {
     ${kinds.join('\n')}`
 }
 
+/** As large as on the screen: browsers make the last ones smaller than the text that they stand over. */
+export function smallHeadingStyles(body: string, muted: string): string {
+  return `
+    ${body} :is(h4, h5, h6) { margin: 20px 0 8px; }
+    ${body} h4 { font-size: 15px; }
+    ${body} h5 { font-size: 14px; }
+    ${body} h6 { font-size: 13px; color: ${muted}; }`
+}
+
 /** Blocks of code, dark as on the page. Nothing scrolls here, so their lines wrap. */
 export function codeStyles(body: string, background: string): string {
   const colors = Object.entries(tokens).map(([names, color]) => {
@@ -89,13 +99,14 @@ const style = `
   .content h1 { font-size: 24px; }
   .content h2 { font-size: 20px; }
   .content h3 { font-size: 17px; }
+  ${smallHeadingStyles('.content', '#6b7280')}
   .content a { color: #2563eb; text-decoration: none; }
   .content code { padding: 0.1em 0.35em; border-radius: 4px; background: #f3f4f6; font-family: ${mono}; font-size: 0.92em; }
   ${codeStyles('.content', '#0d1117')}
   .content blockquote { margin: 14px 0; padding: 4px 14px; border-left: 3px solid #d1d5db; background: #f9fafb; color: #6b7280; }
   ${calloutStyles('.content')}
   .content img { max-width: 100%; height: auto; border-radius: 6px; }
-  .content table { width: 100%; border-collapse: collapse; }
+  .content table { width: 100%; margin: 14px 0; border-collapse: collapse; }
   .content th, .content td { padding: 6px 10px; border: 1px solid #d1d5db; text-align: left; vertical-align: top; }
   .content th { background: #f3f4f6; font-weight: 600; }
   .content td > p, .content th > p { margin: 0; }
@@ -117,8 +128,9 @@ const style = `
   }`
 
 /** A page that stands alone: for printers, for the desktop application's PDF, and for our own. */
-export async function buildExportHtmlDocument(note: ReadingNote): Promise<string> {
-  const { body, styles } = await readNote(note)
+export async function buildExportHtmlDocument(note: ReadingNote, failures: FailedResource[] = []): Promise<string> {
+  const { body, styles, images } = await readNote(note)
+  failures.push(...images.failures.map(({ src, error }) => ({ src, reason: error })))
   const title = escapeHtmlText(note.title || t('common.untitledNote'))
   const meta = `${t('export.metaCreated')}: ${timeOf(note.createdAt)} · ${t('export.metaUpdated')}: ${timeOf(note.updatedAt)}`
   return `<!doctype html>

@@ -10,7 +10,7 @@ import { openHiddenFrame, waitForPictures } from './frame'
 import { buildExportHtmlDocument } from './page'
 import { encodeExportCanvas, paintPreviewSlice } from './paint'
 import { buildPdf, type PdfLink, type PdfPage, type PdfPicture, pdfArea } from './pdfFile'
-import { inlinePreviewPictures } from './pictures'
+import { type FailedResource, inlinePreviewPictures } from './pictures'
 import type { ReadingNote } from './reading'
 
 interface SinglePdfExportResult {
@@ -19,6 +19,8 @@ interface SinglePdfExportResult {
   mode: 'desktop' | 'web' | 'canceled' | 'error'
   path?: string
   error?: string
+  /** Pictures in whose place a sign stands. */
+  failedResources?: FailedResource[]
 }
 
 const scale = { pictures: 2, text: 1.5 }
@@ -28,14 +30,15 @@ const jpegQuality = 0.92
 export async function exportSingleNoteAsPDF(noteOrId: ReadingNote | string): Promise<SinglePdfExportResult> {
   try {
     const note = typeof noteOrId === 'string' ? await api.getNote(noteOrId) : noteOrId
-    const html = await buildExportHtmlDocument(note)
+    const failedResources: FailedResource[] = []
+    const html = await buildExportHtmlDocument(note, failedResources)
     const name = sanitizeFileName(note.title, t('common.untitledNote'))
     const written = await exportDesktopPdf(html, name)
     if (written?.canceled) return { ok: false, mode: 'canceled' }
-    if (written?.ok) return { ok: true, mode: 'desktop', path: written.path }
+    if (written?.ok) return { ok: true, mode: 'desktop', path: written.path, failedResources }
     if (written) console.warn('[exportSingleNoteAsPDF] desktop export failed, fallback to web:', written.error)
-    const isSaved = await saveBlob(await renderHtmlToPdf(html), `${name}.pdf`)
-    return isSaved ? { ok: true, mode: 'web' } : { ok: false, mode: 'canceled' }
+    const isSaved = await saveBlob(await renderHtmlToPdf(html, failedResources), `${name}.pdf`)
+    return isSaved ? { ok: true, mode: 'web', failedResources } : { ok: false, mode: 'canceled' }
   } catch (error) {
     console.error('导出 PDF 失败:', error)
     return { ok: false, mode: 'error', error: messageOf(error) }
@@ -43,14 +46,14 @@ export async function exportSingleNoteAsPDF(noteOrId: ReadingNote | string): Pro
 }
 
 /** Each A4 page is painted by itself: one picture of the whole note would be blank beyond what browsers can hold. */
-async function renderHtmlToPdf(html: string): Promise<Blob> {
+async function renderHtmlToPdf(html: string, failures: FailedResource[]): Promise<Blob> {
   const frame = await openHiddenFrame(html, { width: 820, height: 100 })
   try {
     const page = frame.contentDocument
     if (!page) throw new Error('IFRAME_NO_DOCUMENT')
     const article = page.querySelector<HTMLElement>('.page')
     if (!article) throw new Error('PAGE_ELEMENT_NOT_FOUND')
-    await inlinePreviewPictures(article, [])
+    await inlinePreviewPictures(article, failures)
     await waitForPictures(article)
     await page.fonts.ready
     // Without the page's lower edge, for which alone a sheet might begin.

@@ -2,15 +2,24 @@ import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import type { OnProgress } from '@/lib/transferProgress'
 import { type ExportImageStats, nameMissing } from './archiveForm'
+import type { FailedResource } from './pictures'
 import './texts'
 
 const maxNamed = 3
 
 /** How many files are missing, and the first of them by name. */
 export function toldImages({ failed, failures }: Pick<ExportImageStats, 'failed' | 'failures'>): string {
-  const named = failures.slice(0, maxNamed).map(nameMissing)
+  return `${t('export.someImagesFailed', { count: failed })}\n${nameFirst(failures)}`
+}
+
+/** The same for pages, where something stands in the place of each lost picture. */
+export function toldSigns(failures: readonly FailedResource[]): string {
+  return `${t('noteImage.picturesLost', { lost: failures.length })}\n${nameFirst(failures)}`
+}
+
+function nameFirst(failures: readonly Parameters<typeof nameMissing>[0][]): string {
   const more = failures.length > maxNamed ? ' …' : ''
-  return `${t('export.someImagesFailed', { count: failed })}\n${named.join('\n')}${more}`
+  return failures.slice(0, maxNamed).map(nameMissing).join('\n') + more
 }
 
 /** The last message says what is not in the file. */

@@ -5,6 +5,7 @@ import { exportNoteAsImage } from '@/export/image'
 import { exportSingleNote } from '@/export/note'
 import { exportSingleNoteAsPDF } from '@/export/pdf'
 import { printNote as print } from '@/export/print'
+import { toldSigns } from '@/export/progress'
 import { type TextKey, t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import type { OnProgress } from '@/lib/transferProgress'
@@ -92,9 +93,11 @@ async function tell(said: Said, work: (onProgress: OnProgress) => Promise<boolea
   }
 }
 
-async function writePdf(note: Note): Promise<true | 'cancelled'> {
-  const { ok, mode, error } = await exportSingleNoteAsPDF(note)
+async function writePdf(note: Note, onProgress: OnProgress): Promise<true | 'cancelled'> {
+  const { ok, mode, error, failedResources = [] } = await exportSingleNoteAsPDF(note)
   if (!ok && mode !== 'canceled') throw new Error(error)
+  const lost = failedResources.length
+  if (lost > 0) onProgress({ phase: 'error', current: lost, total: lost, message: toldSigns(failedResources) })
   return ok || 'cancelled'
 }
 

@@ -1,4 +1,4 @@
-import { bulletStyles, calloutStyles, codeStyles, mono } from '../page'
+import { bulletStyles, calloutStyles, codeStyles, mono, smallHeadingStyles } from '../page'
 
 export const pageWidth = 794
 
@@ -53,6 +53,7 @@ export function buildImageExportStyles(theme: ExportTheme, fontFamily: string, l
     ${body} h1 { margin: 30px 0 12px; font-size: 25px; font-weight: 720; }
     ${body} h2 { margin: 26px 0 10px; font-size: 21px; font-weight: 700; }
     ${body} h3 { margin: 22px 0 8px; font-size: 18px; font-weight: 680; }
+    ${smallHeadingStyles(body, muted)}
     ${body} p { margin: 9px 0; }
     ${body} a { color: ${link}; text-decoration: none; }
     ${body} :is(ul, ol) { margin: 10px 0; padding-left: 1.6em; }
