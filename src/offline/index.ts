@@ -157,7 +157,14 @@ export {
   subscribeOfflineQueue,
 } from './queue/items'
 export { exportQueueDiagnostics, retryAllQueueItems, retryQueueItem } from './queue/retry'
-export { asWritten, goOnAmongOthers, growFromShown, holdsWaitingWords, readAgainIfTaken } from './reading/asWritten'
+export {
+  asWritten,
+  goOnAmongOthers,
+  growFromShown,
+  holdsWaitingWords,
+  nameAmongWaiting,
+  readAgainIfTaken,
+} from './reading/asWritten'
 export { isOfflineDataMode, keepConfirmed } from './reading/reads'
 export { isOutOfReach, isServerAway, readNoteFromServer } from './reading/serverNote'
 export { type CodedError, makeCodedError } from './saveChain/codedError'

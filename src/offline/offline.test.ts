@@ -189,6 +189,18 @@ describe('one writer', () => {
     expect(await next.type({ ...note, version: draft.baseVersion }, draft.content)).toMatchObject({ content: 'T1+' })
   })
 
+  it('keeps a name that waits when the note is renamed over the one that the server has', async () => {
+    const page = await openPage()
+    server.isDown = true
+    await page.type(note, 'T0', 'Title mine')
+    server.isDown = false
+    const listed = await page.api.getNote('n1')
+    const title = page.nameAmongWaiting(listed, 'Title listed')
+    await page.api.updateNote('n1', { title, version: listed.version })
+    await page.syncNow()
+    expect(server.notes.get('n1')?.title.split(' ').sort()).toEqual(['Title', 'listed', 'mine'])
+  })
+
   it('sends no newer text away with a save that fails before it', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')

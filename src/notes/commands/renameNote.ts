@@ -3,7 +3,7 @@ import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
-import { isSharedHere, learnTypedTitle } from '@/offline'
+import { isSharedHere, learnTypedTitle, nameAmongWaiting } from '@/offline'
 import { toast } from '@/shell/feedback'
 import type { NoteContext } from './context'
 import { noteChanged } from './noteChanged'
@@ -13,12 +13,13 @@ import { isQueuedWrite } from './writeNotes'
 export async function renameNote(
   context: Pick<NoteContext, 'app' | 'getState'>,
   note: Pick<Note, 'id' | 'version' | 'title'>,
-  title: string,
+  typed: string,
   doneText = t('notes.rename.success'),
 ): Promise<string | null> {
   // An open editor's words carry the title that it shows: sent with the old one, they would bring it back.
   announce('sorna:before-note-switch')
-  learnTypedTitle(note.id, note.version, note.title, title)
+  learnTypedTitle(note.id, note.version, note.title, typed)
+  const title = nameAmongWaiting(note, typed)
   noteChanged(context, { id: note.id, title })
   let saved: Partial<Note> = {}
   try {

@@ -1,4 +1,5 @@
 import type { Note } from '@/api/records'
+import { joinTexts } from '@/lib/joinTexts'
 import { wait } from '@/lib/wait'
 import { isOtherPageOpen, pageId } from '../device/page'
 import { queueLeftDraftsOf } from '../drafts/leftDrafts'
@@ -22,6 +23,8 @@ import { traceStep } from '../trace'
  * A note as it will stand once the server has all that this device's windows have written in it. Each window brings its
  * own words there: what is typed on those of others grows from them, and doesn't have to bring them along.
  */
+
+type Named = Pick<Note, 'id' | 'version' | 'title'>
 
 interface Joined {
   note: Note
@@ -98,15 +101,20 @@ async function serverContentOf({ id, content }: Note): Promise<string | undefine
 }
 
 /** The copy has the name that somebody gave the note here, which is still news to the server. */
-function serverTitleOf(copy: Note, waiting: readonly OfflineQueueItem[]): string {
+function serverTitleOf(copy: Named, waiting: readonly OfflineQueueItem[]): string {
   const named = waiting.find((item) => typeof item.body?.title === 'string' && versionOf(item) >= copy.version)
   return named?.ancestry?.base?.titleText ?? copy.title
 }
 
 const versionOf = ({ body }: OfflineQueueItem) => Number(body?.version ?? 0)
 
+/** What somebody has made of a note's title, with the names that it was given here and that wait for the server. */
+export function nameAmongWaiting(note: Named, title: string): string {
+  return joinTexts(note.title, title, titleAsWritten(note, listWaitingTexts(note.id)))
+}
+
 /** With what each of them has made of it, from the oldest on, and what the server had made of it by then. */
-function titleAsWritten(copy: Note, waiting: readonly OfflineQueueItem[]): string {
+function titleAsWritten(copy: Named, waiting: readonly OfflineQueueItem[]): string {
   const named = waiting
     .filter(({ body }) => typeof body?.title === 'string')
     .sort((a, b) => versionOf(a) - versionOf(b))

@@ -158,7 +158,8 @@ async function storm(seed: number, steps: number, contentFormat: Note['contentFo
   // Another window has one word each, and comes when it can; names from the list pass those that wait.
   for (const lists of [found, Object.values(words)]) for (const at of [1, 3]) lists[at]?.sort()
   const state = { shown: shown.pane.editor.title, notes: server.notes.size, left: shown.page.countQueuedWrites() }
-  return { found, expected: Object.values(words), stored, state, log: log.join('\n') }
+  const { n1 = [] } = await shown.page.readTrace()
+  return { found, expected: Object.values(words), stored, state, log: [...log, ...n1].join('\n') }
 }
 
 const addListener = window.addEventListener
