@@ -1,6 +1,9 @@
+/** As many signs as tell one language from another. */
+const sampleLength = 20_000
+
 /**
- * Files without a word on their encoding are UTF-8, or come from a Chinese Windows. `isPart`: the file goes on, and its last
- * character may be cut.
+ * Files without a word on their encoding are UTF-8, or come from a Chinese or Western Windows. `isPart`: the file goes on,
+ * and its last character may be cut.
  */
 export function decodeText(bytes: ArrayBuffer | Uint8Array, isPart = false): string {
   const [first, second] = new Uint8Array(bytes instanceof Uint8Array ? bytes.subarray(0, 2) : bytes.slice(0, 2))
@@ -9,6 +12,18 @@ export function decodeText(bytes: ArrayBuffer | Uint8Array, isPart = false): str
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: isPart })
   } catch {
-    return new TextDecoder('gb18030').decode(bytes, { stream: isPart })
+    // Node knows quotes and dashes only in a stream.
+    const western = new TextDecoder('windows-1252').decode(bytes, { stream: true })
+    return isWestern(western) ? western : new TextDecoder('gb18030').decode(bytes, { stream: isPart })
   }
+}
+
+/** Western letters with accents, and curly quotes, stand alone or in twos among plain ones; Chinese has few of those. */
+function isWestern(text: string): boolean {
+  const start = text.search(/[^\0-\x7f]/)
+  const sample = text.slice(Math.max(0, start - 1), start + sampleLength)
+  const alone = sample.match(
+    /(?:(?<![^\0-\x7f\xa0])[^\0-\x7f\xa0]|(?<=[a-zA-Z])[Ø-þ][¡-þ])(?![^\0-\x7f\xa0]|[\0-\x7f][^\0-\x7f\xa0])/g,
+  )
+  return (alone ?? []).join('').length * 2 > sample.replace(/[\0-\x7f\xa0]+/g, '').length
 }

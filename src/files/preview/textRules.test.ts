@@ -31,3 +31,13 @@ it('reads Chinese text of either encoding, also where a large file was cut', () 
   expect([utf8, windows].map((bytes) => decodeText(bytes))).toEqual(['姓名', '姓名'])
   expect([utf8, windows].map((bytes) => decodeText(bytes.subarray(0, -1), true))).toEqual(['姓', '姓'])
 })
+
+it.each([
+  ['Müller', [0x4d, 0xfc, 0x6c, 0x6c, 0x65, 0x72]],
+  ['Größe', [0x47, 0x72, 0xf6, 0xdf, 0x65]],
+  ['It’s 5 €', [0x49, 0x74, 0x92, 0x73, 0x20, 0x35, 0x20, 0x80]],
+  ['x和y', [0x78, 0xba, 0xcd, 0x79]],
+  ['電話與網絡', [0xeb, 0x8a, 0xd4, 0x92, 0xc5, 0x63, 0xbe, 0x57, 0xbd, 0x6a]],
+])('tells Western text from Chinese: %s', (text, bytes) => {
+  expect(decodeText(new Uint8Array(bytes))).toBe(text)
+})
