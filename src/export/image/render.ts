@@ -1,9 +1,9 @@
-import { zip } from 'fflate'
 import { saveBlob } from '@/files/download'
 import { t } from '@/i18n'
 import { clamp } from '@/lib/clamp'
 import { messageOf, nameOf } from '@/lib/errors'
 import type { OnProgress } from '@/lib/transferProgress'
+import { createZipWriter } from '@/lib/zipWriter'
 import {
   type PhoneFile,
   type SavedFile,
@@ -240,14 +240,8 @@ async function shareFiles(files: readonly NoteImageFile[], title: string): Promi
 }
 
 async function zipPageImages(files: readonly NoteImageFile[]): Promise<Blob> {
-  const entries = await Promise.all(
-    files.map(async ({ blob, fileName }) => [fileName, new Uint8Array(await blob.arrayBuffer())] as const),
-  )
-  const content = { ...Object.fromEntries(entries), 'README.txt': new TextEncoder().encode(readme) }
-  return new Promise((resolve, reject) => {
-    zip(content, { level: 6 }, (error, bytes) => {
-      if (error) reject(error)
-      else resolve(new Blob([bytes as Uint8Array<ArrayBuffer>], { type: 'application/zip' }))
-    })
-  })
+  const archive = createZipWriter()
+  for (const { blob, fileName } of files) await archive.add(fileName, new Uint8Array(await blob.arrayBuffer()))
+  await archive.add('README.txt', new TextEncoder().encode(readme))
+  return archive.finish()
 }

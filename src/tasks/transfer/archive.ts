@@ -1,4 +1,3 @@
-import { Zip, ZipDeflate } from 'fflate'
 import { api } from '@/api'
 import type { Task, TaskAttachmentUpload } from '@/api/routes/tasks'
 import { t } from '@/i18n'
@@ -8,7 +7,7 @@ import { formatBytes } from '@/lib/formatBytes'
 import { groupBy } from '@/lib/groupBy'
 import type { OnProgress } from '@/lib/transferProgress'
 import { unzipWithin, type ZipEntry } from '@/lib/unzipWithin'
-import { wait } from '@/lib/wait'
+import { createZipWriter } from '@/lib/zipWriter'
 import { collectTaskBackupV2 } from './collect'
 import {
   summarizeTaskBackup,
@@ -57,7 +56,6 @@ const maxPicturesSize = 200 * 2 ** 20
 const maxArchiveSize = 250 * 2 ** 20
 /** Of `tasks.json`: 5000 tasks with long descriptions. */
 const maxManifestLength = 64 * 2 ** 20
-const chunk = 2 ** 20
 
 export function fileNameWithTime(start: string, extension: string, now = new Date()): string {
   const [day, time] = [toDateKey(now).replaceAll('-', ''), clockOf(now).replace(':', '')]
@@ -100,11 +98,13 @@ export async function buildTaskArchive(onProgress?: OnProgress) {
   }
   const text = new TextEncoder().encode(JSON.stringify(manifest, null, 2))
   if (text.length > maxManifestLength) throw new Error(t('taskTransferFiles.textsTooLarge'))
-  await writer.add('tasks.json', text, (percent) => {
+  function onPercent(percent: number): void {
     const message = t('taskTransferFiles.compressingBackup', { percent })
     onProgress?.({ phase: 'collect', current: percent, total: 100, message })
-  })
-  const blob = writer.end()
+  }
+
+  await writer.add('tasks.json', text, { onPercent })
+  const blob = writer.finish()
   const message = t('taskTransferFiles.completeBackupReady')
   onProgress?.({ phase: 'done', current: 1, total: 1, message })
   const filename = fileNameWithTime('sorna-tasks-full-', 'zip')
@@ -113,34 +113,6 @@ export async function buildTaskArchive(onProgress?: OnProgress) {
 
 function tooManyBytes(): Error {
   return new Error(t('taskTransferFiles.picturesTooLarge', { most: formatBytes(maxPicturesSize) }))
-}
-
-function createZipWriter() {
-  const parts: BlobPart[] = []
-  let failure: Error | undefined
-  const zip = new Zip((error, data) => {
-    if (error) failure = error
-    else parts.push(data as Uint8Array<ArrayBuffer>)
-  })
-  return {
-    /** In pieces, so that the page stays quick. */
-    async add(path: string, bytes: Uint8Array, onPercent?: (percent: number) => void) {
-      const entry = new ZipDeflate(path, { level: 6 })
-      Object.assign(entry, { os: 3, attrs: 0o644 << 16 })
-      zip.add(entry)
-      for (let at = 0; at === 0 || at < bytes.length; at += chunk) {
-        entry.push(bytes.subarray(at, at + chunk), at + chunk >= bytes.length)
-        onPercent?.(Math.round((Math.min(bytes.length, at + chunk) / Math.max(1, bytes.length)) * 100))
-        await wait()
-      }
-      if (failure) throw failure
-    },
-    end(): Blob {
-      zip.end()
-      if (failure) throw failure
-      return new Blob(parts, { type: 'application/zip' })
-    },
-  }
 }
 
 export async function readTaskArchive(file: File): Promise<TaskImportPreview> {

@@ -1,0 +1,62 @@
+import { Zip, ZipDeflate, ZipPassThrough } from 'fflate'
+import { createPauses } from './pauses'
+
+interface ZipFileOptions {
+  /** What is packed already, such as photos, goes in as it is. */
+  isPacked?: boolean
+  onPercent?(percent: number): void
+}
+
+const slice = 2 ** 18
+const maxHeld = 2 ** 23
+/** Without this system's sign, some programs read names in an old encoding of Windows. It wants rights for each file. */
+const unix = { os: 3, attrs: 0o100644 << 16 }
+
+/** An archive that grows file by file, one after the other. What is in it leaves this page's memory soon. */
+export function createZipWriter() {
+  const done: Blob[] = []
+  let fresh: Uint8Array<ArrayBuffer>[] = []
+  let freshSize = 0
+  let size = 0
+  let failure: Error | null = null
+  const pause = createPauses()
+  const zip = new Zip((error, chunk) => {
+    failure ??= error
+    if (!error) take(chunk as Uint8Array<ArrayBuffer>)
+  })
+
+  function take(chunk: Uint8Array<ArrayBuffer>): void {
+    fresh.push(chunk)
+    freshSize += chunk.length
+    size += chunk.length
+    if (freshSize > maxHeld) store()
+  }
+
+  function store(): void {
+    done.push(new Blob(fresh))
+    fresh = []
+    freshSize = 0
+  }
+
+  return {
+    getSize: () => size,
+    /** In pieces, so that the page stays quick. */
+    async add(path: string, bytes: Uint8Array, { isPacked, onPercent }: ZipFileOptions = {}): Promise<void> {
+      const file = isPacked ? new ZipPassThrough(path) : new ZipDeflate(path, { level: 6 })
+      zip.add(Object.assign(file, unix))
+      for (let at = 0; at === 0 || at < bytes.length; at += slice) {
+        const end = Math.min(bytes.length, at + slice)
+        file.push(bytes.slice(at, end), end === bytes.length)
+        onPercent?.(Math.round((end / Math.max(1, bytes.length)) * 100))
+        await pause()
+      }
+      if (failure) throw failure
+    },
+    finish(): Blob {
+      zip.end()
+      if (failure) throw failure
+      store()
+      return new Blob(done, { type: 'application/zip' })
+    },
+  }
+}
