@@ -1,6 +1,7 @@
+import { strToU8, zipSync } from 'fflate'
 import { expect, it } from 'vitest'
 import { convertRecord, readFrontMatter, unwrapWholeDocumentFence } from './convert'
-import { notebookPathOf } from './readers/readFiles'
+import { notebookPathOf, readMarkdownFromZipWithMeta } from './readers/readFiles'
 import { detectSavedPageSource, titleFromHtml } from './readers/savedPage'
 
 const types = (content: string) => JSON.parse(content).content.map(({ type }: { type: string }) => type)
@@ -33,4 +34,14 @@ it('knows saved pages and the folders of an archive', () => {
   expect(detectSavedPageSource('<p>from my OPPO phone')).toBe('oppo')
   expect(notebookPathOf('Work/assets/a.md', 'Notes')).toEqual(['Notes', 'Work'])
   expect(notebookPathOf('Notes/a.md', 'Notes')).toEqual(['Notes'])
+})
+
+it.each([
+  ['Notes.zip', ['Work/a.md', 'Work/Trips/b.md'], ['Notes/Work', 'Notes/Work/Trips']],
+  ['Work.zip', ['Work/a.md', 'Work/Trips/b.md'], ['Work', 'Work/Trips']],
+  ['Notes.zip', ['a.md', 'Work/b.md'], ['Notes', 'Notes/Work']],
+])('gives the notes of %s with %j their folders', async (name, paths, expected) => {
+  const packed = zipSync(Object.fromEntries(paths.map((path) => [path, strToU8('# A')])))
+  const { files } = await readMarkdownFromZipWithMeta(new File([packed as BlobPart], name))
+  expect(files.map(({ notebookPath }) => notebookPath?.join('/'))).toEqual(expected)
 })

@@ -36,6 +36,8 @@ export interface VaultEntry {
 
 export interface VaultScan {
   rootFolderName: string
+  /** In an archive: the one folder that holds all, as it is written there. */
+  topFolder?: string
   entries: VaultEntry[]
   stats: Record<'notes' | 'attachments' | 'images' | 'videos' | 'pdfs' | 'folders' | 'totalBytes', number>
 }
@@ -107,7 +109,7 @@ export async function readVaultZip(file: File | null | undefined): Promise<Vault
     const outside = { vaultPath: path, fileName: vaultBaseName(path), notebookPath: [], size, lastModified: 0 }
     scan.entries.push({ ...outside, kind: 'skipped', selected: false, isOutside: true, file: fileOf(archivedFile) })
   }
-  return scan
+  return { ...scan, topFolder: root }
 }
 
 const leadsOutside = (path: string) => /^(?:[\\/]|[a-z]:)|(?:^|[\\/])\.\.(?:[\\/]|$)|\0/i.test(path)

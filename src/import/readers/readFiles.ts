@@ -51,7 +51,7 @@ async function recordOf(entry: VaultEntry): Promise<ImportFileRecord> {
 
 /** One archive: a package of our own as a whole, or any folder of notes. */
 export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImportResult> {
-  const { entries } = await readVaultZip(file)
+  const { entries, topFolder = '' } = await readVaultZip(file)
   const find = (name: string) => entries.find(({ vaultPath }) => vaultPath === name)
   const manifest = await readJson(find('manifest.json'))
   if (isOwnPackage(manifest)) {
@@ -86,7 +86,8 @@ export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImport
   const records: ImportFileRecord[] = []
   for (const entry of notes) {
     const { vaultPath } = entry
-    const { id, folders: notebookPath = notebookPathOf(vaultPath, rootName) } = places.get(vaultPath) ?? {}
+    const { id, folders: notebookPath = notebookPathOf(`${topFolder}/${vaultPath}`, rootName) } =
+      places.get(vaultPath) ?? {}
     const record = await archivedRecord(entry)
     const linkedAs = id ? { id: String(id).toLowerCase(), newIds } : undefined
     records.push({ ...record, notebookPath, notebookName: notebookPath.at(-1), files: index, linkedAs })
