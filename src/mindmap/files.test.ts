@@ -46,6 +46,19 @@ it('draws a picture that opens, whatever the nodes say', () => {
   expect(parsed.querySelector('text')?.textContent).toBe('<b> & "c"')
 })
 
+it.each(['card', 'minimal'] as const)('gives long texts their room in a picture (%s)', (nodeStyle) => {
+  const [long, last] = ['计划'.repeat(20), 'Word '.repeat(20).trim()]
+  const root = node('Root', { ...node(long, node(last)), width: 100 })
+  const { svgContent, width } = buildMindMapSvg({ root, appearance: { nodeStyle } })
+  const boxes = [...new DOMParser().parseFromString(svgContent, 'image/svg+xml').querySelectorAll('rect')]
+  const [, first, second] = boxes.map((box) => [Number(box.getAttribute('x')), Number(box.getAttribute('width'))])
+  const [[x, room], [nextX, nextRoom]] = [first, second] as [[number, number], [number, number]]
+  expect(room).toBeGreaterThanOrEqual(40 * 13 + 24)
+  expect(nextX).toBe(x + room + 50)
+  expect(nextRoom).toBeGreaterThan(99 * 6)
+  expect(width).toBe(nextX + nextRoom + 80)
+})
+
 it('writes files that others read', () => {
   const root = node('root', { ...node('中文', node('leaf')), collapsed: true, note: 'why' })
   const files = unzipSync(buildXmind({ root }, 'Plans'))

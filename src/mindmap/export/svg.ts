@@ -1,6 +1,6 @@
-import { type MindMapDocument, nodeStyleOf } from '../document'
-import { getLayoutBounds } from '../layout/bounds'
-import { computeMindMapLayout } from '../layout/layout'
+import { type MindMapDocument, type MindMapNode, nodeStyleOf } from '../document'
+import { getLayoutBounds, type Size } from '../layout/bounds'
+import { computeMindMapLayout, mindMapNodeSize } from '../layout/layout'
 import { mindMapDepthStyle } from '../look'
 
 export interface MindMapPicture {
@@ -10,12 +10,28 @@ export interface MindMapPicture {
 }
 
 const padding = 40
+const besideText = 12
+/**
+ * How wide characters are, in parts of the font's size. Pictures are also opened where other fonts are installed, so
+ * nothing is measured here: these are of the widest usual font.
+ */
+const characterWidths: readonly [RegExp, number][] = [
+  [/[\p{M}\p{Cf}]/u, 0],
+  [/[\s.,:;'’!|()[\]ijlftrI-]/, 0.41],
+  [/\p{Extended_Pictographic}/u, 1.3],
+  [/[\u1100-\u11ff\u2e80-\u{3ffff}]/u, 1],
+  [/[mwMW@%—…]/, 1],
+  [/[\p{Lu}+=<>~&]/u, 0.8],
+]
+const otherWidth = 0.65
+/** The root's letters are bold. */
+const boldness = 1.1
 const entities: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&apos;' }
 
 /** A picture on white, growing to the right, in the colours of each depth. */
 export function buildMindMapSvg(document: MindMapDocument): MindMapPicture {
   const isMinimal = nodeStyleOf(document) === 'minimal'
-  const { nodes, edges } = computeMindMapLayout(document, null, 'right')
+  const { nodes, edges } = computeMindMapLayout(document, null, 'right', sizeInPicture)
   const { minX, minY, width, height } = getLayoutBounds(nodes, padding)
   const lines = edges.map(({ from, to }) => {
     const [x1, y1, x2, y2] = [from.x + from.width, from.y + from.height / 2, to.x, to.y + to.height / 2]
@@ -31,11 +47,11 @@ export function buildMindMapSvg(document: MindMapDocument): MindMapPicture {
       : { fill: 'transparent', stroke: 'none', 'stroke-width': 0 }
     lines.push(`  ${tag('rect', { x, y, width: w, height: h, rx: 8, ...box })}/>`)
     const words = {
-      x: x + 12,
+      x: x + besideText,
       y: y + h / 2,
       'dominant-baseline': 'central',
       'font-family': 'system-ui,-apple-system,sans-serif',
-      'font-size': depth === 0 ? 14 : 13,
+      'font-size': fontSizeOf(depth),
       'font-weight': depth === 0 ? 700 : 500,
       fill: isBoxed ? color : '#374151',
     }
@@ -49,6 +65,19 @@ export function buildMindMapSvg(document: MindMapDocument): MindMapPicture {
     style: 'background:#fff',
   }
   return { svgContent: [`${tag('svg', page)}>`, ...lines, '</svg>'].join('\n'), width, height }
+}
+
+const fontSizeOf = (depth: number) => (depth === 0 ? 14 : 13)
+
+/** On the screen long texts end in "…", while a picture has nothing else to read them by. */
+function sizeInPicture(node: MindMapNode, depth: number): Size {
+  const { width, height } = mindMapNodeSize(node)
+  let ems = 0
+  for (const character of node.text) {
+    ems += characterWidths.find(([pattern]) => pattern.test(character))?.[1] ?? otherWidth
+  }
+  const textWidth = ems * fontSizeOf(depth) * (depth === 0 ? boldness : 1)
+  return { width: Math.max(width, Math.ceil(textWidth) + 2 * besideText), height }
 }
 
 /** Control characters would make the whole picture unreadable. */

@@ -34,6 +34,8 @@ export interface MindMapLayoutResult {
   bounds: Bounds
 }
 
+type SizeOf = (node: MindMapNode, depth: number) => Size
+
 const nodeHeight = 36
 const [narrowest, widest, widestByText] = [80, 520, 260]
 const [perCharacter, aroundText] = [14, 32]
@@ -59,8 +61,9 @@ export function computeMindMapLayout(
   document: MindMapDocument,
   focusId: string | null,
   mode: MindMapLayout,
+  sizeOf: SizeOf = mindMapNodeSize,
 ): MindMapLayoutResult {
-  const start = buildMindMapLayoutNode((focusId && findNodeById(document.root, focusId)) || document.root)
+  const start = buildMindMapLayoutNode((focusId && findNodeById(document.root, focusId)) || document.root, sizeOf)
   placeTree(start, mode)
   const nodes = flattenLayoutTree(start)
   return {
@@ -86,6 +89,7 @@ function flattenLayoutTree(node: MindMapLayoutNode): MindMapLayoutNode[] {
 
 function buildMindMapLayoutNode(
   data: MindMapNode,
+  sizeOf: SizeOf,
   depth = 0,
   parent: MindMapLayoutNode | null = null,
 ): MindMapLayoutNode {
@@ -96,7 +100,7 @@ function buildMindMapLayoutNode(
     text,
     x: 0,
     y: 0,
-    ...mindMapNodeSize(data),
+    ...sizeOf(data, depth),
     depth,
     collapsed: isCollapsed,
     children: [],
@@ -104,7 +108,7 @@ function buildMindMapLayoutNode(
     data,
     subtreeHeight: 0,
   }
-  if (!isCollapsed) node.children = data.children.map((child) => buildMindMapLayoutNode(child, depth + 1, node))
+  if (!isCollapsed) node.children = data.children.map((child) => buildMindMapLayoutNode(child, sizeOf, depth + 1, node))
   node.subtreeHeight = Math.max(node.height, stackHeight(node.children))
   return node
 }
