@@ -212,6 +212,9 @@ const zhCN = {
   fileImport: {
     nothingToImport: '所选文件中没有可导入的笔记。',
     archiveAlone: '压缩包需单独读取：已打开 {{name}}，其余 {{others}} 个文件请另行选择。',
+    fromElsewhere: 'ⓘ 备份来自其他实例或工作区；当前空间未找到同 id 的笔记本，可手动选择目标或保持「自动创建」。',
+    fromElsewhereNamed:
+      'ⓘ 备份来自其他实例或工作区（原笔记本：{{name}}）；当前空间未找到同 id 的笔记本，可手动选择目标或保持「自动创建」。',
   },
   importHub: {
     otherSpaceOpen: '现在打开的是另一个空间。要导入到“{{name}}”，请先打开它。',
@@ -846,6 +849,10 @@ const en = {
     nothingToImport: 'There are no notes to import in what you have chosen.',
     archiveAlone:
       'An archive is read by itself: this is {{name}}. Please choose the rest afterwards (files: {{others}}).',
+    fromElsewhere:
+      'ⓘ This archive comes from another server or space. Choose a folder for it, or let the import make one.',
+    fromElsewhereNamed:
+      'ⓘ This archive comes from another server or space, from the folder “{{name}}”. Choose a folder for it, or let the import make one.',
   },
   importHub: {
     otherSpaceOpen: 'Another space is open now. To import into “{{name}}”, open it first.',

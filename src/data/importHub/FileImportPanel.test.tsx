@@ -1,8 +1,11 @@
 import { fireEvent, render, screen } from '@testing-library/react'
+import { strToU8, zipSync } from 'fflate'
+import { useEffect } from 'react'
 import { expect, it, vi } from 'vitest'
+import type { Notebook } from '@/api/records'
 import { changeLanguage } from '@/i18n'
 import { importNotes } from '@/import/importService'
-import { AppProvider } from '@/shell/store'
+import { AppProvider, useAppActions } from '@/shell/store'
 import { FileImportPanel } from './FileImportPanel'
 
 vi.mock('@/import/importService', async (original) => ({
@@ -27,4 +30,29 @@ it('after an import that broke off, sends only what is missing', async () => {
   const sent = run.mock.calls.map(([records]) => records.filter(({ selected }) => selected).map(({ title }) => title))
   expect(sent).toEqual([['a', 'b'], ['b']])
   expect(run.mock.calls[0]?.[3]).toMatchObject({ perFileNotebook: true, workspaceId: 'other' })
+})
+
+function SpaceWithFolder() {
+  const { setNotebooks } = useAppActions()
+  useEffect(() => setNotebooks([{ id: 'trip', name: 'Trip' } as Notebook]), [setNotebooks])
+  const target = { workspaceId: 'personal' } as Parameters<typeof FileImportPanel>[0]['target']
+  return <FileImportPanel method="generic" target={target} />
+}
+
+it('chooses the folder of an archive made here, and says when one comes from elsewhere', async () => {
+  await changeLanguage('en')
+  const { container } = render(<SpaceWithFolder />, { wrapper: AppProvider })
+  const pick = (rootNotebookId: string, rootNotebookName: string) => {
+    const metadata = JSON.stringify({ app: 'sorna-note', rootNotebookId, rootNotebookName })
+    const packed = zipSync({ 'metadata.json': strToU8(metadata), 'a.md': strToU8('# A') })
+    const files = [new File([packed as BlobPart], 'a.zip')]
+    fireEvent.change(container.querySelector('input[type=file]') as Element, { target: { files } })
+  }
+  pick('trip', 'Trip')
+  await screen.findByText('✓ Trip')
+  const folder = screen.getByRole('combobox')
+  expect(folder.textContent).toBe('Trip')
+  pick('far', 'Far away')
+  await screen.findByText(/another server or space, from the folder “Far away”/)
+  expect(screen.getByRole('combobox').textContent).not.toBe('Trip')
 })

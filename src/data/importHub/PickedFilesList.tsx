@@ -85,7 +85,7 @@ export function ImportPlace({ picked, isHere, duplicates, onDuplicates }: Import
   const { t } = useTranslation()
   const radioName = useId()
   const notebooks = useAppValue(({ notebooks }) => notebooks)
-  const { notebookId, isPerFile, match } = picked
+  const { notebookId, isPerFile, origin } = picked
   return (
     <>
       <div className="flex flex-wrap items-center gap-3">
@@ -98,11 +98,16 @@ export function ImportPlace({ picked, isHere, duplicates, onDuplicates }: Import
             { value: '', label: t('dataManager.autoCreateNotebook') },
             ...(isHere ? notebooks.map(({ id, name: title }) => ({ value: id, label: title })) : []),
           ]}
-          onValueChange={picked.setNotebookId}
+          onValueChange={picked.chooseNotebook}
           className="max-w-72"
         />
-        {match && <span className="text-sm text-success">{match}</span>}
+        {origin?.isKnown && <span className="text-sm text-success">✓ {origin.name}</span>}
       </div>
+      {origin && !origin.isKnown && (
+        <p className="text-sm text-tertiary">
+          {origin.name ? t('fileImport.fromElsewhereNamed', { name: origin.name }) : t('fileImport.fromElsewhere')}
+        </p>
+      )}
       {!picked.isZip && notebookId === '' && (
         <div>
           <Checkbox checked={isPerFile} label={t('dataManager.perFileNotebook')} onCheckedChange={picked.setPerFile} />

@@ -8,7 +8,7 @@ import {
   readMarkdownFiles,
   readMarkdownFromZipWithMeta,
 } from '@/import/importService'
-import type { PdfImportError } from '@/import/records'
+import type { ExportMetadata, PdfImportError } from '@/import/records'
 import { checkPickedZip } from '@/import/siyuan/siyuanProgress'
 import { latest } from '@/lib/latest'
 import { useAppValue } from '@/shell/store'
@@ -16,6 +16,12 @@ import type { ImportFormat } from './importMethods'
 import '../texts'
 
 export type PickedFiles = ReturnType<typeof usePickedFiles>
+
+/** The folder that an archive was made of, and whether it is one of this space. */
+interface ArchiveOrigin {
+  isKnown: boolean
+  name: string
+}
 
 interface PickedFilesOptions {
   method: 'siyuan' | 'generic'
@@ -30,22 +36,41 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
   const [files, setFiles] = useState<readonly ImportFileRecord[]>([])
   const [packageFile, setPackageFile] = useState<File | null>(null)
   const [isZip, setZip] = useState(false)
-  const [match, setMatch] = useState('')
+  const [origin, setOrigin] = useState<ArchiveOrigin | null>(null)
   const [report, setReport] = useState<readonly string[]>([])
   const [error, setError] = useState('')
   const [isReading, setReading] = useState(false)
   const [notebookId, setNotebookId] = useState('')
+  /** An archive has chosen that folder, and nobody else since. */
+  const [isSuggested, setSuggested] = useState(false)
   const [isPerFile, setPerFile] = useState(false)
   const [ask] = useState(latest)
+
+  const chooseNotebook = (id: string) => {
+    setNotebookId(id)
+    setSuggested(false)
+  }
 
   const clear = () => {
     ask()
     setFiles([])
     setPackageFile(null)
     setZip(false)
-    setMatch('')
+    setOrigin(null)
     setReport([])
     setError('')
+    // It suits no other files.
+    if (isSuggested) chooseNotebook('')
+  }
+
+  /** The folder that an archive of our own was made of. */
+  const suggestNotebook = ({ rootNotebookId, rootNotebookName }: ExportMetadata) => {
+    if (!isHere || !rootNotebookId) return
+    const known = notebooks.find(({ id }) => id === rootNotebookId)
+    setOrigin({ isKnown: known !== undefined, name: known?.name ?? rootNotebookName ?? '' })
+    if (!known) return
+    setNotebookId(known.id)
+    setSuggested(true)
   }
 
   const list = (records: readonly ImportFileRecord[]) => {
@@ -68,9 +93,7 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
   const readArchive = async (zip: File, isLatest: () => boolean) => {
     const { files: records, meta } = await readMarkdownFromZipWithMeta(zip)
     if (!isLatest()) return
-    const known = isHere && notebooks.find(({ id }) => id === meta?.rootNotebookId)
-    if (known) setNotebookId(known.id)
-    if (known) setMatch(`✓ ${known.name}`)
+    if (meta) suggestNotebook(meta)
     list(records)
     setPerFile(false)
   }
@@ -107,13 +130,13 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
     setFiles,
     packageFile,
     isZip,
-    match,
+    origin,
     report,
     error,
     setError,
     isReading,
     notebookId,
-    setNotebookId,
+    chooseNotebook,
     isPerFile,
     setPerFile,
     read,
