@@ -9,7 +9,15 @@ export const HtmlPreview = onFirstUse(async () => (await import('./html/HtmlNote
   Waiting: NoteSkeleton,
 })
 
+/** With all that writing together needs: without it, somebody would write beside words that wait in the note's document. */
 export const MarkdownEditor = onFirstUse(
-  async () => (await import('@/markdown/MarkdownEditor')).MarkdownEditorInitializationRuntime,
+  async () => {
+    const [{ MarkdownEditorInitializationRuntime }] = await Promise.all([
+      import('@/markdown/MarkdownEditor'),
+      import('@/markdown/source/sharedText'),
+      import('./controller/sharedText'),
+    ])
+    return MarkdownEditorInitializationRuntime
+  },
   { Waiting: NoteSkeleton },
 )
