@@ -83,7 +83,7 @@ export function titleBeside(
 ): string | null {
   if (own === others || descendsFrom(ancestry, 'title', others)) return own
   const base = ancestry?.base?.titleText
-  if (base === undefined) return contentFingerprint(own) === ancestry?.base?.title ? others : null
+  if (base === undefined) return null
   return joinSentTitle(id, { base, own, others }, ancestry)
 }
 
