@@ -96,7 +96,10 @@ interface Shown {
 }
 
 /** What the text shows of the files beside it. */
-export function filesShownIn({ files, name, source }: ImportFileRecord, text: string): Shown {
+export function filesShownIn(
+  { files, name, source }: Pick<ImportFileRecord, 'files' | 'name' | 'source'>,
+  text: string,
+): Shown {
   if (!files || source === 'txt') return { files: [], missing: [] }
   const references = isHtml(source)
     ? namedIn(parseInertHtml(text)).map(({ element, attribute }) => {

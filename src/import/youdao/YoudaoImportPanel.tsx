@@ -34,7 +34,7 @@ export function YoudaoImportPanel() {
       importing={t('youdaoImport.importing')}
       startText={(count) => t('youdaoImport.importCount', { count })}
       run={importYoudaoExport}
-      reportOf={({ errors }) => errors}
+      reportOf={({ errors, missingReferences }) => [...errors, ...missingReferences]}
     />
   )
 }

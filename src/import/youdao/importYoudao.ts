@@ -6,6 +6,7 @@ import { decodeText } from '@/lib/decodeText'
 import { messageOf } from '@/lib/errors'
 import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
+import { filesShownIn } from '../convert'
 import {
   askBeforeLeaving,
   type CreatedNote,
@@ -15,9 +16,12 @@ import {
   dropUnfinished,
   formatImportFileSize,
   importedText,
+  leftOut,
   type PlacedNote,
   safeUploadFileName,
 } from '../importRun'
+import { scanVaultFolder } from '../obsidian/scanVault'
+import { buildAttachmentIndex } from '../obsidian/vaultLinks'
 import {
   isYoudaoNote,
   stripFileExtension,
@@ -38,10 +42,19 @@ import {
 } from './youdaoTexts'
 import '../texts'
 
+interface YoudaoImportOptions {
+  rootName?: string
+  onProgress?: OnProgress
+  /** What the try before this one has told. */
+  earlier?: YoudaoImportResult
+}
+
 export interface YoudaoImportResult {
   noteCount: number
   attachmentCount: number
   errors: string[]
+  /** What notes show or lead to, and the export lacks. */
+  missingReferences: string[]
   /** The paths of what has arrived: another try leaves it out. */
   stored: string[]
 }
@@ -67,19 +80,22 @@ const types: Record<string, string> = {
 export const defaultYoudaoRoot = () => t('youdaoImport.youdaoNotes')
 
 /** Every selected file becomes a note: texts as such, all others as what the note holds. */
-export function importYoudaoExport(
-  scan: YoudaoScan,
-  options: { rootName?: string; onProgress?: OnProgress },
-): Promise<YoudaoImportResult> {
+export function importYoudaoExport(scan: YoudaoScan, options: YoudaoImportOptions): Promise<YoudaoImportResult> {
   return askBeforeLeaving(() => run(scan, options))
 }
 
 async function run(
   scan: YoudaoScan,
-  { rootName, onProgress }: { rootName?: string; onProgress?: OnProgress },
+  { rootName, onProgress, earlier }: YoudaoImportOptions,
 ): Promise<YoudaoImportResult> {
   const root = rootName?.trim() || defaultYoudaoRoot()
-  const result: YoudaoImportResult = { noteCount: 0, attachmentCount: 0, errors: [], stored: [] }
+  const result: YoudaoImportResult = {
+    noteCount: 0,
+    attachmentCount: 0,
+    errors: [],
+    missingReferences: [],
+    stored: [],
+  }
   const { errors, stored } = result
   const work = scan.entries
     .filter(({ selected, kind }) => selected && kind !== 'skipped')
@@ -97,11 +113,15 @@ async function run(
     },
     failed: ({ entry }, error) => errors.push(`${entry.relPath}: ${messageOf(error)}`),
   })
+  const missingIn = missingFinder(scan)
+  const missing = new Set(earlier?.missingReferences)
   const pause = createPauses()
   if (notes.length > 0) report('reading', 0, t('youdaoImport.readingNotes'))
   for (const [at, { entry, place }] of notes.entries()) {
     try {
-      await sender.add({ entry, place, note: { ...(await convert(entry)), ...folderOf(entry, root) } })
+      const text = entry.kind === 'note-docx' ? '' : await readText(entry)
+      await sender.add({ entry, place, note: { ...(await convert(entry, text)), ...folderOf(entry, root) } })
+      for (const reference of missingIn(entry, text)) missing.add(reference)
     } catch (error) {
       errors.push(`${entry.relPath}: ${messageOf(error)}`)
     }
@@ -109,6 +129,7 @@ async function run(
     await pause()
   }
   await sender.end()
+  result.missingReferences.push(...missing)
 
   for (const [at, { entry, place }] of files.entries()) {
     const saying = `${t('youdaoImport.uploadingFile')} ${at + 1}/${files.length}: ${entry.fileName}`
@@ -182,7 +203,25 @@ function attachmentCardHtml(fileName: string, url: string, size: number): string
   ].join('')
 }
 
-async function convert({ kind, fileName, file }: YoudaoScanEntry): Promise<ImportNote> {
+const readText = async ({ file }: YoudaoScanEntry) => decodeText(await file.arrayBuffer()).replace(/^\ufeff/, '')
+
+/** Looks among all files of the export, whether they are selected or not. */
+function missingFinder(scan: YoudaoScan): (entry: YoudaoScanEntry, text: string) => string[] {
+  const { entries } = scanVaultFolder(scan.entries.map(({ file }) => file))
+  const files = buildAttachmentIndex(
+    entries,
+    entries.filter(({ kind }) => kind === 'note'),
+  )
+  const paths = new Map(entries.map(({ file, vaultPath }) => [file, vaultPath]))
+  return ({ kind, file, relPath }, text) => {
+    if (kind !== 'note-md' && kind !== 'note-html') return []
+    const source = kind === 'note-md' ? 'md' : 'html'
+    const { missing } = filesShownIn({ files, name: paths.get(file) ?? '', source }, text)
+    return missing.map((target) => leftOut.missing(relPath, target))
+  }
+}
+
+async function convert({ kind, fileName, file }: YoudaoScanEntry, text: string): Promise<ImportNote> {
   const title = stripFileExtension(fileName)
   function noteOf(content: string, name = title): ImportNote {
     return {
@@ -196,7 +235,6 @@ async function convert({ kind, fileName, file }: YoudaoScanEntry): Promise<Impor
     const empty = t('youdaoImport.emptyDocument')
     return noteOf(htmlToDocumentJson((await convertDocxToHtml(file)) || empty))
   }
-  const text = decodeText(await file.arrayBuffer()).replace(/^\ufeff/, '')
   switch (kind) {
     case 'note-md':
       return noteOf(markdownToDocumentJson(text))

@@ -61,7 +61,7 @@ it('brings texts and files, and leaves no note without its file', async () => {
   vi.spyOn(api, 'getNote').mockImplementation(async (id) => sent.find(({ title }) => title === id) as never)
   const remove = vi.spyOn(api, 'deleteNote').mockResolvedValue({} as never)
   const scan = scanYoudaoExport([
-    file('有道/a.md', '# One\n\n![](pics/a.png)'),
+    file('有道/a.md', '# One\n\n![](pics/a.png) ![](旅行/photo.png) ![](https://a.example/b.png)'),
     file('有道/旅行/photo.png'),
     file('有道/report.pdf'),
   ])
@@ -70,6 +70,7 @@ it('brings texts and files, and leaves no note without its file', async () => {
     noteCount: 2,
     attachmentCount: 1,
     errors: ['有道/report.pdf: too large'],
+    missingReferences: ['有道/a.md → pics/a.png'],
     stored: ['有道/a.md', '有道/旅行/photo.png'],
   })
   expect(sent[0]?.content).toContain('pics/a.png')
