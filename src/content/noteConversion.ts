@@ -1,12 +1,11 @@
-import { api } from '@/api'
 import type { ContentFormat, Note } from '@/api/records'
 import { t } from '@/i18n'
 import { withLineFeeds } from '@/lib/withLineFeeds'
 import { closesFence, type Fence, openingFence } from './codeRanges'
 import { markdownToPlainText, markdownToTiptapJSON, normalizeToMarkdown } from './contentFormat'
-import { detectFormat, EMPTY_RICH_TEXT_DOC, type RichTextDocument, type RichTextNode } from './formats'
+import { detectFormat, EMPTY_RICH_TEXT_DOC } from './formats'
 import { getInlineImageSchema } from './headlessExtensions'
-import { noteLinkLabel, noteLinkRel, noteLinkTitle } from './noteLink'
+import { withLinkTitles } from './linkTitles'
 
 export interface ConvertedNoteContent {
   content: string
@@ -32,32 +31,6 @@ export async function convertStoredNote(
   const converted = buildConvertedNoteContent(content, contentText, target, contentFormat)
   if (target === 'markdown') return converted
   return { ...converted, content: JSON.stringify(await withLinkTitles(JSON.parse(converted.content))) }
-}
-
-/** Links that follow their target have no text in Markdown, while rich text shows what is written. */
-async function withLinkTitles(document: RichTextDocument): Promise<RichTextDocument> {
-  const titles = new Map<string, string>()
-  const links: { node: RichTextNode; href: string }[] = []
-  function collect(node: RichTextNode): void {
-    for (const { type, attrs } of node.marks ?? []) {
-      const isAuto = type === 'link' && String(attrs?.rel).includes(noteLinkRel('auto'))
-      if (isAuto && node.text === noteLinkLabel) links.push({ node, href: String(attrs?.href) })
-    }
-    node.content?.forEach(collect)
-  }
-  collect(document)
-  await Promise.all(
-    [...new Set(links.map(({ href }) => href))].map(async (href) => {
-      try {
-        const { note, block } = await api.resolveNoteLink(href)
-        titles.set(href, noteLinkTitle(note, block))
-      } catch {
-        // The target is gone, or hidden from this user: the link keeps a general name.
-      }
-    }),
-  )
-  for (const { node, href } of links) node.text = titles.get(href) || t('links.defaultLabel')
-  return document
 }
 
 /**

@@ -2,6 +2,7 @@ import { parseCalloutHeader } from '@/content/callouts'
 import { type DiagramTheme, drawDiagram, isMermaidLanguage } from '@/content/diagrams'
 import { readEmbeddedBlock } from '@/content/embeddedBlock'
 import { highlightTreeToHtml } from '@/content/highlightedCode'
+import { withLinkTitlesInHtml } from '@/content/linkTitles'
 import { footnoteToHtml } from '@/content/markdownToHtml'
 import type { EmptyKindName } from '@/content/nodeKinds'
 import { parseInertHtml } from '@/content/richTextHtml'
@@ -63,7 +64,7 @@ const shows: Record<EmptyKindName, Show | null> = {
 /** A note as it is read on paper and in pictures: harmless, with its pictures inside, its formulas and diagrams drawn. */
 export async function readNote(note: ReadingNote, theme: DiagramTheme = 'light'): Promise<ReadingText> {
   const images = noImagesYet()
-  const html = noteContentToExportHtml(note.content, note.contentText, note.contentFormat)
+  const html = await withLinkTitlesInHtml(noteContentToExportHtml(note.content, note.contentText, note.contentFormat))
   const whole = await inlineRemoteImages(html, images, { noteId: note.id, noteTitle: note.title })
   const body = parseInertHtml(sanitize(whole, settings))
   keepInPlace(body)

@@ -21,7 +21,7 @@ import { joinTextAndPictures, placePictures } from './rtf/placePictures'
 import { extractRtfImagesAsync } from './rtf/rtfImageWorkerClient'
 import { countRtfPictures } from './rtf/rtfPictures'
 import { looksLikeCode, looksLikeMarkdown } from './textKinds'
-import { wikiLinksToAnchors } from './wikiLinks'
+import { nameWikiLinks, wikiLinksToAnchors } from './wikiLinks'
 import '../texts'
 
 /** What plain text can't say. Where HTML brings it, the text beside is only its shadow, however much it looks like code. */
@@ -76,6 +76,7 @@ function paste(
       if (schema.marks.link) transaction.removeStoredMark(schema.marks.link)
     })
     session.noteLinkPicker.set(closedNoteLinkPicker)
+    if (!session.isGuest()) void nameWikiLinks(view, t('editorTabs.noTitle'))
     return
   }
   const rtf = data.getData('text/rtf')

@@ -112,6 +112,20 @@ describe('what the clipboard becomes', () => {
   })
 })
 
+it('links to notes get the titles of their targets, and one undo takes them back', async () => {
+  const [garden, gone] = ['0b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d', '1b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d']
+  vi.spyOn(api, 'resolveNoteLink').mockImplementation(async (link) => {
+    if (link.includes(gone)) throw new Error('gone')
+    return { note: { id: garden, title: 'Garden' }, block: null }
+  })
+  const { editor } = pasteInto(doc(p('a cat')), { text: `[[note:${gone}]] and [[note:${garden}]]` }, 'a ')
+  await vi.waitFor(() => expect(outline(editor)).toContain('" and ", link("Garden")'))
+  type(editor, '!')
+  expect(outline(editor)).toMatch(/^paragraph\("a ", link\("[^"]+"\), " and ", link\("Garden"\), "!cat"\)$/)
+  editor.commands.undo()
+  expect(outline(editor)).toBe('paragraph("a cat")')
+})
+
 it('Markdown is converted on request, with what was changed in it and without what was typed behind it', () => {
   const { editor, session } = pasteInto(doc(p()), { text: '# A\n- **b**\n- c\n' })
   type(editor, 'mine')

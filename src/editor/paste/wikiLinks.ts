@@ -1,3 +1,6 @@
+import type { Node } from '@tiptap/pm/model'
+import type { EditorView } from '@tiptap/pm/view'
+import { readLinkTitles } from '@/content/linkTitles'
 import { findNoteLinkMarkup, noteLinkRel, titleModeFor } from '@/content/noteLink'
 import { parseInertHtml } from '@/content/richTextHtml'
 
@@ -34,4 +37,32 @@ export function wikiLinksToAnchors(text: string, untitledLabel: string): HTMLEle
   }
   write(text.slice(position))
   return container
+}
+
+/**
+ * Pasted links that follow their target have a general name until its title has arrived. One that was changed meanwhile
+ * stays as it is.
+ */
+export async function nameWikiLinks(view: EditorView, untitledLabel: string): Promise<void> {
+  const titles = await readLinkTitles(findUnnamed(view, untitledLabel).map(({ href }) => href))
+  if (view.isDestroyed || !view.editable) return
+  const { schema, storedMarks, tr } = view.state
+  for (const { node, position, href } of findUnnamed(view, untitledLabel)) {
+    const title = titles.get(href)
+    if (!title) continue
+    const from = tr.mapping.map(position)
+    tr.replaceWith(from, from + node.nodeSize, schema.text(title, node.marks))
+  }
+  // What is typed next is no link, as before.
+  if (tr.docChanged) view.dispatch(tr.setStoredMarks(storedMarks))
+}
+
+function findUnnamed({ state }: EditorView, label: string): { node: Node; position: number; href: string }[] {
+  const found: { node: Node; position: number; href: string }[] = []
+  state.doc.descendants((node, position) => {
+    if (node.text !== label) return
+    const link = node.marks.find(({ type, attrs }) => type.name === 'link' && attrs.rel === noteLinkRel('auto'))
+    if (link) found.push({ node, position, href: link.attrs.href })
+  })
+  return found
 }

@@ -1,5 +1,6 @@
 import { type ContentFormat, detectFormat, type RichTextDocument } from '@/content/formats'
 import { getInlineImageSchema } from '@/content/headlessExtensions'
+import { withLinkTitles } from '@/content/linkTitles'
 import { markdownToHtml } from '@/content/markdownToHtml'
 import { htmlToRichText } from '@/content/richTextHtml'
 import { saveBlob } from '../download'
@@ -14,7 +15,8 @@ export async function exportNoteAsDocx(
   author?: string,
   { contentFormat, drawFormula }: { contentFormat?: ContentFormat } & Pick<RichTextToWordOptions, 'drawFormula'> = {},
 ): Promise<Blob> {
-  const document = await richTextToWordIr(documentOf(content, contentFormat), { title, author, drawFormula })
+  const text = await withLinkTitles(documentOf(content, contentFormat))
+  const document = await richTextToWordIr(text, { title, author, drawFormula })
   return irToDocx(document, { title, author })
 }
 

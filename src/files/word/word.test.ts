@@ -1,7 +1,8 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
+import { api } from '@/api'
 import type { RichTextNode } from '@/content/formats'
-import { documentOf } from './exportNoteAsDocx'
+import { documentOf, exportNoteAsDocx } from './exportNoteAsDocx'
 import { readDocxToIr } from './readDocx'
 import { richTextToWordIr } from './richTextToWordIr'
 import type { WordBlock } from './wordIr'
@@ -172,4 +173,13 @@ it('a file that would unpack to far more than it is worth is refused, whatever i
   const entry = bomb.findIndex((_, index) => index + 4 < bomb.length && view.getUint32(index, true) === 0x02014b50)
   view.setUint32(entry + 24, 1000, true)
   await expect(readDocxToIr(bomb)).rejects.toThrow('damaged')
+})
+
+it('names the notes that a text leads to', async () => {
+  vi.spyOn(api, 'resolveNoteLink').mockResolvedValue({ note: { id: 'n', title: 'Garden' }, block: null })
+  const markdown = 'see [[note:11111111-1111-4111-8111-111111111111]]'
+  const parts = unzipSync(
+    await bytesOf(await exportNoteAsDocx(markdown, 'Plan', undefined, { contentFormat: 'markdown' })),
+  )
+  expect(strFromU8(parts['word/document.xml'] as Uint8Array)).toContain('Garden')
 })
