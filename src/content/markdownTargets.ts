@@ -9,13 +9,14 @@ export interface Stretch {
 }
 
 export interface MarkdownTarget extends Stretch {
-  kind: 'link' | 'picture' | 'attribute'
+  kind: 'markdown' | 'attribute'
   /** The words in its brackets. */
   label: Stretch
   /** Where its address is written, with angle brackets if it has them. Without one, no reader takes it for a link. */
   address?: Stretch
   /** The address stands elsewhere, and others may share it. */
   isDefined: boolean
+  isPicture: boolean
 }
 
 const literalNodes = new Set(['FencedCode', 'CodeBlock', 'InlineCode', 'Comment', 'CommentBlock'])
@@ -40,7 +41,8 @@ export function findMarkdownTargets(text: string): { targets: MarkdownTarget[]; 
         const { address, isDefined } = addressIn(parsed, node, close)
         targets.push({
           ...stretch(node),
-          kind: name === 'Link' ? 'link' : 'picture',
+          kind: 'markdown',
+          isPicture: name === 'Image',
           label: stretch({ from: open.to, to: close.from }),
           address: address && stretch(address),
           isDefined,
@@ -49,6 +51,17 @@ export function findMarkdownTargets(text: string): { targets: MarkdownTarget[]; 
     },
   })
   return { targets, literal }
+}
+
+/** Where the addresses of pictures stand, without angle brackets, in text order and each once: several may share one. */
+export function findPictureAddresses(text: string): Stretch[] {
+  const places = new Map<number, Stretch>()
+  for (const { isPicture, address } of findMarkdownTargets(text).targets) {
+    if (!isPicture || !address) continue
+    const { from, to } = address
+    places.set(from, text[from] === '<' ? { from: from + 1, to: to - 1 } : address)
+  }
+  return [...places.values()].sort((a, b) => a.from - b.from)
 }
 
 /** As long as the text itself. The reader leaves footnotes to others, so they become items of a list. */
@@ -93,7 +106,9 @@ function* findAttributes(text: string, { from, to }: Stretch): Generator<Markdow
       const isQuoted = written[2] === undefined
       const start = from + tag.index + match.index + before.length + (isQuoted ? 1 : 0)
       const address = { from: start, to: start + value.length }
-      if (value) yield { kind: 'attribute', ...address, label: { from: start, to: start }, address, isDefined: false }
+      const isPicture = /^<img/i.test(tag[0]) && /^\s+src\b/i.test(before)
+      const label = { from: start, to: start }
+      if (value) yield { kind: 'attribute', ...address, label, address, isDefined: false, isPicture }
     }
   }
 }

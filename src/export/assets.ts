@@ -3,7 +3,7 @@ import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
 import { parseAddress, resolveAttachmentUrl } from '@/api/attachmentAccess'
 import { callServer } from '@/api/callServer'
 import { getBaseUrl } from '@/api/serverAddress'
-import { findCodeRanges } from '@/content/codeRanges'
+import { findPictureAddresses, type Stretch } from '@/content/markdownTargets'
 import { messageOf } from '@/lib/errors'
 import { forEachFew } from '@/lib/forEachFew'
 import { readAsDataUrl } from '@/lib/readAsDataUrl'
@@ -22,7 +22,6 @@ export interface ExportAsset {
 
 const dataPicture = /(<img\b[^>]*?\bsrc\s*=\s*)(["'])data:image\/([\w.+-]+);base64,([^"']*)\2/gi
 const htmlPicture = /(<img\b[^>]*?\bsrc\s*=\s*["'])([^"']*)/gi
-const markdownPicture = /(<img\b[^>]*?\bsrc\s*=\s*["']|!\[[^\]\n]*\]\(<?)([^"'\s)>]+)/gi
 
 /** Takes pasted pictures out of the text, which then names their files. Those that the folder lacks come with it. */
 export function extractDataUriImages(html: string, folder: ArchiveFolder): { html: string; images: ExportAsset[] } {
@@ -151,15 +150,12 @@ export async function inlineRemoteImages(
   { isMarkdown = false } = {},
 ): Promise<string> {
   if (!/api\/attachments\//i.test(text)) return text
-  const pattern = isMarkdown ? markdownPicture : htmlPicture
-  const code = isMarkdown ? findCodeRanges(text) : []
-  const pictures = [...text.matchAll(pattern)].flatMap((match) => {
-    const [, start = '', address = ''] = match
-    const at = match.index + start.length
+  const places = isMarkdown ? findPictureAddresses(text) : findHtmlPictures(text)
+  const pictures = places.flatMap(({ from: at, to }) => {
+    const address = text.slice(at, to)
     const mention = address.startsWith('data:') ? undefined : findAttachments(address)[0]
     const source = mention && ownAddress(mention)
-    const isCode = code.some(({ from, to }) => from <= at && at < to)
-    return source && !isCode ? [{ id: mention.id, address, source, at }] : []
+    return source ? [{ id: mention.id, address, source, at }] : []
   })
   const inlined = new Map<string, string>()
   const each = new Map(pictures.map((picture) => [picture.id, picture]))
@@ -186,4 +182,10 @@ export async function inlineRemoteImages(
     return before + (inlined.get(id) ?? address)
   })
   return parts.join('') + text.slice(done)
+}
+
+function findHtmlPictures(html: string): Stretch[] {
+  return Array.from(html.matchAll(htmlPicture), ({ index, 0: whole, 1: start = '' }) => {
+    return { from: index + start.length, to: index + whole.length }
+  })
 }

@@ -1,5 +1,7 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
+import { noImagesYet } from './archiveForm'
 import { addressOfAsset, createArchiveFolder, createArchiveFolders, sanitizeFileName } from './archiveNames'
+import { inlineRemoteImages } from './assets'
 import { findAttachments, rewriteAttachments } from './attachmentAddresses'
 import { htmlToExportMarkdown, noteToExportMarkdown, richTextContentToHtml } from './noteText'
 
@@ -68,4 +70,13 @@ it('names files so that every system can unpack them', () => {
   const folders = createArchiveFolders()
   expect(folders.open('Work')).toBe(folders.open('work'))
   expect(folders.open('..').name).toBe('__')
+})
+
+it('takes pictures into a Markdown text wherever it names their addresses, and leaves code alone', async () => {
+  vi.stubGlobal('fetch', async () => new Response('x', { headers: { 'content-type': 'image/png' } }))
+  const file = '/api/attachments/0a1b2c3d-1111-4222-8333-444455556666'
+  const text = `![a](${file}) ![b][b] <img src=${file}> [link](${file}) \`![](${file})\`\n\n[b]: <${file}> "B"`
+  const inside = await inlineRemoteImages(text, noImagesYet(), { noteId: 'n', noteTitle: 'N' }, { isMarkdown: true })
+  const data = 'data:image/png;base64,eA=='
+  expect(inside).toBe(`![a](${data}) ![b][b] <img src=${data}> [link](${file}) \`![](${file})\`\n\n[b]: <${data}> "B"`)
 })

@@ -226,7 +226,7 @@ function readWritten(text: string): Written[] {
 
 function writtenTarget(
   text: string,
-  { kind, label, address, isDefined, from, to }: MarkdownTarget,
+  { kind, label, address, isDefined, isPicture, from, to }: MarkdownTarget,
 ): Written | undefined {
   const target = address && writtenAddress(text.slice(address.from, address.to))
   if (kind === 'attribute') {
@@ -236,10 +236,10 @@ function writtenTarget(
   const loose = target === undefined && text[label.to + 1] === '(' ? readDestination(text, label.to + 2) : undefined
   if (target === undefined && !loose) return undefined
   return {
-    syntax: kind === 'picture' ? 'markdown-image' : 'markdown-link',
+    syntax: isPicture ? 'markdown-image' : 'markdown-link',
     target: target ?? loose?.target ?? '',
     label: text.slice(label.from, label.to),
-    from: kind === 'picture' ? from : label.to,
+    from: isPicture ? from : label.to,
     to: loose?.end ?? to,
     ...(isDefined && { definition: address }),
   }
