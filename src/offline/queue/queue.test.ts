@@ -7,7 +7,7 @@ import { getServerScope } from '../device/scope'
 import { withPassed } from '../origin/ancestry'
 import { contentFingerprint } from '../origin/snapshots'
 import { signIn } from '../testBench'
-import { addWrite, enqueueOfflineWrite } from './coalesce'
+import { addWrite, enqueueOfflineWrite, settleQueuedText } from './coalesce'
 import { recordOfflineIdMapping } from './idMap'
 import { loadOfflineQueue, type OfflineQueueItem, persistQueue, queueKey, shouldQueueOffline } from './items'
 import { replayOfflineQueue, type TransportAnswer } from './replay'
@@ -357,4 +357,30 @@ it('keeps its stored forms', () => {
   localStorage.setItem('sorna-server-url', 'http://127.0.0.1:4000')
   expect(getServerScope()).toBe('local-desktop')
   vi.unstubAllGlobals()
+})
+
+describe('a save has arrived', () => {
+  const waiting = (body: Record<string, unknown>) => itemOf(['update', body, pageId], { writtenAt: Date.now() + 1000 })
+  const server = { id: 'n1', version: 5, title: 'Title', content: 'a' }
+  const settled = (item: OfflineQueueItem, confirmed: typeof server, sent: object) =>
+    settleQueuedText([item], confirmed, sent, Date.now(), pageId).map(({ body }) => body)
+  it('what was typed since waits on the version that it has grown from', () => {
+    const later = waiting({ title: 'Title', content: 'ab', version: 4 })
+    expect(settled(later, server, { content: 'a' })).toEqual([{ title: 'Title', content: 'ab', version: 5 }])
+    // The server has joined it with words of others, which what was typed since lacks.
+    expect(settled(later, { ...server, content: 'a, theirs' }, { content: 'a' })).toMatchObject([{ version: 4 }])
+  })
+
+  it('a name that has arrived says nothing of the text beside it, which others may have changed', () => {
+    const later = waiting({ title: 'Title', content: 'ab', version: 4 })
+    expect(settled(later, { ...server, content: 'theirs' }, { title: 'Title' })).toMatchObject([{ version: 4 }])
+  })
+})
+
+it('a text that its page does not go on from is nobody’s: no later save counts for it', () => {
+  const queue = addWrite(
+    [itemOf(['update', { content: 'a', version: 2 }])],
+    itemOf(['update', { content: 'b', version: 3 }]),
+  )
+  expect(queue.map(({ page }) => page)).toEqual(['none', 'A'])
 })
