@@ -5,9 +5,12 @@ import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import sharp from 'sharp'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
+import type { YjsSyncMessage } from '@/api/realtime'
 import type { Note } from '@/api/records'
+import { countSlowLetters, decode, encode, slowChange } from './testSharedNotes'
 
 /**
  * One account does its worst, while somebody else wants to see her folders. `SORNA_FLOOD_SECONDS=600` lets it do so for
@@ -39,11 +42,17 @@ afterAll(async () => {
   await rm(data, { recursive: true, force: true })
 })
 
-async function ask<T = Record<string, unknown>>(path: string, token = '', method = 'GET', body?: unknown) {
+async function ask<T = Record<string, unknown>>(
+  path: string,
+  token = '',
+  method = 'GET',
+  body?: unknown,
+  more: Record<string, string> = {},
+) {
   const text = body === undefined || typeof body === 'string' ? body : JSON.stringify(body)
   const answer = await fetch(`${url}/api${path}`, {
     method,
-    headers: { Authorization: `Bearer ${token}`, ...(text && { 'Content-Type': 'application/json' }) },
+    headers: { Authorization: `Bearer ${token}`, ...(text && { 'Content-Type': 'application/json' }), ...more },
     body: text,
   })
   sent += text?.length ?? 0
@@ -66,22 +75,28 @@ it('one account does its worst, and everybody else is answered within a second',
   const long = await write('long', text)
   const [folder] = (await ask<{ id: string }[]>('/notebooks', mallory)).body
   const share = (await ask<{ shareToken: string }>('/shares', mallory, 'POST', { noteId: long.id, password })).body
+  const line = await write('line', 'a'.repeat(7000))
+  const letters = await write('letters', 'a'.repeat(7000))
+  const open = { noteId: letters.id, permission: 'comment' }
+  const door = (await ask<{ shareToken: string }>('/shares', mallory, 'POST', open)).body.shareToken
+  const manyValues = `{"type":"doc","content":[${'{},'.repeat(2_000_000)}{}]}`
+  const picture = await vastPicture()
   const disk = sizeOf(data)
   const sentBefore = sent
   const end = Date.now() + seconds * 1000
 
   /** So many at once, again and again. */
-  const many = (count: number, attempt: (index: number) => Promise<unknown>) => () =>
+  const many = (count: number, attempt: (index: number, until: number) => Promise<unknown>) => (until: number) =>
     Promise.all(
       Array.from({ length: count }, async (_, index) => {
-        while (Date.now() < end) {
-          await attempt(index).catch(() => {}) // refused, or cut off
+        while (Date.now() < until) {
+          await attempt(index, until).catch(() => {}) // refused, or cut off
           await sleep(5)
         }
       }),
     )
   const large = JSON.stringify({ title: 'x', content: text, contentText: text, contentFormat: 'markdown' })
-  const floods: Record<string, () => Promise<unknown>> = {
+  const floods: Record<string, (until: number) => Promise<unknown>> = {
     search: many(20, (index) => ask(`/search?q=${index % 2 ? 'a.'.repeat(1500) : 'a b c'}`, mallory)),
     headings: many(20, () => ask(`/notes/${slow.id}/headings`, mallory)),
     blocks: many(5, () => ask(`/blocks/note/${slow.id}`, mallory)),
@@ -94,14 +109,68 @@ it('one account does its worst, and everybody else is answered within a second',
       ask(`/knowledge-tree/nodes/notebook:${folder?.id}/password`, mallory, 'PUT', { newPassword: password }),
     ),
     saves: many(10, () => ask('/notes', mallory, 'POST', large)),
-    unread: many(100, (index) => readNothing(`/api/notes/${long.id}`, mallory, index % 2 === 0, end)),
-    sockets: many(200, (index) => shout(mallory, long.id, index % 2 === 0, end)),
+    unread: many(100, (index, until) => readNothing(`/api/notes/${long.id}`, mallory, index % 2 === 0, until)),
+    values: many(3, (index) =>
+      index % 2
+        ? ask('/notes', mallory, 'POST', { title: 'x', content: manyValues, contentFormat: 'tiptap-json' })
+        : ask('/mindmaps', mallory, 'POST', { title: 'x', data: manyValues }),
+    ),
+    icons: many(3, () => ask('/notebooks', mallory, 'POST', { name: 'x', icon: text })),
+    dates: many(5, async () => {
+      const task = { title: 'x', dueDate: '9999-12-31', repeatRule: 'weekly' }
+      const { id } = (await ask<{ id: string }>('/tasks', mallory, 'POST', task)).body
+      await ask(`/tasks/${id}`, mallory, 'PUT', { status: 'done' })
+      await sleep(200)
+    }),
+    depths: many(3, async (_, until) => {
+      let parentId = folder?.id
+      for (let depth = 0; depth < 600 && parentId && Date.now() < until; depth += 1) {
+        parentId = (await ask<{ id?: string }>('/notebooks', mallory, 'POST', { name: 'x', parentId })).body.id
+      }
+    }),
+    zones: many(20, () => ask('/tasks', mallory, 'GET', undefined, { 'X-Time-Zone': `Europe/${Math.random()}` })),
+    pictures: many(3, async () => {
+      const form = new FormData()
+      form.append('noteId', long.id)
+      form.append('file', new Blob([new Uint8Array(picture)], { type: 'image/png' }), 'vast.png')
+      const headers = { Authorization: `Bearer ${mallory}` }
+      const answer = await fetch(`${url}/api/attachments`, { method: 'POST', headers, body: form })
+      sent += picture.length
+      const { id } = (await answer.json()) as { id: string }
+      await (await fetch(`${url}/api/attachments/${id}?size=480`, { headers })).arrayBuffer()
+    }),
+    comments: many(20, async (index) => {
+      const session = { 'X-Share-Session': `session-${index}` }
+      await ask(`/shared/${door}/content`, '', 'GET', undefined, session)
+      await ask(`/shared/${door}/comments`, '', 'POST', { content: 'x', guestName: `${Math.random()}` }, session)
+    }),
+    // All at once, and letter by letter.
+    words: many(5, (index, until) => spoil(mallory, line.id, 6500 - index, until)),
+    letters: many(1, (_, until) => spoil(mallory, letters.id, 1, until)),
+    rewritten: many(3, async (index) => {
+      const { content, version } = (await ask<Note>(`/notes/${letters.id}`, mallory)).body
+      const next = `${content.slice(0, 7000)}${index}`
+      await ask(`/notes/${letters.id}`, mallory, 'PUT', { content: next, contentText: next, version })
+    }),
+    sockets: many(200, (index, until) => shout(mallory, long.id, index % 2 === 0, until)),
   }
-  void Promise.all(Object.entries(floods).map(([name, flood]) => (!only || only === name) && flood()))
+  const chosen = Object.entries(floods).filter(([name]) => !only || only === name)
+  let current = 'all'
+  /** One account only gets so much: where there is time, each has some for itself before all come at once. */
+  async function begin(): Promise<void> {
+    const share = (seconds * 1000) / (chosen.length + 1)
+    for (const [name, flood] of isLong ? chosen : []) {
+      current = name
+      await Promise.race([flood(Date.now() + share), sleep(share)])
+    }
+    current = 'all'
+    await Promise.all(chosen.map(([, flood]) => flood(end)))
+  }
+  void begin()
 
   // Beside other tests the machine itself holds everybody up: there, only what the server worked in the meantime counts.
   const startClock = isLong ? startWatch : () => watchWork(server)
-  const waits: number[] = []
+  const waits: { wait: number; current: string }[] = []
   let memory = 0
   for (let round = 0; Date.now() < end; round += 1) {
     const readClock = startClock()
@@ -109,38 +178,39 @@ it('one account does its worst, and everybody else is answered within a second',
     const { status } = signsIn
       ? await ask('/auth/login', '', 'POST', { username: 'alice', password })
       : await ask('/notebooks', alice)
-    waits.push(readClock())
+    waits.push({ wait: readClock(), current })
     expect(status).toBe(200)
     memory = Math.max(memory, memoryOf(server))
     await sleep(50)
   }
   const grown = sizeOf(data) - disk
-  waits.sort((a, b) => b - a)
+  waits.sort((a, b) => b.wait - a.wait)
   const inMegabytes = { memory: memory >> 20, grown: grown >> 20, sent: (sent - sentBefore) >> 20 }
-  if (isLong) console.log({ longest: waits.slice(0, 5), ...inMegabytes })
-  expect(waits[0]).toBeLessThan(isLong ? 1000 : 10_000)
+  if (isLong)
+    console.log({ longest: waits.slice(0, 12).map(({ wait, current }) => `${wait} ms: ${current}`), ...inMegabytes })
+  expect(waits[0]?.wait).toBeLessThan(isLong ? 1000 : 10_000)
   expect(memory).toBeLessThan(2 ** 30)
   // The search index and the database's own log take their share.
   expect(grown).toBeLessThan((sent - sentBefore) * 1.25 + 20 * 2 ** 20)
 })
 
 /** Asks for a long answer and never takes it. */
-async function readNothing(path: string, token: string, isPacked: boolean, end: number): Promise<void> {
+async function readNothing(path: string, token: string, isPacked: boolean, until: number): Promise<void> {
   const answer = await fetch(url + path, {
     headers: { Authorization: `Bearer ${token}`, 'Accept-Encoding': isPacked ? 'gzip' : 'identity' },
   })
-  await sleep(Math.min(10_000, end - Date.now()))
+  await sleep(Math.min(10_000, until - Date.now()))
   await answer.body?.cancel()
 }
 
 /** Says much, and listens or not. */
-async function shout(token: string, noteId: string, listens: boolean, end: number): Promise<void> {
+async function shout(token: string, noteId: string, listens: boolean, until: number): Promise<void> {
   const socket = new WebSocket(`${url.replace('http', 'ws')}/ws?token=${token}`)
   const closed = new Promise((resolve) => socket.on('close', resolve).on('error', resolve))
   const isOpen = await Promise.race([new Promise((resolve) => socket.on('open', () => resolve(true))), closed])
   if (isOpen === true) {
     if (!listens) socket.pause()
-    while (Date.now() < end && socket.readyState === socket.OPEN) {
+    while (Date.now() < until && socket.readyState === socket.OPEN) {
       for (const type of ['presence', 'y:join', 'subscribe', 'cursor']) {
         if (socket.bufferedAmount < 1_000_000) {
           socket.send(
@@ -154,6 +224,41 @@ async function shout(token: string, noteId: string, listens: boolean, end: numbe
   socket.terminate()
   await sleep(100)
 }
+
+/** Writes in a shared note with malice, for a while. */
+async function spoil(token: string, noteId: string, count: number, until: number): Promise<void> {
+  const socket = new WebSocket(`${url.replace('http', 'ws')}/ws?token=${token}`)
+  const closed = new Promise<void>((resolve) => {
+    socket.on('close', () => resolve()).on('error', () => resolve())
+  })
+  let document = new Uint8Array()
+  let letters = 0
+  function write(): void {
+    const update = encode(slowChange(document, count, letters))
+    sent += update.length
+    socket.send(JSON.stringify({ type: 'y:update', noteId, operationId: 'x', update }))
+  }
+  socket.on('message', (data) => {
+    const { type, state } = JSON.parse(data.toString()) as YjsSyncMessage & { type: string }
+    if (type === 'connected') socket.send(JSON.stringify({ type: 'y:join', noteId }))
+    if (type === 'y:sync') {
+      document = decode(state)
+      letters = countSlowLetters(document)
+    }
+    if (type === 'y:ack') letters += count
+    // Again and again, so that it has to be opened.
+    if (type === 'error' || (type === 'y:ack' && letters % 100 === 0)) socket.close()
+    else if (type === 'y:sync' || type === 'y:ack') write()
+  })
+  await Promise.race([closed, sleep(Math.max(0, until - Date.now()))])
+  socket.terminate()
+}
+
+/** Small as a file, and larger than any that is unpacked as a whole. */
+const vastPicture = () =>
+  sharp({ create: { width: 6500, height: 6500, channels: 3, background: 'white' } })
+    .png({ progressive: true })
+    .toBuffer()
 
 function memoryOf({ pid }: ChildProcess): number {
   const status = readFileSync(`/proc/${pid}/status`, 'utf8')

@@ -40,13 +40,23 @@ export async function openNote({ id: noteId }: { id: string }, by: Visitor, doc 
 
 /**
  * A change made with malice: each letter says that it was written between the beginning and another letter of the text, and
- * looks for its place among all others. The note holds one long line, as the server has stored it.
+ * looks for its place among all others. The note holds one long line. `state`: its document. `from`: so many letters were
+ * sent before.
  */
-export function slowChange({ store }: Y.Doc, count: number): Uint8Array {
-  const [writer = 0] = store.clients.keys()
-  const letters = Array.from({ length: count }, (_, index) => [0x44, ...number(writer), ...number(index + 2), 1, 0x78])
-  return new Uint8Array([1, ...number(count), 1, 0, ...letters.flat(), 0])
+export function slowChange(state: Uint8Array, count: number, from = 0): Uint8Array {
+  // Whoever has written most.
+  const writers = [...stateOf(state)].filter(([client]) => client !== spoiler).sort(([, a], [, b]) => b - a)
+  const server = writers[0]?.[0] ?? 0
+  const letterAt = (place: number) => [0x44, ...number(server), ...number(place + 2), 1, 0x78]
+  const letters = Array.from({ length: count }, (_, index) => letterAt(from + index))
+  return new Uint8Array([1, ...number(count), spoiler, ...number(from), ...letters.flat(), 0])
 }
+
+const spoiler = 1
+const stateOf = (state: Uint8Array) => Y.decodeStateVector(Y.encodeStateVectorFromUpdate(state))
+
+/** How many of those letters the document holds. */
+export const countSlowLetters = (state: Uint8Array): number => stateOf(state).get(spoiler) ?? 0
 
 /** As updates spell it: seven bits a byte. */
 const number = (value: number): number[] =>
