@@ -264,3 +264,17 @@ it('a saved view forgets a label that is deleted', async () => {
   const { views } = await ask<{ views: { filters: object }[] }>('GET', at)
   expect(views.map(({ filters }) => filters)).toEqual([{ labelIds: [], priorities: [3] }])
 })
+
+it('takes no more text into the tasks of a space than its lists can bear', async () => {
+  const visitor = await server.register('long-winded')
+  const description = 'long '.repeat(200_000)
+  const write = (body: object) => visitor.ask<Task & { code?: string }>('/tasks', { method: 'POST', body })
+  const answers = []
+  for (let count = 0; count < 34; count += 1) answers.push(await write({ title: 'x', description }))
+  expect(answers.map(({ status }) => status)).toEqual([...Array(33).fill(200), 413])
+  expect((await write({ title: 'x', description: 'a few words' })).status).toBe(200)
+  const [{ body: first }] = answers as [{ body: Task }]
+  const shorter = { method: 'PUT', body: { description: description.slice(5) } }
+  expect((await visitor.ask(`/tasks/${first.id}`, shorter)).status).toBe(200)
+  expect((await visitor.ask<Task[]>('/tasks')).body).toHaveLength(34)
+}, 60_000)

@@ -35,7 +35,7 @@ import type { Asker, Right, SignedInUser, Space } from '../types'
 type StoredEvent = Omit<TaskActivityEvent, 'id' | 'createdAt'> & { id: number }
 
 /** Of a list of thousands, so many are read before others get their turn. */
-const portion = 500
+const portion = 50
 const maxTemplateLength = 4 * 2 ** 20
 const filters: readonly TaskFilter[] = ['today', 'week', 'overdue', 'completed']
 

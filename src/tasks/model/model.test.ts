@@ -168,4 +168,13 @@ describe('repeating', () => {
     expect(nextRepeatDay(task, '0024-05-06', { today: '2024-05-06' })).toMatch(/^[23]\d{3}-/)
     expect(performance.now() - started).toBeLessThan(500)
   })
+
+  it('takes no other day where the calendar ends before that of the rule', () => {
+    const next = (repeatRule: string, due: string, seriesDay = due) =>
+      nextRepeatDay({ repeatRule, repeatInterval: 1, repeatRuleJson: null } as Task, due, { seriesDay })
+    expect(next('yearly', '9999-01-01')).toBeNull()
+    expect(next('yearly', '9999-02-28', '9996-02-29')).toBeNull()
+    expect(next('monthly', '9999-11-30', '9999-10-31')).toBeNull()
+    expect(next('monthly', '9999-10-31')).toBe('9999-11-30')
+  })
 })

@@ -180,9 +180,11 @@ const dayOf = (key: string) => Number(key.slice(8, 10))
 
 const monthOf = (key: string) => Number(key.slice(5, 7))
 
-/** That day of the month so many months later, or the month's last. */
-function dayInMonth(key: string, months: number, day: number): string {
+/** That day of the month so many months later, or the month's last. null: the calendar ends before. */
+function dayInMonth(key: string, months: number, day: number): string | null {
   const first = addMonthsToDateKey(`${key.slice(0, 8)}01`, months)
-  const last = parseLocalDateKey(addDaysToDateKey(addMonthsToDateKey(first, 1), -1)).getDate()
-  return toDateKey(new Date(parseLocalDateKey(first).setDate(Math.min(day, last))))
+  if (dayOf(first) > 1) return null
+  const date = parseLocalDateKey(first)
+  const last = new Date(date.getFullYear(), date.getMonth() + 1, 0).getDate()
+  return toDateKey(new Date(date.setDate(Math.min(day, last))))
 }
