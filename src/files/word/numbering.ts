@@ -107,7 +107,7 @@ export function listOf(
 /** Counts list items in the order of the document. */
 export function createListCounter(numbering: DocxNumbering): CountItem {
   const counters = new Map<number, (number | undefined)[]>()
-  const begun = new Set<number>()
+  const begun = new Set<string>()
   return (numId, wanted) => {
     const list = numId ? numbering.get(numId) : undefined
     if (!numId || !list || wanted === undefined) return undefined
@@ -116,9 +116,10 @@ export function createListCounter(numbering: DocxNumbering): CountItem {
     const level = levels[ilvl]
     if (!level) return undefined
     const before = counters.get(definition) ?? []
-    if (!begun.has(numId)) for (const restarted of restarts) before[restarted] = undefined
-    begun.add(numId)
-    const last = before[ilvl]
+    // Each level begins anew by itself: steps within a step leave the number of the outer one as it is.
+    const isFirst = !begun.has(`${numId}:${ilvl}`)
+    begun.add(`${numId}:${ilvl}`)
+    const last = isFirst && restarts.includes(ilvl) ? undefined : before[ilvl]
     // A list may begin at an inner level. Deeper ones begin anew.
     const counts = Array.from({ length: ilvl }, (_, index) => before[index])
     const count = last === undefined ? level.start : last + 1

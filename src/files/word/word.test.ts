@@ -59,7 +59,14 @@ it('a note survives the way into a Word file and back', async () => {
     list('one', 'two'),
     p(text('between')),
     { ...list('anew'), attrs: { start: 5 } },
-    { type: 'orderedList', content: [{ type: 'listItem', content: [p(text('outer')), list('inner')] }] },
+    {
+      type: 'orderedList',
+      content: [
+        { type: 'listItem', content: [p(text('outer')), list('inner', 'second')] },
+        { type: 'listItem', content: [p(text('next')), list('anew')] },
+        items('paragraph', text('last')),
+      ],
+    },
     { type: 'taskList', content: [{ type: 'taskItem', attrs: { checked: true }, content: [p(text('done'))] }] },
     p(text('bell\u0007 and half \ud83d a sign\nnext'), { type: 'mathInline', attrs: { latex: 'x^2' } }),
     p(text('page', { type: 'link', attrs: { href: 'https://example.org/a b' } })),
@@ -81,6 +88,10 @@ it('a note survives the way into a Word file and back', async () => {
     '5. anew',
     '1. outer',
     '1. inner',
+    '2. second',
+    '2. next',
+    '1. anew',
+    '3. last',
     '  ☑ done',
     'bell and half  a sign\nnextx^2',
     'https://example.org/a%20b',
@@ -92,9 +103,9 @@ it('a note survives the way into a Word file and back', async () => {
     'https://example.org/[1]',
     '[1] It is',
   ])
-  expect(section?.body[15]).toMatchObject({ runs: [{ type: 'hyperlink', runs: [{ type: 'image' }] }, {}] })
+  expect(section?.body[19]).toMatchObject({ runs: [{ type: 'hyperlink', runs: [{ type: 'image' }] }, {}] })
   expect(section?.body[0]).toMatchObject({ headingLevel: 2 })
-  expect(section?.body[10]).toMatchObject({ runs: [{ widthPt: 150, heightPt: 75 }, {}] })
+  expect(section?.body[14]).toMatchObject({ runs: [{ widthPt: 150, heightPt: 75 }, {}] })
 })
 
 it('a Markdown note is a document; links to what only this house can open say its name', async () => {
