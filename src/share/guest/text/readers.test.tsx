@@ -6,6 +6,7 @@ import { type EmptyKindName, nodeKindOf } from '@/content/nodeKinds'
 import { sanitizeDisplayHtml, sanitizeSharedHtml } from '@/content/sanitize'
 import { startI18n } from '@/i18n'
 import { MarkdownPreview } from '@/markdown/preview/MarkdownPreview'
+import { TaskDescriptionPreview } from '@/tasks/detail/TaskDescriptionPreview'
 import { decodeSource, prepareRendering, renderSharedContentHtml } from './renderContent'
 import { useSharedMarkdown } from './SharedMarkdown'
 import '@/editor/texts'
@@ -164,9 +165,11 @@ it.each(Object.keys(samples))('who reads a Markdown note that was rich text sees
 /** Only the work counts: other tests may keep the machine busy. */
 it.each(['[', ']', '![', '*a_b', '>', '> - '])('nobody waits long for 150,000 characters of "%s"', (unit) => {
   const markdown = unit.repeat(150_000 / unit.length)
-  for (const reader of ['preview', 'guest']) {
+  const { preview, guest } = readers
+  const task = () => render(<TaskDescriptionPreview description={markdown} placeholder="" />).container
+  for (const [reader, read] of Object.entries({ preview, guest, task })) {
     const start = process.cpuUsage()
-    const { textContent } = readers[reader]?.(markdown) ?? {}
+    const { textContent } = read?.(markdown) ?? {}
     expect(process.cpuUsage(start).user / 1000, reader).toBeLessThan(4000)
     expect(textContent?.length).toBeGreaterThan(50_000)
   }
