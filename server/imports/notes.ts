@@ -67,6 +67,8 @@ interface FiledNotes extends ImportBatchResult {
 /** More would hold up everybody else. */
 const maxIndexedAtOnce = 100
 const maxAtOnce = 100
+/** Each note may have a path of its own. */
+const maxFoldersAtOnce = 1000
 const maxCharactersAtOnce = 8 * 2 ** 20
 const pictureData = /data:image\/[a-z+.-]+;base64,([A-Za-z0-9+/]+={0,2})/gi
 /** The last list of each account that is being stored. */
@@ -161,7 +163,7 @@ export async function fileNotes(
 
     do {
       const from = stored.length
-      const store = () => transaction(() => storePortion(from, endOfPortion(texts, from)))
+      const store = () => transaction(() => storePortion(from, endOfPortion(notes, texts, from)))
       const { filed, made } = from === 0 ? store() : await turns.inTurn(user.id, store)
       stored.push(...filed)
       onTrial.push(...made)
@@ -182,12 +184,14 @@ export async function fileNotes(
   return { ...answerFor(space, stored), stored }
 }
 
-function endOfPortion(texts: readonly string[], from: number): number {
+function endOfPortion(notes: readonly ArrivingNote[], texts: readonly string[], from: number): number {
   let end = from
   let size = 0
+  let folders = 0
   while (end < texts.length && end < from + maxAtOnce) {
     size += texts[end]?.length ?? 0
-    if (end > from && size > maxCharactersAtOnce) break
+    folders += notes[end]?.folders?.length ?? 0
+    if (end > from && (size > maxCharactersAtOnce || folders > maxFoldersAtOnce)) break
     end += 1
   }
   return end
