@@ -141,6 +141,12 @@ const roads: Record<string, () => Promise<unknown>> = {
     const copy = { notebookId: folder.id, title: 'Copy', content, contentText: '', contentFormat: 'markdown' }
     await make('/notes', { ...copy, copyOf: id })
   },
+  'a copy of a note that is gone': async () => {
+    const { id, content } = await sharedNote()
+    await mallory.ask(`/notes/${id}`, { method: 'DELETE' })
+    const copy = { notebookId: folder.id, title: 'Copy', content, contentText: '', contentFormat: 'markdown' }
+    await make('/notes', { ...copy, copyOf: id })
+  },
   split: async () => {
     const { id, version } = await sharedNote()
     const body = { operationId: randomUUID(), version, headingLevel: 1, sectionIndexes: [0, 1] }
@@ -243,6 +249,20 @@ it('shows everybody what its owner has put in, also in copies and after a restor
   )
   await ann.ask(`/notes/${note.id}`, { method: 'DELETE' })
   expect(await sees(mallory, photo)).toBe(true)
+})
+
+it('shows what a note or a task showed also in what its readers make of it after it is gone', async () => {
+  const album = await make<Note>('/notes', { notebookId: own.id, title: 'Album' })
+  const [photo, map] = [await upload(album.id), await upload(album.id)]
+  const note = await write((await sharedNote('Hello')).id, `Hello ![](${photo.url})`)
+  const task = await make<Task>(`/tasks?workspaceId=${teamId}`, { title: `Paint ![](${map.url})` })
+  await ann.ask(`/notes/${note.id}`, { method: 'DELETE' })
+  await ann.ask(`/tasks/${task.id}`, { method: 'DELETE' })
+  expect([await sees(mallory, photo), await sees(mallory, map)]).toEqual([false, false])
+  const { content, contentFormat } = note
+  await make('/notes', { notebookId: folder.id, title: 'Copy', content, contentFormat, copyOf: note.id })
+  await make(`/tasks?workspaceId=${teamId}`, { title: task.title, copyOf: task.id })
+  expect([await sees(mallory, photo), await sees(mallory, map)]).toEqual([true, true])
 })
 
 it.each<[string, (task: Task) => Promise<unknown>]>([

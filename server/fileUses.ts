@@ -73,6 +73,7 @@ interface Judges {
 }
 
 type Holder = 'noteId' | 'taskId'
+type Source = Partial<Record<Holder, string>>
 
 /**
  * Keeps which files a text shows. An address counts when it comes into the text, and only if its writer may read the file:
@@ -135,13 +136,19 @@ export function shownByTasks(db: Database, space: Space, text: string): string[]
  * For a new task with words of a note or of another task: anybody may have written them. Of their files, it shows those
  * that are shown there, as far as its writer may show them.
  */
-export function takenFrom(judges: Judges, writer: Asker, words: string, from: { noteId?: string; taskId?: string }) {
-  const find = from.taskId === undefined ? filesOfNote : 'SELECT attachmentId FROM file_uses WHERE taskId = @taskId'
-  const shown = judges.db.prepare(find).pluck().all(from) as string[]
-  return arrivedWith(
-    words,
-    shown.filter((id) => mayShow(judges, writer, 'taskId', '', id)),
-  )
+export function takenFrom(judges: Judges, writer: Asker, words: string, from: Source) {
+  const shown = filesShownIn(judges.db, from).filter((id) => mayShow(judges, writer, 'taskId', '', id))
+  return arrivedWith(words, shown)
+}
+
+/** Also by one that is gone: people may still have its text before them. */
+export function filesShownIn(db: Database, { noteId, taskId }: Source): string[] {
+  const find = taskId === undefined ? filesOfNote : 'SELECT attachmentId FROM file_uses WHERE taskId = @taskId'
+  const gone = 'SELECT attachmentId FROM gone_file_uses WHERE thing = COALESCE(@taskId, @noteId)'
+  return db
+    .prepare(`${find} UNION ${gone}`)
+    .pluck()
+    .all({ noteId: noteId ?? null, taskId: taskId ?? null }) as string[]
 }
 
 /** Whether somebody has only named it there: its owner sees it all the same, but what is made of the text leaves it out. */

@@ -1085,13 +1085,55 @@ const comingBack = `
 
 function marksGrants(trigger: string, row: 'old' | 'new', isAway: 0 | 1): string {
   return `CREATE TRIGGER ${trigger} ON workspace_members BEGIN
-    UPDATE node_grants SET isAway = ${isAway} WHERE userId = ${row}.userId AND (
+    UPDATE node_grants SET isAway = ${isAway} WHERE userId = ${row}.userId AND ${liesIn(row)};
+  END;`
+}
+
+/** Of a grant: whether its node lies in the workspace of that row. */
+function liesIn(row: 'old' | 'new'): string {
+  return `(
       EXISTS (SELECT 1 FROM notebooks WHERE 'notebook:' || id = node AND id = substr(node, 10)
         AND workspaceId = ${row}.workspaceId)
       OR EXISTS (SELECT 1 FROM notes WHERE 'note:' || id = node AND id = substr(node, 6)
-        AND workspaceId = ${row}.workspaceId));
-  END;`
+        AND workspaceId = ${row}.workspaceId))`
 }
+
+/**
+ * Whoever comes back has the role that they were given for it: of what they held in single folders, which no list shows
+ * meanwhile, only what gives less is left. What is said of somebody on a single note stands among its members.
+ */
+const comingBackByRole = `
+  DROP TRIGGER members_come;
+  CREATE TRIGGER members_come AFTER INSERT ON workspace_members BEGIN
+    DELETE FROM node_grants WHERE userId = new.userId AND kind = 'member' AND isAway = 1 AND ${liesIn('new')}
+      AND instr('read comment write maintain manage', right) >= instr('read comment write maintain manage',
+        CASE new.role WHEN 'viewer' THEN 'read' WHEN 'commenter' THEN 'comment' WHEN 'editor' THEN 'maintain' ELSE 'manage' END);
+    UPDATE node_grants SET isAway = 0 WHERE userId = new.userId AND ${liesIn('new')};
+  END;
+  UPDATE OR REPLACE node_grants SET kind = 'member' WHERE kind = 'override' AND node LIKE 'note:%';
+`
+
+/**
+ * What a note or a task showed before it was deleted. Somebody may still have its text, and save it as something new: only
+ * these files come along, not those that others had merely named there.
+ */
+const goneFileUses = `
+  CREATE TABLE gone_file_uses (
+    thing TEXT NOT NULL,
+    attachmentId TEXT NOT NULL REFERENCES attachments(id) ON DELETE CASCADE,
+    PRIMARY KEY (thing, attachmentId)
+  ) WITHOUT ROWID;
+  CREATE INDEX gone_file_uses_by_file ON gone_file_uses(attachmentId);
+  CREATE TRIGGER note_files_kept BEFORE DELETE ON notes BEGIN
+    INSERT OR IGNORE INTO gone_file_uses (thing, attachmentId)
+      SELECT old.id, attachmentId FROM file_uses WHERE noteId = old.id
+      UNION SELECT old.id, id FROM attachments WHERE noteId = old.id AND isNamed = 0;
+  END;
+  CREATE TRIGGER task_files_kept BEFORE DELETE ON tasks BEGIN
+    INSERT OR IGNORE INTO gone_file_uses (thing, attachmentId)
+      SELECT old.id, attachmentId FROM file_uses WHERE taskId = old.id;
+  END;
+`
 
 /**
  * What lists and trees show of a space is read from an index alone: the texts are a hundred times as large. Folders join
@@ -1175,4 +1217,6 @@ export const migrations: readonly Migration[] = [
   { name: 'coming back', up: comingBack },
   // Set: the note's row was saved in another way since its document was opened last.
   { name: 'lagging documents', up: 'ALTER TABLE note_documents ADD COLUMN lag INTEGER' },
+  { name: 'coming back by role', up: comingBackByRole },
+  { name: 'gone file uses', up: goneFileUses },
 ]

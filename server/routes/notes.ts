@@ -2,7 +2,7 @@ import type { NoteSplitResult } from '@/api/records'
 import type { EmptiedTrash, YjsExchange } from '@/api/routes/notes'
 import { listHeadings } from '@/content/headingSections'
 import { startOfDay, timeZoneOf } from '../clientTime'
-import { originOf } from '../fileUses'
+import { arrivedWith, filesShownIn, originOf, type TextOrigin } from '../fileUses'
 import { anyLength, countOf, flagOf, type Input, idOf, inputOf, listOf, textOf } from '../input'
 import { findNotebook } from '../notes/folders'
 import { splitNote, undoSplit } from '../notes/headingSplit'
@@ -198,9 +198,17 @@ function createNote(library: Library, user: SignedInUser, input: Input): StoredN
   const workspaceId = isInWorkspace ? notebookId : textOf(input, 'workspaceId')
   const isRoot = !notebookId || notebookId === user.id || isInWorkspace
   const parent = isRoot ? undefined : library.notebook(user, notebookId, 'write')
-  const copied = library.find(idOf(input, 'copyOf') ?? '')
-  const origin = copied && library.access.may(user, 'read', copied) ? originOf(library.db, copied) : undefined
+  const copyOf = idOf(input, 'copyOf')
+  const origin = copyOf === undefined ? undefined : originOfCopy(library, user, copyOf, fields.content ?? '')
   return insertNote(library, user, { ...fields, id, origin, ...library.placeFor(user, parent, workspaceId) })
+}
+
+/** The note may be gone by now, or closed to whoever copies it: they still have its text, which others may have written. */
+function originOfCopy({ db, access, find }: Library, user: SignedInUser, noteId: string, text: string): TextOrigin {
+  const copied = find(noteId)
+  return copied && access.may(user, 'read', copied)
+    ? originOf(db, copied)
+    : arrivedWith(text, filesShownIn(db, { noteId }))
 }
 
 /** Everything that one request changes is kept, or nothing of it. */

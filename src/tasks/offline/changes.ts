@@ -217,7 +217,8 @@ export function withOrphan(
 ): TaskOfflineOp[] {
   const opId = orphanIdOf(id)
   const known = queue.find((one) => one.id === opId)
-  const data = { title, description, ...known?.data, ...written }
+  // Others may have written some of it.
+  const data = { title, description, copyOf: id, ...known?.data, ...written }
   const op = known ?? newOp('task.create', `local-task:${randomUuid()}`, { id: opId, blocked: true, isOrphan: true })
   return [...queue.filter((one) => one !== known), { ...op, data }]
 }

@@ -204,7 +204,7 @@ it('what was written in a task that others have deleted waits under its name for
   expect([left, others]).toMatchObject([{ title: 'Trip', text: 'All of it', isOrphan: true }, []])
   expect(await page.members.getTasks()).toEqual([])
   await page.retry(left!.id)
-  expect([...server.tasks.values()]).toMatchObject([{ title: 'Trip', description: 'All of it' }])
+  expect([...server.tasks.values()]).toMatchObject([{ title: 'Trip', description: 'All of it', copyOf: id }])
   expect([page.pending(), (await page.members.getTasks()).length]).toEqual([0, 1])
 })
 
