@@ -9,8 +9,8 @@ import {
   trashBranch,
 } from '../notes/folders'
 import { createLibrary } from '../notes/library'
-import { placeNode } from '../notes/tree'
-import { invalid, notFound } from '../refusal'
+import { notebookKey, placeNode } from '../notes/tree'
+import { forbidden, invalid, notFound } from '../refusal'
 import { reorder } from '../reorder'
 import type { InSpace, OneThing, RouteFamily } from '../services'
 import type { SignedInUser, Space } from '../types'
@@ -63,14 +63,17 @@ export const notebookRoutes: RouteFamily = (app, services) => {
     const parentId = idOf(input, 'parentId')
     const parent = parentId ? library.notebook(user, parentId, 'write') : undefined
     const { parent: above, ...space } = library.placeFor(user, parent, textOf(input, 'workspaceId'))
-    const id = transaction(() =>
-      insertNotebook(db, space, {
+    const id = transaction(() => {
+      const id = insertNotebook(db, space, {
         id: idOf(input, 'id'),
         name: requiredText(input, 'name', maxNameLength),
         icon: iconOf(input, space),
         parent: above,
-      }),
-    )
+      })
+      // A program for one folder without those below it would never see what it has made.
+      if (!access.may(user, 'read', { ...space, node: notebookKey(id) })) throw forbidden()
+      return id
+    })
     return tellAndAnswer(user, id)
   })
 

@@ -54,6 +54,15 @@ it('reads the one notebook it was made for, is counted, and ends when it is revo
   expect((await list())[0]?.revokedAt).toBeTruthy()
 })
 
+it('makes no folder that its program would never see', async () => {
+  const { id: notebookId } = await post<Notebook>('/notebooks', { name: 'Alone' })
+  const entry = { notebookId, permission: 'write', includeDescendants: false }
+  const { token } = await create({ scopes: ['notebooks:write'], notebookResources: [entry] })
+  const body = { name: 'Within', parentId: notebookId }
+  expect((await server.visitor(token).ask('/notebooks', { method: 'POST', body })).status).toBe(403)
+  expect((await user.ask<Notebook[]>('/notebooks')).body.map(({ name }) => name)).not.toContain('Within')
+})
+
 it('offers folders that the user may enter, and none behind a password', async () => {
   const top = await post<Notebook>('/notebooks', { name: 'Top' })
   const below = await post<Notebook>('/notebooks', { name: 'Below', parentId: top.id })
