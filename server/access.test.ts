@@ -143,6 +143,7 @@ it('says the same of lists, whole trees and single things, whatever was granted 
     for (let count = random(4); count > 0; count -= 1) {
       grant(pick(users), pick(things).node, pick([...rights, 'none'] as const), pick(['member', 'override'] as const))
     }
+    db.prepare('UPDATE node_grants SET isAway = ? WHERE userId = ?').run(random(2), pick(users))
     db.prepare('UPDATE notebooks SET passwordHash = ? WHERE id = ?').run(pick(['x', null]), pick(['team', 'own']) + 3)
     const notebooks = new Map(
       [pick([1, 2, 3, 4]), pick([1, 2])].map((index) => [

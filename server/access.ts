@@ -29,16 +29,13 @@ export const rightOfRole: Readonly<Record<WorkspaceRole, Right>> = {
   viewer: 'read',
 }
 
-/**
- * Those who have left a workspace are no members of its folders until they are back. A rule for them alone stays, and
- * allows nothing.
- */
-const grantsNow = `(SELECT userId, node, kind, IIF(isAway, 'none', right) AS right, mayDownload, mayReshare
-  FROM node_grants WHERE isAway = 0 OR kind = 'override')`
+/** What somebody held before they left waits until they are back, but what shuts them out goes on doing so. */
+const grantsNow = `(SELECT userId, node, kind, right, mayDownload, mayReshare
+  FROM node_grants WHERE isAway = 0 OR right = 'none')`
 /** The grants of one user. On one node the override wins. */
 const givenTo = `
   SELECT node, right, mayDownload, mayReshare FROM ${grantsNow} AS given WHERE userId = ? AND (kind = 'override'
-    OR NOT EXISTS (SELECT 1 FROM node_grants WHERE userId = given.userId AND node = given.node AND kind = 'override'))`
+    OR NOT EXISTS (SELECT 1 FROM ${grantsNow} WHERE userId = given.userId AND node = given.node AND kind = 'override'))`
 
 const treeTables: Record<string, { kind: 'note' | 'notebook'; folder: string }> = {
   notes: { kind: 'note', folder: 'notes.notebookId' },
@@ -104,16 +101,23 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   /** The node and all above it, nearest first. */
   const pathOf = (node: NodeKey | null) => (node ? (findPath.all({ key: node }) as NodeKey[]) : [])
 
+  /** The nearest says what somebody may do. */
+  function nearestGrant(userId: string, node: NodeKey | null): Grant | undefined {
+    if (!node || !hasGrants.get(userId)) return undefined
+    for (const at of pathOf(node)) {
+      const grant = findGrant.get(userId, at) as Grant | undefined
+      if (grant) return grant
+    }
+    return undefined
+  }
+
+  /** Said of this very person, here or further up. Links and packages open nothing against it. */
+  const isShutOut = (userId: string, node: NodeKey): boolean => nearestGrant(userId, node)?.right === 'none'
+
   function judge(user: Asker, thing: Thing): Held | undefined {
     const { workspaceId, node } = thing
     const role = workspaceId === null ? undefined : (findRole.get(workspaceId, user.id) as string | undefined)
-    let grant: Grant | undefined
-    if (node && hasGrants.get(user.id)) {
-      for (const at of pathOf(node)) {
-        grant = findGrant.get(user.id, at) as Grant | undefined
-        if (grant) break
-      }
-    }
+    const grant = nearestGrant(user.id, node)
     const held = decide(user.id, thing, role, grant)
     if (held && user.link) return throughLink(held, user.link, node)
     if (held && user.publication) return throughPublication(held, user.publication, node)
@@ -444,6 +448,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     of: rightsFor,
     isOwner,
     pathOf,
+    isShutOut,
     readersOf,
     listed,
     heldInTree,

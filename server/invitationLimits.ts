@@ -49,5 +49,8 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
     return most === undefined || holds(most, offered) ? offered : most
   }
 
-  return { limitBelow, limitInWorkspace, leftOf }
+  /** Whether they knew it when they left, or got less. */
+  const isLimited = (userId: string, invitation: string): boolean => find.get(userId, invitation) !== undefined
+
+  return { limitBelow, limitInWorkspace, leftOf, isLimited }
 }

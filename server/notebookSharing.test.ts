@@ -156,7 +156,8 @@ it('lets people leave what they were added to unasked, and nobody gains by it', 
   const node = `/knowledge-tree/nodes/notebook:${folder.id}/permissions`
   expect((await cid.ask(`${node}/${cidId}`, { method: 'DELETE' })).status).toBe(200)
   const { token } = await invite()
-  expect([(await joinBy(cid, token)).status, await statusOf(cid, inside)]).toEqual([409, 404])
+  expect((await joinBy(cid, token)).status).toBe(200)
+  expect((await cid.ask<Note>(`/notes/${inside.id}`)).body.permission).toBe('read')
   expect((await leave(ann, await idOf(ann))).status).toBe(403)
 })
 

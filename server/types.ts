@@ -152,6 +152,7 @@ export interface Access extends ModuleAccess {
   of(feature?: Feature): ModuleAccess
   isOwner(user: Asker, space: Space): boolean
   pathOf(node: NodeKey | null): NodeKey[]
+  isShutOut(userId: string, node: NodeKey): boolean
   readersOf(thing: Thing): (userId: string) => boolean
   listed(user: Asker, space: Space, right: Right, within?: { table?: string; locked?: ReadonlySet<string> }): Condition
   heldInTree(user: Asker, space: Space): (node: NodeKey) => Held | undefined

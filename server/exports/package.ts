@@ -246,7 +246,8 @@ export function createPackages({ settings, db, access, files, documents }: Servi
              AND (isAway = 0 OR right = 'none')
              AND (kind = 'override' OR NOT EXISTS (
                SELECT 1 FROM node_grants AS nearer
-               WHERE nearer.userId = node_grants.userId AND nearer.node = node_grants.node AND nearer.kind = 'override'))
+               WHERE nearer.userId = node_grants.userId AND nearer.node = node_grants.node AND nearer.kind = 'override'
+                 AND (nearer.isAway = 0 OR nearer.right = 'none')))
            ORDER BY ${table}.id, node_grants.userId`,
         )
         .all(workspaceId) as (PackagePermissions['notebookGrants'][number] & { thing: string })[]

@@ -13,7 +13,7 @@ import { countBlockLinks, type Reader } from './links'
 import { insertNote, type StoredNote, saveText, trashNote } from './notes'
 import { type SplitTexts, splitText } from './sectionTexts'
 import { serverTimestamp } from './time'
-import { listedFolder } from './tree'
+import { keepRights, listedFolder } from './tree'
 import { beginVersion } from './versions'
 
 /* Cutting a note into several, and taking that back. All of it happens in one transaction, or nothing does. */
@@ -91,6 +91,11 @@ export function splitNote(library: Library, reader: SplitReader, noteId: string,
       }),
     )
     .reverse()
+  keepRights(
+    db,
+    source.node,
+    created.map(({ node }) => node),
+  )
   const count = created.length
   store(
     library,

@@ -8,6 +8,15 @@ import type { StoredNotebook } from './folders'
 import { serverTimestamp } from './time'
 import { subtree } from './tree'
 
+type Shared = Thing & { node: NodeKey }
+
+interface Gift {
+  kind: 'member' | 'override'
+  right: Right | 'none'
+  mayDownload?: 0 | 1
+  mayReshare?: 0 | 1
+}
+
 /** How somebody came in by themselves. */
 type JoinSource = 'invite_link' | 'publication'
 
@@ -64,16 +73,44 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
   }
 
   /**
-   * Inside a transaction. Out of what others shared, with all below it. A rule that was set for this very user then shuts
-   * them out: it still holds when they join again.
+   * Inside a transaction. What is given in person holds from now on, whatever their rights here were before they left.
+   * Links from before bring back nothing that it takes.
    */
-  function leave(user: SignedInUser, shared: Thing & { node: NodeKey }): void {
+  function give(userId: string, shared: Shared, { kind, right, mayDownload = 1, mayReshare = 0 }: Gift): void {
+    change(userId, shared, () => {
+      db.prepare(
+        `DELETE FROM node_grants
+         WHERE userId = ? AND node = ? AND kind = 'override' AND isAway = 1 AND right <> 'none'`,
+      ).run(userId, shared.node)
+      db.prepare(
+        `INSERT INTO node_grants (node, userId, kind, right, mayDownload, mayReshare, createdAt)
+         VALUES (@node, @userId, @kind, @right, @mayDownload, @mayReshare, @now)
+         ON CONFLICT DO UPDATE SET right = excluded.right, mayDownload = excluded.mayDownload,
+           mayReshare = excluded.mayReshare, source = 'direct', isAway = 0`,
+      ).run({ kind, right, mayDownload, mayReshare, node: shared.node, userId, now: serverTimestamp() })
+      wakeBelow(userId, shared.node, right, ['override'])
+    })
+  }
+
+  /** What was said of somebody further down before they left holds again, as far as it gives no more than they have now. */
+  function wakeBelow(userId: string, node: NodeKey, right: Right | 'none', kinds: readonly Gift['kind'][]): void {
+    const find = db.prepare('SELECT node, kind, right FROM node_grants WHERE userId = ? AND isAway = 1')
+    const wake = db.prepare('UPDATE node_grants SET isAway = 0 WHERE userId = ? AND node = ? AND kind = ?')
+    for (const waiting of find.all(userId) as { node: NodeKey; kind: Gift['kind']; right: Right }[]) {
+      const isBelow = kinds.includes(waiting.kind) && access.pathOf(waiting.node).includes(node)
+      if (isBelow && holds(right, waiting.right)) wake.run(userId, waiting.node, waiting.kind)
+    }
+  }
+
+  /** Inside a transaction. Out of what others shared, with all below it. What was said there of this user waits for them. */
+  function leave(user: SignedInUser, shared: Shared): void {
     if (access.sharedRoot(user, shared) !== shared.node) throw notOneself()
     limits.limitBelow(user.id, shared.node)
-    const given = [user.id, JSON.stringify(subtree(db, shared.node))]
-    const where = 'userId = ? AND node IN (SELECT value FROM json_each(?))'
-    db.prepare(`DELETE FROM node_grants WHERE kind = 'member' AND ${where}`).run(given)
-    db.prepare(`UPDATE node_grants SET right = 'none' WHERE kind = 'override' AND ${where}`).run(given)
+    db.prepare("DELETE FROM node_grants WHERE userId = ? AND node = ? AND kind = 'member'").run(user.id, shared.node)
+    db.prepare('UPDATE node_grants SET isAway = 1 WHERE userId = ? AND node IN (SELECT value FROM json_each(?))').run(
+      user.id,
+      JSON.stringify(subtree(db, shared.node)),
+    )
   }
 
   /**
@@ -81,9 +118,14 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
    * and what was taken since they knew the link stays taken. false: they had as much before.
    */
   function join(user: SignedInUser, notebook: StoredNotebook, { source, invitation, ...offer }: Offer): boolean {
-    const right = limits.leftOf(user.id, invitation, offer.right)
+    const rule = db
+      .prepare("SELECT right FROM node_grants WHERE userId = ? AND node = ? AND kind = 'override' AND isAway = 1")
+      .pluck()
+      .get(user.id, notebook.node) as Right | 'none' | undefined
+    const left = limits.leftOf(user.id, invitation, offer.right)
+    const right = rule && left !== 'none' && !holds(rule, left) ? rule : left
     if (holds(access.heldOn(user, notebook)?.right, right === 'none' ? offer.right : right)) return false
-    if (right === 'none') throw accessLimited()
+    if (right === 'none' || access.isShutOut(user.id, notebook.node)) throw accessLimited()
     const before = db
       .prepare("SELECT source FROM node_grants WHERE userId = ? AND node = ? AND kind = 'member' AND isAway = 0")
       .pluck()
@@ -96,13 +138,19 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
          ON CONFLICT DO UPDATE SET right = excluded.right, mayDownload = excluded.mayDownload,
            mayReshare = excluded.mayReshare, source = excluded.source, isAway = 0`,
       ).run({ ...offer, right, source, node: notebook.node, userId: user.id, now: serverTimestamp() })
+      // By a link that they knew, they come back as they were.
+      const isBack = limits.isLimited(user.id, invitation)
+      wakeBelow(user.id, notebook.node, right, isBack ? ['override', 'member'] : ['override'])
     }
     // A rule for this very user says otherwise, or a collaborator was given less in person.
     if (holds(access.heldOn(user, notebook)?.right, right)) return before === undefined
     throw accessLimited()
   }
 
-  /** Whoever came only by that link leaves. Gives who has to be told. */
+  /**
+   * Whoever came only by that link leaves. It says nothing of them: other links are as good for them as for anybody. Gives
+   * who has to be told.
+   */
   function removeJoined(notebook: StoredNotebook, source: JoinSource): string[] {
     return db
       .prepare("DELETE FROM node_grants WHERE node = ? AND kind = 'member' AND source = ? RETURNING userId")
@@ -111,19 +159,19 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
   }
 
   /** Inside a transaction. Whoever holds less after it doesn't get the rest back by a link that they know. */
-  function change(userId: string, shared: Thing & { node: NodeKey }, work: () => void): void {
+  function change(userId: string, shared: Shared, work: () => void): void {
     const rightNow = () => access.heldOn({ id: userId }, shared)?.right
     const before = rightNow()
     work()
     if (before && !holds(rightNow(), before)) limits.limitBelow(userId, shared.node)
   }
 
-  /** Inside a transaction. Somebody else than who asks for it. */
-  function remove(userId: string, shared: Thing & { node: NodeKey }): void {
+  /** Inside a transaction. Takes from somebody else what they hold here as a member, or a rule for them alone. */
+  function remove(userId: string, shared: Shared, kind: Gift['kind'] = 'member'): void {
     change(userId, shared, () => {
       const { changes } = db
-        .prepare("DELETE FROM node_grants WHERE userId = ? AND node = ? AND kind = 'member'")
-        .run(userId, shared.node)
+        .prepare('DELETE FROM node_grants WHERE userId = ? AND node = ? AND kind = ?')
+        .run(userId, shared.node, kind)
       if (changes === 0) throw notFound()
     })
   }
@@ -132,7 +180,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
     for (const userId of userIds) realtime.publishRightsChanged(userId)
   }
 
-  return { ownerOf, ownerNames, list, refuseSubject, leave, join, change, remove, removeJoined, tell }
+  return { ownerOf, ownerNames, list, refuseSubject, give, leave, join, change, remove, removeJoined, tell }
 }
 
 function accessLimited(): Refusal {

@@ -144,18 +144,32 @@ export function promoteChildren(db: Database, key: NodeKey): void {
     return (ids.all(parent, key) as string[]).map(table === 'notes' ? noteKey : notebookKey)
   })
   if (moved.length === 0) return
-  keepShut(db, key, moved)
+  keepRights(db, key, moved)
   followPlace(db, moved, notebookAbove(db, parent))
 }
 
-/** Whoever was shut out of a node stays shut out of what moves up from it, unless a rule of its own says otherwise. */
-function keepShut(db: Database, key: NodeKey, moved: readonly NodeKey[]): void {
+/**
+ * For what comes out of a node, to stand beside it: whoever sees what lies there through a role, or a right further up, may
+ * do in it what they could before, and whoever was shut out stays so. Those who had been let into the node alone stay
+ * behind. Notes list whomever a right of their own was given or taken from, so there all are members.
+ */
+export function keepRights(db: Database, key: NodeKey, moved: readonly NodeKey[]): void {
+  const [, ...above] = pathOf(db, key)
   db.prepare(
-    `INSERT INTO node_grants (node, userId, kind, right, isAway, createdAt)
-     SELECT value, userId, 'override', 'none', isAway, createdAt FROM node_grants AS rule, json_each(?)
-     WHERE node = ? AND kind = 'override' AND right = 'none'
-       AND NOT EXISTS (SELECT 1 FROM node_grants WHERE userId = rule.userId AND node = value)`,
-  ).run(JSON.stringify(moved), key)
+    `INSERT INTO node_grants (node, userId, kind, right, mayDownload, mayReshare, isAway, createdAt)
+     SELECT value, userId, IIF(value LIKE 'note:%', 'member', kind), right, mayDownload, mayReshare, isAway, createdAt
+     FROM node_grants AS given, json_each(@moved)
+     WHERE node = @key
+       AND (kind = 'override' OR NOT EXISTS (
+         SELECT 1 FROM node_grants WHERE userId = given.userId AND node = @key AND kind = 'override'))
+       AND (right = 'none' OR isAway = 1
+         OR EXISTS (SELECT 1 FROM node_grants
+           WHERE userId = given.userId AND node IN (SELECT value FROM json_each(@above)))
+         OR EXISTS (SELECT 1 FROM workspace_members WHERE userId = given.userId AND workspaceId IN (
+           SELECT workspaceId FROM notebooks WHERE id = substr(@key, 10)
+           UNION ALL SELECT workspaceId FROM notes WHERE id = substr(@key, 6))))
+       AND NOT EXISTS (SELECT 1 FROM node_grants WHERE userId = given.userId AND node = value)`,
+  ).run({ key, moved: JSON.stringify(moved), above: JSON.stringify(above) })
 }
 
 /** These nodes now have `above` as their nearest folder, and so has whatever hangs on them with no folder in between. */

@@ -12,7 +12,6 @@ import { findNotebook, listSharedNotebooks, type StoredNotebook } from '../notes
 import { handOverNotebook } from '../notes/handOver'
 import { createLibrary } from '../notes/library'
 import { createNotebookMembers } from '../notes/notebookMembers'
-import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid, notFound, Refusal } from '../refusal'
 import type { OneThing, RouteFamily } from '../services'
 import { newShareToken } from '../shareLinks'
@@ -69,10 +68,8 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     const notebook = managed(user, request.params.id)
     const input = inputOf(request.body)
     const subject = subjectOf(user, notebook, textOf(input, 'userId') ?? '')
-    db.prepare(
-      `INSERT INTO node_grants (node, userId, kind, right, createdAt) VALUES (@node, @subject, 'member', @right, @now)
-       ON CONFLICT DO UPDATE SET right = excluded.right, source = 'direct', isAway = 0`,
-    ).run({ node: notebook.node, subject, right: rightOfRole[roleOf(input)], now: serverTimestamp() })
+    const right = rightOfRole[roleOf(input)]
+    transaction(() => members.give(subject, notebook, { kind: 'member', right }))
     members.tell([subject])
     return { success: true }
   })
@@ -86,7 +83,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     const right = rightOfRole[roleOf(inputOf(request.body))]
     transaction(() => {
       const held = db
-        .prepare("SELECT right FROM node_grants WHERE userId = ? AND node = ? AND kind = 'member'")
+        .prepare("SELECT right FROM node_grants WHERE userId = ? AND node = ? AND kind = 'member' AND isAway = 0")
         .pluck()
         .get(userId, notebook.node) as Right | undefined
       if (!held) throw notFound()
@@ -266,7 +263,8 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     const direct = rows.map(({ permission, isAway, ...row }) => ({
       ...row,
       permission: permission === 'maintain' ? 'write' : permission,
-      ...(isAway && { isAway }),
+      // What shuts somebody out holds meanwhile.
+      ...(isAway && permission !== 'none' && { isAway }),
     }))
     const hasRules = db.prepare("SELECT 1 FROM node_grants WHERE node = ? AND kind = 'override'").pluck()
     const above = access.pathOf(notebook.treeParent)
@@ -280,19 +278,8 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     const permission = textOf(input, 'permission') as OverridePermission
     const subject = subjectOf(user, notebook, request.params.userId)
     if (!overrides.includes(permission)) throw invalid('There is no such permission.', '权限无效')
-    db.prepare(
-      `INSERT INTO node_grants (node, userId, kind, right, mayDownload, mayReshare, createdAt)
-       VALUES (@node, @subject, 'override', @permission, @mayDownload, @mayReshare, @now)
-       ON CONFLICT DO UPDATE SET right = excluded.right, mayDownload = excluded.mayDownload,
-         mayReshare = excluded.mayReshare`,
-    ).run({
-      node: notebook.node,
-      subject,
-      permission,
-      mayDownload: flagOf(input, 'allowDownload') ?? 1,
-      mayReshare: flagOf(input, 'allowReshare') ?? 0,
-      now: serverTimestamp(),
-    })
+    const [mayDownload, mayReshare] = [flagOf(input, 'allowDownload'), flagOf(input, 'allowReshare')]
+    transaction(() => members.give(subject, notebook, { kind: 'override', right: permission, mayDownload, mayReshare }))
     members.tell([subject])
     return { success: true }
   })
@@ -302,10 +289,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     const { id, userId } = request.params
     const notebook = managed(user, id)
     members.refuseSubject(user, userId, notebook)
-    const { changes } = db
-      .prepare("DELETE FROM node_grants WHERE userId = ? AND node = ? AND kind = 'override'")
-      .run(userId, notebook.node)
-    if (changes === 0) throw notFound()
+    transaction(() => members.remove(userId, notebook, 'override'))
     members.tell([userId])
     return { success: true }
   })

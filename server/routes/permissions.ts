@@ -3,7 +3,6 @@ import type { NodeMember, NodeRole } from '@/tree/knowledgeTreeApi'
 import { inputOf, textOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { createNotebookMembers, notOneself } from '../notes/notebookMembers'
-import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
 import type { OneThing, RouteFamily } from '../services'
 import type { Right, SignedInUser, Space } from '../types'
@@ -49,9 +48,9 @@ export const permissionRoutes: RouteFamily = (app, services) => {
       .prepare(
         `SELECT userId, right, displayName, username, email, avatarUrl
          FROM node_grants JOIN users ON users.id = userId
-         WHERE node = ? AND kind = 'member' AND isAway = 0 ORDER BY node_grants.createdAt, username`,
+         WHERE node = ? AND kind = 'member' AND (isAway = 0 OR right = 'none') ORDER BY node_grants.createdAt, username`,
       )
-      .all(node.node) as (Omit<NodeMember, 'rolePreset'> & { right: Right })[]
+      .all(node.node) as (Omit<NodeMember, 'rolePreset'> & { right: Right | 'none' })[]
     const direct = rows.map(({ right, ...member }): NodeMember => {
       const isKnown = user.role === 'admin' || member.userId === user.id
       return { ...member, email: isKnown ? member.email : null, rolePreset: presetOf(right) }
@@ -71,11 +70,7 @@ export const permissionRoutes: RouteFamily = (app, services) => {
       refuseSubject(user, subject, node)
       const receiver = auth.userRow(subject)
       if (!receiver || receiver.isDisabled) throw notFound()
-      const store = db.prepare(
-        `INSERT INTO node_grants (node, userId, kind, right, createdAt) VALUES (?, ?, 'member', ?, ?)
-         ON CONFLICT DO UPDATE SET right = excluded.right, isAway = 0`,
-      )
-      members.change(subject, node, () => store.run(node.node, subject, right, serverTimestamp()))
+      members.give(subject, node, { kind: 'member', right })
     })
     realtime.publishRightsChanged(subject)
     return { success: true }
@@ -102,7 +97,8 @@ export const permissionRoutes: RouteFamily = (app, services) => {
   }
 }
 
-function presetOf(right: Right): NodeRole {
+function presetOf(right: Right | 'none'): NodeMember['rolePreset'] {
+  if (right === 'none') return right
   const presets = Object.entries(rightOfPreset) as [NodeRole, Right][]
   return presets.find(([, given]) => given === right)?.[0] ?? 'readonly'
 }

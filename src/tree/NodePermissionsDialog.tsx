@@ -83,7 +83,9 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
         <Spinner label={t('common.loading')} className="mx-auto my-8 size-5 text-tertiary" />
       ) : shown.length === 0 ? (
         <p className="py-8 text-center text-tertiary">
-          {t(members.length > 0 ? 'nodeMembers.noMatch' : inherits ? 'nodeMembers.noneInherit' : 'nodeMembers.none')}
+          {t(
+            members.length > 0 ? 'nodeMembers.noMatch' : inherits ? 'nodeMembers.noneInherit' : 'nodeMembers.noOthers',
+          )}
         </p>
       ) : (
         <ul className="mt-1 divide-y divide-line">
@@ -189,6 +191,7 @@ interface MemberRowProps {
 function MemberRow({ member, isOwn, inherits, busy, isChanging, onRole, onRemove }: MemberRowProps) {
   const { t } = useTranslation()
   const name = memberName(member)
+  const isShutOut = member.rolePreset === 'none'
   const removal = t(inherits ? 'nodeMembers.restore' : 'nodeMembers.remove')
   return (
     <li className="flex items-center gap-3 py-2 max-sm:flex-wrap">
@@ -204,10 +207,10 @@ function MemberRow({ member, isOwn, inherits, busy, isChanging, onRole, onRemove
       </div>
       <Select
         value={member.rolePreset}
-        options={roleOptions()}
+        options={isShutOut ? [{ value: 'none', label: t('nodeMembers.none') }, ...roleOptions()] : roleOptions()}
         disabled={busy || isOwn}
         aria-label={t('nodeMembers.changeRole', { name })}
-        onValueChange={onRole}
+        onValueChange={(role) => role !== 'none' && onRole(role)}
         className="w-32 max-sm:ml-11 max-sm:flex-1"
       />
       <IconButton

@@ -24,7 +24,8 @@ export interface NodeMember {
   username: string
   email: string | null
   avatarUrl: string | null
-  rolePreset: NodeRole
+  /** `none`: shut out, which no role that people choose says. */
+  rolePreset: NodeRole | 'none'
 }
 
 class TreeRequestError extends Error {

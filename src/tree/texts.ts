@@ -17,7 +17,7 @@ const zhCN = {
     isMember: '已在成员列表中',
     search: '搜索成员',
     noneInherit: '暂无独立成员，当前全部继承上级权限',
-    none: '暂无其他成员',
+    noOthers: '暂无其他成员',
     noMatch: '没有匹配的成员',
     changeRole: '调整 {{name}} 的角色',
     notOneself: '不能修改自己的权限',
@@ -46,6 +46,8 @@ const zhCN = {
     maintainerText: '可编辑、移动和删除',
     admin: '管理员',
     adminText: '可管理成员和再次分享',
+    none: '不可见',
+    noneText: '看不到当前节点及其下级内容',
   },
 }
 
@@ -67,7 +69,7 @@ const en = {
     isMember: 'Already a member',
     search: 'Search members',
     noneInherit: 'Nobody has a role here: all permissions come from above',
-    none: 'No other members yet',
+    noOthers: 'No other members yet',
     noMatch: 'No matching members',
     changeRole: 'Role of {{name}}',
     notOneself: 'You cannot change your own permissions',
@@ -96,6 +98,8 @@ const en = {
     maintainerText: 'Can edit, move and delete',
     admin: 'Administrator',
     adminText: 'Can manage members and share again',
+    none: 'Shut out',
+    noneText: 'Can’t see this or anything below it',
   },
 }
 

@@ -58,7 +58,7 @@ export interface NotebookPermissionOverride {
   permission: OverridePermission
   allowDownload: Flag | boolean
   allowReshare: Flag | boolean
-  /** They have left the workspace: until they are back, it allows nothing. */
+  /** They have left: until they are back, it allows nothing. */
   isAway?: Flag
 }
 
