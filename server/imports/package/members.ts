@@ -165,7 +165,8 @@ interface Arrived {
 
 /**
  * Inside a transaction. Only mapped accounts. What the import has made is as open to them as it was there; what was here
- * before, and the workspace itself, never becomes less so. Whoever owned the source becomes an administrator.
+ * before, and the workspace itself, never becomes less so, and what was said here of somebody stays, also where it was said
+ * of a folder above. Whoever owned the source becomes an administrator.
  */
 export function restoreMembers(
   { db, access }: Library,
@@ -195,27 +196,36 @@ export function restoreMembers(
     ).run(space.workspaceId, userId, role, now)
     changes.push({ kind: 'member', thing: userId, before: before ? { role: before } : null, after: { role } })
   }
-  const findGrant = db.prepare('SELECT 1 FROM node_grants WHERE userId = ? AND node = ?')
+  const findGrant = db.prepare(
+    'SELECT 1 FROM node_grants WHERE userId = ? AND node IN (SELECT value FROM json_each(?)) LIMIT 1',
+  )
   const grants = [
     ...notebookGrants.map((grant) => ({ ...grant, sourceId: grant.notebookId })),
     ...noteGrants.map((grant) => ({ ...grant, sourceId: grant.noteId })),
   ]
-  for (const { sourceUserId, sourceId, right, mayDownload, mayReshare } of grants) {
+  const wanted = grants.flatMap(({ sourceUserId, sourceId, right, mayDownload, mayReshare }) => {
     const userId = accountOf(sourceUserId)
     const { thing, isNew } = find(String(sourceId)) ?? {}
     // Nobody shuts themselves out of what they bring.
-    if (!userId || userId === user.id || !thing?.node || !grantable.includes(right)) continue
-    // What was said here about this folder and this person stays.
-    if (findGrant.get(userId, thing.node)) continue
-    if (!isNew && (right === 'none' || holds(access.heldOn({ id: userId }, thing)?.right, right))) continue
+    if (!userId || userId === user.id || !thing?.node || !grantable.includes(right)) return []
+    const { node } = thing
+    const isSaid = isNew ? access.isShutOut(userId, node) : findGrant.get(userId, JSON.stringify(access.pathOf(node)))
+    if (isSaid) return []
+    if (!isNew && (right === 'none' || holds(access.heldOn({ id: userId }, thing)?.right, right))) return []
+    return { userId, node, right, mayDownload, mayReshare }
+  })
+  // Only now: what the package says of one folder is no word against what it says of another.
+  for (const { userId, node, right, mayDownload, mayReshare } of wanted) {
     const grant = { right, mayDownload: mayDownload ? 1 : 0, mayReshare: mayReshare ? 1 : 0 }
     // Members of a folder always hold something.
-    const kind = right === 'none' ? 'override' : 'member'
-    db.prepare(
-      `INSERT INTO node_grants (node, userId, kind, right, mayDownload, mayReshare, createdAt)
+    const kind = right === 'none' && node.startsWith('notebook:') ? 'override' : 'member'
+    const { changes: stored } = db
+      .prepare(
+        `INSERT OR IGNORE INTO node_grants (node, userId, kind, right, mayDownload, mayReshare, createdAt)
        VALUES (@node, @userId, @kind, @right, @mayDownload, @mayReshare, @now)`,
-    ).run({ ...grant, kind, node: thing.node, userId, now })
-    changes.push({ kind: 'grant', thing: `${userId} ${thing.node}`, before: null, after: grant })
+      )
+      .run({ ...grant, kind, node, userId, now })
+    if (stored > 0) changes.push({ kind: 'grant', thing: `${userId} ${node}`, before: null, after: grant })
   }
   return changes
 }
