@@ -63,6 +63,18 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
     const isOutside = root !== null && (root === moved.node || access.sharedRoot(user, target) !== root)
     if (isOutside || (!parent && user.token?.notebooks)) throw forbidden()
     access.require(user, 'write', target)
+    if (!access.may(user, 'manage', moved) && access.may(user, 'manage', target) && hasRightsOfItsOwn(moved.node)) {
+      throw new Refusal(403, 'MOVE_NEEDS_MANAGER', {
+        en: 'You would manage this in its new place. Please ask somebody who manages it now to move it.',
+        zh: '移动后你将成为其管理者，请联系当前的管理者来移动',
+      })
+    }
+  }
+
+  /** Folders can be made public, and closed to single people. A note without members follows wherever it lies. */
+  function hasRightsOfItsOwn(moved: NodeKey): boolean {
+    const find = db.prepare('SELECT 1 FROM node_grants WHERE node IN (SELECT value FROM json_each(?)) LIMIT 1')
+    return splitNodeKey(moved)?.table === 'notebooks' || !!find.get(JSON.stringify(subtree(db, moved)))
   }
 
   /** The node and all below it, for what the user may delete in whole. */
