@@ -1,10 +1,11 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
-import type { Attachment, Note, Notebook, NoteListItem, User } from '@/api/records'
+import type { Attachment, Note, Notebook, NoteListItem, NoteSplitResult, User } from '@/api/records'
 import type { Workspace, WorkspaceInvite, WorkspaceRole } from '@/api/routes/accounts'
 import type { NoteTransferPreview } from '@/api/routes/noteTransfers'
 import type { NotebookPublication } from '@/api/routes/publication'
 import type { NotebookMember, NotebookShareLink, NoteShare } from '@/api/routes/sharing'
 import type { TaskTemplate } from '@/api/routes/tasks'
+import type { NodeMember } from '@/tree/knowledgeTreeApi'
 import { defaultAdminPassword } from './services'
 import { startTestServer, type TestServer, type Visitor } from './testServer'
 
@@ -45,7 +46,7 @@ let codes: Partial<Record<WorkspaceRole, string>>
 let teamId: string
 /** In the team: `plans`, and `salaries`, which are closed to one of its editors. The owner's own: `home`, and `safe` in it. */
 let folders: Record<'plans' | 'salaries' | 'home' | 'safe', Notebook>
-let notes: Record<keyof typeof folders, Note>
+let notes: Record<keyof typeof folders, Note> & { bonuses?: Note }
 /** Of the picture in each of their notes, as signed for each person before. */
 let pictures: Partial<Record<Person, Record<string, string>>>
 /** Addresses for people without an account, and whose they are. */
@@ -186,6 +187,10 @@ async function fromHereOn(): Promise<void> {
 
 const member = (who: Person) => `/workspaces/${teamId}/members/${ids[who]}`
 const home = (path: string) => `/notebooks/${folders.home.id}/${path}`
+const linkToSafe = () =>
+  post<NotebookShareLink>(people.owner, `/notebooks/${folders.safe.id}/share-link`, { role: 'editor' })
+const joinSafe = (who: Visitor, { token }: NotebookShareLink) =>
+  who.ask(`/notebooks/share/${token}/join`, { method: 'POST' })
 const joinHome = (who: Visitor) => who.ask(`/notebooks/share/${invitation.token}/join`, { method: 'POST' })
 
 /** Nobody lets others into the receiver's folder, or did before, and the list of its members names all who may open it. */
@@ -247,6 +252,78 @@ const detours: Record<string, () => Promise<unknown>> = {
     await ask(people.invited, 'DELETE', home(`members/${ids.invited}`))
     await joinHome(people.invited)
   },
+  'somebody whom a rule shuts out of a folder opens a link from before to a folder in it': async () => {
+    const link = await linkToSafe()
+    await ask(people.owner, 'PUT', home(`permission-overrides/${ids.invited}`), { permission: 'none' })
+    await fromHereOn()
+    await joinSafe(people.invited, link)
+    await ask(people.owner, 'DELETE', `/notebooks/${folders.safe.id}/share-link`)
+    await joinSafe(people.invited, await linkToSafe())
+  },
+  'somebody who may only read in a folder now opens a link from before to a folder in it': async () => {
+    await post(people.owner, home('members'), { userId: ids.invited, role: 'editor' })
+    const link = await linkToSafe()
+    await post(people.owner, home('members'), { userId: ids.invited, role: 'viewer' })
+    await fromHereOn()
+    await joinSafe(people.invited, link)
+  },
+  'a rule is lifted by which somebody came in, and they open a link from before': async () => {
+    await ask(people.owner, 'DELETE', home(`permission-overrides/${ids.collaborator}`))
+    await fromHereOn()
+    await joinHome(people.collaborator)
+  },
+  'somebody with less further down leaves a shared folder, and opens its link again': async () => {
+    await ask(people.owner, 'PATCH', home('share-link'), { role: 'editor' })
+    await joinHome(people.invited)
+    const subject = { subject: ids.invited, rolePreset: 'readonly' }
+    await ask(people.owner, 'PUT', `/knowledge-tree/nodes/notebook:${folders.safe.id}/permissions`, subject)
+    await fromHereOn()
+    await ask(people.invited, 'DELETE', home(`members/${ids.invited}`))
+    expect(await rightOn(notes.safe, people.invited)).toBe(0)
+    await joinHome(people.invited)
+    expect(await rightOn(notes.home, people.invited)).toBe(rights.indexOf('write'))
+  },
+  'somebody who managed a folder is removed, and invited as a viewer': async () => {
+    const subject = { subject: ids.editor, rolePreset: 'admin' }
+    await ask(people.owner, 'PUT', `/knowledge-tree/nodes/notebook:${folders.plans.id}/permissions`, subject)
+    await ask(people.admin, 'DELETE', member('editor'))
+    await join(people.editor, await codeFor('viewer'))
+    expect(await rightOn(notes.plans, people.editor)).toBe(rights.indexOf('read'))
+  },
+  'a folder in which somebody may only read goes, and what it held moves up': async () => {
+    const rule = { permission: 'read', allowDownload: false }
+    await ask(people.owner, 'PUT', `/notebooks/${folders.plans.id}/permission-overrides/${ids.editor}`, rule)
+    await fromHereOn()
+    await ask(people.shutOut, 'DELETE', `/knowledge-tree/nodes/notebook:${folders.plans.id}?mode=promote`)
+    expect(await ask(people.editor, 'GET', `/notes/${notes.plans.id}`)).toMatchObject({ mayDownload: false })
+  },
+  'a note in which somebody may only read is split': async () => {
+    const { id } = notes.plans
+    const content = '# One\n\nwords\n\n# Two\n\nwords'
+    const fields = { content, contentText: content, contentFormat: 'markdown', version: notes.plans.version }
+    const { version } = await ask<Note>(people.owner, 'PUT', `/notes/${id}`, fields)
+    const subject = { subject: ids.editor, rolePreset: 'readonly' }
+    await ask(people.owner, 'PUT', `/knowledge-tree/nodes/note:${id}/permissions`, subject)
+    await fromHereOn()
+    const { createdNotes } = await post<NoteSplitResult>(people.admin, `/notes/${id}/split`, {
+      version,
+      headingLevel: 1,
+      sectionIndexes: [0, 1],
+    })
+    for (const part of createdNotes) {
+      expect(await ask(people.editor, 'GET', `/notes/${part.id}`)).toMatchObject({ permission: 'read' })
+    }
+  },
+  'somebody moves a folder of others to where they manage': async () => {
+    const own = await post<Notebook>(people.owner, '/notebooks', { name: 'Own', workspaceId: teamId })
+    const subject = { subject: ids.editor, rolePreset: 'admin' }
+    await ask(people.owner, 'PUT', `/knowledge-tree/nodes/notebook:${own.id}/permissions`, subject)
+    const answer = await people.editor.ask(`/notebooks/${folders.plans.id}/move`, {
+      method: 'PUT',
+      body: { parentId: own.id },
+    })
+    expect(answer).toMatchObject({ status: 403, body: { code: 'MOVE_NEEDS_MANAGER' } })
+  },
   'a folder goes to somebody else': async () => {
     await post(people.owner, home('members'), { userId: ids.receiver, role: 'viewer' })
     await post(people.owner, home('transfer-owner'), { targetUserId: ids.receiver })
@@ -301,6 +378,19 @@ const detours: Record<string, () => Promise<unknown>> = {
     const listed = await ask<NoteListItem[]>(people.shutOut, 'GET', `/notes?workspaceId=${teamId}`)
     expect(listed.map(({ title }) => title)).toEqual(['Plans', 'Plans'])
   },
+  'a package with members comes into a folder in one that is closed': async () => {
+    const { id } = await post<Workspace>(people.owner, '/workspaces', { name: 'Elsewhere' })
+    const [above] = await makeFolder('Salaries', { workspaceId: id })
+    const [there] = await makeFolder('Bonuses', { parentId: above.id })
+    const [here, bonuses] = await makeFolder('Bonuses', { parentId: folders.salaries.id })
+    notes.bonuses = bonuses
+    await fromHereOn()
+    const subject = { subject: ids.shutOut, rolePreset: 'editor' }
+    await ask(people.owner, 'PUT', `/knowledge-tree/nodes/notebook:${there.id}/permissions`, subject)
+    expect(await bringMembers(people.admin, { [ids.shutOut]: ids.shutOut }, id, 'importMode=merge')).toBe(200)
+    const listed = await ask<NoteListItem[]>(people.owner, 'GET', `/notes?workspaceId=${teamId}&notebookId=${here.id}`)
+    expect(listed.length).toBe(2)
+  },
   'a program for one folder brings members': async () => {
     const { token } = await post<{ token: string }>(people.owner, '/tokens', {
       name: 'Packer',
@@ -315,14 +405,19 @@ const detours: Record<string, () => Promise<unknown>> = {
   },
 }
 
-/** Into the folder of plans, with these accounts for the members of the team. */
-async function bringMembers(who: Visitor, accounts: object): Promise<number> {
-  const source = `/api/settings/import-batches/package?workspaceId=${teamId}&includePermissions=true`
+/** With these accounts for the members of the space that the package comes from. */
+async function bringMembers(
+  who: Visitor,
+  accounts: object,
+  from = teamId,
+  place = `targetNotebookId=${folders.plans.id}`,
+): Promise<number> {
+  const source = `/api/settings/import-batches/package?workspaceId=${from}&includePermissions=true`
   const form = new FormData()
   form.append('applyPermissions', 'true')
   form.append('permissionMappings', JSON.stringify(accounts))
   form.append('file', await (await people.owner.fetch(source)).blob(), 'team.sorna.zip')
-  const target = `/api/export/import/sorna-package?workspaceId=${teamId}&targetNotebookId=${folders.plans.id}`
+  const target = `/api/export/import/sorna-package?workspaceId=${teamId}&${place}`
   return (await who.fetch(target, { method: 'POST', body: form })).status
 }
 
@@ -350,6 +445,45 @@ it('lets whoever left a team into one of its folders by a new link, as anybody e
   const { token } = await post<NotebookShareLink>(people.owner, `${folder}/share-link`, { role: 'editor' })
   await post(people.viewer, `/notebooks/share/${token}/join`)
   expect(await rightOn(notes.plans, people.viewer)).toBe(rights.indexOf('write'))
+})
+
+it('opens what is given in person, whatever stood there before somebody left', async () => {
+  const { owner, editor, viewer, collaborator } = people
+  const rule = (who: Person, permission: string) =>
+    ask(owner, 'PUT', `/notebooks/${folders.plans.id}/permission-overrides/${ids[who]}`, { permission })
+  await rule('editor', 'read')
+  await rule('viewer', 'read')
+  await Promise.all([ask(owner, 'DELETE', member('editor')), ask(owner, 'DELETE', member('viewer'))])
+  await rule('editor', 'write')
+  await post(owner, `/notebooks/${folders.plans.id}/members`, { userId: ids.viewer, role: 'editor' })
+  const write = rights.indexOf('write')
+  expect([await rightOn(notes.plans, editor), await rightOn(notes.plans, viewer)]).toEqual([write, write])
+
+  await ask(collaborator, 'DELETE', home(`members/${ids.collaborator}`))
+  expect(await rightOn(notes.home, collaborator)).toBe(0)
+  await post(owner, home('members'), { userId: ids.collaborator, role: 'viewer' })
+  expect([await rightOn(notes.home, collaborator), await rightOn(notes.safe, collaborator)]).toEqual([1, 0])
+})
+
+it('lists who is shut out of a note since its folder is gone, and lets them in again', async () => {
+  const { owner, admin, shutOut } = people
+  const permissions = `/knowledge-tree/nodes/note:${notes.salaries.id}/permissions`
+  const listed = async () => (await ask<{ direct: NodeMember[] }>(owner, 'GET', permissions)).direct
+  await ask(admin, 'DELETE', `/knowledge-tree/nodes/notebook:${folders.salaries.id}?mode=promote`)
+  expect(await listed()).toMatchObject([{ userId: ids.shutOut, rolePreset: 'none' }])
+  await ask(owner, 'PUT', permissions, { subject: ids.shutOut, rolePreset: 'readonly' })
+  expect(await rightOn(notes.salaries, shutOut)).toBe(rights.indexOf('read'))
+  await ask(owner, 'DELETE', `${permissions}/${ids.shutOut}`)
+  expect(await rightOn(notes.salaries, shutOut)).toBe(rights.indexOf('write'))
+})
+
+it('ends the links of members with their workspace, for good', async () => {
+  const { owner, editor } = people
+  await ask(owner, 'DELETE', `/workspaces/${teamId}`)
+  const rule = { permission: 'write', allowReshare: true }
+  await ask(owner, 'PUT', `/notebooks/${folders.plans.id}/permission-overrides/${ids.editor}`, rule)
+  expect(await rightOn(notes.plans, editor)).toBe(rights.indexOf('write'))
+  expect((await look())["the editor's link"]).toEqual({ open: 0 })
 })
 
 it('ends the addresses of pictures with the right to see them', async () => {

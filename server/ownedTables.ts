@@ -6,7 +6,7 @@ import type { Database, NodeKey, Space } from './types'
 
 /** Whose rows change hands. A step reads only the names of its own event. */
 interface Parties {
-  /** The workspace that is deleted, and its owner. */
+  /** The workspace that is deleted, and its owner, who is also its receiver. */
   workspace: string
   owner: string
   /** The account that is deleted, and who receives its data. */
@@ -70,7 +70,13 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
   invitation_limits: personal,
   sign_in_places: personal,
   note_comments: { workspaceDeleted: byItself, accountDeleted: keepName, handedOver: keepName },
-  note_shares: { ...personal, handedOver: `UPDATE note_shares SET ${endedLink} WHERE userId = @user` },
+  note_shares: {
+    ...personal,
+    // The owner's own go on.
+    workspaceDeleted: `UPDATE note_shares SET ${endedLink} WHERE userId <> @receiver
+      AND noteId IN (SELECT id FROM notes WHERE workspaceId = @workspace)`,
+    handedOver: `UPDATE note_shares SET ${endedLink} WHERE userId = @user`,
+  },
   notes: content('notes'),
   notebooks: content('notebooks'),
   tasks: content('tasks'),
@@ -134,7 +140,7 @@ export function deleteWorkspace(db: Database, workspace: string): void {
     .prepare("SELECT userId FROM workspace_members WHERE workspaceId = ? AND role = 'owner'")
     .pluck()
     .get(workspace) as string
-  const parties = { workspace, owner, user: '', receiver: '' }
+  const parties = { workspace, owner, user: '', receiver: owner }
   for (const { workspaceDeleted } of Object.values(ownedTables)) run(db, workspaceDeleted, parties)
   db.prepare('DELETE FROM workspaces WHERE id = ?').run(workspace)
 }
