@@ -91,6 +91,15 @@ it('shows a published notebook to whoever has its access code, without the locke
   await guest.keyboard.press('Enter')
   await guest.getByText('How long?').waitFor()
 
+  await create('/auth/register', { username: 'joan', password: 'secret-password' })
+  const joined = await world.open({ signedIn: false, path: new URL(link).pathname })
+  await joined.getByLabel('Access code').fill('rye bread')
+  await joined.keyboard.press('Enter')
+  await joined.getByRole('button', { name: /join/i }).click()
+  await signIn(joined, { username: 'joan', password: 'secret-password' })
+  await joined.getByRole('button', { name: /join/i }).click()
+  await joined.getByRole('treeitem', { name: 'Bread' }).waitFor()
+
   await owner.getByRole('button', { name: 'Refresh' }).click()
   await owner.getByText('Jo · Bread').waitFor()
   await owner.getByRole('button', { name: 'Turn off public access' }).click()

@@ -12,6 +12,7 @@ import { messageOf, statusOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
 import { hasStoredToken, navigateToAppPath, publicNotebookAccessKey } from '@/shell/paths'
+import { keepShownAtStart } from '@/shell/shownAtStart'
 import './texts'
 
 export type PublicNotebook = ReturnType<typeof usePublicNotebook>
@@ -110,9 +111,13 @@ export function usePublicNotebook(token: string) {
     setJoining(true)
     try {
       await publicationApi.joinPublication(token, accessToken)
-      toast.success(
-        t(info?.permission === 'write' && info.allowEdit ? 'publicNotebook.joinedToEdit' : 'publicNotebook.joined'),
-      )
+      const mayEdit = info?.permission === 'write' && info.allowEdit
+      const [folder] = tree.notebooks
+      if (folder) {
+        const { id, name, icon } = folder
+        keepShownAtStart({ notebook: { id, name, icon, canCreate: mayEdit } })
+      }
+      toast.success(t(mayEdit ? 'publicNotebook.joinedToEdit' : 'publicNotebook.joined'))
       navigateToAppPath('/')
     } catch (error) {
       if (isStatus(error, 401)) goToSignIn()
