@@ -1,3 +1,4 @@
+import type { Element as HastElement } from 'hast'
 import { type ComponentProps, memo, type ReactNode, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import Markdown, { type Components } from 'react-markdown'
@@ -22,7 +23,7 @@ import { splitMarkdownSegments } from '@/markdown/preview/segments'
 import { TurnedPicture } from '@/markdown/preview/TurnedPicture'
 import { mathError } from './finishing'
 import { sharedFootnotes } from './footnotes'
-import { colorSharedCode, encodeSource, isExternalHttpLink, pixels } from './renderContent'
+import { encodeSource, isExternalHttpLink, pixels, prepareHighlighting, sharedCodeBox } from './renderContent'
 import { playerAddress } from './videos'
 import '@/editor/texts'
 
@@ -119,45 +120,31 @@ function allowAddress(url: string, key: string): string | undefined {
 
 type Props<T extends keyof React.JSX.IntrinsicElements> = ComponentProps<T> & { node?: unknown }
 
-function Code({ node: _, className, children, ...rest }: Props<'code'>) {
-  const language = /(?:^|\s)language-([\w-]+)/.exec(className ?? '')?.[1]
-  if (language && isMermaidLanguage(language)) return <MermaidView source={String(children).replace(/\n$/, '')} />
-  if (language && typeof children === 'string') return <ColoredCode {...rest} language={language} text={children} />
-  return (
-    <code {...rest} className={className}>
-      {children}
-    </code>
-  )
+/** Code has the same box as in rich text, and a diagram is no code. */
+function Preformatted({ node, ...rest }: Props<'pre'>) {
+  const [code, more] = (node as HastElement | undefined)?.children ?? []
+  const [text] = code?.type === 'element' && code.tagName === 'code' ? code.children : []
+  // Written as HTML, it may hold more than text.
+  if (text?.type !== 'text' || more || (code as HastElement).children.length > 1) return <pre {...rest} />
+  const source = text.value.replace(/\n$/, '')
+  const names = (code as HastElement).properties.className
+  const language = /(?:^|\s)language-(\S+)/.exec(Array.isArray(names) ? names.join(' ') : '')?.[1]?.toLowerCase()
+  if (language && isMermaidLanguage(language)) return <MermaidView source={source} />
+  return <CodeBox code={source} language={language ?? 'text'} />
 }
 
-function ColoredCode({ language, text, ...rest }: Props<'code'> & { language: string; text: string }) {
-  const [html, setHtml] = useState('')
+/** Without colours at first. */
+function CodeBox({ code, language }: { code: string; language: string }) {
+  const [html, setHtml] = useState(() => sharedCodeBox(code, language))
   useEffect(() => {
     let isCurrent = true
-    void colorSharedCode(text, language).then((colored) => isCurrent && setHtml(colored))
+    void prepareHighlighting().then(() => isCurrent && setHtml(sharedCodeBox(code, language)))
     return () => {
       isCurrent = false
     }
-  }, [text, language])
-
-  const className = `hljs language-${language}`
-  if (!html) {
-    return (
-      <code {...rest} className={className}>
-        {text}
-      </code>
-    )
-  }
-  // biome-ignore lint/security/noDangerouslySetInnerHtml: the highlighter's own output, which escapes the code
-  return <code {...rest} dangerouslySetInnerHTML={{ __html: html }} className={className} />
-}
-
-/** A diagram is no preformatted text. */
-function Preformatted({ node, ...rest }: Props<'pre'>) {
-  const code = (node as { children?: { properties?: { className?: unknown } }[] } | undefined)?.children?.[0]
-  const names = code?.properties?.className
-  const language = Array.isArray(names) ? /^language-(.+)/.exec(String(names[0]))?.[1] : undefined
-  return language && isMermaidLanguage(language) ? <div>{rest.children}</div> : <pre {...rest} />
+  }, [code, language])
+  // biome-ignore lint/security/noDangerouslySetInnerHtml: made here, from escaped text
+  return <div dangerouslySetInnerHTML={{ __html: html }} />
 }
 
 function Picture(props: Props<'img'>) {
@@ -281,7 +268,6 @@ function Formula({ tag: Tag, latex }: { tag: 'div' | 'span'; latex: string }) {
 const components: Components = {
   a: Link,
   blockquote: Quote,
-  code: Code,
   pre: Preformatted,
   img: Picture,
   video: Video,

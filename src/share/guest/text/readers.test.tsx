@@ -134,6 +134,13 @@ it.each([
   for (const [name, read] of Object.entries(readers)) expect(seen(read(markdown)), name).toBe(shown)
 })
 
+it('code has the box of its theme around it, in Markdown as in rich text', () => {
+  for (const name of ['guest', 'conversion']) {
+    const shown = readers[name]?.('```js\nlet a\n```') as ParentNode | undefined
+    expect(shown?.querySelector('.shared-code-block .hljs')?.textContent, name).toBe('let a')
+  }
+})
+
 /** Kinds that hold no text show nothing unless each reader knows them. */
 const samples: Record<EmptyKindName, object> = {
   horizontalRule: {},

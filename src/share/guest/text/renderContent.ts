@@ -40,7 +40,7 @@ export async function prepareRendering(content: string): Promise<void> {
   ])
 }
 
-async function prepareHighlighting(): Promise<void> {
+export async function prepareHighlighting(): Promise<void> {
   try {
     highlighter ??= await loadCodeHighlighter()
   } catch (error) {
@@ -306,6 +306,11 @@ function renderSharedCodeBlock(node: RichTextNode): string {
     const loading = t('guestText.drawingDiagram')
     return `<div class="shared-mermaid-block" data-mermaid-source="${encodeSource(code)}"><div class="shared-mermaid-loading">${loading}</div></div>`
   }
+  return sharedCodeBox(code, language)
+}
+
+/** With its language, a button that copies it, and the colours of its theme. */
+export function sharedCodeBox(code: string, language: string): string {
   const name = escapeSharedNoteHtml(language)
   const dots = ['#ff5f57', '#febc2e', '#28c840'].map(
     (color) => `<span class="shared-code-dot" style="background:${color}"></span>`,
@@ -319,12 +324,6 @@ function renderSharedCodeBlock(node: RichTextNode): string {
     `<pre class="shared-code-pre"><code class="shared-code-content hljs${language === 'auto' ? '' : ` language-${name}`}">` +
     `${highlightSharedCode(code, language)}</code></pre></div>`
   )
-}
-
-/** The same for code that stands in the page already. */
-export async function colorSharedCode(code: string, language: string): Promise<string> {
-  await prepareHighlighting()
-  return highlightSharedCode(code, language.toLowerCase())
 }
 
 function highlightSharedCode(code: string, language: string): string {
