@@ -89,7 +89,7 @@ function styleOfParagraph(paragraph: WordParagraph): CSSProperties {
   }
 }
 
-function indentOf({ indent, list }: WordParagraph): CSSProperties {
+function indentOf({ indent, list, headingLevel }: WordParagraph): CSSProperties {
   if (indent) {
     const { left = 0, right, firstLine, hanging = 0 } = indent
     return {
@@ -98,7 +98,8 @@ function indentOf({ indent, list }: WordParagraph): CSSProperties {
       textIndent: ifSet(hanging ? -hanging : firstLine),
     }
   }
-  return list ? { paddingLeft: pt((list.ilvl + 1) * markerWidth), textIndent: pt(-markerWidth) } : {}
+  // Headings with numbers begin where the text does.
+  return list && !headingLevel ? { paddingLeft: pt((list.ilvl + 1) * markerWidth), textIndent: pt(-markerWidth) } : {}
 }
 
 function Inlines({ items, base }: { items: readonly WordInline[]; base?: WordRunProps }) {

@@ -1,5 +1,5 @@
 import type { WordListInfo } from './wordIr'
-import { attributeOf, childrenOf, integerFrom, valOf } from './xml'
+import { attributeOf, childOf, childrenOf, integerFrom, valOf } from './xml'
 
 export interface DocxNumberingLevel {
   ilvl: number
@@ -8,6 +8,8 @@ export interface DocxNumberingLevel {
   numFmt: string
   /** With %1 to %9 for the numbers of the levels. */
   lvlText: string
+  /** Its paragraphs stand at this level. */
+  styleId?: string
 }
 
 interface DocxList {
@@ -22,11 +24,23 @@ interface DocxList {
 /** Each list of the file. */
 export type DocxNumbering = Map<number, DocxList>
 
+/** What paragraphs and styles say of their place in lists. */
+export interface ListPlace {
+  numId: number | undefined
+  ilvl: number | undefined
+}
+
+/** By the id of the style. */
+export type ListStyles = ReadonlyMap<string, ListPlace & { basedOn: string | undefined }>
+
 interface CountedItem extends WordListInfo {
   count: number
 }
 
-export type CountItem = (numId: number | undefined, wanted: number | undefined) => CountedItem | undefined
+/** undefined for a paragraph in no list. */
+export type CountItem = (own: ListPlace, styleId: string | undefined) => CountedItem | undefined
+
+export const maxStyleChain = 8
 
 /** Where Word's symbol fonts keep their bullets. */
 const symbolBullets: Record<string, string> = {
@@ -72,6 +86,7 @@ export function readNumbering(root: Element | undefined): DocxNumbering {
         start: integerFrom(valOf(level, 'start')) ?? 1,
         numFmt: valOf(level, 'numFmt')?.toLowerCase() ?? 'decimal',
         lvlText: valOf(level, 'lvlText') ?? '',
+        styleId: valOf(level, 'pStyle'),
       }
     })
     definitions.set(
@@ -94,6 +109,20 @@ export function readNumbering(root: Element | undefined): DocxNumbering {
   return numbering
 }
 
+export function readListStyles(root: Element | undefined): ListStyles {
+  return new Map(
+    childrenOf(root, 'style').map((style) => [
+      attributeOf(style, 'styleId') ?? '',
+      { ...listPlaceIn(childOf(style, 'pPr')), basedOn: valOf(style, 'basedOn') },
+    ]),
+  )
+}
+
+export function listPlaceIn(settings: Element | undefined): ListPlace {
+  const place = childOf(settings, 'numPr')
+  return { numId: integerFrom(valOf(place, 'numId')), ilvl: integerFrom(valOf(place, 'ilvl')) }
+}
+
 /** `starts`: the numbers that the list itself gives to levels. */
 export function listOf(
   definition: number,
@@ -105,13 +134,17 @@ export function listOf(
 }
 
 /** Counts list items in the order of the document. */
-export function createListCounter(numbering: DocxNumbering): CountItem {
+export function createListCounter(numbering: DocxNumbering, styles: ListStyles): CountItem {
   const counters = new Map<number, (number | undefined)[]>()
   const begun = new Set<string>()
-  return (numId, wanted) => {
+  return (own, styleId) => {
+    const inherited = placeOfStyle(styles, styleId)
+    const numId = own.numId ?? inherited.numId
     const list = numId ? numbering.get(numId) : undefined
-    if (!numId || !list || wanted === undefined) return undefined
+    if (!numId || !list) return undefined
     const { levels, definition, restarts } = list
+    const ofStyle = styleId && levels.find((level) => level.styleId === styleId)
+    const wanted = own.ilvl ?? (ofStyle ? ofStyle.ilvl : inherited.ilvl) ?? 0
     const ilvl = Math.min(Math.max(wanted, 0), levels.length - 1)
     const level = levels[ilvl]
     if (!level) return undefined
@@ -127,6 +160,16 @@ export function createListCounter(numbering: DocxNumbering): CountItem {
     counters.set(definition, counts)
     return { numId, ilvl, marker: markerOf(level, levels, counts), numFmt: level.numFmt, count }
   }
+}
+
+function placeOfStyle(styles: ListStyles, styleId: string | undefined): ListPlace {
+  let ilvl: number | undefined
+  for (let id = styleId, depth = 0; id && depth < maxStyleChain; id = styles.get(id)?.basedOn, depth += 1) {
+    const style = styles.get(id)
+    ilvl ??= style?.ilvl
+    if (style?.numId !== undefined) return { numId: style.numId, ilvl }
+  }
+  return { numId: undefined, ilvl }
 }
 
 function markerOf(

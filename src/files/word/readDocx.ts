@@ -1,5 +1,12 @@
 import { getFileExtension } from '@/lib/fileKinds'
-import { type CountItem, createListCounter, readNumbering } from './numbering'
+import {
+  type CountItem,
+  createListCounter,
+  listPlaceIn,
+  maxStyleChain,
+  readListStyles,
+  readNumbering,
+} from './numbering'
 import { type DocxRelationship, type OpcPackage, openPackage, targetPath } from './opcPackage'
 import {
   usualMargins,
@@ -12,7 +19,6 @@ import {
   type WordImage,
   type WordInline,
   type WordIr,
-  type WordListInfo,
   type WordParagraph,
   type WordRun,
   type WordRunProps,
@@ -37,7 +43,6 @@ const mainPart = 'word/document.xml'
 const relationships = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
 const emuPerPoint = 12_700
 const twipsPerPoint = 20
-const maxStyleChain = 8
 
 const alignments: Record<string, WordAlignment> = {
   left: 'left',
@@ -64,10 +69,11 @@ const pictureTypes: Record<string, string> = {
 export async function readDocxToIr(bytes: Uint8Array): Promise<WordIr> {
   const pkg = openPackage(bytes)
   const meta = readMeta(pkg.getXml('docProps/core.xml'))
+  const styles = pkg.getXml('word/styles.xml')
   const context: DocxReadContext = {
     pkg,
-    headingLevelOf: readHeadingLevels(pkg.getXml('word/styles.xml')),
-    countItem: createListCounter(readNumbering(pkg.getXml('word/numbering.xml'))),
+    headingLevelOf: readHeadingLevels(styles),
+    countItem: createListCounter(readNumbering(pkg.getXml('word/numbering.xml')), readListStyles(styles)),
     rels: pkg.getRels(mainPart),
     pictures: new Map(),
     boxes: [],
@@ -153,7 +159,6 @@ function readParagraph(context: DocxReadContext, element: Element): WordParagrap
   const settings = childOf(element, 'pPr')
   const styleId = valOf(settings, 'pStyle')
   const indent = childOf(settings, 'ind')
-  const list = childOf(settings, 'numPr')
   const runs: WordInline[] = []
   for (const child of contentOf(element)) {
     if (child.localName === 'r') runs.push(...readRun(context, child))
@@ -173,7 +178,7 @@ function readParagraph(context: DocxReadContext, element: Element): WordParagrap
         hanging: lengthOf(indent, 'hanging'),
       }),
       spacing: readSpacing(childOf(settings, 'spacing')),
-      list: list && readListItem(context, list),
+      list: context.countItem(listPlaceIn(settings), styleId),
       shading: fillOf(settings),
       defaultRun: readRunProps(childOf(settings, 'rPr')),
     }),
@@ -192,11 +197,6 @@ function lengthOf(element: Element | undefined, ...names: string[]): number | un
     if (twips !== undefined) return twips / twipsPerPoint
   }
   return undefined
-}
-
-function readListItem({ countItem }: DocxReadContext, numPr: Element): WordListInfo | undefined {
-  const level = childOf(numPr, 'ilvl') ? integerFrom(valOf(numPr, 'ilvl')) : 0
-  return countItem(integerFrom(valOf(numPr, 'numId')), level)
 }
 
 function readSpacing(element: Element | undefined): WordSpacing | undefined {

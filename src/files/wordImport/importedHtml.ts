@@ -56,15 +56,22 @@ function findFormulas(body: HTMLElement): void {
   }
 }
 
-/** Lists of boxes, as notes leave with them. */
+/** Lists of boxes, as notes leave with them. The converter joins them to the bullets that stand right above or below. */
 function findTasks(body: HTMLElement): void {
-  for (const list of body.querySelectorAll('ul')) {
-    const items = [...list.children] as HTMLElement[]
-    const isTask = ({ firstChild }: HTMLElement) => /^[☐☑] /.test(firstChild?.nodeValue ?? '')
-    if (items.length === 0 || !items.every(isTask)) continue
-    list.dataset.type = 'taskList'
-    for (const item of items) {
-      const text = item.firstChild as Text
+  for (const first of body.querySelectorAll('ul')) {
+    let list = first
+    for (const item of [...first.children] as HTMLElement[]) {
+      const { firstChild } = item
+      const isTask = /^[☐☑] /.test(firstChild?.nodeValue ?? '')
+      if (item !== first.firstElementChild && isTask !== (list.dataset.type === 'taskList')) {
+        const next = body.ownerDocument.createElement('ul')
+        list.after(next)
+        list = next
+      }
+      if (list !== first) list.append(item)
+      if (!isTask) continue
+      const text = firstChild as Text
+      list.dataset.type = 'taskList'
       item.dataset.type = 'taskItem'
       item.dataset.checked = String(text.data.startsWith('☑'))
       text.data = text.data.slice(2)

@@ -1,41 +1,32 @@
-import { createListCounter, type DocxNumbering, type DocxNumberingLevel, listOf } from '../word/numbering'
+import {
+  createListCounter,
+  type DocxNumbering,
+  type DocxNumberingLevel,
+  type ListPlace,
+  listOf,
+} from '../word/numbering'
 
 /*
  * The converter passes over the numbers of lists, so they are written into the document where it does look: as names of
  * bookmarks. Works on the text, since a worker has no document to read it into.
  */
 
-interface Item {
-  numId: number | undefined
-  ilvl: number | undefined
-}
-
 /** Before the count, its format, and what Word shows for it: "3:decimal:2.3". */
 const numberMark = 'sorna-number:'
 const listTypes: Record<string, string> = { lowerletter: 'a', upperletter: 'A', lowerroman: 'i', upperroman: 'I' }
 
 export function markNumbers(document: string, numberingXml: string, stylesXml: string): string {
-  const { numbering, levelOfStyle } = readLists(numberingXml)
+  const numbering = readLists(numberingXml)
   if (numbering.size === 0) return document
   const styles = new Map(
     elements(stylesXml, 'style').map(({ start, content }) => [
-      attribute(start, 'w:styleId'),
-      { ...itemIn(content), basedOn: valIn(content, 'basedOn') },
+      attribute(start, 'w:styleId') ?? '',
+      { ...placeIn(content), basedOn: valIn(content, 'basedOn') },
     ]),
   )
-  function ofStyle(styleId: string | undefined): Item {
-    const ilvl = levelOfStyle.get(styleId ?? '')
-    for (let id = styleId, depth = 0; id && depth < 8; id = styles.get(id)?.basedOn, depth += 1) {
-      const style = styles.get(id)
-      if (style?.numId !== undefined) return { numId: style.numId, ilvl: ilvl ?? style.ilvl }
-    }
-    return { numId: undefined, ilvl }
-  }
-  const count = createListCounter(numbering)
+  const count = createListCounter(numbering, styles)
   return document.replace(/(<w:p(?:\s[^>]*)?>)(\s*<w:pPr>)([\s\S]*?)(?=<\/w:pPr>)/g, (whole, start, open, settings) => {
-    const own = itemIn(settings)
-    const inherited = ofStyle(valIn(settings, 'pStyle'))
-    const item = count(own.numId ?? inherited.numId, own.ilvl ?? inherited.ilvl ?? 0)
+    const item = count(placeIn(settings), valIn(settings, 'pStyle'))
     if (!item || item.numFmt === 'bullet') return whole
     const name = `${numberMark}${item.count}:${item.numFmt}:${item.marker}`
     return `${start}<w:bookmarkStart w:id="0" w:name="${escapeName(name)}"/>${open}${settings}`
@@ -74,25 +65,22 @@ export function keepNumbers(body: HTMLElement): void {
 
 const escapeName = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`)
 
-function itemIn(xml: string): Item {
+function placeIn(xml: string): ListPlace {
   const settings = /<w:numPr>([\s\S]*?)<\/w:numPr>/.exec(xml)?.[1] ?? ''
   return { numId: numberOf(valIn(settings, 'numId')), ilvl: numberOf(valIn(settings, 'ilvl')) }
 }
 
-function readLists(xml: string): { numbering: DocxNumbering; levelOfStyle: Map<string, number> } {
-  const levelOfStyle = new Map<string, number>()
+function readLists(xml: string): DocxNumbering {
   const definitions = new Map<number, DocxNumberingLevel[]>()
   for (const { start, content } of elements(xml, 'abstractNum')) {
     const levels = elements(content, 'lvl').map(({ start, content }) => {
-      const ilvl = numberOf(attribute(start, 'w:ilvl')) ?? 0
-      const style = valIn(content, 'pStyle')
-      if (style) levelOfStyle.set(style, ilvl)
       const numFmt = valIn(content, 'numFmt')?.toLowerCase() ?? 'decimal'
       return {
-        ilvl,
+        ilvl: numberOf(attribute(start, 'w:ilvl')) ?? 0,
         start: numberOf(valIn(content, 'start')) ?? 1,
         numFmt,
         lvlText: valIn(content, 'lvlText') ?? '',
+        styleId: valIn(content, 'pStyle'),
       }
     })
     definitions.set(numberOf(attribute(start, 'w:abstractNumId')) ?? -1, levels)
@@ -108,7 +96,7 @@ function readLists(xml: string): { numbering: DocxNumbering; levelOfStyle: Map<s
     const id = numberOf(attribute(start, 'w:numId'))
     if (levels && id !== undefined) numbering.set(id, listOf(definition, levels, new Map(starts)))
   }
-  return { numbering, levelOfStyle }
+  return numbering
 }
 
 export function attribute(tag: string, name: string): string | undefined {

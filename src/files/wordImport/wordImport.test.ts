@@ -155,6 +155,7 @@ it('formulas, tasks, code, quotes and callouts of a note come back from its Word
     ...['said', 'answered'].map((text) => ({ type: 'blockquote', content: [line(text)] })),
     { type: 'blockquote', content: [line('[!warning] Careful'), line('hot')] },
     ...['a()\n\nb()', 'c()'].map((text) => ({ type: 'codeBlock', content: [{ type: 'text', text }] })),
+    { type: 'bulletList', content: [{ type: 'listItem', content: [line('bullet')] }] },
     { type: 'taskList', content: [{ type: 'taskItem', attrs: { checked: true }, content: [line('done')] }] },
     line('Prose that is longer than all code'),
   ]
