@@ -76,6 +76,7 @@ export function createAttachments(services: Services) {
   const shareLinks = createShareLinks(services)
   const publications = createPublications(services)
   const findUser = db.prepare('SELECT 1 FROM users WHERE id = ? AND isDisabled = 0')
+  const findReceivers = db.prepare('SELECT receivers FROM attachments WHERE id = ?').pluck()
   const findFile = db.prepare('SELECT filename, mimeType FROM attachments WHERE id = ?')
   const insert = db.prepare(
     `INSERT INTO attachments
@@ -119,16 +120,23 @@ export function createAttachments(services: Services) {
     return access.heldOnFile({ id: user, token }, id)
   }
 
-  /** For anybody, without an end date: as long as the user who got the link may download the file. */
+  /**
+   * For anybody, without an end date: as long as the user who got the link may download the file, and its note belongs to
+   * whom it did then.
+   */
   function directUrl(id: string, user: Asker): string {
-    return `/api/attachments/${id}?user=${user.id}&sig=${signatureOf(id, user.id, 'direct')}&scope=direct`
+    return `/api/attachments/${id}?user=${user.id}&sig=${directSignature(id, user.id)}&scope=direct`
+  }
+
+  function directSignature(id: string, user: string): string {
+    return signatureOf(id, user, 'direct', String(findReceivers.get(id) || ''))
   }
 
   /** What an address opens by itself; undefined: it is not signed. */
   function openedBy(id: string, signature: Signature): 'nothing' | 'sight' | 'download' | undefined {
     const { scope, user = '', sig = '' } = signature
     if (scope === 'direct') {
-      const isOpen = areEqual(sig, signatureOf(id, user, scope)) && !!findUser.get(user)
+      const isOpen = areEqual(sig, directSignature(id, user)) && !!findUser.get(user)
       if (isOpen && !findFile.get(id)) throw notFound()
       return isOpen && access.heldOnFile({ id: user }, id) === 'download' ? 'download' : 'nothing'
     }

@@ -193,8 +193,20 @@ const joinSafe = (who: Visitor, { token }: NotebookShareLink) =>
   who.ask(`/notebooks/share/${token}/join`, { method: 'POST' })
 const joinHome = (who: Visitor) => who.ask(`/notebooks/share/${invitation.token}/join`, { method: 'POST' })
 
+/** By these, anybody may download the pictures. */
+async function publicPictures(): Promise<string[]> {
+  const answers = [people.owner, people.collaborator].flatMap((who) =>
+    Object.keys(pictures.collaborator ?? {}).map((id) => ask<{ directUrl: string }>(who, 'GET', `/files/${id}`)),
+  )
+  return (await Promise.all(answers)).map(({ directUrl }) => directUrl)
+}
+
+const statusesOf = (addresses: readonly string[]) =>
+  Promise.all(addresses.map(async (address) => (await server.visitor().fetch(address)).status))
+
 /** Nobody lets others into the receiver's folder, or did before, and the list of its members names all who may open it. */
-async function isReceivedAlone(): Promise<void> {
+async function isReceivedAlone(addresses: readonly string[]): Promise<void> {
+  expect(await statusesOf(addresses)).toEqual([404, 404])
   const open = Object.entries(await look()).filter(([name]) => name in links && name !== "the editor's link")
   expect(open.map(([, seen]) => seen.open)).toEqual([0, 0, 0])
   const { members } = await ask<{ members: NotebookMember[] }>(people.receiver, 'GET', home('permission-summary'))
@@ -325,13 +337,16 @@ const detours: Record<string, () => Promise<unknown>> = {
     expect(answer).toMatchObject({ status: 403, body: { code: 'MOVE_NEEDS_MANAGER' } })
   },
   'a folder goes to somebody else': async () => {
+    const addresses = await publicPictures()
+    expect(await statusesOf(addresses)).toEqual([200, 200])
     await post(people.owner, home('members'), { userId: ids.receiver, role: 'viewer' })
     await post(people.owner, home('transfer-owner'), { targetUserId: ids.receiver })
-    await isReceivedAlone()
+    await isReceivedAlone(addresses)
   },
   'an account is deleted and handed over': async () => {
+    const addresses = await publicPictures()
     await ask(administrator, 'DELETE', `/users/${ids.owner}?transferTo=${ids.receiver}`)
-    await isReceivedAlone()
+    await isReceivedAlone(addresses)
   },
   'the account of somebody whose links were dead is handed over': async () => {
     await ask(people.owner, 'PUT', member('editor'), { role: 'viewer' })

@@ -1219,4 +1219,6 @@ export const migrations: readonly Migration[] = [
   { name: 'lagging documents', up: 'ALTER TABLE note_documents ADD COLUMN lag INTEGER' },
   { name: 'coming back by role', up: comingBackByRole },
   { name: 'gone file uses', up: goneFileUses },
+  // How often the note that a file lies in was handed over: public addresses from before are over.
+  { name: 'file receivers', up: 'ALTER TABLE attachments ADD COLUMN receivers INTEGER NOT NULL DEFAULT 0' },
 ]

@@ -26,6 +26,7 @@ export function closeForReceiver(db: Database, nodes: readonly NodeKey[], receiv
     `UPDATE note_shares SET ${endedLink}
      WHERE noteId IN (SELECT id FROM notes WHERE id ${among('notes')} AND workspaceId IS NULL)`,
   )
+  run(`UPDATE attachments SET receivers = receivers + 1 WHERE workspaceId IS NULL AND noteId ${among('notes')}`)
   run(`DELETE FROM notebook_invitations WHERE notebookId ${among('notebooks')}`)
   // What guests said there hangs on the publication.
   run(`UPDATE notebook_publications SET ${endedPublication} WHERE notebookId ${among('notebooks')}`)
