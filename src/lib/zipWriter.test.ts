@@ -23,8 +23,12 @@ it('writes names that every program reads, for files that people may open', asyn
   ])
   expect(percents).toEqual([73, 100])
 
-  // What the list at the end says of each file: the system it comes from, and who may read and write it there.
-  const entries = bytes.toString('latin1').split('PK\u0001\u0002').slice(1)
+  // The list at the end names the system that each file comes from, and who may read and write it there.
+  const [heads, entries] = ['PK\u0003\u0004', 'PK\u0001\u0002'].map((sign) =>
+    bytes.toString('latin1').split(sign).slice(1),
+  ) as [string[], string[]]
   const systems = entries.map((entry) => [entry.charCodeAt(1), Buffer.from(entry, 'latin1').readUInt16LE(36)])
-  expect(systems).toEqual(entries.map(() => [3, 0o100644]))
+  expect(systems).toEqual(Array(3).fill([3, 0o100644]))
+  // Programs compare it with what stands before each file: version, flags and method.
+  expect(entries.map((entry) => entry.slice(2, 8))).toEqual(heads.map((head) => head.slice(0, 6)))
 })

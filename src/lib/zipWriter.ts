@@ -9,8 +9,12 @@ interface ZipFileOptions {
 
 const slice = 2 ** 18
 const maxHeld = 2 ** 23
-/** Without this system's sign, some programs read names in an old encoding of Windows. It wants rights for each file. */
-const unix = { os: 3, attrs: 0o100644 << 16 }
+/**
+ * What the archive says of each file. Without the sign of this system, some programs read names in an old encoding of
+ * Windows; it wants rights for each file. The flag says that sizes stand behind the files: the library would leave it out
+ * of the list at the end, and other programs would call the archive damaged.
+ */
+const signs = { os: 3, attrs: 0o100644 << 16, flag: 8 >> 1 }
 
 /** An archive that grows file by file, one after the other. What is in it leaves this page's memory soon. */
 export function createZipWriter() {
@@ -43,7 +47,7 @@ export function createZipWriter() {
     /** In pieces, so that the page stays quick. */
     async add(path: string, bytes: Uint8Array, { isPacked, onPercent }: ZipFileOptions = {}): Promise<void> {
       const file = isPacked ? new ZipPassThrough(path) : new ZipDeflate(path, { level: 6 })
-      zip.add(Object.assign(file, unix))
+      zip.add(Object.assign(file, signs))
       for (let at = 0; at === 0 || at < bytes.length; at += slice) {
         const end = Math.min(bytes.length, at + slice)
         file.push(bytes.slice(at, end), end === bytes.length)
