@@ -1,5 +1,12 @@
-import type { ContentJob, ConversionJob, ConversionLoss, ConvertedText, LossJob } from '@/content/conversionJobs'
-
+import type {
+  ContentJob,
+  ConversionJob,
+  ConversionLoss,
+  ConvertedText,
+  LossJob,
+  PictureJob,
+} from '@/content/conversionJobs'
+import type { Stretch } from '@/content/markdownTargets'
 import { createWorkQueue } from './workQueue'
 
 const run = createWorkQueue<ContentJob>(new URL('./contentWorkerStart.mjs', import.meta.url))
@@ -9,3 +16,5 @@ export const convertText = (job: ConversionJob) => run(job) as Promise<Converted
 
 /** What the first of two texts says and the second doesn't. */
 export const findLoss = (job: LossJob) => run(job) as Promise<ConversionLoss>
+
+export const findPictures = (job: PictureJob) => run(job) as Promise<Stretch[]>

@@ -39,7 +39,7 @@ export async function importArticle(
   if ('refusal' in article) throw noArticle(article.refusal)
   const shown = new Set<string>()
   const html = { content: article.html, contentFormat: 'html' } as const
-  replacePictures(html, (address) => {
+  await replacePictures(html, (address) => {
     shown.add(address)
     return undefined
   })
@@ -50,7 +50,7 @@ export async function importArticle(
     (current, total) => onProgress({ phase: 'files', current, total, message: article.title }),
   )
   try {
-    const text = replacePictures(html, (address) => brought.places.get(address))
+    const text = await replacePictures(html, (address) => brought.places.get(address))
     const source = [article.account, article.author].filter((name, index, all) => name && all.indexOf(name) === index)
     const note = await convertText({
       text: [

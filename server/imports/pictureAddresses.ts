@@ -1,6 +1,7 @@
 import type { ContentFormat } from '@/api/records'
-import { type CodeRange, findCodeRanges } from '@/content/codeRanges'
 import type { RichTextNode } from '@/content/formats'
+import { unescapeMarkdown } from '@/content/markdownParser'
+import { findPictures } from '../contentWorker'
 import { parseOwn } from '../json'
 
 /* Where pictures stand in a text. Code is shown as it was written. */
@@ -14,37 +15,28 @@ interface Text {
 type Successor = (address: string) => string | undefined
 
 const htmlPicture = /(<img\b[^>]*?\ssrc\s*=\s*)(?:"([^"]*)"|'([^']*)')/gi
-const markdownPicture =
-  /(!\[(?:[^\][\\\n]|\\.|\[[^\]\n]{0,500}\]){0,1000}\]\([ \t]*)(?:<([^<>\n]+)>|((?:[^\s()\\<]|\\.|\([^\s()]*\)){1,4000}))/g
 
 /** Throws when a rich text isn't one. */
-export function replacePictures({ content, contentFormat }: Text, successor: Successor): string {
+export async function replacePictures({ content, contentFormat }: Text, successor: Successor): Promise<string> {
   if (contentFormat === 'tiptap-json') return replaceInNodes(content, successor)
-  const isMarkdown = contentFormat === 'markdown'
-  const html = replaceOutside(isMarkdown ? findCodeRanges(content) : [], content, htmlPicture, (before, ...written) => {
-    const address = successor(plainAddress(written.join('')))
-    return address === undefined ? undefined : `${before}"${address}"`
-  })
-  if (!isMarkdown) return html
-  return replaceOutside(findCodeRanges(html), html, markdownPicture, (before, ...written) => {
-    const address = successor(plainAddress(written.join('').replace(/\\([!-/:-@[-`{-~])/g, '$1')))
-    return address === undefined ? undefined : before + address
+  if (contentFormat === 'markdown') return replaceInMarkdown(content, successor)
+  return content.replace(htmlPicture, (whole: string, before: string, one = '', two = '') => {
+    const address = successor(plainAddress(one || two))
+    return address === undefined ? whole : `${before}"${address}"`
   })
 }
 
-/** `replace` is given what the pattern's groups have found, and says nothing where the text stays. */
-function replaceOutside(
-  code: readonly CodeRange[],
-  text: string,
-  pattern: RegExp,
-  replace: (...groups: [string, string, string]) => string | undefined,
-): string {
-  let next = 0
-  return text.replace(pattern, (whole: string, one = '', two = '', three = '', at: number = 0) => {
-    while ((code[next]?.to ?? text.length + 1) <= at) next += 1
-    const isCode = (code[next]?.from ?? text.length + 1) <= at
-    return isCode ? whole : (replace(one, two, three) ?? whole)
-  })
+async function replaceInMarkdown(content: string, successor: Successor): Promise<string> {
+  if (!/!\[|<img/i.test(content)) return content
+  let result = ''
+  let position = 0
+  for (const { from, to } of await findPictures({ shownIn: content })) {
+    const address = successor(plainAddress(unescapeMarkdown(content.slice(from, to))))
+    if (address === undefined) continue
+    result += content.slice(position, from) + address
+    position = to
+  }
+  return result + content.slice(position)
 }
 
 function replaceInNodes(content: string, successor: Successor): string {
@@ -66,10 +58,10 @@ function replaceInNodes(content: string, successor: Successor): string {
 const plainAddress = (written: string) => written.replaceAll('&amp;', '&').trim()
 
 /** On somebody else's server, which may take it away. Each as often as it is shown. */
-export function remotePictures(text: Text): string[] {
+export async function remotePictures(text: Text): Promise<string[]> {
   const found: string[] = []
   if (!/https?:/i.test(text.content)) return found
-  replacePictures(text, (address) => {
+  await replacePictures(text, (address) => {
     if (isRemote(address)) found.push(address)
     return undefined
   })

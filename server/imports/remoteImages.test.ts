@@ -55,11 +55,12 @@ test.each([
     0,
   ],
   ['<p><img class="a" src=\'http://x.test/a.png\'></p>', 'html', 1],
-] as const)('pictures from elsewhere are found in %s', (content, contentFormat, count) => {
+  ['![a][b] <img src=http://x.test/a.png>\n\n[b]: <http://x.test/b.png> "B"', 'markdown', 2],
+] as const)('pictures from elsewhere are found in %s', async (content, contentFormat, count) => {
   const text = { content, contentFormat }
-  expect(remotePictures(text)).toHaveLength(count)
-  const replaced = replacePictures(text, (address) => (address.startsWith('http://x.test') ? '/new' : undefined))
-  expect(remotePictures({ content: replaced, contentFormat })).toHaveLength(0)
+  expect(await remotePictures(text)).toHaveLength(count)
+  const replaced = await replacePictures(text, (address) => (address.startsWith('http://x.test') ? '/new' : undefined))
+  expect(await remotePictures({ content: replaced, contentFormat })).toHaveLength(0)
   expect(replaced.split('/new')).toHaveLength(count + 1)
 })
 

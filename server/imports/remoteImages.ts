@@ -95,7 +95,7 @@ export function createImageJobs(services: Services, library: Library) {
       // Others write meanwhile.
       if (index % 50 === 49) await nextTurn()
       const note = writable(order, id)
-      const found = note && picturesOf(note)
+      const found = note && (await picturesOf(note))
       if (!found) {
         skippedNoteCount += 1
         continue
@@ -213,7 +213,7 @@ export function createImageJobs(services: Services, library: Library) {
     const note = writable(order, id)
     if (!note) throw notFound()
     if (expected !== undefined && expected !== note.version) return conflict(started, id)
-    const shown = picturesOf(note)
+    const shown = await picturesOf(note)
     if (!shown) {
       report(started, id, invalid('This text can not be read.', '无法解析笔记内容', 'PARSE_ERROR'))
       return 'parse_error'
@@ -232,11 +232,11 @@ export function createImageJobs(services: Services, library: Library) {
     })
     if (isStopped) return 'failed'
     if (places.size === 0) return shown.length === 0 ? 'completed' : 'failed'
+    const content = await replacePictures(note, (address) => places.get(address))
     const saved = transaction(() => {
       const now = writable(order, id)
-      if (!now || now.version !== note.version) return undefined
+      if (!now || now.version !== note.version || now.content !== note.content) return undefined
       beginVersion(services, now, 'edit', summaryOfChange)
-      const content = replacePictures(now, (address) => places.get(address))
       saveText(library, user, now, { content }, now.version, 'edit', summaryOfChange)
       return now
     })
@@ -342,9 +342,9 @@ export function createImageJobs(services: Services, library: Library) {
   }
 }
 
-function picturesOf(note: StoredNote): string[] | undefined {
+async function picturesOf(note: StoredNote): Promise<string[] | undefined> {
   try {
-    return remotePictures(note)
+    return await remotePictures(note)
   } catch {
     // A rich text that is none: the caller counts it.
     return undefined

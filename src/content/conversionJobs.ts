@@ -13,7 +13,12 @@ export interface LossJob {
   after: StoredContent
 }
 
-export type ContentJob = ConversionJob | LossJob
+/** Where a Markdown text names the pictures that it shows. */
+export interface PictureJob {
+  shownIn: string
+}
+
+export type ContentJob = ConversionJob | LossJob | PictureJob
 
 export interface StoredContent {
   content: string

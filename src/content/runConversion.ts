@@ -5,12 +5,14 @@ import { findConversionLoss } from './conversionLoss'
 import { EMPTY_RICH_TEXT_DOC, type RichTextDocument } from './formats'
 import { getInlineImageSchema } from './headlessExtensions'
 import { htmlToMarkdown } from './htmlToMarkdown'
+import { findPictureAddresses, type Stretch } from './markdownTargets'
 import { markdownToHtml } from './markdownToHtml'
 import { htmlToRichText, richTextToHtml } from './richTextHtml'
 import { sanitizeEditorHtml } from './sanitize'
 
 /** What the server's other thread does: `contentWorkerStart.mjs` asks for it by its name. */
-export function runContentJob(job: ContentJob): ConvertedText | ConversionLoss {
+export function runContentJob(job: ContentJob): ConvertedText | ConversionLoss | Stretch[] {
+  if ('shownIn' in job) return findPictureAddresses(job.shownIn)
   return 'before' in job ? findConversionLoss(job.before, job.after) : runConversion(job)
 }
 
