@@ -122,16 +122,19 @@ export function htmlToRichTextJson(html: string): string {
   return content
 }
 
+/** Not to be mistaken for the line feeds of HTML, which are blanks. */
+const lineEnd = '\0'
 const oneLine = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim()
 
-/** Blocks are parted, or the search would know neither the last word of one nor the first of the next. */
+/** A line for each block, as notes have it that were written here: so a long document can be read as plain text, too. */
 export function htmlPlainText(html: string): string {
   const body = raiseDigits(parseInertHtml(html))
   for (const block of body.querySelectorAll('p, h1, h2, h3, h4, h5, h6, li, td, th, dt, dd, pre, div, br')) {
-    block.before(' ')
-    block.after(' ')
+    block.before(lineEnd)
+    block.after(lineEnd)
   }
-  return oneLine(body.textContent)
+  for (const code of body.querySelectorAll('pre')) code.textContent = code.textContent.replaceAll('\n', lineEnd)
+  return (body.textContent ?? '').split(lineEnd).map(oneLine).filter(Boolean).join('\n')
 }
 
 /** The first heading, or the first paragraph, or the file's name. */

@@ -60,9 +60,10 @@ it('pictures leave the document as bytes of their own, and none is lost on the w
   expect(() => replaceDocxImageSources(html, urls)).toThrow('docx-image-2')
 })
 
-it('words of neighbouring blocks stay apart, scripts stay out', () => {
-  const html = '<h2> A  title\n</h2><p>one</p><ul><li>two<ul><li>three</li></ul></li></ul><p>10<sup>2</sup><br>x</p>'
-  expect(htmlPlainText(html)).toBe('A title one two three 10² x')
+it('each block has a line of its own in plain text, scripts stay out', () => {
+  const html =
+    '<h2> A  title\n</h2><p>one</p><ul><li>two<ul><li>three</li></ul></li></ul><p>10<sup>2</sup><br>x</p><pre>if a:\n  b()</pre>'
+  expect(htmlPlainText(html)).toBe('A title\none\ntwo\nthree\n10²\nx\nif a:\nb()')
   expect(deriveDocxTitle(html, 'file')).toBe('A title')
   expect(deriveDocxTitle(`<p>${'x'.repeat(80)}</p>`, 'file')).toHaveLength(60)
   expect(deriveDocxTitle('<p><img></p>', 'file')).toBe('file')

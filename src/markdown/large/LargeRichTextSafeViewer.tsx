@@ -96,7 +96,6 @@ export function LargeRichTextSafeViewer({ ref, note, onHeadingsChange, onEditorR
       <textarea
         ref={area}
         readOnly
-        wrap="off"
         spellCheck={false}
         value={shown}
         aria-label={t('markdown.largeDocument.plainTextViewer')}
@@ -122,11 +121,19 @@ function findWords(text: string, wanted: string): [from: number, to: number] | n
   return found && [found.index, found.index + found[0].length]
 }
 
-/** No line wraps, so that a stretch stands where its line does. */
 function showStretch(area: HTMLTextAreaElement, from: number, to: number): void {
   area.setSelectionRange(from, to)
   if (!isTouchDevice() || from !== to) area.focus({ preventScroll: true })
-  const line = area.value.slice(0, from).split('\n').length - 1
-  const lineHeight = Number.parseFloat(getComputedStyle(area).lineHeight)
-  area.scrollTop = line * lineHeight - area.clientHeight / 2
+  area.scrollTop = heightOf(area, area.value.slice(0, from)) - area.clientHeight / 2
+}
+
+/** Of a text with its lines wrapped as they are in this area. */
+function heightOf(area: HTMLTextAreaElement, text: string): number {
+  const twin = area.cloneNode() as HTMLTextAreaElement
+  twin.value = text
+  Object.assign(twin.style, { position: 'absolute', visibility: 'hidden', width: `${area.offsetWidth}px`, height: '0' })
+  area.after(twin)
+  const height = twin.scrollHeight
+  twin.remove()
+  return height
 }
