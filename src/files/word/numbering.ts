@@ -12,9 +12,18 @@ export interface DocxNumberingLevel {
   styleId?: string
 }
 
+/** How the lists of a kind count. */
+export interface DocxDefinition {
+  id: number
+  levels: DocxNumberingLevel[]
+  /** A style whose list has the levels, where this one has none. */
+  linkedStyle?: string
+}
+
 interface DocxList {
   /** Lists of one definition count on from each other. */
   definition: number
+  linkedStyle?: string
   /** The outermost first. */
   levels: DocxNumberingLevel[]
   /** Levels that begin anew with this list. */
@@ -74,7 +83,7 @@ const romanSigns = Object.entries({
 })
 
 export function readNumbering(root: Element | undefined): DocxNumbering {
-  const definitions = new Map<number, DocxNumberingLevel[]>()
+  const definitions = new Map<number, DocxDefinition>()
   for (const definition of childrenOf(root, 'abstractNum')) {
     const id = integerFrom(attributeOf(definition, 'abstractNumId'))
     if (id === undefined) continue
@@ -89,22 +98,19 @@ export function readNumbering(root: Element | undefined): DocxNumbering {
         styleId: valOf(level, 'pStyle'),
       }
     })
-    definitions.set(
-      id,
-      levels.sort((a, b) => a.ilvl - b.ilvl),
-    )
+    levels.sort((a, b) => a.ilvl - b.ilvl)
+    definitions.set(id, { id, levels, linkedStyle: valOf(definition, 'numStyleLink') })
   }
   const numbering: DocxNumbering = new Map()
   for (const instance of childrenOf(root, 'num')) {
     const id = integerFrom(attributeOf(instance, 'numId'))
-    const definition = integerFrom(valOf(instance, 'abstractNumId')) ?? Number.NaN
-    const levels = definitions.get(definition)
-    if (id === undefined || !levels) continue
+    const definition = definitions.get(integerFrom(valOf(instance, 'abstractNumId')) ?? Number.NaN)
+    if (id === undefined || !definition) continue
     const starts = childrenOf(instance, 'lvlOverride').flatMap((change): [number, number][] => {
       const start = integerFrom(valOf(change, 'startOverride'))
       return start === undefined ? [] : [[integerFrom(attributeOf(change, 'ilvl')) ?? 0, start]]
     })
-    numbering.set(id, listOf(definition, levels, new Map(starts)))
+    numbering.set(id, listOf(definition, new Map(starts)))
   }
   return numbering
 }
@@ -124,13 +130,9 @@ export function listPlaceIn(settings: Element | undefined): ListPlace {
 }
 
 /** `starts`: the numbers that the list itself gives to levels. */
-export function listOf(
-  definition: number,
-  levels: readonly DocxNumberingLevel[],
-  starts: ReadonlyMap<number, number>,
-): DocxList {
+export function listOf({ id, levels, linkedStyle }: DocxDefinition, starts: ReadonlyMap<number, number>): DocxList {
   const own = levels.map((level) => ({ ...level, start: starts.get(level.ilvl) ?? level.start }))
-  return { definition, levels: own, restarts: [...starts.keys()] }
+  return { definition: id, linkedStyle, levels: own, restarts: [...starts.keys()] }
 }
 
 /** Counts list items in the order of the document. */
@@ -142,7 +144,8 @@ export function createListCounter(numbering: DocxNumbering, styles: ListStyles):
     const numId = own.numId ?? inherited.numId
     const list = numId ? numbering.get(numId) : undefined
     if (!numId || !list) return undefined
-    const { levels, definition, restarts } = list
+    const { definition, restarts, linkedStyle } = list
+    const { levels } = (linkedStyle && numbering.get(styles.get(linkedStyle)?.numId ?? 0)) || list
     const ofStyle = styleId && levels.find((level) => level.styleId === styleId)
     const wanted = own.ilvl ?? (ofStyle ? ofStyle.ilvl : inherited.ilvl) ?? 0
     const ilvl = Math.min(Math.max(wanted, 0), levels.length - 1)

@@ -142,15 +142,16 @@ it('numbers, headings and merged cells of a foreign file are read as Word shows 
         `<w:styles ${w}><w:style w:styleId="a"><w:name w:val="标题 1"/></w:style><w:style w:styleId="b"><w:name w:val="Mine"/><w:basedOn w:val="a"/></w:style><w:style w:styleId="c"><w:pPr><w:numPr><w:ilvl w:val="1"/><w:numId w:val="7"/></w:numPr></w:pPr></w:style></w:styles>`,
       ),
       'word/numbering.xml': strToU8(
-        `<w:numbering ${w}><w:abstractNum w:abstractNumId="0">${level(0, 'upperRoman', '%1.')}${level(1, 'lowerLetter', '%1.%2)')}</w:abstractNum><w:num w:numId="7"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
+        `<w:numbering ${w}><w:abstractNum w:abstractNumId="0">${level(0, 'upperRoman', '%1.')}${level(1, 'lowerLetter', '%1.%2)')}</w:abstractNum><w:abstractNum w:abstractNumId="1"><w:numStyleLink w:val="c"/></w:abstractNum><w:num w:numId="7"><w:abstractNumId w:val="0"/></w:num><w:num w:numId="8"><w:abstractNumId w:val="1"/></w:num></w:numbering>`,
       ),
     })
   const heading = '<w:p><w:pPr><w:pStyle w:val="b"/></w:pPr></w:p>'
   const styled = '<w:p><w:pPr><w:pStyle w:val="c"/></w:pPr></w:p>'
-  const { sections } = await readDocxToIr(file(heading + [0, 1, 1, 0, 1].map(item).join('') + styled))
+  const linked = item(0).replace('"7"', '"8"')
+  const { sections } = await readDocxToIr(file(heading + [0, 1, 1, 0, 1].map(item).join('') + styled + linked))
   expect(
     sections[0]?.body.map((block) => block.type === 'paragraph' && (block.list?.marker ?? block.headingLevel)),
-  ).toEqual([1, 'I.', 'I.a)', 'I.b)', 'II.', 'II.a)', 'II.b)'])
+  ).toEqual([1, 'I.', 'I.a)', 'I.b)', 'II.', 'II.a)', 'II.b)', 'I.'])
   await expect(readDocxToIr(file('<w:p>'))).rejects.toThrow('OPC: XML parse error in word/document.xml')
 })
 

@@ -1,10 +1,4 @@
-import {
-  createListCounter,
-  type DocxNumbering,
-  type DocxNumberingLevel,
-  type ListPlace,
-  listOf,
-} from '../word/numbering'
+import { createListCounter, type DocxDefinition, type DocxNumbering, type ListPlace, listOf } from '../word/numbering'
 
 /*
  * The converter passes over the numbers of lists, so they are written into the document where it does look: as names of
@@ -71,7 +65,7 @@ function placeIn(xml: string): ListPlace {
 }
 
 function readLists(xml: string): DocxNumbering {
-  const definitions = new Map<number, DocxNumberingLevel[]>()
+  const definitions = new Map<number, DocxDefinition>()
   for (const { start, content } of elements(xml, 'abstractNum')) {
     const levels = elements(content, 'lvl').map(({ start, content }) => {
       const numFmt = valIn(content, 'numFmt')?.toLowerCase() ?? 'decimal'
@@ -83,18 +77,18 @@ function readLists(xml: string): DocxNumbering {
         styleId: valIn(content, 'pStyle'),
       }
     })
-    definitions.set(numberOf(attribute(start, 'w:abstractNumId')) ?? -1, levels)
+    const id = numberOf(attribute(start, 'w:abstractNumId')) ?? -1
+    definitions.set(id, { id, levels, linkedStyle: valIn(content, 'numStyleLink') })
   }
   const numbering: DocxNumbering = new Map()
   for (const { start, content } of elements(xml, 'num')) {
-    const definition = numberOf(valIn(content, 'abstractNumId')) ?? -1
-    const levels = definitions.get(definition)
+    const definition = definitions.get(numberOf(valIn(content, 'abstractNumId')) ?? -1)
     const starts = elements(content, 'lvlOverride').flatMap(({ start, content }): [number, number][] => {
       const first = numberOf(valIn(content, 'startOverride'))
       return first === undefined ? [] : [[numberOf(attribute(start, 'w:ilvl')) ?? 0, first]]
     })
     const id = numberOf(attribute(start, 'w:numId'))
-    if (levels && id !== undefined) numbering.set(id, listOf(definition, levels, new Map(starts)))
+    if (definition && id !== undefined) numbering.set(id, listOf(definition, new Map(starts)))
   }
   return numbering
 }
