@@ -150,14 +150,24 @@ it('keeps numbers, underlines, sizes of pictures and the indentation of code', a
 it('formulas, tasks, code, quotes and callouts of a note come back from its Word file, each by itself', async () => {
   const formula = (type: string, latex: string) => ({ type, attrs: { latex } })
   const line = (text: string) => ({ type: 'paragraph', content: [{ type: 'text', text }] })
+  const list = (type: string, ...content: object[]) => ({ type, content })
+  const item = (text: string, ...inner: object[]) => ({ type: 'listItem', content: [line(text), ...inner] })
+  const task = (text: string, ...inner: object[]) => ({
+    ...item(text, ...inner),
+    type: 'taskItem',
+    attrs: { checked: true },
+  })
   const content = [
     { type: 'paragraph', content: [{ type: 'text', text: 'so ' }, formula('mathInline', 'a < "b"')] },
     formula('mathBlock', '\\frac{1}{2}'),
     ...['said', 'answered'].map((text) => ({ type: 'blockquote', content: [line(text)] })),
     { type: 'blockquote', content: [line('[!warning] Careful'), line('hot')] },
     ...['a()\n\nb()', 'c()'].map((text) => ({ type: 'codeBlock', content: [{ type: 'text', text }] })),
-    { type: 'bulletList', content: [{ type: 'listItem', content: [line('bullet')] }] },
-    { type: 'taskList', content: [{ type: 'taskItem', attrs: { checked: true }, content: [line('done')] }] },
+    list('bulletList', item('bullet', list('bulletList', item('inner')), list('taskList', task('below it')))),
+    list('taskList', task('done', list('taskList', task('part of it')), list('bulletList', item('remark')))),
+    list('orderedList', item('one', list('orderedList', item('a'), item('b'))), item('two'), item('three')),
+    line('A remark'),
+    { ...list('orderedList', item('four')), attrs: { start: 4 } },
     line('Prose that is longer than all code'),
   ]
   const drawFormula = async () => ({ address: 'data:image/png;base64,iVBORw0K', width: 40, height: 20, depth: 4 })
