@@ -8,6 +8,8 @@ const maxSide = 480
 const maxPixels = 200_000_000
 /** Of those that are unpacked as a whole, with up to five bytes for each. */
 const maxWholePixels = 40_000_000
+/** Of those that take some 25: AVIF, and whatever has more than eight bits for a colour. */
+const maxHeavyPixels = 16_000_000
 const drawTimeout = 30
 const maxAtOnce = 2
 let library: ReturnType<typeof loadSharp> | undefined
@@ -44,9 +46,10 @@ async function drawThumbnail(files: FileStore, id: string, mimeType: string): Pr
     return await files.small(id, (from, to) =>
       inTurn('', async () => {
         if (!sharp) return
-        const { format, isProgressive } = await sharp(from, { limitInputPixels: maxPixels }).metadata()
+        const { format, depth, isProgressive } = await sharp(from, { limitInputPixels: maxPixels }).metadata()
         const isReadInRows = (format === 'png' || format === 'jpeg') && !isProgressive
-        await sharp(from, { limitInputPixels: isReadInRows ? maxPixels : maxWholePixels })
+        const isHeavy = format === 'heif' || depth !== 'uchar'
+        await sharp(from, { limitInputPixels: isReadInRows ? maxPixels : isHeavy ? maxHeavyPixels : maxWholePixels })
           .timeout({ seconds: drawTimeout })
           .rotate()
           .resize(maxSide, maxSide, { fit: 'inside', withoutEnlargement: true })
