@@ -187,14 +187,14 @@ export function createNoteDocuments({
     room.ahead += 1
     const done = room.work
       .then(() => (isClosed ? 'restoring' : asking.run(id, work)))
+      .finally(() => {
+        room.ahead -= 1
+        if (!isClosed) closeIfEmpty(room)
+      })
       .catch((error: unknown): YjsRefusal => {
         if (isClosed) return 'restoring'
         console.error('A shared note could not be opened or changed:', error)
         return 'server_error'
-      })
-      .finally(() => {
-        room.ahead -= 1
-        if (!isClosed) closeIfEmpty(room)
       })
     room.work = done
     return done
