@@ -150,9 +150,9 @@ it('keeps numbers, underlines, sizes of pictures and the indentation of code', a
 it('formulas, tasks, code, quotes and callouts of a note come back from its Word file, each by itself', async () => {
   const formula = (type: string, latex: string) => ({ type, attrs: { latex } })
   const line = (text: string) => ({ type: 'paragraph', content: [{ type: 'text', text }] })
-  const list = (type: string, ...content: object[]) => ({ type, content })
-  const item = (text: string, ...inner: object[]) => ({ type: 'listItem', content: [line(text), ...inner] })
-  const task = (text: string, ...inner: object[]) => ({
+  const list = (type: string, ...content: RichTextNode[]) => ({ type, content })
+  const item = (text: string, ...inner: RichTextNode[]) => ({ type: 'listItem', content: [line(text), ...inner] })
+  const task = (text: string, ...inner: RichTextNode[]) => ({
     ...item(text, ...inner),
     type: 'taskItem',
     attrs: { checked: true },
