@@ -11,11 +11,19 @@ import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { TabPanel, Tabs } from '@/ui/Tabs'
-import { useCurrentWorkspace } from '@/workspace/workspaces'
+import { mayWriteIn, useCurrentWorkspace, useWorkspaces } from '@/workspace/workspaces'
 import { BackupTab } from './backup/BackupTab'
 import { DesktopDataDirCard } from './DesktopDataDirCard'
 import { DatabaseTab } from './database/DatabaseTab'
-import { DATA_MANAGER_SCOPE_TABS, type DataManagerTab, type DataScope, type ScopeTarget, tabIn } from './dataScope'
+import {
+  closedWays,
+  DATA_MANAGER_SCOPE_TABS,
+  type DataManagerTab,
+  type DataScope,
+  type ScopeTarget,
+  tabIn,
+  tabsOf,
+} from './dataScope'
 import { FactoryReset } from './FactoryReset'
 import { ImportHub } from './importHub/ImportHub'
 import { LocalFirstSyncCard } from './LocalFirstSyncCard'
@@ -32,7 +40,7 @@ export function DataManagerPanel() {
   const isInTeam = current !== personalWorkspace
   const [scope, setScope] = useState<DataScope>(isInTeam ? 'workspace' : 'personal')
   const [tab, setTab] = useState<DataManagerTab>('export')
-  const [workspaces, setWorkspaces] = useState<readonly Workspace[]>([])
+  const [workspaces, setWorkspaces] = useState<readonly Workspace[]>(useWorkspaces())
   const [workspaceId, setWorkspaceId] = useState(isInTeam ? current : '')
 
   useEffect(() => {
@@ -73,8 +81,7 @@ export function DataManagerPanel() {
   const target: ScopeTarget = {
     workspaceId: scope === 'personal' ? personalWorkspace : scope === 'workspace' ? workspaceId : '',
     name: scope === 'personal' ? t('dataManager.scope.personal') : (chosen?.name ?? t('dataManager.scope.workspace')),
-    isExportOff: !isAdmin && user?.personalExportEnabled === false,
-    isImportOff: !isAdmin && user?.personalImportEnabled === false,
+    ...closedWays(scope, user),
   }
   const scopes: readonly DataScope[] = isAdmin
     ? ['personal', 'workspace', 'system']
@@ -84,8 +91,10 @@ export function DataManagerPanel() {
 
   const chooseScope = (next: DataScope) => {
     setScope(next)
-    setTab(tabIn(next, tab))
+    setTab(tabIn(DATA_MANAGER_SCOPE_TABS[next], tab))
   }
+  const tabs = tabsOf(scope, scope !== 'workspace' || mayWriteIn(chosen))
+  const shown = tabIn(tabs, tab)
   return (
     <div>
       <h3 className="font-semibold text-md">{t('dataManager.title')}</h3>
@@ -127,25 +136,25 @@ export function DataManagerPanel() {
       </div>
 
       <Tabs<DataManagerTab>
-        value={tab}
+        value={shown}
         onValueChange={setTab}
         label={t('dataManager.title')}
-        tabs={DATA_MANAGER_SCOPE_TABS[scope].map((value) => ({
+        tabs={tabs.map((value) => ({
           value,
           label: (
-            <span className={clsx(value === 'danger' && tab === value && 'text-danger')}>
+            <span className={clsx(value === 'danger' && shown === value && 'text-danger')}>
               {t(`dataManager.tabs.${value}`)}
             </span>
           ),
         }))}
         className="mt-3"
       >
-        <TabPanel value={tab} className="pt-4">
-          {tab === 'export' && <ScopeExport key={target.workspaceId} target={target} />}
-          {tab === 'import' && <ImportHub key={target.workspaceId} target={target} />}
-          {tab === 'database' && <DatabaseTab />}
-          {tab === 'backup' && <BackupTab isAdmin={isAdmin} ownAddress={user?.email ?? ''} />}
-          {tab === 'danger' && <FactoryReset />}
+        <TabPanel value={shown} className="pt-4">
+          {shown === 'export' && <ScopeExport key={target.workspaceId} target={target} />}
+          {shown === 'import' && <ImportHub key={target.workspaceId} target={target} />}
+          {shown === 'database' && <DatabaseTab />}
+          {shown === 'backup' && <BackupTab isAdmin={isAdmin} ownAddress={user?.email ?? ''} />}
+          {shown === 'danger' && <FactoryReset />}
         </TabPanel>
       </Tabs>
     </div>

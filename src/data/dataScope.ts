@@ -1,3 +1,5 @@
+import type { User } from '@/api/records'
+
 /** Whose data the panel is about, and what can be done there. */
 export type DataScope = 'personal' | 'workspace' | 'system'
 export type DataManagerTab = 'export' | 'import' | 'database' | 'backup' | 'danger'
@@ -19,8 +21,24 @@ export const DATA_MANAGER_SCOPE_TABS: Record<DataScope, readonly DataManagerTab[
   system: ['database', 'backup', 'danger'],
 }
 
+/** Readers bring nothing into a workspace. */
+export function tabsOf(scope: DataScope, mayWrite: boolean): readonly DataManagerTab[] {
+  return DATA_MANAGER_SCOPE_TABS[scope].filter((tab) => tab !== 'import' || mayWrite)
+}
+
 /** A tab stays as long as the scope has it. */
-export function tabIn(scope: DataScope, tab: DataManagerTab): DataManagerTab {
-  const tabs = DATA_MANAGER_SCOPE_TABS[scope]
+export function tabIn(tabs: readonly DataManagerTab[], tab: DataManagerTab): DataManagerTab {
   return tabs.includes(tab) ? tab : (tabs[0] as DataManagerTab)
+}
+
+/** The switches of an account close its personal space only, and never an administrator's. */
+export function closedWays(
+  scope: DataScope,
+  user: Partial<User> | null | undefined,
+): Pick<ScopeTarget, 'isExportOff' | 'isImportOff'> {
+  const mayBeClosed = scope === 'personal' && user?.role !== 'admin'
+  return {
+    isExportOff: mayBeClosed && user?.personalExportEnabled === false,
+    isImportOff: mayBeClosed && user?.personalImportEnabled === false,
+  }
 }

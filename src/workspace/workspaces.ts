@@ -62,8 +62,11 @@ export function useShownSpace() {
  * isn't there yet, the server decides.
  */
 export function mayWriteInSpace(): boolean {
-  const role = list.get().find(({ id }) => id === getCurrentWorkspace())?.role
-  return role !== 'viewer' && role !== 'commenter'
+  return mayWriteIn(list.get().find(({ id }) => id === getCurrentWorkspace()))
+}
+
+export function mayWriteIn(workspace: Workspace | undefined): boolean {
+  return workspace?.role !== 'viewer' && workspace?.role !== 'commenter'
 }
 
 export function useMayWriteInSpace(): boolean {
