@@ -65,6 +65,36 @@ test('notes go into no folder of that name that is closed to whoever imports', a
   expect((await admin.ask<Note[]>(`/notes?notebookId=${salaries.id}&workspaceId=${workspaceId}`)).body).toEqual([])
 })
 
+test('an account whose switches are off moves notes in and out of its teams only, whichever road they take', async () => {
+  const kim = await server.register('kim')
+  const { id } = (await kim.ask<{ id: string }>('/me')).body
+  const { id: workspaceId } = (
+    await kim.ask<{ id: string }>('/workspaces', { method: 'POST', body: { name: 'Choir' } })
+  ).body
+  const off = { personalImportEnabled: false, personalExportEnabled: false }
+  expect((await admin.ask(`/users/${id}`, { method: 'PATCH', body: off })).status).toBe(200)
+
+  const headers = { 'Content-Type': 'application/json' }
+  const post = (body: object) => ({ method: 'POST', headers, body: JSON.stringify(body) })
+  async function codesOf(workspaceId: string) {
+    const answers: unknown[] = []
+    for (const [path, request] of [
+      ['/export/import', post({ notes: [{ title: 'a', content: 'a', contentText: 'a', contentFormat: 'markdown' }] })],
+      ['/notes', post({ title: 'From a document', workspaceId, isImport: true })],
+      ['/export/notes'],
+      ['/settings/import-batches/package'],
+    ] as const) {
+      const response = await kim.fetch(`/api${path}?workspaceId=${workspaceId}`, request)
+      answers.push(response.ok || ((await response.json()) as { code: string }).code)
+    }
+    return answers
+  }
+  expect(await codesOf(workspaceId)).toEqual([true, true, true, true])
+  const [inward, outward] = ['PERSONAL_IMPORT_DISABLED', 'PERSONAL_EXPORT_DISABLED']
+  expect(await codesOf('personal')).toEqual([inward, inward, outward, outward])
+  expect((await kim.ask('/notes', { method: 'POST', body: { title: 'Written here' } })).status).toBe(200)
+})
+
 test('notes that come in several lists stand below one another', async () => {
   const note = (title: string, sortOrder?: number) => ({
     title,

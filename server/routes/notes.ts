@@ -200,7 +200,9 @@ function createNote(library: Library, user: SignedInUser, input: Input): StoredN
   const parent = isRoot ? undefined : library.notebook(user, notebookId, 'write')
   const copyOf = idOf(input, 'copyOf')
   const origin = copyOf === undefined ? undefined : originOfCopy(library, user, copyOf, fields.content ?? '')
-  return insertNote(library, user, { ...fields, id, origin, ...library.placeFor(user, parent, workspaceId) })
+  const place = library.placeFor(user, parent, workspaceId)
+  if (input.isImport) library.access.requireTransfer(user, place, 'import')
+  return insertNote(library, user, { ...fields, id, origin, ...place })
 }
 
 /** The note may be gone by now, or closed to whoever copies it: they still have its text, which others may have written. */

@@ -23,6 +23,8 @@ export type NewNote = Pick<Note, 'notebookId'> &
   Partial<Note> & {
     /** The note whose text this is: of its files, only those come along that it shows itself. */
     copyOf?: string
+    /** It comes from elsewhere, which an administrator may have forbidden. */
+    isImport?: true
   }
 
 export type NoteChange = Partial<Note> & {

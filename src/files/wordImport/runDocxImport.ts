@@ -98,6 +98,7 @@ export async function runDocxImport({
         ...workspaceQuery(),
         id,
         notebookId,
+        isImport: true,
         content: JSON.stringify(EMPTY_RICH_TEXT_DOC),
         contentText: '',
       },

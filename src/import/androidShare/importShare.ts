@@ -141,6 +141,7 @@ async function openNewNote(
     content: '',
     contentText: '',
     contentFormat: 'markdown',
+    isImport: true,
   })
   progress.newNote = { id, notebookId }
   keepProgress()
