@@ -185,7 +185,7 @@ it('one account does its worst, and everybody else is answered within a second',
   }
   const grown = sizeOf(data) - disk
   waits.sort((a, b) => b.wait - a.wait)
-  const inMegabytes = { memory: memory >> 20, grown: grown >> 20, sent: (sent - sentBefore) >> 20 }
+  const inMegabytes = { memory: memory >> 20, grown: grown >> 20, sent: Math.round((sent - sentBefore) / 2 ** 20) }
   if (isLong)
     console.log({ longest: waits.slice(0, 12).map(({ wait, current }) => `${wait} ms: ${current}`), ...inMegabytes })
   expect(waits[0]?.wait).toBeLessThan(isLong ? 1000 : 10_000)

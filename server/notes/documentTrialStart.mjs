@@ -4,13 +4,14 @@ import * as Y from 'yjs'
 
 const originsIn = (doc) => doc.getArray('origin').length
 
-/** Why the document doesn't take the change, if there is one. */
-function refusalOf({ updates, change }) {
+/** Why the document doesn't take the change, if so; without one, the milliseconds that it takes to open. */
+function tryOut({ updates, change }) {
+  const begun = performance.now()
   const doc = new Y.Doc()
   doc.transact(() => {
     for (const update of updates) Y.applyUpdate(doc, update)
   })
-  if (!change) return undefined
+  if (!change) return performance.now() - begun
   const origins = originsIn(doc)
   try {
     Y.applyUpdate(doc, change)
@@ -24,7 +25,7 @@ function refusalOf({ updates, change }) {
 
 parentPort.on('message', ({ id, job }) => {
   try {
-    parentPort.postMessage({ id, result: refusalOf(job) })
+    parentPort.postMessage({ id, result: tryOut(job) })
   } catch (error) {
     parentPort.postMessage({ id, error: String(error?.message ?? error) })
   }

@@ -10,6 +10,8 @@ import { originOf, textOf } from './documentStore'
 
 /** Milliseconds. */
 const maxWork = 1000
+/** A document is opened again and again. Those of many years take a tenth of that. */
+const maxOpening = 300
 /** Of these sizes, no document takes a tenth of that. */
 const maxLightSize = 256 * 2 ** 10
 const maxLightParts = 500
@@ -36,8 +38,7 @@ export async function tryChange(updates: readonly Uint8Array[], change: Uint8Arr
 
 export async function takesTooLong(updates: readonly Uint8Array[]): Promise<boolean> {
   try {
-    await run({ updates })
-    return false
+    return ((await run({ updates })) as number) > maxOpening
   } catch (error) {
     if (error instanceof TookTooLongError) return true
     throw error
