@@ -273,7 +273,7 @@ it('takes no more text into the tasks of a space than its lists can bear', async
   for (let count = 0; count < 34; count += 1) answers.push(await write({ title: 'x', description }))
   expect(answers.map(({ status }) => status)).toEqual([...Array(33).fill(200), 413])
   expect((await write({ title: 'x', description: 'a few words' })).status).toBe(200)
-  const [{ body: first }] = answers as [{ body: Task }]
+  const first = answers[0]!.body
   const shorter = { method: 'PUT', body: { description: description.slice(5) } }
   expect((await visitor.ask(`/tasks/${first.id}`, shorter)).status).toBe(200)
   expect((await visitor.ask<Task[]>('/tasks')).body).toHaveLength(34)
