@@ -3,6 +3,7 @@ import type { RichTextDocument, RichTextNode } from './formats'
 import { isBlank } from './joinBlock'
 import { idOf } from './joinReading'
 import { unfoldRun } from './joinRuns'
+import { nextNumber } from './passageFootnotes'
 
 /*
  * A new footnote takes the first free number, so two writers may mean different ones by it. The one that comes later gets
@@ -38,7 +39,7 @@ export function numberApart(documents: Versions<RichTextDocument>): Versions<Ric
 
   const names = new Map([...mine.keys()].map((identifier) => [identifier, nameOf(identifier)]))
   for (const [identifier, name] of names) if (identifier === name) names.delete(identifier)
-  return [rename(base, otherNames), rename(own, names), other]
+  return [renameFootnotes(base, otherNames), renameFootnotes(own, names), other]
 }
 
 /** Footnotes that have got another number since, because theirs was given twice: the same line refers to them. */
@@ -85,18 +86,12 @@ function collectIdentifiers(node: RichTextNode, found: Set<string>): void {
   for (const child of node.content ?? []) collectIdentifiers(child, found)
 }
 
-function nextNumber(taken: Set<string>): string {
-  let number = 1
-  while (taken.has(String(number))) number += 1
-  taken.add(String(number))
-  return String(number)
-}
-
-function rename<T extends RichTextNode>(node: T, names: ReadonlyMap<string, string>): T {
+/** The same text with other numbers for its footnotes. */
+export function renameFootnotes<T extends RichTextNode>(node: T, names: ReadonlyMap<string, string>): T {
   if (names.size === 0 || unfoldRun(node)) return node
   const identifier = isFootnote(node) && names.get(String(node.attrs?.identifier))
   if (identifier) return { ...node, attrs: { ...node.attrs, identifier } }
-  return node.content ? { ...node, content: node.content.map((child) => rename(child, names)) } : node
+  return node.content ? { ...node, content: node.content.map((child) => renameFootnotes(child, names)) } : node
 }
 
 // ---- the notes at the end ----

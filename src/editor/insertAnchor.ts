@@ -2,6 +2,7 @@ import { type Node, Slice } from '@tiptap/pm/model'
 import { NodeSelection, type Selection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { placeCaretBehind } from '@/content/schema/typedBlock'
+import { numberPassage } from './renumberFootnotes'
 
 /**
  * Where something will go that isn't there yet: an upload, the answer to a question. The place follows every change of
@@ -74,7 +75,8 @@ export function createInsertAnchors(getView: () => EditorView | null, getNoteId:
       const caretIsHere = isStillAt(state.selection, from, to)
       try {
         const transaction = state.tr
-        if (content instanceof Slice) transaction.replaceRange(from, to, content)
+        if (content instanceof Slice)
+          transaction.replaceRange(from, to, numberPassage(content, state.doc, { from, to }))
         else transaction.replaceRangeWith(from, to, content)
         const end = insertionEnd(transaction, to)
         if (caretIsHere) placeCaretBehind(transaction, end)

@@ -1,6 +1,7 @@
-import type { Node } from '@tiptap/pm/model'
+import { type Fragment, type Node, Slice } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
-import { type Footnotes, findRenumbered } from '@/content/joinFootnotes'
+import { type Footnotes, findRenumbered, renameFootnotes } from '@/content/joinFootnotes'
+import { type FootnoteUse, findClashes } from '@/content/passageFootnotes'
 
 /** A new footnote whose number somebody else has also given to one gets another: the box in which it is written stays. */
 export function renumberFootnotes(transaction: Transaction, next: Node): void {
@@ -13,6 +14,27 @@ export function renumberFootnotes(transaction: Transaction, next: Node): void {
     const name = node.type.name.startsWith('footnote') && names.get(node.attrs.identifier)
     if (name) transaction.setNodeAttribute(position, 'identifier', name)
   })
+}
+
+/** What comes into a text, in place of a range of it, has its footnotes numbered on from those that are there. */
+export function numberPassage(passage: Slice, document: Node, { from, to }: { from: number; to: number }): Slice {
+  const own = readUse(passage.content)
+  if (own.defined.size === 0) return passage
+  const names = findClashes(
+    own,
+    readUse(document.content, (position) => position < from || position >= to),
+  )
+  if (names.size === 0) return passage
+  return Slice.fromJSON(document.type.schema, renameFootnotes(passage.toJSON(), names))
+}
+
+function readUse(content: Fragment, isMeant: (position: number) => boolean = () => true): FootnoteUse {
+  const use: FootnoteUse = { defined: new Set(), referred: new Set() }
+  content.descendants(({ type, attrs }, position) => {
+    if (!type.name.startsWith('footnote') || !isMeant(position)) return
+    use[type.name === 'footnoteDefinition' ? 'defined' : 'referred'].add(attrs.identifier)
+  })
+  return use
 }
 
 function readFootnotes(document: Node): Footnotes {

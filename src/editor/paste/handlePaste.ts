@@ -14,6 +14,7 @@ import { closedNoteLinkPicker, type EditorSession } from '../editorSession'
 import type { InsertAnchor } from '../insertAnchor'
 import { insertFiles } from '../media/insertFiles'
 import { type FinishPaste, insertPlainText, parseOpenSlice } from '../plainText'
+import { numberPassage } from '../renumberFootnotes'
 import { analyzePasteColorRisk, type ColorRiskSummary, fontColorToSpan, stripTextColors } from './colors'
 import { type NormalizedPaste, normalizePastedHtmlForBlocks } from './normalizeHtml'
 import { linkSelectedText, markPastedText } from './pastedMarks'
@@ -136,10 +137,11 @@ function describe(text: string, html: string, rtf: string, files: readonly File[
 }
 
 function insertSlice(view: EditorView, event: ClipboardEvent, slice: Slice, finish?: FinishPaste): void {
+  const { tr, doc, selection } = view.state
+  const passage = numberPassage(slice, doc, selection)
   // Copied cells fill the cells from the caret on.
-  if (pasteIntoTable(view, event, slice)) return
-  const { tr, selection } = view.state
-  tr.replaceSelection(slice)
+  if (pasteIntoTable(view, event, passage)) return
+  tr.replaceSelection(passage)
   finish?.(tr, selection)
   view.dispatch(tr.scrollIntoView())
 }

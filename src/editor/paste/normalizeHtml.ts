@@ -11,6 +11,9 @@ export interface NormalizedPaste {
 
 const blocks = 'address,article,blockquote,details,div,dl,figure,h1,h2,h3,h4,h5,h6,hr,ol,p,pre,section,table,ul'
 
+/** Blocks of notes themselves, as the pages that show them have them. */
+const noteBlocks = '[data-footnote-def], [data-math-block], [data-video-platform], [data-sorna-block-embed]'
+
 /** What a page's own look may mean in a note, and the values that mean nothing. */
 const meantStyles: [name: string, unmarked: RegExp][] = [
   ['font-weight', /^(?:400|normal)$/],
@@ -28,7 +31,7 @@ export function normalizePastedHtmlForBlocks(html: string): NormalizedPaste {
     storeBareAddresses(root)
     const imageStats = rescueLazyImages(root)
     for (const child of [...root.children]) {
-      if (child.localName !== 'div' || child.querySelector(blocks)) continue
+      if (child.localName !== 'div' || child.matches(noteBlocks) || child.querySelector(blocks)) continue
       const paragraph = root.ownerDocument.createElement('p')
       paragraph.append(...child.childNodes)
       child.replaceWith(paragraph)

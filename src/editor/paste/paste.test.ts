@@ -139,6 +139,37 @@ it('Markdown is converted on request, with what was changed in it and without wh
   )
 })
 
+describe('footnotes of a pasted passage are numbered on', () => {
+  const footnote = (identifier: string) => ({ type: 'footnoteReference', attrs: { identifier } })
+  const own = doc({ type: 'paragraph', content: [{ type: 'text', text: 'mine' }, footnote('1')] }, p('here'), {
+    type: 'footnoteDefinition',
+    attrs: { identifier: '1', content: 'my source' },
+  })
+  const footnotesOf = ({ editor }: ReturnType<typeof pasteInto>) => {
+    const found: string[] = []
+    editor.state.doc.descendants(({ type, attrs }) => {
+      if (type.name.startsWith('footnote')) found.push(`${attrs.identifier} ${attrs.content ?? ''}`.trim())
+    })
+    return found
+  }
+  const expected = ['1', '2', '2 another', '1 my source']
+
+  it('from another note', () => {
+    const html =
+      '<p>theirs<sup data-footnote-ref="1" data-footnote-identifier="1">[^1]</sup></p><div data-footnote-def="1" data-footnote-identifier="1" data-footnote-content="another"></div>'
+    expect(footnotesOf(pasteInto(own, { text: 'theirs', html: `${html}<ul><li>x</li></ul>` }, 'here'))).toEqual(
+      expected,
+    )
+  })
+
+  it('converted from Markdown', () => {
+    const pasted = pasteInto(own, { text: '# A\n**theirs**[^1]\n\n[^1]: another' }, 'here')
+    const notice = pasted.session.notices.current.get()
+    if (notice?.type === 'confirm') notice.onAction()
+    expect(footnotesOf(pasted)).toEqual(expected)
+  })
+})
+
 it('files arrive in order, and the writer is told of the one that was refused', async () => {
   vi.spyOn(api.attachments, 'upload').mockImplementation(async (_, { name }) => {
     if (name === 'b.pdf') throw new Error('max 1024 MB')

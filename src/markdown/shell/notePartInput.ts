@@ -1,6 +1,7 @@
 import type { Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { findCodeRanges } from '@/content/codeRanges'
+import { numberPassage } from '@/content/passageFootnotes'
 import { tellPlaceLost } from '@/editor/commands/aiAssistant'
 import { t } from '@/i18n'
 import { wait } from '@/lib/wait'
@@ -73,7 +74,8 @@ async function insertNotePart(
   try {
     const converter = await Promise.race([import('./notePart'), wait(loadTimeout)])
     if (!converter) throw new Error('The converter takes too long to load.')
-    text = converter.writeNotePart(html, doc.sliceString(0, from), doc.sliceString(to))
+    const [before, after] = [doc.sliceString(0, from), doc.sliceString(to)]
+    text = numberPassage(converter.writeNotePart(html, before, after), () => `${before}\n${after}`)
     if (!text.trim()) throw new Error('Nothing is left of the pasted part.')
   } catch (error) {
     text = plain

@@ -18,6 +18,7 @@ import { appearance, listMarkTags, themeFor } from './appearance'
 import { blockMarkerSet, markersIn } from './blockMarkerSet'
 import { findInText } from './findInText'
 import { frontMatter } from './frontMatter'
+import { pastedFootnotes } from './pastedFootnotes'
 
 /** Where an editor's text comes from, with the undo history and the commands of the undo buttons that go with it. */
 export interface TextSource {
@@ -95,6 +96,7 @@ export function createMarkdownView(options: MarkdownViewOptions): EditorView {
       dropCursor(),
       markersIn(source.text),
       blockMarkerSet,
+      pastedFootnotes,
       findInText,
       EditorView.contentAttributes.of({ spellcheck: 'false', 'aria-label': label }),
       placeholder(options.placeholder),
