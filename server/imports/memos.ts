@@ -1,14 +1,19 @@
 import type { ConvertedText } from '@/content/conversionJobs'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { isMarkup } from '@/import/memos/isMarkup'
+import { sliceText } from '@/lib/sliceText'
 import type { OnProgress } from '@/lib/transferProgress'
 import { instantOf } from '../clientTime'
 import { convertText } from '../contentWorker'
 import { anyLength, type Input, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
-import type { Said } from '../refusal'
+import { Refusal, type Said } from '../refusal'
 import { type ArrivingNote, type Filing, fileNotes } from './notes'
 import type { CloudOrder } from './xiaomi/jobs'
+
+/** Beside the pictures within it. No phone keeps a longer one, and turning it into a note would take all memory. */
+const maxTextLength = 4_000_000
+const pictureData = /data:image\/[a-z+.-]+;base64,[A-Za-z0-9+/]+/gi
 
 interface MemoOrder extends CloudOrder {
   folder: Said
@@ -30,10 +35,12 @@ export async function importMemos(
   for (const [index, memo] of memos.entries()) {
     const title = textOf(memo, 'title', anyLength)?.trim() || say({ en: 'Untitled note', zh: '未命名笔记' })
     onProgress({ phase: 'read', current: index, total: memos.length, message: title })
+    const content = textOf(memo, 'content', anyLength) ?? ''
+    if (content.length > maxTextLength && content.replace(pictureData, '').length > maxTextLength) throw tooLong(title)
     const inside = textOf(memo, 'folder')?.trim()
     const changed = dateIn(textOf(memo, 'modifyDate') || textOf(memo, 'date'), zone)
     notes.push({
-      ...(await convert(textOf(memo, 'content', anyLength) ?? '', hasMarkup)),
+      ...(await convert(content, hasMarkup)),
       title,
       folders: [...(notebookId ? [] : [ownFolder]), ...(inside ? [inside] : [])],
       createdAt: dateIn(textOf(memo, 'createDate'), zone) ?? changed,
@@ -42,6 +49,14 @@ export async function importMemos(
   }
   const { count } = await fileNotes(filing, user, space, notes, { notebookId, folder: ownFolder })
   return { success: true, count }
+}
+
+function tooLong(title: string): Refusal {
+  const named = sliceText(title, 0, 80)
+  return new Refusal(413, 'TOO_LARGE', {
+    en: `“${named}” is too long to become a note.`,
+    zh: `“${named}”内容过长，无法转为笔记`,
+  })
 }
 
 /** One memo that can't be converted stays as it was copied; the others have nothing to do with it. */
