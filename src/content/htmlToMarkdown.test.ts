@@ -47,6 +47,10 @@ test.each([
     '| a |\n| --- |\n| b\\|c<br>d |',
   ],
   [
+    '<table><tr><td>a</td><td>b</td></tr><tr><td>c</td><td></td></tr></table>',
+    '|  |  |\n| --- | --- |\n| a | b |\n| c |  |',
+  ],
+  [
     '<table><tr><td>a\n\n<pre>b\n\nc</pre></td></tr></table>',
     '<table><tbody><tr><td>a&#10;&#10;<pre>b&#10;&#10;c</pre></td></tr></tbody></table>',
   ],

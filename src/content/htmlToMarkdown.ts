@@ -242,20 +242,25 @@ function writeItem(item: HTMLElement, bullet: string): string {
   return `${bullet} ${joinBlocks([own, ...others], true).replace(/\n(?=.)/g, `\n${indent}`)}`
 }
 
-/** Merged and many-blocked cells, cells aligned by themselves, and tables without one row of titles stay HTML. */
+/** Merged and many-blocked cells, cells aligned by themselves, and tables with titles elsewhere than in their first row stay HTML. */
 function fitsPipeTable(table: HTMLTableElement): boolean {
-  const [titles, ...rows] = table.rows
+  const [titles, ...others] = table.rows
+  const rows = hasTitles(table) ? others : [...table.rows]
   const cells = [...table.rows].flatMap(({ cells }) => [...cells])
   return (
     !!titles &&
-    [...titles.cells].every(({ nodeName }) => nodeName === 'TH') &&
     rows.every(({ cells }) => [...cells].every(({ nodeName }) => nodeName === 'TD')) &&
+    rows.every((row) => row.cells.length <= titles.cells.length) &&
     cells.every((cell) => cell.colSpan === 1 && cell.rowSpan === 1) &&
     cells.every((cell) => cell.style.textAlign === (titles.cells[cell.cellIndex]?.style.textAlign ?? '')) &&
     !table.querySelector(
       'caption, ul, ol, pre, blockquote, table, hr, h1, h2, h3, h4, h5, h6, div, td [style*="text-align"], th [style*="text-align"]',
     )
   )
+}
+
+function hasTitles({ rows: [first] }: HTMLTableElement): boolean {
+  return !!first && [...first.cells].every(({ nodeName }) => nodeName === 'TH')
 }
 
 function writeTable(table: HTMLTableElement): string {
@@ -268,5 +273,7 @@ function writeTable(table: HTMLTableElement): string {
     return `| ${cells.join(' | ')} |`
   })
   const columns = [...(table.rows[0]?.cells ?? [])].map(({ style }) => columnRules[style.textAlign] ?? '---')
+  // Markdown has no table without titles.
+  if (!hasTitles(table)) rows.unshift(`|${'  |'.repeat(columns.length)}`)
   return [rows[0], `| ${columns.join(' | ')} |`, ...rows.slice(1)].join('\n')
 }
