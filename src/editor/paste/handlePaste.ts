@@ -27,6 +27,10 @@ import '../texts'
 
 /** What plain text can't say. Where HTML brings it, the text beside is only its shadow, however much it looks like code. */
 const structure = 'h1,h2,h3,h4,h5,h6,ul,ol,blockquote,img,a[href]'
+/** One cell or column has no tabs between its words, but a line break at the end. */
+const spreadsheet = /urn:schemas-microsoft-com:office:excel|<google-sheets-html-origin|\bdata-sheets-/i
+/** It says so of tables and texts alike. */
+const office = /<meta name="generator" content="LibreOffice/i
 const noticeShownFor = 6000
 
 /** Decides what the clipboard becomes. The first answer that fits ends it, and nobody else sees the paste. */
@@ -98,7 +102,9 @@ function pasteText(
   const pasted = normalizePastedHtmlForBlocks(rawHtml && fontColorToSpan(rawHtml))
   const html = sanitizeEditorHtml(pasted.html)
   const content = parseInertHtml(html)
-  const isStructured = content.querySelector(structure) || (text.includes('\t') && content.querySelector('table'))
+  const isSheet =
+    spreadsheet.test(rawHtml) || ((text.includes('\t') || office.test(rawHtml)) && content.querySelector('table'))
+  const isStructured = isSheet || content.querySelector(structure)
   if (text && !isStructured) {
     if (looksLikeMarkdown(text)) {
       pasteMarkdown(session, view, text)

@@ -11,6 +11,8 @@ export interface NormalizedPaste {
 
 const blocks = 'address,article,blockquote,details,div,dl,figure,h1,h2,h3,h4,h5,h6,hr,ol,p,pre,section,table,ul'
 
+const lines = 'dd,div,dt,h1,h2,h3,h4,h5,h6,li,p,td,th'
+
 /** Blocks of notes themselves, as the pages that show them have them. */
 const noteBlocks = '[data-footnote-def], [data-math-block], [data-video-platform], [data-sorna-block-embed]'
 
@@ -28,6 +30,8 @@ export function normalizePastedHtmlForBlocks(html: string): NormalizedPaste {
     const root = parseInertHtml(html)
     if (isWordSource) buildWordLists(root)
     dropBrowserAdditions(root)
+    unwrapSingleCell(root)
+    buildBlankLines(root)
     storeBareAddresses(root)
     const imageStats = rescueLazyImages(root)
     for (const child of [...root.children]) {
@@ -42,6 +46,54 @@ export function normalizePastedHtmlForBlocks(html: string): NormalizedPaste {
     console.warn('[normalizePastedHtmlForBlocks] failed:', error)
     return { html, imageStats: { total: 0, rescued: 0, failed: 0 }, isWordSource }
   }
+}
+
+/** One cell of a spreadsheet is words for a sentence. */
+function unwrapSingleCell(root: Element): void {
+  const [table, ...others] = root.querySelectorAll('table')
+  const [cell, ...cells] = table?.querySelectorAll('td, th') ?? []
+  const isAlone = others.length === 0 && cells.length === 0 && root.textContent?.trim() === cell?.textContent?.trim()
+  if (!table || !cell || !isAlone || cell.querySelector(blocks)) return
+  const paragraph = root.ownerDocument.createElement('p')
+  paragraph.append(...cell.childNodes)
+  table.replaceWith(paragraph)
+}
+
+/**
+ * Mail programs and word processors write a blank line as a line break, in a block of its own or between two. In a note it
+ * is an empty paragraph: a break in there would make it two lines high, as would the one that ends other lines.
+ */
+function buildBlankLines(root: Element): void {
+  for (const lineBreak of root.querySelectorAll('br')) {
+    const [previous, next] = [findNeighbour(lineBreak, 'previousSibling'), findNeighbour(lineBreak, 'nextSibling')]
+    const isBetweenBlocks = [previous, next].every((node) => !node || isBlock(node)) && (previous || next)
+    const block = lineBreak.closest(lines)
+    if (isBetweenBlocks) lineBreak.replaceWith(root.ownerDocument.createElement('p'))
+    else if (block && root.contains(block) && endsBlock(lineBreak, block)) {
+      lineBreak.remove()
+      const isBlank = block.localName === 'div' && !block.textContent?.trim() && !block.querySelector('img')
+      if (isBlank && !block.querySelector('br')) block.replaceWith(root.ownerDocument.createElement('p'))
+    }
+  }
+}
+
+const isBlock = (node: Node) => node.nodeType === 1 && (node as Element).matches(blocks)
+
+/** What is seen next to it, in the same element. */
+function findNeighbour(node: Node, side: 'previousSibling' | 'nextSibling'): Node | null {
+  let neighbour = node[side]
+  while (
+    neighbour &&
+    (neighbour.nodeType === 8 || (neighbour.nodeType === 3 && /^[ \t\r\n]*$/.test(neighbour.nodeValue ?? '')))
+  ) {
+    neighbour = neighbour[side]
+  }
+  return neighbour
+}
+
+function endsBlock(node: Node, block: Element): boolean {
+  if (node === block) return true
+  return !findNeighbour(node, 'nextSibling') && node.parentNode !== null && endsBlock(node.parentNode, block)
 }
 
 function splitAtLineBreaks(element: Element): void {

@@ -65,6 +65,35 @@ describe('what the clipboard becomes', () => {
       'paragraph("a see ", link("A]B")), paragraph("nowcat")',
     ],
     [
+      'one cell of a spreadsheet',
+      {
+        text: 'big\r\n',
+        html: '<html xmlns:x="urn:schemas-microsoft-com:office:excel"><body><!--StartFragment--><table><col width=64><tr><td height=20>big</td></tr></table><!--EndFragment-->',
+      },
+      'paragraph("a bigcat")',
+    ],
+    [
+      'a column of one',
+      {
+        text: 'a\nb',
+        html: '<meta name="generator" content="LibreOffice 24.2 (Linux)"/><table><tr><td>a<br></td></tr><tr><td>b<br></td></tr></table>',
+      },
+      'paragraph("a "), table(tableRow(tableCell(paragraph("a"))), tableRow(tableCell(paragraph("b")))), paragraph("cat")',
+    ],
+    [
+      'a mail with blank lines',
+      {
+        text: 'Hi\n\nBye\n\nMe',
+        html: '<div dir="ltr"><div>Hi<br></div><div><span><br></span></div><div>Bye</div><div><br></div>Me</div>',
+      },
+      'paragraph("a Hi"), paragraph, paragraph("Bye"), paragraph, paragraph("Mecat")',
+    ],
+    [
+      'a document with a blank line between its paragraphs',
+      { text: 'Hi\n\nBye', html: '<b style="font-weight:normal"><p>Hi</p><br><p>Bye</p></b>' },
+      'paragraph("a Hi"), paragraph, paragraph("Byecat")',
+    ],
+    [
       'a script in disguise',
       {
         text: 'x',
