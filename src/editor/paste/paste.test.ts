@@ -199,6 +199,14 @@ describe('footnotes of a pasted passage are numbered on', () => {
   })
 })
 
+it('steps from Word go on after a remark, in the note as well', () => {
+  const step = (label: string, text: string) =>
+    `<p class=MsoListParagraph style='mso-list:l0 level1 lfo1'><span style='mso-list:Ignore'>${label}</span>${text}</p>`
+  const html = `${step('1.', 'a')}${step('2.', 'b')}<p class=MsoNormal>remark</p>${step('3.', 'c')}`
+  const { editor } = pasteInto(doc(p()), { text: 'a', html })
+  expect(editor.state.doc.children.map(({ attrs }) => attrs.start)).toEqual([1, undefined, 3])
+})
+
 it('files arrive in order, and the writer is told of the one that was refused', async () => {
   vi.spyOn(api.attachments, 'upload').mockImplementation(async (_, { name }) => {
     if (name === 'b.pdf') throw new Error('max 1024 MB')

@@ -5,6 +5,30 @@ const item = (level: number, marker: string, text: string) =>
   `<p class=MsoListParagraph style='text-indent:-18pt;mso-list:l0 level${level} lfo1'><![if !supportLists]><span
   style='mso-list:Ignore'>${marker}<span>&nbsp; </span></span><![endif]>${text}</p>\n`
 
+const outline = (html: string) =>
+  normalizePastedHtmlForBlocks(html)
+    .html.replace(/<!--.*?-->|<\/?(?:p|li)\b[^>]*>|\s/g, ' ')
+    .replace(/ +/g, ' ')
+    .trim()
+
+it.each([
+  ['5 to 7', [item(1, '5.', 'a'), item(1, '6.', 'b'), item(1, '7.', 'c')], '<ol start="5"> a b c </ol>'],
+  [
+    'after a remark',
+    [item(1, '1.', 'a'), item(1, '2.', 'b'), '<p class=MsoNormal>remark</p>', item(1, '3.', 'c'), item(1, '4.', 'd')],
+    '<ol> a b </ol> remark <ol start="3"> c d </ol>',
+  ],
+  [
+    'around inner ones, in letters and Roman numbers',
+    [item(1, '1.', 'a'), item(2, 'h)', 'b'), item(2, 'i)', 'c'), item(3, 'iv.', 'd'), item(1, '2.', 'e')],
+    '<ol> a <ol start="8"> b c <ol start="4"> d </ol> </ol> e </ol>',
+  ],
+  ['of the next list', [item(1, '1.', 'a'), item(1, '2.', 'b'), item(1, '1.', 'c')], '<ol> a b </ol> <ol> c </ol>'],
+  ['below a level that was not copied', [item(2, 'b)', 'a'), item(2, 'c)', 'b')], '<ol start="2"> a b </ol>'],
+])('steps from Word keep their numbers: %s', (_, items, expected) => {
+  expect(outline(items.join(''))).toBe(expected)
+})
+
 it('lists from Word are lists, each with its levels', () => {
   const { html } = normalizePastedHtmlForBlocks(
     `<p class=MsoNormal>Before</p>${item(1, '·', 'a')}${item(2, 'o', 'b')}${item(1, '·', 'c')}${item(1, '1.', 'd')}
