@@ -197,14 +197,14 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
             label={t('folderImport.notes')}
             empty={empty}
             disabled={isBusy}
-            onToggle={(path) => select((entry) => entry.selected !== (pathOf(entry) === path))}
-            rows={listed.map((entry) => ({
-              id: pathOf(entry),
+            onToggle={(toggled) => select((entry) => entry.selected !== (entry === toggled))}
+            items={listed}
+            rowOf={(entry) => ({
               name: entry.fileName,
               place: placeOf(entry),
               size: formatImportFileSize(entry.size),
               selected: entry.selected,
-            }))}
+            })}
           />
         </div>
         {isBusy && progress && <ImportProgressLine progress={progress} />}

@@ -63,14 +63,14 @@ export function MemoChoice({
         label={t('memoChoice.notes')}
         empty=""
         disabled={disabled}
-        onToggle={toggle}
-        rows={memos.map(({ key, title, folder, date }) => ({
-          id: key,
+        onToggle={({ key }) => toggle(key)}
+        items={memos}
+        rowOf={({ key, title, folder, date }) => ({
           name: title,
           place: folder,
           size: date,
           selected: selected.has(key),
-        }))}
+        })}
       />
       <NotebookChoice value={notebookId} onChange={onNotebook} automatic={automatic} disabled={disabled} />
     </div>

@@ -6,6 +6,7 @@ import { api } from '@/api'
 import type { TransferProgress } from '@/lib/transferProgress'
 import { toast } from '@/shell/feedback'
 import { useAppActions } from '@/shell/store'
+import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { ProgressBar } from '@/ui/ProgressBar'
@@ -108,37 +109,41 @@ export function ImportFigures({ items }: { items: readonly (readonly [label: str
 }
 
 interface ImportRow {
-  id: string
   name: string
   place: string
   size: string
   selected: boolean
+  /** What kind of file it is, where they differ. */
+  kind?: string
 }
 
-interface RowsProps {
+interface RowsProps<T> {
   label: string
-  rows: readonly ImportRow[]
+  items: readonly T[]
+  /** Asked only for those in sight: an import redraws its panel many times, and may have thousands. */
+  rowOf(item: T): ImportRow
   empty: string
   disabled: boolean
-  onToggle(id: string): void
+  onToggle(item: T): void
 }
 
-export function ImportRows({ label, rows, empty, disabled, onToggle }: RowsProps) {
+export function ImportRows<T>({ label, items, rowOf, empty, disabled, onToggle }: RowsProps<T>) {
   const scroller = useRef<HTMLElement>(null)
   const id = useId()
-  if (rows.length === 0) return <p className="py-6 text-center text-sm text-tertiary">{empty}</p>
+  if (items.length === 0) return <p className="py-6 text-center text-sm text-tertiary">{empty}</p>
   return (
     <section ref={scroller} aria-label={label} className="max-h-72 overflow-y-auto rounded-card border border-line">
       <VirtualRows
-        count={rows.length}
+        count={items.length}
         rowHeight={rowHeight}
         scroller={scroller}
         row={(index) => {
-          const row = rows[index]
-          if (!row) return null
+          const item = items[index]
+          if (!item) return null
+          const row = rowOf(item)
           return (
             <label
-              key={row.id}
+              key={index}
               htmlFor={`${id}-${index}`}
               style={{ height: rowHeight }}
               className="flex items-center gap-3 border-line border-b px-3 last:border-b-0 hover:bg-hover"
@@ -148,15 +153,18 @@ export function ImportRows({ label, rows, empty, disabled, onToggle }: RowsProps
                 aria-label={row.name}
                 checked={row.selected}
                 disabled={disabled}
-                onCheckedChange={() => onToggle(row.id)}
+                onCheckedChange={() => onToggle(item)}
               />
               <span className="min-w-0 flex-1">
                 <span className="block truncate">{row.name}</span>
-                <span title={row.place} className="block truncate text-tertiary text-xs">
-                  {row.place}
-                </span>
+                {row.place && (
+                  <span title={row.place} className="block truncate text-tertiary text-xs">
+                    {row.place}
+                  </span>
+                )}
               </span>
-              <span className="shrink-0 text-sm text-tertiary tabular-nums">{row.size}</span>
+              {row.kind && <Badge>{row.kind}</Badge>}
+              <span className="min-w-16 shrink-0 text-right text-sm text-tertiary tabular-nums">{row.size}</span>
             </label>
           )
         }}
@@ -205,14 +213,15 @@ export function ImportReport({ title, lines }: { title?: string; lines: readonly
   )
 }
 
-/** Hundreds of small steps a second would keep the page busy with telling them. */
+/** Hundreds of small steps a second would keep the page busy with telling them. Each phase is told at once. */
 export function useImportProgress() {
   const [progress, setProgress] = useState<TransferProgress | null>(null)
-  const last = useRef(0)
+  const last = useRef({ phase: '', at: 0 })
   const show = useCallback((next: TransferProgress | null) => {
+    const { phase, at } = last.current
     const now = performance.now()
-    if (next && now - last.current < shownEvery) return
-    last.current = now
+    if (next && next.phase === phase && now - at < shownEvery) return
+    last.current = { phase: next?.phase ?? '', at: now }
     setProgress(next)
   }, [])
 

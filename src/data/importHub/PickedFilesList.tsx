@@ -1,9 +1,9 @@
-import { FileText, X } from 'lucide-react'
+import { X } from 'lucide-react'
 import { useId } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ImportFileRecord } from '@/import/importService'
+import { ImportRows } from '@/import/parts'
 import { useAppValue } from '@/shell/store'
-import { Badge } from '@/ui/Badge'
 import { Checkbox } from '@/ui/Checkbox'
 import { IconButton } from '@/ui/IconButton'
 import { Radio } from '@/ui/Radio'
@@ -28,8 +28,6 @@ const sources = {
   txt: 'importSourceTxt',
 } as const
 
-const maxShown = 500
-
 /** What was read, and which of it comes along. */
 export function PickedFilesList({ files, isImporting, onChange, onClear }: PickedFilesListProps) {
   const { t } = useTranslation()
@@ -52,23 +50,20 @@ export function PickedFilesList({ files, isImporting, onChange, onClear }: Picke
           <X />
         </IconButton>
       </div>
-      <ul className="max-h-64 divide-y divide-line overflow-y-auto rounded-card border border-line">
-        {files.slice(0, maxShown).map((file) => (
-          <li key={file.name} className="flex items-center gap-3 px-3 py-1.5">
-            <Checkbox aria-label={file.title} checked={file.selected} onCheckedChange={() => toggle(file)} />
-            <FileText className="size-4 shrink-0 text-tertiary" />
-            <span className="min-w-0 flex-1">
-              <span className="block truncate">{file.title}</span>
-              {file.notebookPath && (
-                <span className="block truncate text-tertiary text-xs">{file.notebookPath.join(' / ')}</span>
-              )}
-            </span>
-            <Badge>{t(`dataManager.${sources[file.source as keyof typeof sources] ?? 'importSourceGeneric'}`)}</Badge>
-            <span className="w-16 text-right text-sm text-tertiary tabular-nums">{formatDataSize(file.size)}</span>
-          </li>
-        ))}
-      </ul>
-      {files.length > maxShown && <p className="text-sm text-tertiary">+{files.length - maxShown}</p>}
+      <ImportRows
+        label={t('dataManager.importNotes')}
+        items={files}
+        rowOf={({ title, notebookPath, source, size, selected }) => ({
+          name: title,
+          place: notebookPath?.join(' / ') ?? '',
+          kind: t(`dataManager.${sources[source as keyof typeof sources] ?? 'importSourceGeneric'}`),
+          size: formatDataSize(size),
+          selected,
+        })}
+        empty=""
+        disabled={isImporting}
+        onToggle={toggle}
+      />
     </>
   )
 }

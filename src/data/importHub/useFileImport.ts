@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { api } from '@/api'
 import { t } from '@/i18n'
 import { importNotes } from '@/import/importService'
-import { useEndTold, useReloadNotes } from '@/import/parts'
+import { useEndTold, useImportProgress, useReloadNotes } from '@/import/parts'
 import { messageOf } from '@/lib/errors'
 import type { TransferProgress } from '@/lib/transferProgress'
 import type { ScopeTarget } from '../dataScope'
@@ -25,7 +25,7 @@ export function useFileImport({ picked, target, isHere, format, duplicateStrateg
   const tellEnd = useEndTold()
   /** What did not come, or only in part. */
   const [lost, setLost] = useState<readonly string[]>([])
-  const [progress, setProgress] = useState<TransferProgress | null>(null)
+  const [progress, setProgress] = useImportProgress()
   const [isImporting, setImporting] = useState(false)
   /** How many notes came with the last import; null until there was one. */
   const [done, setDone] = useState<number | null>(null)

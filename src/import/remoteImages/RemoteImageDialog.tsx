@@ -165,14 +165,14 @@ function NoteChoice({ notes, notebooks, selected, onChange }: NoteChoiceProps) {
         label={t('remoteImages.multiple')}
         empty={t('remoteImages.noNotes')}
         disabled={false}
-        onToggle={(id) => toggle([id], !selected.has(id))}
-        rows={found.map(({ id, title, version, notebookId }) => ({
-          id,
+        onToggle={({ id }) => toggle([id], !selected.has(id))}
+        items={found}
+        rowOf={({ id, title, version, notebookId }) => ({
           name: title || t('common.untitled'),
           place: names.get(notebookId) ?? '',
           size: `v${version}`,
           selected: selected.has(id),
-        }))}
+        })}
       />
       <p className="text-sm text-tertiary">
         {t('remoteImages.selectedCount')}: {selected.size}
