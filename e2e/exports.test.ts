@@ -92,6 +92,39 @@ it('turned pictures cover nothing, diagrams are drawn, and code wraps', async ()
   await alone.close()
 })
 
+it('a year of amounts and a long formula fit the page, and no amount is cut', async () => {
+  const cell = (text: string) => ({
+    type: 'tableCell',
+    content: [{ type: 'paragraph', content: [{ type: 'text', text }] }],
+  })
+  const row = (name: string, text: string) => ({
+    type: 'tableRow',
+    content: [name, ...Array.from({ length: 13 }, () => text)].map(cell),
+  })
+  const latex = Array.from({ length: 60 }, (_, power) => `a_{${power}}x^{${power}}`).join('+')
+  const table = { type: 'table', content: [row('Item', 'Month'), row('Transportation', '1,234.50')] }
+  await write('Budget', table, { type: 'mathBlock', attrs: { latex } })
+  const alone = await openDrawing('Budget')
+  const look = await alone.evaluate(async () => {
+    await document.fonts.ready
+    const page = document.querySelector('.sorna-note-image-export-body') as Element
+    const range = document.createRange()
+    const linesOf = (cell: Element) => {
+      range.selectNodeContents(cell)
+      return new Set([...range.getClientRects()].map(({ bottom }) => Math.round(bottom / 8))).size
+    }
+    const edge = page.getBoundingClientRect().right + 1
+    return {
+      cutAmounts: [...document.querySelectorAll('td p')].filter((text) => linesOf(text) > 1).length,
+      partsBeyond: [...document.querySelectorAll('.katex-base, td')].filter(
+        (part) => part.getBoundingClientRect().right > edge,
+      ).length,
+    }
+  })
+  expect(look).toEqual({ cutAmounts: 0, partsBeyond: 0 })
+  await alone.close()
+})
+
 it('a note leaves with its last words: as Markdown, and without the server as PDF and picture', async () => {
   const { page } = await openNewNote(world, 'Harvest', 'tiptap-json')
   await editor(page).click()

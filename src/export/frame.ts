@@ -21,6 +21,23 @@ export async function openHiddenFrame(
   return frame
 }
 
+/**
+ * Lays a part of a page out, out of sight and apart from the application: neither has a say in how the other looks, and no
+ * box leaves the page. Gives what removes it.
+ */
+export function layOut(host: HTMLElement, styleText: string, width: number, background: string): () => void {
+  const place = document.createElement('div')
+  place.setAttribute('aria-hidden', 'true')
+  place.inert = true
+  place.style.cssText = `all:initial;position:fixed;left:-100000px;top:0;width:${width}px;z-index:-1;pointer-events:none;contain:layout paint;background:${background}`
+  const style = document.createElement('style')
+  style.textContent = styleText
+  host.prepend(style)
+  place.attachShadow({ mode: 'open' }).append(host)
+  document.body.append(place)
+  return () => place.remove()
+}
+
 /** Until every picture has come or failed, and five seconds at most. */
 export async function waitForPictures(root: ParentNode): Promise<void> {
   const pictures = [...root.querySelectorAll('img')]

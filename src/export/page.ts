@@ -2,11 +2,16 @@ import type { CalloutKind } from '@/content/callouts'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { t } from '@/i18n'
 import { formatDayAndTime } from '@/lib/formatDate'
+import { layOut, waitForPictures } from './frame'
 import type { FailedResource } from './pictures'
 import { type ReadingNote, readNote } from './reading'
+import { fitWideParts, wideTableStyles } from './wideParts'
 import './texts'
 
 export const mono = 'ui-monospace, SFMono-Regular, Menlo, Monaco, Consolas, "Liberation Mono", monospace'
+
+const pageWidth = 760
+const language = 'zh'
 
 const calloutColors: Record<CalloutKind, string> = {
   note: '#3b82f6',
@@ -89,7 +94,7 @@ export function codeStyles(body: string, background: string): string {
 const style = `
   html, body { margin: 0; background: #fff; }
   .page {
-    color-scheme: light; box-sizing: border-box; max-width: 760px; margin: 0 auto; padding: 48px 56px;
+    color-scheme: light; box-sizing: border-box; max-width: ${pageWidth}px; margin: 0 auto; padding: 48px 56px;
     background: #fff; color: #24292f; overflow-wrap: anywhere;
     font: 14px/1.7 -apple-system, BlinkMacSystemFont, "Segoe UI", "PingFang SC", "Microsoft YaHei", sans-serif;
   }
@@ -108,6 +113,7 @@ const style = `
   .content img { max-width: 100%; height: auto; border-radius: 6px; }
   .content table { width: 100%; margin: 14px 0; border-collapse: collapse; }
   .content th, .content td { padding: 6px 10px; border: 1px solid #d1d5db; text-align: left; vertical-align: top; }
+  ${wideTableStyles('.content')}
   .content th { background: #f3f4f6; font-weight: 600; }
   .content td > p, .content th > p { margin: 0; }
   .content li > p, .content li[data-type="taskItem"] > div > p { margin: 2px 0; }
@@ -121,6 +127,8 @@ const style = `
   .content ul[data-type="taskList"] { padding-left: 4px; }
   @media print {
     .page { max-width: none; padding: 24px 28px; }
+    /* On small paper browsers then print all of it smaller: these were made to fit the page as it is here. */
+    .page:has(table, .katex) { min-width: ${pageWidth - 56}px; }
     .content a { color: inherit; }
     .content :is(pre, mark, th, .callout) { -webkit-print-color-adjust: exact; print-color-adjust: exact; }
     pre, blockquote, .callout, table, tr, img { break-inside: avoid; }
@@ -128,16 +136,42 @@ const style = `
   }`
 
 /** A page that stands alone: for printers, for the desktop application's PDF, and for our own. */
-export async function buildExportHtmlDocument(note: ReadingNote, failures: FailedResource[] = []): Promise<string> {
+export async function buildExportHtmlDocument(
+  note: ReadingNote,
+  failures: FailedResource[] = [],
+  warnings: string[] = [],
+): Promise<string> {
   const { body, styles, images } = await readNote(note)
   failures.push(...images.failures.map(({ src, error }) => ({ src, reason: error })))
+  warnings.push(...(await fitOnPage(body, style + styles)))
   const title = escapeHtmlText(note.title || t('common.untitledNote'))
   const meta = `${t('export.metaCreated')}: ${timeOf(note.createdAt)} · ${t('export.metaUpdated')}: ${timeOf(note.updatedAt)}`
   return `<!doctype html>
-<html lang="zh">
+<html lang="${language}">
 <head><meta charset="utf-8" /><title>${title}</title><style>${style}\n${styles}</style></head>
 <body><div class="page"><h1 class="title">${title}</h1><div class="meta">${escapeHtmlText(meta)}</div><div class="content">${body.innerHTML}</div></div></body>
 </html>`
+}
+
+/** Measured here, since printers and the desktop application get the page as a text. */
+async function fitOnPage(body: HTMLElement, styleText: string): Promise<string[]> {
+  if (!body.querySelector('table, [data-math-inline], [data-math-block]')) return []
+  const page = document.createElement('div')
+  page.className = 'page'
+  page.lang = language
+  const content = document.createElement('div')
+  content.className = 'content'
+  content.append(...body.childNodes)
+  page.append(content)
+  const remove = layOut(page, styleText, pageWidth, '#fff')
+  try {
+    if (content.querySelector('table img')) await waitForPictures(content)
+    await document.fonts.ready
+    return fitWideParts(content)
+  } finally {
+    remove()
+    body.append(...content.childNodes)
+  }
 }
 
 const timeOf = (time: string | undefined) => formatDayAndTime(time) || (time ?? '')

@@ -12,6 +12,7 @@ import { encodeExportCanvas, paintPreviewSlice } from './paint'
 import { buildPdf, type PdfLink, type PdfPage, type PdfPicture, pdfArea } from './pdfFile'
 import { type FailedResource, inlinePreviewPictures } from './pictures'
 import type { ReadingNote } from './reading'
+import { findShrunkParts } from './wideParts'
 
 interface SinglePdfExportResult {
   ok: boolean
@@ -21,9 +22,10 @@ interface SinglePdfExportResult {
   error?: string
   /** Pictures in whose place a sign stands. */
   failedResources?: FailedResource[]
+  warnings?: string[]
 }
 
-const scale = { pictures: 2, text: 1.5 }
+const scale = { fine: 2, text: 1.5 }
 const jpegQuality = 0.92
 
 /** One note as a PDF: by the desktop application where there is one, else by this page. Takes the note, or its id. */
@@ -31,14 +33,15 @@ export async function exportSingleNoteAsPDF(noteOrId: ReadingNote | string): Pro
   try {
     const note = typeof noteOrId === 'string' ? await api.getNote(noteOrId) : noteOrId
     const failedResources: FailedResource[] = []
-    const html = await buildExportHtmlDocument(note, failedResources)
+    const warnings: string[] = []
+    const html = await buildExportHtmlDocument(note, failedResources, warnings)
     const name = sanitizeFileName(note.title, t('common.untitledNote'))
     const written = await exportDesktopPdf(html, name)
     if (written?.canceled) return { ok: false, mode: 'canceled' }
-    if (written?.ok) return { ok: true, mode: 'desktop', path: written.path, failedResources }
+    if (written?.ok) return { ok: true, mode: 'desktop', path: written.path, failedResources, warnings }
     if (written) console.warn('[exportSingleNoteAsPDF] desktop export failed, fallback to web:', written.error)
     const isSaved = await saveBlob(await renderHtmlToPdf(html, failedResources), `${name}.pdf`)
-    return isSaved ? { ok: true, mode: 'web', failedResources } : { ok: false, mode: 'canceled' }
+    return isSaved ? { ok: true, mode: 'web', failedResources, warnings } : { ok: false, mode: 'canceled' }
   } catch (error) {
     console.error('导出 PDF 失败:', error)
     return { ok: false, mode: 'error', error: messageOf(error) }
@@ -64,8 +67,9 @@ async function renderHtmlToPdf(html: string, failures: FailedResource[]): Promis
     const sliceHeight = Math.floor((pdfArea.height * width) / pdfArea.width)
     const pages: PdfPage[] = []
     for (const slice of cutPageSlices(height, sliceHeight, [], collectLines(article))) {
-      const boxes = picturesIn(article, slice)
-      const times = boxes.length > 0 ? scale.pictures : scale.text
+      const boxes = boxesIn(article, article.querySelectorAll('img'), slice)
+      const isFine = boxes.length > 0 || boxesIn(article, findShrunkParts(article), slice).length > 0
+      const times = isFine ? scale.fine : scale.text
       const canvas = await paintPreviewSlice({ article, styleText, background: '#fff', width }, slice, times)
       const pictures = await encodePage(canvas, boxes, times)
       pages.push({ width: canvas.width, pictures, links: linksIn(article, slice, times) })
@@ -132,11 +136,12 @@ function linksIn(article: Element, { offset, height }: PageSlice, times: number)
 
 type Box = Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'>
 
-function picturesIn(article: Element, { offset, height }: PageSlice): Box[] {
+/** Where those that the slice shows lie on it. */
+function boxesIn(article: Element, elements: Iterable<Element>, { offset, height }: PageSlice): Box[] {
   const page = article.getBoundingClientRect()
   const start = page.top + offset
-  return [...article.querySelectorAll('img')]
-    .map((picture) => picture.getBoundingClientRect())
+  return [...elements]
+    .map((element) => element.getBoundingClientRect())
     .filter(({ top, bottom }) => bottom > start && top < start + height)
     .map(({ left, top, right, bottom }) => ({
       left: left - page.left,

@@ -1,13 +1,10 @@
-/* Tables of any width, made to fit the page: their columns keep their proportions. */
+/* Tables of any width, made to fit the page: their columns keep the proportions that people gave them. */
 
 const widthAttributes = ['data-colwidth', 'colwidth', 'width']
 const widthStyles = ['width', 'min-width', 'max-width']
-/** About as many bold letters as a line of the page has, and those that a cell's padding takes. */
-const lineLength = 72
-const padding = 4
-const maxWordLength = 24
 const wraps = { 'overflow-wrap': 'anywhere', 'word-break': 'break-word' }
 
+/** NaN for all: nobody has set any. */
 export function estimateColumnWidths(table: HTMLTableElement): number[] {
   const samples = Array.from({ length: countTableColumns(table) }, (): number[] => [])
   function add(column: number, width: number | undefined): void {
@@ -34,8 +31,7 @@ export function estimateColumnWidths(table: HTMLTableElement): number[] {
   }
   const means = samples.map((all) => all.reduce((sum, width) => sum + width, 0) / all.length)
   const known = means.filter((mean) => !Number.isNaN(mean)).sort((a, b) => a - b)
-  if (known.length === 0) return widthsByText(table, means.length)
-  const median = known[Math.floor(known.length / 2)] ?? 1
+  const median = known[Math.floor(known.length / 2)] ?? Number.NaN
   return means.map((mean) => (Number.isNaN(mean) ? median : mean))
 }
 
@@ -69,30 +65,6 @@ function countTableColumns(table: HTMLTableElement): number {
   return Math.max(1, declared, ...rows)
 }
 
-/** A column that nobody has set is as wide as its words ask: none is broken while others have room to spare. */
-function widthsByText(table: HTMLTableElement, count: number): number[] {
-  const least = Array.from({ length: count }, () => 2 + padding)
-  const wanted = [...least]
-  for (const row of table.rows) {
-    let at = 0
-    for (const cell of row.cells) {
-      const span = parseSpanCount(cell.getAttribute('colspan'))
-      if (span === 1 && at < count) {
-        const text = (cell.textContent ?? '').trim()
-        // Signs that take the room of two break anywhere.
-        const words = text.split(/[\s\u2E80-\uFFEF]+/).map((word) => Math.min(word.length, maxWordLength))
-        const length = text.replace(/[\u2E80-\uFFEF]/g, '$&$&').length
-        least[at] = Math.max(least[at] ?? 0, padding + Math.max(...words))
-        wanted[at] = Math.max(wanted[at] ?? 0, padding + Math.min(length, lineLength))
-      }
-      at += span
-    }
-  }
-  const sum = (widths: readonly number[]) => widths.reduce((total, width) => total + width, 0)
-  const spare = Math.max(0, lineLength - sum(least)) / Math.max(1, sum(wanted) - sum(least))
-  return least.map((width, index) => width + ((wanted[index] ?? width) - width) * Math.min(1, spare))
-}
-
 export function columnPercentages(widths: readonly number[]): number[] {
   const counted = widths.map((width) => (Number.isFinite(width) && width > 0 ? width : 1))
   const total = counted.reduce((sum, width) => sum + width, 0) || counted.length
@@ -109,17 +81,10 @@ export function normalizeExportTables(body: Element): number {
   return tables.length
 }
 
-function normalizeExportTable(table: HTMLTableElement): number[] {
-  const percentages = columnPercentages(estimateColumnWidths(table))
-  for (const group of table.querySelectorAll(':scope > colgroup, :scope > col')) group.remove()
-  const group = table.ownerDocument.createElement('colgroup')
-  for (const percentage of percentages) {
-    const column = table.ownerDocument.createElement('col')
-    force(column, { width: `${percentage}%`, 'min-width': '0', 'max-width': 'none' })
-    group.append(column)
-  }
-  const first = [...table.children].find(({ nodeName }) => nodeName !== 'CAPTION')
-  table.insertBefore(group, first ?? null)
+/** Where nobody has set a column, they get their widths on the page, by their words. */
+function normalizeExportTable(table: HTMLTableElement): void {
+  const widths = estimateColumnWidths(table)
+  setColumns(table, widths.every(Number.isNaN) ? [] : columnPercentages(widths))
   stripTableWidthAttributes(table)
   force(table, { width: '100%', 'max-width': '100%', 'min-width': '0', 'table-layout': 'fixed', ...wraps })
   table.dataset.exportTableNormalized = 'true'
@@ -133,7 +98,18 @@ function normalizeExportTable(table: HTMLTableElement): number[] {
       force(element, { 'max-width': '100%', 'min-width': '0', ...(isMedia ? { height: 'auto' } : wraps) })
     }
   }
-  return percentages
+}
+
+export function setColumns(table: HTMLTableElement, percentages: readonly number[]): void {
+  for (const group of table.querySelectorAll(':scope > colgroup, :scope > col')) group.remove()
+  const group = table.ownerDocument.createElement('colgroup')
+  for (const percentage of percentages) {
+    const column = table.ownerDocument.createElement('col')
+    force(column, { width: `${percentage}%`, 'min-width': '0', 'max-width': 'none' })
+    group.append(column)
+  }
+  const first = [...table.children].find(({ nodeName }) => nodeName !== 'CAPTION')
+  table.insertBefore(group, first ?? null)
 }
 
 function stripTableWidthAttributes(element: HTMLElement): void {
@@ -142,7 +118,7 @@ function stripTableWidthAttributes(element: HTMLElement): void {
 }
 
 /** Wins over the note's own styles. */
-function force(element: HTMLElement, styles: Record<string, string>): void {
+export function force(element: HTMLElement, styles: Record<string, string>): void {
   for (const [name, value] of Object.entries(styles)) element.style.setProperty(name, value, 'important')
 }
 

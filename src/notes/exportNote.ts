@@ -94,10 +94,11 @@ async function tell(said: Said, work: (onProgress: OnProgress) => Promise<boolea
 }
 
 async function writePdf(note: Note, onProgress: OnProgress): Promise<true | 'cancelled'> {
-  const { ok, mode, error, failedResources = [] } = await exportSingleNoteAsPDF(note)
+  const { ok, mode, error, failedResources = [], warnings = [] } = await exportSingleNoteAsPDF(note)
   if (!ok && mode !== 'canceled') throw new Error(error)
   const lost = failedResources.length
-  if (lost > 0) onProgress({ phase: 'error', current: lost, total: lost, message: toldSigns(failedResources) })
+  const told = lost > 0 ? [toldSigns(failedResources), ...warnings] : warnings
+  for (const message of told) onProgress({ phase: 'error', current: lost, total: lost, message })
   return ok || 'cancelled'
 }
 

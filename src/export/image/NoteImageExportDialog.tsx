@@ -68,12 +68,12 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
 
   const makePdf = async () => {
     setBusy(true)
-    const { ok, mode, path, error: reason, failedResources = [] } = await exportSingleNoteAsPDF(note)
+    const { ok, mode, path, error: reason, failedResources = [], warnings = [] } = await exportSingleNoteAsPDF(note)
     setBusy(false)
     if (ok) {
       settle(true)
       const displayPath = mode === 'desktop' ? path || t('noteImage.pdfSaved') : t('noteImage.downloads')
-      setResult({ warnings: [], failedResources, displayPath, count: 1 })
+      setResult({ warnings, failedResources, displayPath, count: 1 })
     } else if (mode !== 'canceled') toast.error(reason || t('noteImage.failed'))
   }
 

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { columnPercentages, estimateColumnWidths } from '../tables'
+import { shareRoom } from '../wideParts'
 import { planImageExportLayout } from './render'
 import { requestNoteImageExport, settleNoteImageExportRequest } from './request'
 
@@ -29,13 +30,12 @@ it.each([
   expect(columnPercentages(estimateColumnWidths(table))).toEqual(expected)
 })
 
-it('breaks no word of a column while another has room to spare', () => {
-  const table = document.createElement('table')
-  table.innerHTML = `<tr><td>Identification</td>${'<td>1</td>'.repeat(4)}<td>${'a longer remark '.repeat(5)}</td></tr>`
-  const [first = 0, second = 0, ...others] = columnPercentages(estimateColumnWidths(table))
-  const [lettersOfPage, padding] = [72, 4]
-  expect((first / 100) * lettersOfPage).toBeGreaterThan('Identification'.length + padding - 1)
-  expect(others.at(-1)).toBeGreaterThan(2 * second)
+it.each([
+  ['by what they would like', [10, 10, 10], [30, 60, 210], [60, 120, 420]],
+  ['but at least what their words need', [100, 90, 10], [30, 60, 210], [100, 111, 389]],
+  ['exactly that where no more is there', [200, 200, 200], [1, 1, 1], [200, 200, 200]],
+])('columns share the room %s', (_, least, wanted, expected) => {
+  expect(shareRoom(600, least, wanted).map(Math.round)).toEqual(expected)
 })
 
 it('answers each request once, and none for ever', async () => {

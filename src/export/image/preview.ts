@@ -2,10 +2,12 @@ import { t } from '@/i18n'
 import { formatDayAndTime } from '@/lib/formatDate'
 import type { OnProgress } from '@/lib/transferProgress'
 import { embedFonts } from '../fonts'
+import { layOut } from '../frame'
 import type { PaintedPage } from '../paint'
 import { type FailedResource, inlinePreviewPictures } from '../pictures'
 import { type ReadingNote, readNote } from '../reading'
 import { findOverflowingTables } from '../tables'
+import { fitWideParts } from '../wideParts'
 import type { NoteImageExportOptions } from './request'
 import { backgroundOf, buildImageExportStyles, type ExportTheme, pageWidth } from './styles'
 import '../texts'
@@ -14,6 +16,7 @@ import '../texts'
 export interface PreparedReadingPreview extends PaintedPage {
   height: number
   failedResources: FailedResource[]
+  warnings: string[]
   /** Takes the page away; never fails. */
   cleanup(): void
 }
@@ -47,9 +50,13 @@ export async function prepareReadingPreview(
   body.className = 'sorna-note-image-export-body'
   body.append(...text.childNodes)
   article.append(title, ...metaLine(note), body)
-  const { host, remove } = mount(article, look + styles, backgroundOf(shown))
+  const host = document.createElement('div')
+  host.className = 'sorna-note-image-export-host'
+  host.append(article)
+  const remove = layOut(host, look + styles, pageWidth, backgroundOf(shown))
   try {
     await waitForPreviewReady(host, failedResources)
+    const warnings = fitWideParts(body)
     const tooWide = findOverflowingTables(body).length
     if (tooWide > 0) throw new Error(t('noteImage.tablesTooWide', { tooWide }))
     const families = family.split(',').map((name) => name.replace(/["']/g, '').trim())
@@ -63,6 +70,7 @@ export async function prepareReadingPreview(
       width: pageWidth,
       height: Math.max(120, Math.ceil(article.scrollHeight)),
       failedResources,
+      warnings,
       cleanup: remove,
     }
   } catch (error) {
@@ -87,22 +95,6 @@ function metaLine({ createdAt, updatedAt }: ReadingNote): HTMLElement[] {
   line.className = 'sorna-note-image-export-meta'
   line.textContent = parts.join('  ·  ')
   return [line]
-}
-
-/** Apart from the application: neither has a say in how the other looks, and no box leaves the page. */
-function mount(article: HTMLElement, styleText: string, background: string): { host: HTMLDivElement; remove(): void } {
-  const place = document.createElement('div')
-  place.setAttribute('aria-hidden', 'true')
-  place.inert = true
-  place.style.cssText = `all:initial;position:fixed;left:-100000px;top:0;width:${pageWidth}px;z-index:-1;pointer-events:none;contain:layout paint;background:${background}`
-  const host = document.createElement('div')
-  host.className = 'sorna-note-image-export-host'
-  const style = document.createElement('style')
-  style.textContent = styleText
-  host.append(style, article)
-  place.attachShadow({ mode: 'open' }).append(host)
-  document.body.append(place)
-  return { host, remove: () => place.remove() }
 }
 
 async function waitForPreviewReady(host: HTMLElement, failures: FailedResource[]): Promise<void> {

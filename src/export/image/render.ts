@@ -101,6 +101,7 @@ export async function renderNoteImageFiles(
   const result = () => ({ format, destination, warnings, failedResources: preview?.failedResources ?? [] })
   try {
     preview = await prepareReadingPreview(note, theme, onProgress)
+    warnings.push(...preview.warnings)
     const base = sanitizeFileName(note.title || 'note', 'note')
       .slice(0, 120)
       .trim()
