@@ -1,5 +1,5 @@
 import type { Slice } from '@tiptap/pm/model'
-import { TextSelection } from '@tiptap/pm/state'
+import { type Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { handlePaste as pasteIntoTable } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 import { markdownToHtml } from '@/content/markdownToHtml'
@@ -148,8 +148,25 @@ function insertSlice(view: EditorView, event: ClipboardEvent, slice: Slice, fini
   // Copied cells fill the cells from the caret on.
   if (pasteIntoTable(view, event, passage)) return
   tr.replaceSelection(passage)
+  keepNumbers(tr, passage, selection)
   finish?.(tr, selection)
   view.dispatch(tr.scrollIntoView())
+}
+
+/** Where the first step has joined the line before the caret, the others still have their numbers. */
+function keepNumbers(transaction: Transaction, { content, openStart }: Slice, { from, to }: Selection): void {
+  const list = content.firstChild
+  if (openStart === 0 || list?.type.name !== 'orderedList' || list.childCount < 2) return
+  const { doc, mapping } = transaction
+  const start = mapping.map(from, -1)
+  let isFound = false
+  doc.nodesBetween(start, mapping.map(to), (node, position) => {
+    if (isFound || position < start || node.type !== list.type) return !isFound
+    const isRest = node.childCount === list.childCount - 1 && node.textContent.startsWith(list.child(1).textContent)
+    if (isRest) transaction.setNodeAttribute(position, 'start', list.attrs.start + 1)
+    isFound = isRest
+    return !isFound
+  })
 }
 
 function tellFailedImages({ notices }: EditorSession, { imageStats, isWordSource }: NormalizedPaste): void {

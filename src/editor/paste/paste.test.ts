@@ -204,7 +204,11 @@ it('steps from Word go on after a remark, in the note as well', () => {
     `<p class=MsoListParagraph style='mso-list:l0 level1 lfo1'><span style='mso-list:Ignore'>${label}</span>${text}</p>`
   const html = `${step('1.', 'a')}${step('2.', 'b')}<p class=MsoNormal>remark</p>${step('3.', 'c')}`
   const { editor } = pasteInto(doc(p()), { text: 'a', html })
-  expect(editor.state.doc.children.map(({ attrs }) => attrs.start)).toEqual([1, undefined, 3])
+  const startsOf = ({ state }: typeof editor) => state.doc.children.map(({ attrs }) => attrs.start)
+  expect(startsOf(editor)).toEqual([1, undefined, 3])
+  const joined = pasteInto(doc(p('here')), { text: 'a', html }, 'here').editor
+  expect(outline(joined)).toMatch(/^paragraph\("herea"\), orderedList\(listItem\(paragraph\("b"\)\)\)/)
+  expect(startsOf(joined)).toEqual([undefined, 2, undefined, 3])
 })
 
 it('files arrive in order, and the writer is told of the one that was refused', async () => {
