@@ -32,6 +32,7 @@ const maxTogether = 20
 const maxAtOnce = 3
 const pictureData = /data:image\/[a-z+.-]+;base64,[A-Za-z0-9+/]+={0,2}/gi
 const readAhead = 50
+const maxReadAhead = 2 ** 20
 /**
  * The ids of notes whose list was sent without an answer. The server may have stored them all the same, so another try
  * sends them under the same ids.
@@ -272,20 +273,25 @@ export async function askBeforeLeaving<T>(run: () => Promise<T>): Promise<T> {
   }
 }
 
+export async function readText(file: Blob): Promise<string> {
+  return decodeText(await file.arrayBuffer()).replace(/^\ufeff/, '')
+}
+
 /**
  * Texts of files, each asked for a little before its turn: the way to the disk takes longer than the reading. Nobody keeps
  * them afterwards.
  */
-export function textsInTurn<T>(
+export function textsInTurn<T extends { size: number }>(
   items: readonly T[],
-  open: (item: T) => Promise<Blob>,
+  read: (item: T) => Promise<string>,
 ): (index: number) => Promise<string> {
   const asked = new Map<number, Promise<string>>()
-  const read = async (item: T) => decodeText(await (await open(item)).arrayBuffer()).replace(/^\ufeff/, '')
   return (index) => {
     for (let next = index; next < Math.min(items.length, index + readAhead); next += 1) {
-      if (asked.has(next)) continue
-      const text = read(items[next] as T)
+      const item = items[next] as T
+      // Large ones take memory, and the way to them matters little.
+      if (asked.has(next) || (next > index && item.size > maxReadAhead)) continue
+      const text = read(item)
       // Whoever takes its turn hears of a failure.
       text.catch(() => {})
       asked.set(next, text)

@@ -20,6 +20,7 @@ import {
   type PlacedNote,
   reserveNoteIds,
   safeUploadFileName,
+  textsInTurn,
   withStoredPictures,
 } from './importRun'
 import { openVaultFile, type VaultEntry } from './obsidian/scanVault'
@@ -93,6 +94,7 @@ async function importFileRecords(
   const nameOf = notebookNamer(notebookId ? {} : options)
   const report = (phase: string, message: string) => onProgress({ phase, current: stored.length, total, message })
   const links = archivedLinks()
+  const textOf = textsInTurn(records, (record) => record.read())
 
   let failure: unknown
 
@@ -110,7 +112,7 @@ async function importFileRecords(
   })
 
   async function read(record: ImportFileRecord, place: number): Promise<void> {
-    const text = await record.read()
+    const text = await textOf(place)
     const format = formatOf(record, options.targetContentFormat)
     const head = record.source === 'md' ? readFrontMatter(text) : undefined
     function convert(addresses: ReadonlyMap<string, string>, written = text) {

@@ -20,6 +20,7 @@ import {
   leftOut,
   type PlacedNote,
   plainDocument,
+  readText,
   reserveNoteIds,
   safeUploadFileName,
   textsInTurn,
@@ -102,7 +103,7 @@ async function run(
   const missing = new Set(earlier?.missingReferences)
   const ambiguous = new Set(earlier?.ambiguousReferences)
   const store = createNoteStore(notes.length)
-  const textOf = textsInTurn(notes, openVaultFile)
+  const textOf = textsInTurn(notes, async (entry) => readText(await openVaultFile(entry)))
   const total = notes.length
   const report = (phase: string, current: number, message: string) => onProgress?.({ phase, current, total, message })
 

@@ -2,7 +2,6 @@ import { api } from '@/api'
 import type { ImportNote } from '@/api/importBatches'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { t } from '@/i18n'
-import { decodeText } from '@/lib/decodeText'
 import { messageOf } from '@/lib/errors'
 import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
@@ -18,7 +17,9 @@ import {
   importedText,
   leftOut,
   type PlacedNote,
+  readText,
   safeUploadFileName,
+  textsInTurn,
 } from '../importRun'
 import { scanVaultFolder } from '../obsidian/scanVault'
 import { buildAttachmentIndex } from '../obsidian/vaultLinks'
@@ -115,11 +116,15 @@ async function run(
   })
   const missingIn = missingFinder(scan)
   const missing = new Set(earlier?.missingReferences)
+  const textOf = textsInTurn(
+    notes.map(({ entry }) => entry),
+    async ({ kind, file }) => (kind === 'note-docx' ? '' : readText(file)),
+  )
   const pause = createPauses()
   if (notes.length > 0) report('reading', 0, t('youdaoImport.readingNotes'))
   for (const [at, { entry, place }] of notes.entries()) {
     try {
-      const text = entry.kind === 'note-docx' ? '' : await readText(entry)
+      const text = await textOf(at)
       await sender.add({ entry, place, note: { ...(await convert(entry, text)), ...folderOf(entry, root) } })
       for (const reference of missingIn(entry, text)) missing.add(reference)
     } catch (error) {
@@ -202,8 +207,6 @@ function attachmentCardHtml(fileName: string, url: string, size: number): string
     `<p><em>${t('youdaoImport.importedFromYoudao')}</em></p>`,
   ].join('')
 }
-
-const readText = async ({ file }: YoudaoScanEntry) => decodeText(await file.arrayBuffer()).replace(/^\ufeff/, '')
 
 /** Looks among all files of the export, whether they are selected or not. */
 function missingFinder(scan: YoudaoScan): (entry: YoudaoScanEntry, text: string) => string[] {
