@@ -94,6 +94,10 @@ export type Rule =
   | 'document.joined'
   | 'document.inStep'
   | 'document.bringsWords'
+  /** The server has stored what was typed here. */
+  | 'document.confirmed'
+  /** The note's row has this text now: what is written in the document reaches it at pauses. */
+  | 'document.newVersion'
   | 'document.exchanged'
   | `document.left.${string}`
   | 'document.leftAsWhole'

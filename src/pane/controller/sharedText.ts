@@ -275,7 +275,9 @@ class Participation implements SharedNote {
     const serverTitle = title ?? ancestryOf(note.id, note.version)?.base?.titleText ?? note.title
     const shownTitle = takeServerTitle(session, serverTitle)
     session.put({ ...note, version, updatedAt: updatedAt ?? note.updatedAt, title: shownTitle })
-    learnServerText({ id: note.id, version, title: serverTitle, content: provider.text.toString() })
+    const content = provider.text.toString()
+    learnServerText({ id: note.id, version, title: serverTitle, content })
+    traceStep(note.id, 'document.newVersion', { server: { version, title: serverTitle, content } })
     void provider.copy.describe(version, shownTitle)
   }
 
@@ -338,6 +340,10 @@ class Participation implements SharedNote {
       if (status !== 'saved' || !isTold) return
       this.statusTimer = setTimeout(() => {
         this.learnText()
+        const { noteId, note } = session
+        traceStep(noteId, 'document.confirmed', {
+          own: { version: note.version, content: this.provider.text.toString() },
+        })
         endStatus(session, 'saved')
       }, quietDelay)
       return
