@@ -91,3 +91,18 @@ it('a comment is said once, however often it is sent: by its people, by guests, 
     expect(all.filter((comment) => comment.id === id)).toHaveLength(1)
   }
 })
+
+it('a moment that was deleted does not come back when it is sent again, but other words do', async () => {
+  const post = (contentText: string) => ask('POST', '/diary', { contentText, clientKey: 'kept' })
+  const { id } = await post('Frost')
+  expect(await post('Frost')).toMatchObject({ id })
+  await ask('DELETE', `/diary/${id}`)
+  expect(await post('Frost')).toMatchObject({ contentText: 'Frost' })
+  const count = async () =>
+    (await ask<{ items: Answer[] }>('GET', '/diary/timeline')).items.filter(({ contentText }) =>
+      /^Frost/.test(String(contentText)),
+    ).length
+  expect(await count()).toBe(0)
+  await post('Frost, and snow')
+  expect(await count()).toBe(1)
+})

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { serverTimestamp } from './notes/time'
 import type { Database } from './types'
 
@@ -20,4 +21,13 @@ export function createWritingOrder(db: Database) {
     forget.run(serverTimestamp(new Date(Date.now() - keptFor)))
     return take.run(place, device, Number(number), serverTimestamp()).changes > 0
   }
+}
+
+/**
+ * Whether words come for the first time, of something that its maker has named. Sent again after they were deleted, they would
+ * stand there anew; others under the same name are no repetition.
+ */
+export function isFirstTime(db: Database, thing: string, words: string): boolean {
+  const mark = createHash('sha256').update(words).digest('base64url')
+  return createWritingOrder(db)(`${thing} ${mark}`, 'made 1')
 }

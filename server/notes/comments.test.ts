@@ -47,6 +47,11 @@ it('a comment sent again after a lost answer stands there once, and takes nobody
     'Mine',
   ])
   for (const { id } of await list(ann)) await ann.ask(`${path()}/${id}`, { method: 'DELETE' })
+  expect((await add(ann, comment)).body).toMatchObject(comment)
+  expect(await list(ann)).toEqual([])
+  await add(ann, { ...comment, content: 'Once more' })
+  expect(await list(ann)).toMatchObject([{ content: 'Once more' }])
+  await ann.ask(`${path()}/${comment.id}`, { method: 'DELETE' })
 })
 
 it('lets everybody say, resolve and delete as much as they may', async () => {

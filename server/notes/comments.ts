@@ -4,6 +4,7 @@ import type { NoteComment } from '@/api/routes/sharing'
 import { anyLength, type Input, idOf, textOf } from '../input'
 import { invalid, notFound } from '../refusal'
 import type { Database } from '../types'
+import { isFirstTime } from '../writingOrder'
 import type { StoredNote } from './notes'
 import { serverTimestamp } from './time'
 import { beginVersion, isCommentNewest } from './versions'
@@ -75,6 +76,7 @@ export function addComment(
   if (parentId && findComment(db, note.id, parentId).parentId) {
     throw invalid('A reply answers a comment, not another reply.', '只能回复评论，不能回复他人的回复')
   }
+  const isDeleted = wanted !== undefined && !known && !isFirstTime(db, `comment ${wanted}`, content)
   const isByGuestAgain = 'shareId' in author && shareOfLast(db, note.id) === author.shareId
   const id = (!known && wanted) || randomUUID()
   db.prepare(
@@ -92,8 +94,11 @@ export function addComment(
     anchorData: (!parentId && anchorData) || null,
     createdAt: serverTimestamp(),
   })
-  if (!isByGuestAgain || !isCommentNewest(db, note.id)) beginVersion({ db }, note, 'comment')
-  return findComment(db, note.id, id)
+  const comment = findComment(db, note.id, id)
+  // Whoever sends it learns that it has arrived, and finds it gone with the next list.
+  if (isDeleted) deleteComment(db, id)
+  else if (!isByGuestAgain || !isCommentNewest(db, note.id)) beginVersion({ db }, note, 'comment')
+  return comment
 }
 
 /** By which link the last one came here. Guests may call themselves something else each time. */

@@ -12,7 +12,7 @@ import { invalid, notFound, Refusal } from '../refusal'
 import type { InSpace, OneThing, RouteFamily } from '../services'
 import { timeOf } from '../tasks/tasks'
 import type { Asker, SignedInUser, Space, Thing } from '../types'
-import { createWritingOrder } from '../writingOrder'
+import { createWritingOrder, isFirstTime } from '../writingOrder'
 
 type Filters = InSpace['Querystring'] & { from?: string; to?: string; mediaType?: string; mood?: string; q?: string }
 
@@ -176,11 +176,11 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     const input = inputOf(request.body)
     const space = access.openSpace(user, request.query.workspaceId, 'write')
     const clientKey = textOf(input, 'clientKey')?.slice(0, 200) || null
-    const id = transaction(() => {
+    const post = transaction(() => {
       const known = clientKey
         ? db.prepare('SELECT id FROM moments WHERE userId = ? AND clientKey = ?').pluck().get(user.id, clientKey)
         : undefined
-      if (known) return known as string
+      if (known) return answer(user, known as string)
       const fields = { id: randomUUID(), userId: user.id, workspaceId: space.workspaceId, clientKey }
       const row = { ...fields, ...readMoment(user, input) }
       const names = Object.keys(row)
@@ -188,10 +188,14 @@ export const diaryRoutes: RouteFamily = (app, services) => {
         `INSERT INTO moments (${names.join(', ')}) VALUES (${names.map((name) => `@${name}`).join(', ')})`,
       ).run(row)
       keepFiles(row.id, row.media)
-      return row.id
+      const stored = answer(user, row.id)
+      // Sent again after it was deleted: whoever sends it learns that it has arrived, and finds it gone with the next list.
+      const isDeleted = clientKey && !isFirstTime(db, `moment ${user.id} ${clientKey}`, row.contentText)
+      if (isDeleted) db.prepare('DELETE FROM moments WHERE id = ?').run(row.id)
+      return stored
     })
     showOthers(user, space)
-    return answer(user, id)
+    return post
   })
 
   /** Files go with the last thing that shows them. */
