@@ -19,6 +19,8 @@ export interface PackageOrder extends ImportOrder {
 type Account = NonNullable<PackagePrincipal['suggestedTarget']>
 
 const maxNamed = 50
+/** In the list of members, of all together. */
+const maxClosedNamed = 1000
 const roles: readonly WorkspaceRole[] = ['viewer', 'commenter', 'editor', 'admin', 'owner']
 const grantable: readonly (Right | 'none')[] = ['none', 'read', 'comment', 'write', 'maintain', 'manage']
 
@@ -48,6 +50,7 @@ export function inspectMembers(
     'SELECT id, username, displayName FROM users WHERE email = ? COLLATE NOCASE AND isDisabled = 0 LIMIT 2',
   )
   const byName = db.prepare('SELECT id, username, displayName FROM users WHERE username = ? AND isDisabled = 0')
+  let namedFolders = 0
   return {
     included: true,
     canApply: reason === undefined,
@@ -60,7 +63,9 @@ export function inspectMembers(
     },
     principals: principals.map((known) => {
       const grants = shutOut.get(known.sourceUserId) ?? []
-      const closedFolders = grants.flatMap(({ notebookId }) => names.get(notebookId) ?? [])
+      const closed = new Set(grants.map(({ notebookId }) => notebookId))
+      const closedFolders = [...closed].flatMap((id) => names.get(id) ?? []).slice(0, maxClosedNamed - namedFolders)
+      namedFolders += closedFolders.length
       const principal = { ...known, ...(closedFolders.length > 0 && { closedFolders }) }
       // Whoever may not restore them learns nothing of this server's accounts.
       const found = reason ? [] : ((principal.email ? byEmail.all(principal.email) : []) as Account[])

@@ -62,6 +62,7 @@ export interface OpenedPackage {
 /** So many complaints say enough: the rest isn't read. */
 const maxErrors = 20
 const maxWarnings = 1000
+const maxMembers = 10_000
 /** Of members and their rights, which the answer to a trial brings along. */
 const maxPermissions = 2 ** 25
 /** No request can bring a longer note. */
@@ -373,6 +374,7 @@ function headOf({ content, contentText: _, ...head }: PackageNote): NoteHead {
 function permissionsOf(value: unknown): PackagePermissions | undefined {
   const read = value as Partial<PackagePermissions> | null | undefined
   if (!Array.isArray(read?.principals)) return undefined
+  if (read.principals.length > maxMembers) throw new ArchiveError('more members than any workspace has')
   const principals = read.principals.filter(
     (one) => typeof one?.sourceUserId === 'string' && typeof one.username === 'string',
   )
