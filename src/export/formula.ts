@@ -34,6 +34,10 @@ export async function drawFormula(latex: string, isBlock: boolean): Promise<Draw
   document.body.append(place)
   try {
     await document.fonts.ready
+    // Its number stands at the right edge of its line, and needs a place of its own there.
+    const tag = formula.querySelector('.katex-tag')?.getBoundingClientRect().width ?? 0
+    const lineOfTag = tag > 0 && formula.querySelector<HTMLElement>('.katex-display .katex-html')
+    if (lineOfTag) lineOfTag.style.paddingRight = `${tag + 2 * fontSize}px`
     const { top: start, width } = formula.getBoundingClientRect()
     // The lines around them are higher.
     const parts = [...formula.querySelectorAll('.katex-base')].map((part) => part.getBoundingClientRect())
