@@ -362,6 +362,17 @@ const detours: Record<string, () => Promise<unknown>> = {
     await ask(people.editor, 'DELETE', `/notebooks/${folders.salaries.id}`)
     await ask(people.editor, 'PUT', `/notes/${notes.salaries.id}`, { isTrashed: 0 })
   },
+  'a note in which somebody may only read goes with what hangs on it, of which one note comes back': async () => {
+    const above = `note:${notes.plans.id}`
+    const place = { parentId: above, nodeType: 'markdown', title: 'Below' }
+    const { resourceId: below } = await post<{ resourceId: string }>(people.owner, '/knowledge-tree/nodes', place)
+    const subject = { subject: ids.editor, rolePreset: 'readonly' }
+    await ask(people.owner, 'PUT', `/knowledge-tree/nodes/${above}/permissions`, subject)
+    await ask(people.admin, 'DELETE', `/knowledge-tree/nodes/${above}?mode=subtree`)
+    await ask(people.admin, 'PUT', `/notes/${below}`, { isTrashed: 0 })
+    expect(await ask(people.editor, 'GET', `/notes/${below}`)).toMatchObject({ permission: 'read' })
+    await fromHereOn()
+  },
   'a closed folder goes, and what it held moves up': async () => {
     await ask(people.editor, 'DELETE', `/knowledge-tree/nodes/notebook:${folders.salaries.id}?mode=promote`)
   },

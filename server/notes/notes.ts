@@ -12,6 +12,7 @@ import { indexNote } from './searchIndex'
 import { serverTimestamp } from './time'
 import {
   findPlaced,
+  keepRights,
   listedFolder,
   notebookAbove,
   noteKey,
@@ -244,14 +245,14 @@ export function trashNote(db: Database, id: string): void {
  * notes, or the note would be where nobody can see it; a trashed document above it is passed over.
  */
 export function restoreNote(db: Database, id: string): void {
-  const parent = revive(db, findPlaced(db, noteKey(id))?.treeParent ?? null)
+  const parent = revive(db, noteKey(id))
   db.prepare('UPDATE notes SET isTrashed = 0, trashedAt = NULL WHERE id = ?').run(id)
   placeNode(db, noteKey(id), parent)
 }
 
 /** The nearest living node above, once the trashed folders on the way to it live again. */
-function revive(db: Database, parent: NodeKey | null): NodeKey | null {
-  const path = pathOf(db, parent)
+function revive(db: Database, note: NodeKey): NodeKey | null {
+  const path = pathOf(db, findPlaced(db, note)?.treeParent ?? null)
   const living = new Set(
     db
       .prepare(
@@ -263,9 +264,15 @@ function revive(db: Database, parent: NodeKey | null): NodeKey | null {
       .all(JSON.stringify(path)) as NodeKey[],
   )
   const end = path.findIndex((key) => living.has(key))
+  const passed = path.slice(0, end === -1 ? undefined : end)
+  let below = note
+  for (const key of passed) {
+    if (splitNodeKey(key)?.table === 'notebooks') below = key
+    else keepRights(db, key, [below])
+  }
   let above = path[end] ?? null
   const bringBack = db.prepare('UPDATE notebooks SET isDeleted = 0, treeParent = ?, parentId = ? WHERE id = ?')
-  for (const key of path.slice(0, end === -1 ? undefined : end).reverse()) {
+  for (const key of passed.reverse()) {
     const { table, id } = splitNodeKey(key) ?? {}
     if (table === 'notebooks' && bringBack.run(above, notebookAbove(db, above), id).changes > 0) above = key
   }
