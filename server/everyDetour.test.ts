@@ -335,6 +335,11 @@ const detours: Record<string, () => Promise<unknown>> = {
       body: { parentId: own.id },
     })
     expect(answer).toMatchObject({ status: 403, body: { code: 'MOVE_NEEDS_MANAGER' } })
+    // What they have made themselves may go there, and come back.
+    const made = await post<Notebook>(people.editor, '/notebooks', { name: 'Made', workspaceId: teamId })
+    for (const parentId of [own.id, null, own.id]) {
+      await ask(people.editor, 'PUT', `/notebooks/${made.id}/move`, { parentId })
+    }
   },
   'a folder goes to somebody else': async () => {
     const addresses = await publicPictures()

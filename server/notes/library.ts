@@ -63,7 +63,7 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
     const isOutside = root !== null && (root === moved.node || access.sharedRoot(user, target) !== root)
     if (isOutside || (!parent && user.token?.notebooks)) throw forbidden()
     access.require(user, 'write', target)
-    if (!access.may(user, 'manage', moved) && access.may(user, 'manage', target) && hasRightsOfItsOwn(moved.node)) {
+    if (!access.may(user, 'manage', moved) && access.may(user, 'manage', target) && concernsOthers(user, moved.node)) {
       throw new Refusal(403, 'MOVE_NEEDS_MANAGER', {
         en: 'You would manage this in its new place. Please ask somebody who manages it now to move it.',
         zh: '移动后你将成为其管理者，请联系当前的管理者来移动',
@@ -71,10 +71,21 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
     }
   }
 
-  /** Folders can be made public, and closed to single people. A note without members follows wherever it lies. */
-  function hasRightsOfItsOwn(moved: NodeKey): boolean {
-    const find = db.prepare('SELECT 1 FROM node_grants WHERE node IN (SELECT value FROM json_each(?)) LIMIT 1')
-    return splitNodeKey(moved)?.table === 'notebooks' || !!find.get(JSON.stringify(subtree(db, moved)))
+  /**
+   * Folders can be made public, and closed to single people: others may have something to lose where they have written in
+   * them. A note without members follows wherever it lies.
+   */
+  function concernsOthers(user: SignedInUser, moved: NodeKey): boolean {
+    const nodes = JSON.stringify(subtree(db, moved))
+    if (db.prepare('SELECT 1 FROM node_grants WHERE node IN (SELECT value FROM json_each(?)) LIMIT 1').get(nodes))
+      return true
+    if (splitNodeKey(moved)?.table !== 'notebooks') return false
+    const ofOthers = db.prepare(
+      `SELECT 1 FROM json_each(@nodes) WHERE
+         EXISTS (SELECT 1 FROM notebooks WHERE id = substr(value, 10) AND value LIKE 'notebook:%' AND userId <> @user)
+         OR EXISTS (SELECT 1 FROM notes WHERE id = substr(value, 6) AND value LIKE 'note:%' AND userId <> @user) LIMIT 1`,
+    )
+    return ofOthers.get({ nodes, user: user.id }) !== undefined
   }
 
   /** The node and all below it, for what the user may delete in whole. */
