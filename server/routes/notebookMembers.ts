@@ -69,7 +69,14 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     const input = inputOf(request.body)
     const subject = subjectOf(user, notebook, textOf(input, 'userId') ?? '')
     const right = rightOfRole[roleOf(input)]
-    transaction(() => members.give(subject, notebook, { kind: 'member', right }))
+    transaction(() => {
+      members.give(subject, notebook, { kind: 'member', right })
+      if (services.access.heldOn({ id: subject }, notebook)) return
+      throw new Refusal(409, 'CLOSED_BY_RULE', {
+        en: 'A rule closes this folder to them. Please change the rule first.',
+        zh: '该文件夹的权限规则禁止此用户访问，请先修改规则',
+      })
+    })
     members.tell([subject])
     return { success: true }
   })

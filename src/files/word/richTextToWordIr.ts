@@ -76,6 +76,15 @@ const quietShade = 'F5F5F5'
 const headerShade = 'EEEEEE'
 const linkColor = '0563C1'
 const maxSpan = 32
+/** Of a table's letters, in points. */
+const usualLetters = 11
+const smallestLetters = 5.5
+/** Of a letter's height: amounts and bold words are no wider. */
+const widthOfLetter = 0.58
+/** Left and right of what a cell says. */
+const usualMargin = 5.4
+const narrowMargin = 2
+const maxWordLength = 24
 const markers: Partial<Record<ListKind, string>> = { bullet: '•', task: noBullet }
 const textWidth = usualPage.w - usualMargins.left - usualMargins.right
 const textHeight = usualPage.h - usualMargins.top - usualMargins.bottom
@@ -503,15 +512,22 @@ function fitPage(
 
 async function convertTable(context: Context, { content = [] }: RichTextNode): Promise<WordTable> {
   const rows = content.filter(({ type }) => type === 'tableRow')
+  const { colWidths, letters } = fitColumns(rows)
+  const isSmall = letters < usualLetters
   return {
     type: 'table',
-    colWidths: columnWidths(rows),
+    colWidths,
+    ...(isSmall && { cellMargin: narrowMargin }),
     rows: await mapInOrder(rows, async (row) => {
       const cells = row.content?.filter(({ type }) => type === 'tableCell' || type === 'tableHeader')
       return [
         {
           type: 'row' as const,
-          cells: await mapInOrder(cells, async (cell) => [await convertCell(context, cell)]),
+          cells: await mapInOrder(cells, async (cell) => {
+            const converted = await convertCell(context, cell)
+            if (isSmall) for (const own of converted.body) own.runs = own.runs.map((item) => inLetters(item, letters))
+            return [converted]
+          }),
           ...(cells?.every(({ type }) => type === 'tableHeader') && { isHead: true }),
         },
       ]
@@ -519,20 +535,52 @@ async function convertTable(context: Context, { content = [] }: RichTextNode): P
   }
 }
 
-/** In points: wider where more is written. Merged cells need the columns to be known. */
-function columnWidths(rows: readonly RichTextNode[]): number[] {
+/**
+ * In points: wider where more is written, and never narrower than the longest word or amount, for which all letters shrink
+ * where the page has no room. Merged cells need the columns to be known.
+ */
+function fitColumns(rows: readonly RichTextNode[]): { colWidths: number[]; letters: number } {
   const weights: number[] = []
+  const longest: number[] = []
   for (const row of rows) {
     let column = 0
     for (const cell of row.content ?? []) {
       const span = numberWithin(cell.attrs?.colspan, 1, maxSpan)
-      const letters = span > 1 ? 0 : textOf(cell).replace(/[\u3000-\uffff]/g, '$&$&').length
-      for (let at = column; at < column + span; at += 1) weights[at] = numberWithin(letters, weights[at] ?? 10, 40)
+      const written = span > 1 ? 0 : widthOfText(textOf(cell))
+      const word = span > 1 ? 0 : longestWord(cell)
+      for (let at = column; at < column + span; at += 1) {
+        weights[at] = numberWithin(written, weights[at] ?? 10, 40)
+        longest[at] = Math.max(longest[at] ?? 1, word)
+      }
       column += span
     }
   }
-  const whole = weights.reduce((sum, weight) => sum + weight, 0)
-  return weights.map((weight) => (textWidth * weight) / whole)
+  const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0)
+  const needed = sum(longest) * widthOfLetter
+  const roomBeside = (margin: number) => textWidth - longest.length * (2 * margin + 1)
+  const isWide = needed * usualLetters > roomBeside(usualMargin)
+  const letters = isWide
+    ? clamp(Math.floor((2 * roomBeside(narrowMargin)) / needed) / 2, smallestLetters, usualLetters)
+    : usualLetters
+  const margins = 2 * (isWide ? narrowMargin : usualMargin) + 1
+  const least = longest.map((word) => word * widthOfLetter * letters + margins)
+  const left = Math.max(0, textWidth - sum(least))
+  const widths = least.map((width, at) => width + (left * (weights[at] ?? 0)) / sum(weights))
+  return { colWidths: widths.map((width) => (textWidth * width) / sum(widths)), letters }
+}
+
+/** Chinese signs are as wide as two letters. */
+const widthOfText = (text: string) => text.replace(/[\u3000-\uffff]/g, '$&$&').length
+
+/** Chinese breaks anywhere, and so may addresses. */
+function longestWord({ text = '', content = [] }: RichTextNode): number {
+  const words = text.split(/[\s\u3000-\uffff]+/).map(({ length }) => Math.min(length, maxWordLength))
+  return Math.max(...words, ...content.map(longestWord))
+}
+
+function inLetters<T extends WordInline>(item: T, letters: number): T {
+  if (item.type === 'run') return { ...item, props: { ...item.props, fontSize: item.props?.fontSize ?? letters } }
+  return item.type === 'hyperlink' ? { ...item, runs: item.runs.map((run) => inLetters(run, letters)) } : item
 }
 
 async function convertCell(

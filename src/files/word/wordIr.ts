@@ -114,6 +114,8 @@ export interface WordTable {
   type: 'table'
   /** Of the grid's columns, from the left. */
   colWidths?: number[]
+  /** Left and right of a cell's text, in points, where it isn't the usual one. */
+  cellMargin?: number
   rows: WordTableRow[]
 }
 

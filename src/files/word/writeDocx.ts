@@ -317,7 +317,7 @@ const line = (name: string, color: string) => element(name, { val: 'single', sz:
 
 const rule = () => wrap('pBdr', line('bottom', '999999'))
 
-function writeTable(references: References, { rows, colWidths = [] }: WordTable): string {
+function writeTable(references: References, { rows, colWidths = [], cellMargin }: WordTable): string {
   if (rows.length === 0) return ''
   const borders = ['top', 'left', 'bottom', 'right', 'insideH', 'insideV'].map((side) => line(side, '999999'))
   /** By the grid's column: how many more rows a cell from above covers, and how wide it is. */
@@ -353,8 +353,14 @@ function writeTable(references: References, { rows, colWidths = [] }: WordTable)
     const head = isHead ? '<w:trPr><w:cantSplit/><w:tblHeader/></w:trPr>' : ''
     return `<w:tr>${head}${parts.join('') || `<w:tc>${emptyParagraph}</w:tc>`}</w:tr>`
   })
+  const margins = cellMargin === undefined ? [] : ['left', 'right']
+  const settings = [
+    element('tblW', { w: 5000, type: 'pct' }),
+    wrap('tblBorders', borders.join('')),
+    wrap('tblCellMar', margins.map((side) => element(side, { w: twips(cellMargin ?? 0), type: 'dxa' })).join('')),
+  ]
   return [
-    `<w:tbl><w:tblPr>${element('tblW', { w: 5000, type: 'pct' })}${wrap('tblBorders', borders.join(''))}</w:tblPr>`,
+    `<w:tbl>${wrap('tblPr', settings.join(''))}`,
     `<w:tblGrid>${colWidths.map((width) => element('gridCol', { w: twips(width) })).join('')}</w:tblGrid>`,
     ...written,
     '</w:tbl>',
