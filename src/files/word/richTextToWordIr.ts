@@ -79,8 +79,9 @@ const maxSpan = 32
 /** Of a table's letters, in points. */
 const usualLetters = 11
 const smallestLetters = 5.5
-/** Of a letter's height: amounts and bold words are no wider. */
+/** Of a letter's height: few fonts have wider digits. */
 const widthOfLetter = 0.58
+const widthOfBold = 1.2
 /** Left and right of what a cell says. */
 const usualMargin = 5.4
 const narrowMargin = 2
@@ -572,10 +573,11 @@ function fitColumns(rows: readonly RichTextNode[]): { colWidths: number[]; lette
 /** Chinese signs are as wide as two letters. */
 const widthOfText = (text: string) => text.replace(/[\u3000-\uffff]/g, '$&$&').length
 
-/** Chinese breaks anywhere, and so may addresses. */
-function longestWord({ text = '', content = [] }: RichTextNode): number {
+/** In usual letters. Chinese breaks anywhere, and so may addresses. */
+function longestWord({ type, text = '', marks = [], content = [] }: RichTextNode): number {
+  const isBold = type === 'tableHeader' || marks.some((mark) => mark.type === 'bold')
   const words = text.split(/[\s\u3000-\uffff]+/).map(({ length }) => Math.min(length, maxWordLength))
-  return Math.max(...words, ...content.map(longestWord))
+  return Math.max(...words, ...content.map(longestWord)) * (isBold ? widthOfBold : 1)
 }
 
 function inLetters<T extends WordInline>(item: T, letters: number): T {
