@@ -2,12 +2,17 @@ import { sanitizeFormulaHtml } from '@/content/sanitize'
 import { renderLatex } from '@/content/typesetter'
 import type { DrawnFormula } from '@/files/word/richTextToWordIr'
 import { formulaStyles } from './fonts'
+import { breakFormula } from './formulaLines'
 import { paintPreviewSlice } from './paint'
 
 /** That of a Word document's text, in pixels. */
 const fontSize = 44 / 3
 /** Paper shows more than a screen. */
 const scale = 4
+/** Between the margins of a Word document's page. */
+const lineWidth = 600
+/** Shrunk to that line, it can still be read. */
+const maxWidth = lineWidth / 0.6
 /** Letters reach a little beyond their boxes. */
 const margin = 3
 
@@ -38,6 +43,11 @@ export async function drawFormula(latex: string, isBlock: boolean): Promise<Draw
     const tag = formula.querySelector('.katex-tag')?.getBoundingClientRect().width ?? 0
     const lineOfTag = tag > 0 && formula.querySelector<HTMLElement>('.katex-display .katex-html')
     if (lineOfTag) lineOfTag.style.paddingRight = `${tag + 2 * fontSize}px`
+    const typeset = formula.querySelector<HTMLElement>('.katex')
+    if (typeset && formula.getBoundingClientRect().width > maxWidth) {
+      formula.style.width = `${lineWidth}px`
+      breakFormula(typeset)
+    }
     const { top: start, width } = formula.getBoundingClientRect()
     // The lines around them are higher.
     const parts = [...formula.querySelectorAll('.katex-base')].map((part) => part.getBoundingClientRect())

@@ -1,4 +1,5 @@
 import { t } from '@/i18n'
+import { breakFormula } from './formulaLines'
 import { columnPercentages, force, setColumns } from './tables'
 import './texts'
 
@@ -226,10 +227,8 @@ function fitFormula(formula: HTMLElement): void {
   if (display && whole <= room) return
   const isShrunk = display !== null && room / whole >= smallestFormula
   if (display && !isShrunk) {
-    force(display, { 'white-space': 'normal' })
+    breakFormula(display)
     for (const line of display.querySelectorAll<HTMLElement>('.katex-html')) force(line, { padding: `0 ${tag}px` })
-    // Exponents would else touch the fractions of the line above.
-    for (const part of display.querySelectorAll<HTMLElement>('.katex-base')) force(part, { margin: '0.5em 0' })
   }
   const scale = room / (isShrunk ? whole : Math.max(...parts) + 2 * tag)
   if (scale < 1) force(formula, { 'font-size': `${Math.floor(scale * 990) / 1000}em` })
