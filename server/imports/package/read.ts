@@ -63,6 +63,8 @@ export interface OpenedPackage {
 const maxErrors = 20
 const maxWarnings = 1000
 const maxMembers = 10_000
+/** A picture of a mebibyte, as text. */
+const maxIconLength = 1_400_000
 /** Of members and their rights, which the answer to a trial brings along. */
 const maxPermissions = 2 ** 25
 /** No request can bring a longer note. */
@@ -302,7 +304,7 @@ function sizeOf(value: unknown): number {
 
 function notebookOf(input: Input): PackageNotebook {
   const { createdAt = serverTimestamp(), updatedAt = serverTimestamp(), sortOrder = 0 } = noteFieldsOf(input)
-  const [name, icon] = [shortName(textOf(input, 'name', anyLength) || '—'), textOf(input, 'icon', anyLength) ?? '']
+  const [name, icon] = [shortName(textOf(input, 'name', anyLength) || '—'), iconOf(input) ?? '']
   const wasClosed = textOf(input, 'wasClosed')
   return {
     id: textOf(input, 'id') ?? '',
@@ -359,7 +361,7 @@ function noteOf(input: Input): PackageNote {
     isFavorite,
     isLocked,
     isArchived,
-    icon: textOf(input, 'icon', anyLength) ?? null,
+    icon: iconOf(input),
     tagIds,
     contentFormat,
     contentText,
@@ -369,6 +371,12 @@ function noteOf(input: Input): PackageNote {
 
 function headOf({ content, contentText: _, ...head }: PackageNote): NoteHead {
   return { ...head, state: stateOf(head.title, head.contentFormat, content), files: filesNamedIn(content) }
+}
+
+/** Larger ones stay behind, as everywhere. */
+function iconOf(input: Input): string | null {
+  const icon = textOf(input, 'icon', anyLength) ?? null
+  return icon && icon.length > maxIconLength ? null : icon
 }
 
 function permissionsOf(value: unknown): PackagePermissions | undefined {
