@@ -277,4 +277,8 @@ it('takes no more text into the tasks of a space than its lists can bear', async
   const shorter = { method: 'PUT', body: { description: description.slice(5) } }
   expect((await visitor.ask(`/tasks/${first.id}`, shorter)).status).toBe(200)
   expect((await visitor.ask<Task[]>('/tasks')).body).toHaveLength(34)
+  const template = { method: 'POST', body: { name: 'x', items: [{ title: 'x', description }] } }
+  const kept = []
+  for (let count = 0; count < 34; count += 1) kept.push((await visitor.ask('/task-templates', template)).status)
+  expect(kept).toEqual([...Array(33).fill(200), 413])
 }, 60_000)

@@ -30,6 +30,7 @@ import { invalid, Refusal } from '../refusal'
 import { reorder } from '../reorder'
 import type { InSpace, OneThing, RouteFamily } from '../services'
 import { createTaskStore, timeOf } from '../tasks/tasks'
+import { requireTextRoom } from '../tasks/textRoom'
 import type { Asker, Right, SignedInUser, Space } from '../types'
 
 type StoredEvent = Omit<TaskActivityEvent, 'id' | 'createdAt'> & { id: number }
@@ -392,6 +393,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     const input = inputOf(request.body)
     const space = access.openSpace(user, request.query.workspaceId, 'write')
     const items = templateItems(input)
+    requireTextRoom(db, space, 'task_templates', items)
     const template = {
       id: randomUUID(),
       userId: user.id,
@@ -419,6 +421,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
       ...('description' in input && { description: textOf(input, 'description') }),
       ...(input.items !== undefined && { items: templateItems(input) }),
     }
+    requireTextRoom(db, stored, 'task_templates', next.items, stored.items)
     const { shown } = originOf(stored)
     const files = [...filesNamedIn(next.items)].filter((id) => shown.has(id))
     db.prepare('UPDATE task_templates SET name = ?, description = ?, items = ?, files = ? WHERE id = ?').run(

@@ -12,12 +12,12 @@ import { recordFileUses, type TextOrigin, takenFrom } from '../fileUses'
 import { anyLength, type Input, idOf, numberOf, textOf } from '../input'
 import { isSameSpace } from '../notes/library'
 import { serverTimestamp } from '../notes/time'
-import { spaceFilter, spaceValue } from '../notes/tree'
 import { invalid, isUuid, notFound, Refusal } from '../refusal'
 import type { Services } from '../services'
 import type { Asker, Right, Space, Thing } from '../types'
 import { createWritingOrder } from '../writingOrder'
 import { createDescriptions } from './descriptions'
+import { requireTextRoom } from './textRoom'
 
 const shown = ['id', 'userId', 'workspaceId', ...Object.keys(newTask), 'createdAt', 'updatedAt']
 const columns = [
@@ -36,10 +36,6 @@ const statuses: readonly TaskStatus[] = ['todo', 'doing', 'blocked', 'done']
 const repeatKinds = ['none', 'daily', 'weekly', 'monthly', 'yearly', 'custom'] as const
 const maxTitleLength = 20_000
 const maxDescriptionLength = 1_000_000
-/** Lists bring the descriptions of all tasks of a space along. */
-const maxDescriptionsOfSpace = 32 * 2 ** 20
-/** Shorter ones always find room. */
-const shortDescriptionLength = 1000
 const maxRuleLength = 2000
 /** Of a title in a sentence. */
 const maxNamedLength = 80
@@ -171,19 +167,6 @@ export function createTaskStore(services: Services) {
     return change
   }
 
-  function requireRoom(space: Space, description = '', before = ''): void {
-    if (description.length <= Math.max(before.length, shortDescriptionLength)) return
-    const taken = db
-      .prepare(`SELECT COALESCE(SUM(octet_length(description)), 0) FROM tasks WHERE ${spaceFilter(space)}`)
-      .pluck()
-      .get(spaceValue(space)) as number
-    if (taken + description.length - before.length <= maxDescriptionsOfSpace) return
-    throw new Refusal(413, 'TOO_LARGE', {
-      en: 'The tasks of this space hold too much text already. Please move long texts into notes.',
-      zh: '当前空间的任务文字过多，请将较长的内容移到笔记中',
-    })
-  }
-
   function parentOf(space: Space, parentId: string | undefined, self: string | undefined): string | null {
     if (!parentId) return null
     const parent = findRow.get(parentId) as StoredTask | undefined
@@ -223,7 +206,7 @@ export function createTaskStore(services: Services) {
     const series = seriesOf(space, input)
     const now = serverTimestamp()
     const change = readChange(user, space, input)
-    requireRoom(space, change.description)
+    requireTextRoom(db, space, 'tasks', change.description ?? '')
     if (!change.title) throw invalid('A task needs a title.', '任务标题不能为空')
     const id = randomUUID()
     const row = {
@@ -264,7 +247,7 @@ export function createTaskStore(services: Services) {
     if ('title' in change && !isNewest(`task ${stored.id} title`, textOf(input, 'titleStep'))) delete change.title
     if (change.description !== undefined) {
       change.description = within(descriptionAfter(stored, change.description, input), maxDescriptionLength)
-      requireRoom(stored, change.description, stored.description)
+      requireTextRoom(db, stored, 'tasks', change.description, stored.description)
     }
     // The day of a task that is due at a time stands in both fields: who moves the one means both.
     if (change.dueDate && !('dueAt' in change)) change.dueAt = composeDueAt(change.dueDate, taskTimePart(stored.dueAt))
