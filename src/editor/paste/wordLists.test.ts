@@ -21,12 +21,31 @@ it.each([
   [
     'around inner ones, in letters and Roman numbers',
     [item(1, '1.', 'a'), item(2, 'h)', 'b'), item(2, 'i)', 'c'), item(3, 'iv.', 'd'), item(1, '2.', 'e')],
-    '<ol> a <ol start="8"> b c <ol start="4"> d </ol> </ol> e </ol>',
+    '<ol> a <ol start="8" type="a"> b c <ol start="4" type="i"> d </ol> </ol> e </ol>',
   ],
   ['of the next list', [item(1, '1.', 'a'), item(1, '2.', 'b'), item(1, '1.', 'c')], '<ol> a b </ol> <ol> c </ol>'],
-  ['below a level that was not copied', [item(2, 'b)', 'a'), item(2, 'c)', 'b')], '<ol start="2"> a b </ol>'],
+  ['below a level that was not copied', [item(2, 'b)', 'a'), item(2, 'c)', 'b')], '<ol start="2" type="a"> a b </ol>'],
 ])('steps from Word keep their numbers: %s', (_, items, expected) => {
   expect(outline(items.join(''))).toBe(expected)
+})
+
+it.each([
+  ['1、', '<ol>'],
+  ['2．', '<ol start="2">'],
+  ['（3）', '<ol start="3">'],
+  ['④', '<ol start="4">'],
+  ['二十三、', '<ol start="23">'],
+  ['（十）', '<ol start="10">'],
+  ['第一〇三条', '<ol start="103">'],
+  ['丙、', '<ol start="3">'],
+  ['Step 5:', '<ol start="5">'],
+  ['Article IV', '<ol start="4" type="I">'],
+  ['B.', '<ol start="2" type="A">'],
+  ['l', '<ul>'],
+  ['Ø', '<ul>'],
+  ['Note:', '<ul> Note:'],
+])('the sign %s', (sign, expected) => {
+  expect(outline(item(1, sign, 'a'))).toBe(`${expected} a </${expected.slice(1, 3)}>`)
 })
 
 it('lists from Word are lists, each with its levels', () => {
@@ -37,6 +56,6 @@ it('lists from Word are lists, each with its levels', () => {
   const lists = html.replace(/<!--.*?-->|\s*\n\s*| class="\w+"/g, '')
   expect(lists).toBe(
     '<p>Before</p><ul><li><p>a</p><ul><li><p>b</p></li></ul></li><li><p>c</p></li></ul><ol><li><p>d</p></li></ol>' +
-      '<p>Between</p><ol><li><p>e</p></li></ol>',
+      '<p>Between</p><ol type="a"><li><p>e</p></li></ol>',
   )
 })

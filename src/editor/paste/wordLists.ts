@@ -1,3 +1,20 @@
+interface Count {
+  number: number
+  /** As HTML names letters and Roman numbers. */
+  type?: string
+}
+
+/** Signs that stand for 0 to 9 or more, each by its place. */
+const chineseNumbers = [
+  '〇一二三四五六七八九',
+  '零壹贰叁肆伍陆柒捌玖',
+  ' 甲乙丙丁戊己庚辛壬癸',
+  ' 子丑寅卯辰巳午未申酉戌亥',
+]
+const chineseUnits: Record<string, number> = { 十: 10, 拾: 10, 百: 100, 佰: 100 }
+const chineseSigns = [...chineseNumbers, ...Object.keys(chineseUnits)].join('').replaceAll(' ', '')
+const numberSigns = new RegExp(`\\d+(?:st|nd|rd|th)?|[a-z]+|[${chineseSigns}]+`, 'gi')
+
 /**
  * Word copies lists as paragraphs that merely look like items: the bullet or number is text, the level a style of its
  * own. Here they become lists, whose items have the numbers that they had there: after a remark the steps go on.
@@ -9,16 +26,19 @@ export function buildWordLists(root: Element): void {
     const level = Number(/mso-list:[^;]*\blevel(\d)/i.exec(paragraph.getAttribute('style') ?? '')?.[1])
     if (!level) continue
     const marker = paragraph.querySelector('[style*="mso-list"]')
-    const label = marker?.textContent ?? ''
-    const kind = /^\W*[\da-z]+[.)]/i.test(label) ? 'ol' : 'ul'
-    const numbers = kind === 'ol' ? readNumbers(label) : []
-    marker?.remove()
+    const label = marker?.textContent?.trim() ?? ''
+    const counts = readCounts(label)
+    const kind = counts.length > 0 ? 'ol' : 'ul'
+    // "Note:" is neither a number nor a bullet.
+    if (kind === 'ul' && /\p{L}{2}/u.test(label)) marker?.replaceWith(`${label} `)
+    else marker?.remove()
     if (paragraph.previousElementSibling !== lists[0]?.element) lists = []
-    lists = lists.filter((list) => list.level < level || (list.level === level && goesOn(list.element, kind, numbers)))
+    lists = lists.filter((list) => list.level < level || (list.level === level && goesOn(list.element, kind, counts)))
     if (lists.at(-1)?.level !== level) {
       const element = root.ownerDocument.createElement(kind)
-      const [number = 1] = numbers
+      const [{ number, type } = { number: 1 }] = counts
       if (number !== 1) element.setAttribute('start', String(number))
+      if (type) element.setAttribute('type', type)
       const around = lists.at(-1)?.element.lastElementChild
       if (around) around.append(element)
       else paragraph.before(element)
@@ -31,17 +51,41 @@ export function buildWordLists(root: Element): void {
   }
 }
 
-function goesOn(list: Element, kind: string, numbers: readonly number[]): boolean {
+function goesOn(list: Element, kind: string, counts: readonly Count[]): boolean {
   const next = Number(list.getAttribute('start') ?? 1) + list.childElementCount
-  return list.localName === kind && (numbers.length === 0 || numbers.includes(next))
+  const ownType = list.getAttribute('type') ?? undefined
+  return (
+    list.localName === kind && (kind === 'ul' || counts.some(({ number, type }) => number === next && type === ownType))
+  )
 }
 
-/** What "5.", "1.5." and "e)" may mean, the likeliest first: "i" is one or nine. */
-function readNumbers(label: string): number[] {
-  const sign = /(\d+|[a-z]+)\W*$/i.exec(label)?.[1]?.toLowerCase() ?? ''
-  if (/^\d/.test(sign)) return [Number(sign)]
-  const letter = sign.length === 1 ? [sign.charCodeAt(0) - 96] : []
-  return /^[ivx]+$/.test(sign) ? [readRoman(sign), ...letter] : letter
+/** What "5.", "1.5.", "e)", "（五）" and "⑤" may mean, the likeliest first: "i" is one or nine. */
+function readCounts(label: string): Count[] {
+  // Circled, bracketed and wide signs become plain ones.
+  const plain = label.normalize('NFKC')
+  // In symbol fonts single letters are bullets.
+  if (/^[a-z]$/i.test(plain)) return []
+  const sign = plain.match(numberSigns)?.at(-1) ?? ''
+  if (/^\d/.test(sign)) return [{ number: Number.parseInt(sign, 10) }]
+  if (!/^[a-z]*$/i.test(sign)) return [{ number: readChinese(sign) }]
+  const small = sign.toLowerCase()
+  const [roman, letter] = sign === small ? ['i', 'a'] : ['I', 'A']
+  const letters = small.length === 1 ? [{ number: small.charCodeAt(0) - 96, type: letter }] : []
+  return /^[ivx]+$/.test(small) ? [{ number: readRoman(small), type: roman }, ...letters] : letters
+}
+
+/** "二十三" and "二三". */
+function readChinese(sign: string): number {
+  let sum = 0
+  let number = 0
+  for (const character of sign) {
+    const unit = chineseUnits[character]
+    if (unit) {
+      sum += (number || 1) * unit
+      number = 0
+    } else number = 10 * number + Math.max(...chineseNumbers.map((signs) => signs.indexOf(character)))
+  }
+  return sum + number
 }
 
 function readRoman(sign: string): number {
