@@ -135,7 +135,7 @@ export function createEvidence(services: Services) {
     const byWords = expression ? findByWords(expression, notes) : []
     const files = expression ? documents.findByWords(user, expression, notes, maxDocuments) : []
     const found = new Map(files.map((file) => [file.attachmentId, file]))
-    const { near, isStale, isSearched } = (await nearest) ?? { near: [], isStale: false, isSearched: false }
+    const { near, isStale } = (await nearest) ?? { near: [], isStale: false }
     const scores = new Map<string, number>()
 
     function add(ids: readonly string[]): void {
@@ -151,7 +151,7 @@ export function createEvidence(services: Services) {
       ...(near.length > 0 ? [say(ways.vectors)] : []),
     ]
     // Notes about something else would only be named for nothing.
-    if (best.length === 0 && isSearched && !words.asksForAll(question)) return { sources: [], retrieval, isStale }
+    if (best.length === 0 && nearest && !words.asksForAll(question)) return { sources: [], retrieval, isStale }
     if (best.length === 0) {
       const newest = findNewest(notes)
       const way = say(ways.newest)

@@ -21,8 +21,6 @@ import { type Model, openVectorStore } from './store'
 
 interface Worked {
   isBusy: boolean
-  /** Something was due when it was last looked for. */
-  isBehind: boolean
   processing: number
   failures: number
   waitsUntil: number
@@ -51,8 +49,8 @@ const working = new Map<number, Worked>()
 /** With its time: after the return of a backup, another text may come to the same number. */
 const version = "notes.version || ' ' || notes.updatedAt"
 
-const isDue = `known.version IS NOT ${version} AND COALESCE(known.refusals, 0) < ${maxRefusals}
-  AND (notes.updatedAt <= @quiet OR notes.updatedAt > @now)`
+const isMissing = `known.version IS NOT ${version} AND COALESCE(known.refusals, 0) < ${maxRefusals}`
+const isDue = `${isMissing} AND (notes.updatedAt <= @quiet OR notes.updatedAt > @now)`
 
 let seenWrites: unknown
 let lookedAt = 0
@@ -114,8 +112,7 @@ async function work(follower: Follower): Promise<void> {
       const current = currentModel(follower.userId)
       if (current?.model?.id !== follower.modelId) return
       const due = dueNotes(follower, maxTexts)
-      state.isBehind = due.length > 0
-      if (!state.isBehind) return
+      if (due.length === 0) return
       state.processing = due.length
       await embedNotes({ ...current, model: current.model }, due)
       Object.assign(state, { failures: 0, waitsUntil: 0, trouble: null })
@@ -173,7 +170,6 @@ function currentModel(userId: string): { endpoint: Endpoint; name: string; model
 function stateOf(modelId: number): Worked {
   const known = working.get(modelId) ?? {
     isBusy: false,
-    isBehind: false,
     processing: 0,
     failures: 0,
     waitsUntil: 0,
@@ -278,6 +274,17 @@ async function measure(
   return { vector, apart: isUsable ? unrelatedDistance(vector, known ?? others) : 1 }
 }
 
+/** Whether notes that belong in the index aren't there yet as they are now. */
+function lacksSome(modelId: number, { where, values }: IndexRequests['search']['asks']['notes']): boolean {
+  return !!db
+    .prepare(
+      `SELECT 1 FROM notes LEFT JOIN known ON known.modelId = @modelId AND known.noteId = notes.id
+       WHERE ${isMissing} AND ${where}
+         AND COALESCE(notes.notebookId, '') NOT IN (SELECT value FROM json_each(@closed)) LIMIT 1`,
+    )
+    .get({ modelId, closed: JSON.stringify([...access.closedFolders()]) }, ...values)
+}
+
 const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['asks']) => unknown } = {
   rebuild({ userId, workspaceId }) {
     const found = configuration.embeddingModel(userId)
@@ -305,7 +312,7 @@ const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['ask
 
   async search({ userId, question, notes }) {
     const current = currentModel(userId)
-    if (!current?.model?.dimension) return { near: [], isStale: false, isSearched: false }
+    if (!current?.model?.dimension) return { near: [], isStale: current !== undefined }
     const { endpoint, name, model } = current
     const text = question.slice(0, maxQuestionLength)
     const { vector, apart } = await measure(endpoint, name, text)
@@ -318,7 +325,7 @@ const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['ask
       note.hashes.push(hash)
       near.set(noteId, note)
     }
-    return { near: [...near.values()].slice(0, maxNear), isStale: stateOf(model.id).isBehind, isSearched: true }
+    return { near: [...near.values()].slice(0, maxNear), isStale: lacksSome(model.id, notes) }
   },
 
   status({ userId, workspaceId }): IndexStatus {

@@ -6,8 +6,8 @@ export interface IndexRequests {
   rebuild: { asks: { userId: string; workspaceId: string | null }; gives: null }
   search: {
     asks: { userId: string; question: string; notes: { where: string; values: string[] } }
-    /** `isSearched`: there was an index to ask, so that no notes means that none are near. */
-    gives: { near: NearNote[]; isStale: boolean; isSearched: boolean }
+    /** `isStale`: the index lacks some of these notes, which only words find until then. */
+    gives: { near: NearNote[]; isStale: boolean }
   }
   status: { asks: { userId: string; workspaceId: string | null }; gives: IndexStatus }
   /** Settings have changed: look now. */

@@ -58,16 +58,26 @@ it('finds a note by its meaning, follows it, and forgets it', async () => {
   const trip = await write('Summer', 'Our vacation begins in Lisbon.')
   await write('Hidden', 'The physician said to rest.', { notebookId: folder.id })
   await admin.ask(`/knowledge-tree/nodes/notebook:${folder.id}/password`, put({ newPassword: 'four-words' }))
-  expect((await statusOf(admin)).index).toMatchObject({ configured: true, vectorAvailable: false, indexedNotes: 0 })
+  expect((await statusOf(admin)).index).toMatchObject({ vectorAvailable: false, indexedNotes: 0, totalNotes: 2 })
+  expect((await statusOf(admin)).index).toMatchObject({ configured: true, stale: true })
+  // Until there is an index, words find what they can, and nothing else is sent.
+  expect(await sources(admin, 'Who bakes bread?')).toEqual([])
+  expect(await sources(admin, 'Which tyres?')).toEqual(['Garage'])
   await admin.ask('/ai/embeddings/rebuild', post({ clearExisting: true }))
   await expect
     .poll(async () => (await statusOf(admin)).index, patient)
-    .toMatchObject({ indexedNotes: 2, totalNotes: 2, pending: 0, vectorAvailable: true, vectorDimension: 128 })
+    .toMatchObject({ indexedNotes: 2, totalNotes: 2, stale: false, vectorAvailable: true, vectorDimension: 128 })
   expect((await sources(admin, 'Which holiday did we book?'))[0]).toBe('Summer')
   expect(await sources(admin, 'How is my car?')).toEqual(['Garage'])
   expect(await sources(admin, 'Who bakes bread?')).toEqual([])
   expect(await sources(admin, 'Summarize the key points')).toHaveLength(2)
   expect(textsSent().join()).not.toContain('physician')
+
+  // Whoever writes is left alone for a while, so the index waits.
+  const fresh = await write('Attic', 'A ladder leads there.', { updatedAt: undefined })
+  expect((await statusOf(admin)).index).toMatchObject({ indexedNotes: 2, totalNotes: 3, stale: true })
+  expect(await sources(admin, 'Where is the ladder?')).toContain('Attic')
+  await admin.ask(`/notes/${fresh.id}`, { method: 'DELETE' })
 
   const sent = textsSent().length
   const changed = {

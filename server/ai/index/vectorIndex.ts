@@ -106,8 +106,9 @@ export function createVectorIndex({ db, access, secrets, folder }: IndexServices
     question: string,
     notes: { where: string; values: string[] },
   ): Promise<IndexRequests['search']['gives']> {
-    const nothing = { near: [], isStale: false, isSearched: false }
-    if (!isMade() || !configuration.embeddingModel(userId)) return nothing
+    const nothing = { near: [], isStale: false }
+    if (!configuration.embeddingModel(userId) || whyNot(userId)) return nothing
+    if (!isMade()) return { near: [], isStale: true }
     const found = ask('search', { userId, question, notes }).catch(() => nothing)
     const tooLate = new Promise<typeof nothing>((resolve) => {
       setTimeout(resolve, searchTimeout, nothing).unref()
@@ -144,7 +145,7 @@ export function createVectorIndex({ db, access, secrets, folder }: IndexServices
         pending: index.pending,
         processing: index.processing,
         failed: index.failed,
-        stale: index.pending + index.processing > 0,
+        stale: index.indexed + index.failed < index.total,
         lastIndexedAt: index.lastIndexedAt,
         indexedNotes: index.indexed,
         totalNotes: index.total,
@@ -154,9 +155,10 @@ export function createVectorIndex({ db, access, secrets, folder }: IndexServices
     }
   }
 
-  /** Words find every note; an index that is still to be made has none. */
+  /** Words find every note; an index that is still to be made has none, and never gets what lies behind a password. */
   function withoutIndex(user: Pick<Asker, 'id'>, space: Space, isAwaited: boolean): IndexStatus {
-    const { where, values } = access.listed(user, space, 'read')
+    const locked = isAwaited ? access.closedFolders() : undefined
+    const { where, values } = access.listed(user, space, 'read', { locked })
     const total = db
       .prepare(`SELECT COUNT(*) FROM notes WHERE ${where} AND isTrashed = 0`)
       .pluck()

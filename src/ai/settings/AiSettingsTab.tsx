@@ -93,7 +93,7 @@ function StatusPanel() {
         <Figure label={t('aiSettings.index')} tone={isReading ? 'plain' : status?.index.stale ? 'warning' : 'success'}>
           {isReading
             ? t('aiSettings.reading')
-            : status?.index.stale
+            : status?.index.stale && waitingJobs(status) + status.index.failed > 0
               ? t('aiSettings.behind', { pending: waitingJobs(status), failed: status.index.failed })
               : t('aiSettings.inStep', {
                   indexed: status?.index.indexedNotes ?? 0,
