@@ -13,7 +13,7 @@ export function toldImages({ failed, failures }: Pick<ExportImageStats, 'failed'
 }
 
 /** The same for pages, where something stands in the place of each lost picture. */
-export function toldSigns(failures: readonly FailedResource[]): string {
+export function toldSigns(failures: readonly Pick<FailedResource, 'src'>[]): string {
   return `${t('noteImage.picturesLost', { lost: failures.length })}\n${nameFirst(failures)}`
 }
 

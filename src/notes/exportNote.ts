@@ -102,12 +102,23 @@ async function writePdf(note: Note, onProgress: OnProgress): Promise<true | 'can
   return ok || 'cancelled'
 }
 
-async function writeWord({ title, content, contentText, contentFormat }: Note): Promise<true | 'cancelled'> {
+async function writeWord(
+  { title, content, contentText, contentFormat }: Note,
+  onProgress: OnProgress,
+): Promise<true | 'cancelled'> {
   const { exportNoteAsDocx, downloadDocxBlob } = await import('@/files/wordNoteService').catch(() => {
     throw new Error(t('app.screenNotLoaded.text'))
   })
   const name = title || t('common.untitledNote')
-  const document = await exportNoteAsDocx(content || contentText || '', name, undefined, { contentFormat, drawFormula })
+  const lost: { src: string }[] = []
+  const document = await exportNoteAsDocx(content || contentText || '', name, undefined, {
+    contentFormat,
+    drawFormula,
+    onPictureLost: (src) => lost.push({ src }),
+  })
+  if (lost.length > 0) {
+    onProgress({ phase: 'error', current: lost.length, total: lost.length, message: toldSigns(lost) })
+  }
   return (await downloadDocxBlob(document, name)) || 'cancelled'
 }
 

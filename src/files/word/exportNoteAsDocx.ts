@@ -13,10 +13,13 @@ export async function exportNoteAsDocx(
   content: string,
   title?: string,
   author?: string,
-  { contentFormat, drawFormula }: { contentFormat?: ContentFormat } & Pick<RichTextToWordOptions, 'drawFormula'> = {},
+  {
+    contentFormat,
+    ...options
+  }: { contentFormat?: ContentFormat } & Pick<RichTextToWordOptions, 'drawFormula' | 'onPictureLost'> = {},
 ): Promise<Blob> {
   const text = await withLinkTitles(documentOf(content, contentFormat))
-  const document = await richTextToWordIr(text, { title, author, drawFormula })
+  const document = await richTextToWordIr(text, { title, author, ...options })
   return irToDocx(document, { title, author })
 }
 

@@ -44,6 +44,8 @@ export interface RichTextToWordOptions {
   drawFormula?(latex: string, isBlock: boolean): Promise<DrawnFormula | null>
   /** Gives a file's name; null when it can't be had. */
   nameFile?(id: string): Promise<string | null>
+  /** Its address stands in its place. */
+  onPictureLost?(address: string): void
 }
 
 /** In pixels. */
@@ -59,7 +61,7 @@ type ListKind = 'bullet' | 'ordered' | 'task'
 
 interface Context
   extends Required<Pick<RichTextToWordOptions, 'loadPicture' | 'nameFile'>>,
-    Pick<RichTextToWordOptions, 'drawFormula'> {
+    Pick<RichTextToWordOptions, 'drawFormula' | 'onPictureLost'> {
   /** How deep the list at hand lies. */
   depth: number
   /** Lists of numbers so far. */
@@ -93,13 +95,29 @@ const textHeight = usualPage.h - usualMargins.top - usualMargins.bottom
 /** A note's document as Word has it. What isn't one gives an empty document; nothing fails for a picture. */
 export async function richTextToWordIr(
   input: RichTextDocument | string,
-  { title, author, loadPicture = fetchPictureForWord, drawFormula, nameFile = askFileName }: RichTextToWordOptions = {},
+  {
+    title,
+    author,
+    loadPicture = fetchPictureForWord,
+    drawFormula,
+    nameFile = askFileName,
+    onPictureLost,
+  }: RichTextToWordOptions = {},
 ): Promise<WordIr> {
   const document = typeof input === 'string' ? parse(input) : input
   if (document?.type !== 'doc') return { meta: { title, author }, sections: [{ body: [paragraph([])] }] }
   const now = new Date().toISOString()
   const footnotes = computeFootnoteOrder(document)
-  const context: Context = { loadPicture, nameFile, drawFormula, depth: 0, numbered: 0, footnotes, pictures: new Map() }
+  const context: Context = {
+    loadPicture,
+    nameFile,
+    drawFormula,
+    onPictureLost,
+    depth: 0,
+    numbered: 0,
+    footnotes,
+    pictures: new Map(),
+  }
   const body = await convertBlocks(context, document.content)
   return { meta: { title, author, created: now, modified: now }, sections: [{ body }] }
 }
@@ -474,7 +492,10 @@ async function convertPicture(context: Context, { attrs = {} }: RichTextNode): P
   const image = await loaded
   // A picture that is data would fill pages with its letters.
   const address = src.startsWith('data:') ? `${src.slice(0, 40)}…` : src
-  if (!image) return { type: 'run', text: t('word.pictureLost', { address }) }
+  if (!image) {
+    context.onPictureLost?.(address)
+    return { type: 'run', text: t('word.pictureLost', { address }) }
+  }
   const sides = [pixelsOf(attrs.width), pixelsOf(attrs.height)]
   const isSideways = Math.abs(Number(rotation) || 0) % 180 === 90
   const [width = 0, height = 0] = isSideways ? sides.reverse() : sides
