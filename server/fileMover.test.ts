@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Attachment, Note, Notebook } from '@/api/records'
+import type { FileStats } from '@/api/routes/files'
 import type { createFileMover } from './fileMover'
 import { defaultAdminPassword, type Services } from './services'
 import { startTestServer, type TestServer, type Visitor } from './testServer'
@@ -85,6 +86,8 @@ test('files go to a bucket and come back, and are there for everybody meanwhile'
   await mover().step()
   expect([...objects.keys()]).toEqual([`/files/notes/${id.slice(0, 2)}/${id}`])
   expect(existsSync(onDisk)).toBe(false)
+  const storage = async () => (await admin.ask<FileStats>('/files/stats')).body.storage
+  expect(await storage()).toEqual({ mode: 'object', bucket: 'files', prefix: 'notes' })
   isDown = true
   const away = await admin.fetch(`/api/attachments/${id}`)
   expect([away.status, await away.json()]).toEqual([502, expect.objectContaining({ code: 'STORAGE_AWAY' })])
@@ -120,8 +123,14 @@ test('files go to a bucket and come back, and are there for everybody meanwhile'
   expect(existsSync(onDisk)).toBe(false)
 
   await configure(false)
+  expect(await storage()).toEqual({ mode: 'local' })
   await mover().step()
   expect(objects.size).toBe(0)
   expect(await read()).toBe('words')
   expect(readdirSync(join(server.dataFolder, 'files', 'incoming'))).toEqual([])
+
+  // Another endpoint takes no key along: files wait here, and the page says so.
+  const unfinished = { enabled: true, endpoint: `${endpoint}/new`, bucket: 'files', accessKeyId: 'id' }
+  await admin.ask('/attachments/_storage/config', { method: 'PUT', body: unfinished, headers: await sudo() })
+  expect(await storage()).toMatchObject({ mode: 'fallback', bucket: 'files' })
 })

@@ -3,11 +3,11 @@ import { createReadStream, existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import type { AttachmentStorageChange, AttachmentStorageConfig, RemoteStorageCheck } from '@/api/routes/admin'
 import { messageOf } from '@/lib/errors'
-import { parseOwn } from './json'
 import { type ObjectStorage, openObjectStorage } from './objectStorage'
 import { invalid, type Say, saidBy } from './refusal'
 import type { Services } from './services'
 import { readSetting, writeSetting } from './siteSettings'
+import { readStorageConfig, storageConfigSetting, storageSecretSetting } from './storageConfig'
 import type { StorageEnvironment } from './types'
 
 interface StoredStorage extends Omit<StorageEnvironment, 'secretAccessKey'> {
@@ -15,8 +15,6 @@ interface StoredStorage extends Omit<StorageEnvironment, 'secretAccessKey'> {
   sealedSecret: string
 }
 
-const configSetting = 'storage.bucket'
-const secretSetting = 'storage.secret.sealed'
 /** A file that was just used, or has just arrived, stays where it is quick to reach. */
 const minRest = 60_000
 const restAfterUse = 60 * 60_000
@@ -34,34 +32,20 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
   const findStorage = db.prepare('SELECT * FROM file_storages WHERE id = ?')
   const forget = db.prepare('DELETE FROM file_places WHERE fileId = ?')
 
-  function config(): AttachmentStorageConfig {
-    const stored = parseOwn<AttachmentStorageConfig | null>(readSetting(db, configSetting, 'null'))
-    const { storage: environment } = settings
-    const source = stored ? 'settings' : environment ? 'env' : 'local'
-    const { endpoint = '', region = 'auto', bucket = '', accessKeyId = '', prefix = '' } = stored ?? environment ?? {}
-    return {
-      source,
-      endpoint,
-      region,
-      bucket,
-      accessKeyId,
-      prefix,
-      enabled: stored ? stored.enabled : environment !== undefined,
-      secretAccessKeySet: stored ? readSetting(db, secretSetting) !== '' : environment !== undefined,
-    }
-  }
+  const config = () => readStorageConfig({ db, settings })
 
   /** A blank secret keeps the stored one, as long as it is for the same server. */
   function configure({ secretAccessKey, ...change }: AttachmentStorageChange): AttachmentStorageConfig {
     const before = config()
-    if (secretAccessKey) writeSetting(db, secretSetting, secrets.seal(secretAccessKey))
-    else if (before.source !== 'settings' || before.endpoint !== change.endpoint) writeSetting(db, secretSetting, '')
-    writeSetting(db, configSetting, JSON.stringify(change))
+    if (secretAccessKey) writeSetting(db, storageSecretSetting, secrets.seal(secretAccessKey))
+    else if (before.source !== 'settings' || before.endpoint !== change.endpoint)
+      writeSetting(db, storageSecretSetting, '')
+    writeSetting(db, storageConfigSetting, JSON.stringify(change))
     return config()
   }
 
   function reset(): AttachmentStorageConfig {
-    db.prepare('DELETE FROM settings WHERE key IN (?, ?)').run(configSetting, secretSetting)
+    db.prepare('DELETE FROM settings WHERE key IN (?, ?)').run(storageConfigSetting, storageSecretSetting)
     return config()
   }
 
@@ -73,7 +57,9 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
       .prepare('SELECT * FROM file_storages WHERE endpoint = ? AND bucket = ? AND prefix = ?')
       .get(endpoint, bucket, prefix) as StoredStorage | undefined
     const sealedSecret =
-      source === 'settings' ? readSetting(db, secretSetting) : secrets.seal(settings.storage?.secretAccessKey ?? '')
+      source === 'settings'
+        ? readSetting(db, storageSecretSetting)
+        : secrets.seal(settings.storage?.secretAccessKey ?? '')
     const id = known?.id ?? randomUUID()
     const isChanged = known?.accessKeyId !== accessKeyId || known.region !== region
     if (isChanged || (source === 'settings' && known.sealedSecret !== sealedSecret)) opened.delete(id)

@@ -68,10 +68,10 @@ try {
   stop(explain(error as NodeJS.ErrnoException))
 }
 
-/** All of it, or none. */
+/** What is missing of it is named on the files' page. */
 function storageOf(env: NodeJS.ProcessEnv) {
-  const { SORNA_STORAGE_ENDPOINT: endpoint, SORNA_STORAGE_BUCKET: bucket } = env
-  if (!endpoint || !bucket) return undefined
+  const { SORNA_STORAGE_ENDPOINT: endpoint = '', SORNA_STORAGE_BUCKET: bucket = '' } = env
+  if (!endpoint && !bucket) return undefined
   return {
     endpoint,
     bucket,

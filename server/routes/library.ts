@@ -8,6 +8,7 @@ import { amountOf, idOf, inputOf, requiredText } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid, notFound, Refusal, sayTo } from '../refusal'
 import type { InSpace, OneThing, RouteFamily } from '../services'
+import { readStorageConfig, storageInUse } from '../storageConfig'
 import type { Asker, SignedInUser } from '../types'
 
 const maxAtOnce = 1000
@@ -36,7 +37,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId)
     const shown = library.shownIn(user, space, everywhere.lockedFor(request, user))
-    return { ...library.stats(user, shown), storage: { mode: 'local' } }
+    return { ...library.stats(user, shown), storage: storageInUse(readStorageConfig(services)) }
   })
 
   function readable(user: Asker, id: string): StoredFile {

@@ -1,0 +1,34 @@
+import type { AttachmentStorageConfig } from '@/api/routes/admin'
+import type { FileStats } from '@/api/routes/files'
+import { parseOwn } from './json'
+import type { Services } from './services'
+import { readSetting } from './siteSettings'
+
+export const storageConfigSetting = 'storage.bucket'
+export const storageSecretSetting = 'storage.secret.sealed'
+
+/** Where files are to lie: as an administrator has entered it, else as the server was started. */
+export function readStorageConfig({ db, settings }: Pick<Services, 'db' | 'settings'>): AttachmentStorageConfig {
+  const stored = parseOwn<AttachmentStorageConfig | null>(readSetting(db, storageConfigSetting, 'null'))
+  const { storage: environment } = settings
+  const source = stored ? 'settings' : environment ? 'env' : 'local'
+  const { endpoint = '', region = 'auto', bucket = '', accessKeyId = '', prefix = '' } = stored ?? environment ?? {}
+  return {
+    source,
+    endpoint,
+    region,
+    bucket,
+    accessKeyId,
+    prefix,
+    enabled: stored ? stored.enabled : environment !== undefined,
+    secretAccessKeySet: stored ? readSetting(db, storageSecretSetting) !== '' : !!environment?.secretAccessKey,
+  }
+}
+
+/** What everybody may know of it. */
+export function storageInUse(config: AttachmentStorageConfig): NonNullable<FileStats['storage']> {
+  const { enabled, endpoint, bucket, accessKeyId, secretAccessKeySet, prefix } = config
+  if (!enabled) return { mode: 'local' }
+  const isWhole = endpoint && bucket && accessKeyId && secretAccessKeySet
+  return { mode: isWhole ? 'object' : 'fallback', bucket, prefix }
+}
