@@ -139,6 +139,8 @@ export interface WordTableCell {
 
 export type WordCellBorders = Partial<Record<'top' | 'right' | 'bottom' | 'left', string>>
 
+/** Of every note that leaves as a Word file. Word keeps it, whoever goes on writing there. */
+export const usualAuthor = 'Sorna Note'
 export const usualPage = { w: 595, h: 842 }
 export const usualMargins = { top: 72, right: 72, bottom: 72, left: 72 }
 export const maxLevel = 8

@@ -28,6 +28,7 @@ import {
   gapStyle,
   maxLevel,
   noBullet,
+  usualAuthor,
   usualMargins,
   usualPage,
   type WordBlock,
@@ -49,7 +50,6 @@ interface DocxOptions {
   author?: string
 }
 
-const usualAuthor = 'Sorna Note'
 const emptyParagraph = '<w:p/>'
 
 /** Makes a `.docx` file of a document. */

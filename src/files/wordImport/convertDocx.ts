@@ -16,6 +16,8 @@ export interface ConvertedDocx {
   /** Its pictures have `placeholderScheme` and their id for an address. */
   html: string
   images: DocxExtractedImage[]
+  /** The part that names title and author, as the file has it. */
+  properties: string
   archiveStats: DocxArchiveStats
   converterWarnings: string[]
 }
@@ -69,6 +71,7 @@ export async function convertDocx(
   return {
     html: withBlankLines(value),
     images,
+    properties: textOf('docProps/core.xml'),
     archiveStats: stats,
     converterWarnings: warnings.slice(0, maxWarnings),
   }

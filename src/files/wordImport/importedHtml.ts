@@ -4,10 +4,15 @@ import { getInlineImageSchema } from '@/content/headlessExtensions'
 import { htmlToRichText, parseInertHtml, raiseDigits } from '@/content/richTextHtml'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
+import { sliceText } from '@/lib/sliceText'
+import { usualAuthor } from '../word/wordIr'
+import { childOf } from '../word/xml'
 import { DocxImportError, importError } from './importError'
 import { keepNumbers } from './numbers'
 import { placeholderScheme } from './placeholder'
 import './texts'
+
+const maxTitleLength = 1000
 
 /** Footnotes become the note's own. Links to other places of the document would lead nowhere, and stay as text. */
 export function settleInnerLinks(html: string): string {
@@ -135,6 +140,13 @@ export function htmlPlainText(html: string): string {
   }
   for (const code of body.querySelectorAll('pre')) code.textContent = code.textContent.replaceAll('\n', lineEnd)
   return (body.textContent ?? '').split(lineEnd).map(oneLine).filter(Boolean).join('\n')
+}
+
+/** What a note was called that left as this file. Other programs leave titles there that nobody has ever read. */
+export function titleOfNote(properties: string): string {
+  const { documentElement } = new DOMParser().parseFromString(properties, 'text/xml')
+  const [author, title] = ['creator', 'title'].map((name) => oneLine(childOf(documentElement, name)?.textContent))
+  return author === usualAuthor ? sliceText(title ?? '', 0, maxTitleLength) : ''
 }
 
 /** The first heading, or the first paragraph, or the file's name. */

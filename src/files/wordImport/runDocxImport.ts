@@ -19,6 +19,7 @@ import {
   htmlToRichTextJson,
   replaceDocxImageSources,
   settleInnerLinks,
+  titleOfNote,
 } from './importedHtml'
 import { parseDocxInWorker } from './parseDocxInWorker'
 import type { WordImportMetrics, WordImportProgress, WordImportStage } from './wordImportJob'
@@ -80,7 +81,7 @@ export async function runDocxImport({
   Object.assign(metrics, { archiveStats, imageCount, parseDurationMs, converterWarnings: warnings })
   metrics.htmlChars = keepLimit(parsed.html, 'maxHtmlChars', 'DOCX_HTML_TOO_LARGE', 'htmlTooLarge')
   let html = settleInnerLinks(parsed.html)
-  const title = deriveDocxTitle(html, withoutDocxEnding(file.name))
+  const title = titleOfNote(parsed.properties) || deriveDocxTitle(html, withoutDocxEnding(file.name))
   const contentText = htmlPlainText(html)
   if (!contentText && imageCount === 0) throw importError('DOCX_EMPTY', 'empty')
   metrics.contentTextChars = keepLimit(contentText, 'maxPlainTextChars', 'DOCX_TEXT_TOO_LARGE', 'textTooLarge')

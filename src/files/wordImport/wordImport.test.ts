@@ -11,6 +11,7 @@ import {
   htmlToRichTextJson,
   replaceDocxImageSources,
   settleInnerLinks,
+  titleOfNote,
 } from './importedHtml'
 import {
   closeWordImportJob,
@@ -171,13 +172,17 @@ it('formulas, tasks, code, quotes and callouts of a note come back from its Word
     line('Prose that is longer than all code'),
   ]
   const drawFormula = async () => ({ address: 'data:image/png;base64,iVBORw0K', width: 40, height: 20, depth: 4 })
-  const file = await irToDocx(await richTextToWordIr({ type: 'doc', content }, { drawFormula }))
+  const title = 'R&D <2026>'
+  const file = await irToDocx(await richTextToWordIr({ type: 'doc', content }, { title, drawFormula }))
   const bytes = await new Promise<ArrayBuffer>((resolve) => {
     const reader = new FileReader()
     reader.onload = () => resolve(reader.result as ArrayBuffer)
     reader.readAsArrayBuffer(file)
   })
-  const { html, images } = await convertDocx(new Uint8Array(bytes))
+  const { html, images, properties } = await convertDocx(new Uint8Array(bytes))
   expect(images).toEqual([])
+  expect(titleOfNote(properties)).toBe(title)
+  expect(titleOfNote(properties.replace('>Sorna Note<', '>Somebody<'))).toBe('')
+  expect(titleOfNote('')).toBe('')
   expect(JSON.parse(htmlToRichTextJson(settleInnerLinks(html))).content).toMatchObject(content)
 })
