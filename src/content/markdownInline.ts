@@ -200,11 +200,12 @@ function isOwnAddress(link: Element): boolean {
   return href === text || href === `mailto:${text}` || (href === `https://${text}` && endsAddress('', link))
 }
 
-const escapeFew = (text: string) => text.replace(/`|<(?=[a-z/!?])/gi, '\\$&')
+/** A mark that is mere text would lead to the note's own footnote of that number, or take its place. */
+const escapeFew = (text: string) => text.replace(/`|<(?=[a-z/!?])|\[(?=\^[^\]\s]+\])/gi, '\\$&')
 
 function escapeProse(text: string, { hasDollars }: Surroundings): string {
   // Here it is the label of a link or picture, which a bracket could end.
-  if (hasFewEscapes) return escapeFew(text).replace(/[[\]]/g, '\\$&')
+  if (hasFewEscapes) return text.replace(/[`[\]]|<(?=[a-z/!?])/gi, '\\$&')
   function isLetter(character: string | undefined): boolean {
     return !!character && !/\s/.test(character) && !punctuation.test(character)
   }

@@ -7,6 +7,7 @@ import { htmlToExportMarkdown, noteToExportMarkdown, richTextContentToHtml } fro
 
 it.each([
   ['<p>1. a * b_c [x] `d` &lt;b and 3 &lt; 4</p>', '1\\. a * b_c [x] \\`d\\` \\<b and 3 < 4'],
+  ['<p>a[^1]</p><p>[^1]: b</p><p><a href="/c">[^1] `</a></p>', 'a\\[^1]\n\n\\[^1]: b\n\n[\\[^1\\] \\`](/c)'],
   ['<p data-block-id="blk_123456" style="text-align:center">- x</p>', '\\- x'],
   ['<p>one<br>two</p>', 'one  \ntwo'],
   ['<ul data-type="taskList"><li data-type="taskItem" data-checked="true"><p>done</p></li></ul>', '- [x] done'],
