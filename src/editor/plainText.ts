@@ -1,4 +1,4 @@
-import { DOMParser, Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
+import { DOMParser, Fragment, type Node, type ParseOptions, type Schema, Slice } from '@tiptap/pm/model'
 import type { Selection, Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { ownWords } from '@/content/nodeKinds'
@@ -22,8 +22,8 @@ export function getCachedPlainText(fragment: Fragment): string {
  * Content that joins the text around it: its first block the one before the caret, its last the one behind. Tables stay
  * whole.
  */
-export function parseOpenSlice(schema: Schema, content: HTMLElement): Slice {
-  return Slice.maxOpen(DOMParser.fromSchema(schema).parseSlice(content).content, false)
+export function parseOpenSlice(schema: Schema, content: HTMLElement, options?: ParseOptions): Slice {
+  return Slice.maxOpen(DOMParser.fromSchema(schema).parseSlice(content, options).content, false)
 }
 
 /** One paragraph for each line. */

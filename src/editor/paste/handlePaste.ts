@@ -3,6 +3,7 @@ import { type Selection, TextSelection, type Transaction } from '@tiptap/pm/stat
 import { handlePaste as pasteIntoTable } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 import { markdownToHtml } from '@/content/markdownToHtml'
+import { noteLinkRel } from '@/content/noteLink'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { sanitizeEditorHtml } from '@/content/sanitize'
 import { t } from '@/i18n'
@@ -22,7 +23,7 @@ import { joinTextAndPictures, placePictures } from './rtf/placePictures'
 import { extractRtfImagesAsync } from './rtf/rtfImageWorkerClient'
 import { countRtfPictures } from './rtf/rtfPictures'
 import { looksLikeCode, looksLikeMarkdown } from './textKinds'
-import { nameWikiLinks, wikiLinksToAnchors } from './wikiLinks'
+import { anchorsToWikiLinks, nameWikiLinks, wikiLinksToAnchors } from './wikiLinks'
 import '../texts'
 
 /** What plain text can't say. Where HTML brings it, the text beside is only its shadow, however much it looks like code. */
@@ -77,11 +78,12 @@ function paste(
   }
   const links = wikiLinksToAnchors(text, t('editorTabs.noTitle'))
   if (links) {
-    insertSlice(view, event, parseOpenSlice(schema, links), (transaction) => {
+    insertSlice(view, event, parseOpenSlice(schema, links, { preserveWhitespace: 'full' }), (transaction) => {
       if (schema.marks.link) transaction.removeStoredMark(schema.marks.link)
     })
     session.noteLinkPicker.set(closedNoteLinkPicker)
     if (!session.isGuest()) void nameWikiLinks(view, t('editorTabs.noTitle'))
+    if (looksLikeMarkdown(text)) offerConversion(session, view, text, selection.from)
     return
   }
   const rtf = data.getData('text/rtf')
@@ -107,7 +109,9 @@ function pasteText(
   const isStructured = isSheet || content.querySelector(structure)
   if (text && !isStructured) {
     if (looksLikeMarkdown(text)) {
-      pasteMarkdown(session, view, text)
+      const start = view.state.selection.from
+      insertPlainText(view, text)
+      offerConversion(session, view, text, start)
       return
     }
     if (text.includes('\n') && looksLikeCode(text)) {
@@ -176,11 +180,9 @@ function tellFailedImages({ notices }: EditorSession, { imageStats, isWordSource
   notices.show('error', t(key, { count }), noticeShownFor)
 }
 
-/** The text goes in as it is, and for a while its conversion is on offer, with whatever was changed in it by then. */
-function pasteMarkdown(session: EditorSession, view: EditorView, text: string): void {
+/** Markdown stands there as it is written, and for a while its conversion is on offer, with whatever was changed in it by then. */
+function offerConversion(session: EditorSession, view: EditorView, text: string, start: number): void {
   const { anchors, notices } = session
-  const start = view.state.selection.from
-  insertPlainText(view, text)
   // The lines left blank at the end are for what is typed next.
   const blankLines = /(?<![\r\n])[\r\n]+$/.exec(text)?.[0].match(/\r\n?|\n/g)?.length ?? 0
   const anchor = anchors.take(start, view.state.selection.to - 2 * blankLines)
@@ -189,9 +191,12 @@ function pasteMarkdown(session: EditorSession, view: EditorView, text: string): 
     if (!editor || !anchor) return
     try {
       const { doc, schema } = editor.state
-      const markdown = doc.textBetween(anchor.from, anchor.to, '\n', '\n')
-      const html = sanitizeEditorHtml(markdownToHtml(markdown, 'document'))
-      if (!insertAt(session, anchor, parseOpenSlice(schema, parseInertHtml(html)))) return
+      const { markdown, shown } = anchorsToWikiLinks(doc.cut(anchor.from, anchor.to))
+      const content = parseInertHtml(sanitizeEditorHtml(markdownToHtml(markdown, 'document')))
+      for (const link of content.querySelectorAll(`a[rel="${noteLinkRel('auto')}"]`)) {
+        link.textContent = shown.get(link.getAttribute('href') ?? '') ?? link.textContent
+      }
+      if (!insertAt(session, anchor, parseOpenSlice(schema, content))) return
       notices.show('success', t('tiptap.markdownConvertSuccess'))
     } catch (error) {
       console.error('Markdown paste conversion failed:', error)

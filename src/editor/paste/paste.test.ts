@@ -168,6 +168,21 @@ it('Markdown is converted on request, with what was changed in it and without wh
   )
 })
 
+it('Markdown with links to notes becomes what it says, and the links stay', () => {
+  vi.spyOn(api, 'resolveNoteLink').mockRejectedValue(new Error('away'))
+  const [id, other] = ['0b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d', '1b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d']
+  const text = `# A\n- b\n  - see [[note:${id}|C\\]D]], [[note:${other}#blk:blk_1]]`
+  const { editor, session } = pasteInto(doc(p()), { text })
+  const label = editor.state.doc.lastChild?.lastChild?.text
+  const notice = session.notices.current.get()
+  session.notices.clear()
+  if (notice?.type === 'confirm') notice.onAction()
+  expect(outline(editor)).toBe(
+    `heading("A"), bulletList(listItem(paragraph("b"), bulletList(listItem(paragraph("see ", link("C]D"), ", ", link("${label}"))))))`,
+  )
+  expect(JSON.stringify(editor.getJSON())).toContain(`"note:${other}#blk:blk_1"`)
+})
+
 describe('footnotes of a pasted passage are numbered on', () => {
   const footnote = (identifier: string) => ({ type: 'footnoteReference', attrs: { identifier } })
   const own = doc({ type: 'paragraph', content: [{ type: 'text', text: 'mine' }, footnote('1')] }, p('here'), {
@@ -191,8 +206,8 @@ describe('footnotes of a pasted passage are numbered on', () => {
     )
   })
 
-  it('converted from Markdown', () => {
-    const pasted = pasteInto(own, { text: '# A\n**theirs**[^1]\n\n[^1]: another' }, 'here')
+  it.each(['', ' and [[note:0b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d]]'])('converted from Markdown%s', (link) => {
+    const pasted = pasteInto(own, { text: `theirs[^1]${link}\n\n[^1]: another` }, 'here')
     const notice = pasted.session.notices.current.get()
     if (notice?.type === 'confirm') notice.onAction()
     expect(footnotesOf(pasted)).toEqual(expected)

@@ -1,7 +1,7 @@
 import type { Node } from '@tiptap/pm/model'
 import type { EditorView } from '@tiptap/pm/view'
 import { readLinkTitles } from '@/content/linkTitles'
-import { findNoteLinkMarkup, noteLinkRel, titleModeFor } from '@/content/noteLink'
+import { findNoteLinkMarkup, formatNoteLink, noteLinkRel, parseNoteLink, titleModeFor } from '@/content/noteLink'
 import { parseInertHtml } from '@/content/richTextHtml'
 
 /** The text as HTML, a paragraph for each of several lines, with its note links as links; null when it has none. */
@@ -37,6 +37,30 @@ export function wikiLinksToAnchors(text: string, untitledLabel: string): HTMLEle
   }
   write(text.slice(position))
   return container
+}
+
+/**
+ * The lines of a text as Markdown, into which its note links go back. `shown`: how those read that follow their target,
+ * since Markdown doesn't say.
+ */
+export function anchorsToWikiLinks(document: Node): { markdown: string; shown: ReadonlyMap<string, string> } {
+  const lines: string[] = []
+  const shown = new Map<string, string>()
+
+  function write({ text, marks }: Node): string {
+    const link = marks.find(({ type }) => type.name === 'link')?.attrs
+    const target = link && parseNoteLink(link.href)
+    if (!target || !text) return text ?? '\n'
+    const isAuto = link.rel === noteLinkRel('auto')
+    if (isAuto) shown.set(link.href, text)
+    return formatNoteLink(target.noteId, target.blockId, isAuto ? null : text)
+  }
+
+  document.descendants((block) => {
+    if (block.isTextblock) lines.push(block.children.map(write).join(''))
+    return !block.isTextblock
+  })
+  return { markdown: lines.join('\n'), shown }
 }
 
 /**
