@@ -4,7 +4,9 @@ import { noteListCollapsedKey, setWorkspaceLayout } from '../workspaceLayout'
 import type { NoteTab } from './noteTabs'
 
 type ListViewMode = 'all' | 'notebook' | 'favorites' | 'tag' | 'trash' | 'search'
-export type PageViewMode = 'tasks' | 'mindmaps' | 'ai-chat' | 'diary' | 'files' | 'shares'
+/** The views that fill the main area, where the others have list and editor. `src/app/layout/screens.tsx` draws them. */
+const pages = ['tasks', 'mindmaps', 'ai-chat', 'diary', 'files', 'shares'] as const
+export type PageViewMode = (typeof pages)[number]
 /** Which screen the layout shows. */
 export type ViewMode = ListViewMode | PageViewMode
 
@@ -82,7 +84,6 @@ export const NOTE_LIST_MAX_WIDTH = 500
 export const NOTE_LIST_DEFAULT_WIDTH = 300
 const sidebarWidthKey = 'sorna-sidebar-width'
 const noteListWidthKey = 'sorna-notelist-width'
-/** The views that are nothing but the note list on a phone. */
 /** In these an open note is in sight. */
 export const viewsWithEditor: readonly ViewMode[] = ['all', 'notebook', 'favorites', 'tag', 'trash']
 
@@ -138,12 +139,10 @@ export function storeLayout(before: AppState, after: AppState): void {
   }
 }
 
+/** The views that are nothing but the note list on a phone. */
 export const isListOnlyViewMode = (viewMode: ViewMode) => ['favorites', 'trash', 'tag', 'search'].includes(viewMode)
 
-/** The views that fill the main area, where the others have list and editor. */
-export function isPageViewMode(viewMode: ViewMode): viewMode is PageViewMode {
-  return ['tasks', 'mindmaps', 'ai-chat', 'diary', 'files', 'shares'].includes(viewMode)
-}
+export const isPageViewMode = (viewMode: ViewMode): viewMode is PageViewMode => pages.some((page) => page === viewMode)
 
 function readWidth(key: string, min: number, max: number, fallback: number): number {
   const width = Number(readChoice(key) || Number.NaN)
