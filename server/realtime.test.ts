@@ -18,6 +18,12 @@ it('lets an account into fifty windows at once, and nobody else pays for it', as
   await expect.poll(() => ann.listen().then(Boolean, () => false)).toBe(true)
 })
 
+it('tells a page that asks that the line still stands', async () => {
+  const page = await (await server.register('ping')).listen()
+  page.send({ type: 'ping' })
+  await page.next('pong')
+})
+
 it('tells at most five times a second who is in a note, and in the end what is true', async () => {
   const cora = await server.register('cora')
   const { id: noteId } = (await cora.ask<Note>('/notes', { method: 'POST', body: { title: 'Shared' } })).body

@@ -231,6 +231,8 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
   }
 
   const received: Record<string, (connection: Connection, message: Record<string, unknown>) => void> = {
+    /** A page takes a line without an answer for dead. */
+    ping: (connection) => connection.send('pong', {}),
     subscribe(connection, { room }) {
       if (typeof room !== 'string' || room.length > maxRoomLength || connection.rooms.size >= maxRooms) return
       connection.rooms.add(room)

@@ -93,6 +93,22 @@ it('tries again after 2, 4, 8, 16 and then every 30 seconds', () => {
   }
 })
 
+it('gives up a line that has died without a word, and one that never opens, within a minute', () => {
+  client.connect()
+  newest().open()
+  for (let beats = 0; beats < 3; beats += 1) {
+    vi.advanceTimersByTime(25_000)
+    expect(newest().sent.at(-1)).toEqual({ type: 'ping' })
+    newest().receive({ type: 'pong' })
+  }
+  vi.advanceTimersByTime(55_000)
+  expect(FakeSocket.all.map(({ readyState }) => readyState)).toEqual([3, 0])
+  vi.advanceTimersByTime(30_000)
+  expect(FakeSocket.all.map(({ readyState }) => readyState)).toEqual([3, 3, 0])
+  newest().open()
+  expect(client.isOpen()).toBe(true)
+})
+
 it('hands messages to their listeners, whatever one of them or the server does wrong', () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})
   const heard = vi.fn()

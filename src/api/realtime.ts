@@ -77,6 +77,8 @@ export interface RealtimeMessages {
   'y:update': YjsSyncMessage
   'y:ack': YjsSyncMessage
   'y:awareness': YjsSyncMessage
+  /** The answer to a "ping". */
+  pong: Record<string, never>
   error: Partial<YjsSyncMessage> & { code?: YjsRefusal; message?: string }
 }
 
@@ -90,6 +92,7 @@ const selfIdKey = 'sorna-self-userid'
 const selfNameKey = 'sorna-self-username'
 const baseReconnectDelay = 1000
 const maxReconnectDelay = 30_000
+/** What is silent from one beat to the next is dead: that takes less than a minute to notice. */
 const heartbeatEvery = 25_000
 const reloadDelay = 300
 const stillHereDelay = 1000
@@ -109,6 +112,8 @@ export class RealtimeClient {
   private selfUserId: string | null = null
   private reconnectTimer: ReturnType<typeof setTimeout> | null = null
   private heartbeatTimer: ReturnType<typeof setInterval> | null = null
+  /** Nothing has come since the last beat, or since the socket began to open. */
+  private isSilent = false
   private reconnectAttempts = 0
   private manualClosed = false
   private lastPresence: { noteId: string | null; editing: boolean } = { noteId: null, editing: false }
@@ -136,6 +141,7 @@ export class RealtimeClient {
       return
     }
     this.listenTo(this.ws)
+    this.startHeartbeat(true)
   }
 
   /** Closes for good: no reconnection, no rooms. A later call may connect again. */
@@ -300,11 +306,12 @@ export class RealtimeClient {
     this.reconnectAttempts = 0
     for (const room of this.subscribedRooms) this.sendRaw({ type: 'subscribe', room })
     if (this.lastPresence.noteId) this.sendRaw({ type: 'presence', ...this.lastPresence })
-    this.startHeartbeat()
+    this.startHeartbeat(false)
     this.emit('open', {})
   }
 
   private handleMessage(data: unknown): void {
+    this.isSilent = false
     const message = parseMessage(data)
     if (!message) return
     if (message.type === 'force-logout') {
@@ -357,9 +364,18 @@ export class RealtimeClient {
     }, delay)
   }
 
-  private startHeartbeat(): void {
+  /** A server that takes a socket in, and says nothing, would keep it opening for minutes. */
+  private startHeartbeat(isOpening: boolean): void {
     this.stopHeartbeat()
-    this.heartbeatTimer = setInterval(() => this.sendRaw({ type: 'ping' }), heartbeatEvery)
+    this.isSilent = isOpening
+    this.heartbeatTimer = setInterval(() => {
+      if (this.isSilent) {
+        this.giveUpSocket()
+        return
+      }
+      this.isSilent = true
+      this.sendRaw({ type: 'ping' })
+    }, heartbeatEvery)
   }
 
   private stopHeartbeat(): void {
