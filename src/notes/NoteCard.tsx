@@ -21,7 +21,8 @@ export interface NoteCardProps {
   isShared: boolean
   isContextTarget: boolean
   isDragged: boolean
-  isDragOver: boolean
+  /** Where the dragged note would come to stand. */
+  dropSide?: 'before' | 'after'
   /** Can be dragged by the mouse. */
   draggable: boolean
   /** Can be put elsewhere at all; a finger takes it by the handle. */
@@ -51,11 +52,12 @@ export const NoteCard = memo(function NoteCard(props: NoteCardProps) {
       draggable={props.draggable || undefined}
       className={clsx(
         // Contained: what hasn't changed is not painted again while the list scrolls.
-        'group contain-content relative mb-1 flex select-none flex-col rounded-card px-3 pt-2 [-webkit-touch-callout:none]',
+        'ui-host contain-content relative mb-1 flex select-none flex-col rounded-card px-3 pt-2 [-webkit-touch-callout:none]',
         notebookLabel === undefined ? 'h-[86px] pb-[7px]' : 'h-[100px] pb-[5px]',
         'focus-visible:outline-offset-[-2px]',
         selected ? 'bg-accent/20' : active ? 'bg-active' : isContextTarget ? 'bg-hover' : 'hover:bg-hover',
-        props.isDragOver && 'outline-2 outline-accent outline-offset-[-2px]',
+        props.dropSide === 'before' && 'shadow-[inset_0_2px_var(--color-accent-primary)]',
+        props.dropSide === 'after' && 'shadow-[inset_0_-2px_var(--color-accent-primary)]',
         props.isDragged && 'opacity-50',
       )}
     >
@@ -69,7 +71,7 @@ export const NoteCard = memo(function NoteCard(props: NoteCardProps) {
               ? 'bg-star'
               : note.isPinned
                 ? 'bg-accent/50'
-                : 'group-hover:bg-line',
+                : 'with-tools:bg-line',
         )}
       />
       <CardHeader {...props} />
@@ -99,10 +101,10 @@ function CardHeader({ note, t, isShared, draggable, canReorder, dragHint, search
         title={dragHint}
         data-drag-handle={canReorder ? '' : undefined}
         className={clsx(
-          'absolute top-[11px] left-[2.5px] opacity-0 after:absolute after:-inset-x-1 after:-inset-y-2 group-hover:opacity-100',
+          'ui-tools absolute top-[11px] left-[2.5px] after:absolute after:-inset-x-1 after:-inset-y-2',
           draggable ? 'cursor-grab text-quaternary' : 'cursor-help text-faint',
           canReorder
-            ? 'touch-none pointer-coarse:text-faint pointer-coarse:opacity-100 pointer-coarse:after:-top-2.5 pointer-coarse:after:-right-5 pointer-coarse:after:-bottom-3.5'
+            ? 'touch-none pointer-coarse:text-faint pointer-coarse:after:-top-2.5 pointer-coarse:after:-right-5 pointer-coarse:after:-bottom-3.5'
             : 'pointer-coarse:hidden',
         )}
       >
@@ -156,7 +158,7 @@ function AuthorOrLength({ note, t }: Pick<NoteCardProps, 'note' | 't'>) {
   const length = textLength ?? (contentText?.length === cutAt ? 0 : contentText?.length)
   if (!length) return null
   return (
-    <span className="opacity-0 group-hover:opacity-100">
+    <span className="invisible with-tools:visible">
       {formatLength(length)} {t('common.chars', { count: length })}
     </span>
   )

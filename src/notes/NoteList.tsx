@@ -215,7 +215,7 @@ function NotesOfView() {
             activeNoteId={activeNoteId}
             contextNoteId={menu.isOpen ? menu.targetId : null}
             draggedNoteId={reorder.draggedNoteId}
-            dragOverNoteId={reorder.dragOverNoteId}
+            dropPlace={reorder.dropPlace}
             selectedIds={selection.ids}
             sharedIds={sharedIds}
             notebookLabels={labels}

@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import type { NoteListItem } from '@/api/records'
 import { expectNoteIcons } from './icons/noteIcons'
 import { NoteCard, type NoteCardProps } from './NoteCard'
+import type { DropPlace } from './reorder'
 
 type SharedCardProps = Pick<NoteCardProps, 'draggable' | 'canReorder' | 'dragHint' | 'searchQuery' | 'isTimeShown'>
 
@@ -16,7 +17,7 @@ interface VirtualNoteListProps extends SharedCardProps, Omit<ComponentProps<'div
   activeNoteId: string | null
   contextNoteId: string | null
   draggedNoteId: string | null
-  dragOverNoteId: string | null
+  dropPlace: DropPlace | null
   selectedIds: ReadonlySet<string>
   sharedIds: ReadonlySet<string>
   /** By notebook id; without them cards are lower. */
@@ -45,7 +46,7 @@ export function VirtualNoteList({
   activeNoteId,
   contextNoteId,
   draggedNoteId,
-  dragOverNoteId,
+  dropPlace,
   selectedIds,
   sharedIds,
   notebookLabels,
@@ -97,7 +98,7 @@ export function VirtualNoteList({
               active={note.id === activeNoteId}
               isContextTarget={note.id === contextNoteId}
               isDragged={note.id === draggedNoteId}
-              isDragOver={note.id === dragOverNoteId}
+              dropSide={note.id === dropPlace?.noteId ? (dropPlace.isAfter ? 'after' : 'before') : undefined}
               selected={selectedIds.has(note.id)}
               isShared={sharedIds.has(note.id)}
               notebookLabel={notebookLabels && (notebookLabels.get(note.notebookId) ?? unknownNotebook)}

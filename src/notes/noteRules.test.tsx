@@ -20,12 +20,15 @@ const ids = (list: readonly { id: string }[] = []) => list.map(({ id }) => id).j
 
 describe('manual order', () => {
   it.each([
-    ['A', 'C', 'BACD'],
-    ['D', 'B', 'ADBC'],
-    ['A', 'A', undefined],
-    ['A', 'gone', undefined],
-  ])('%s onto %s gives %s', (dragged, target, expected) => {
-    const plan = planManualReorder(rows, dragged, target)
+    ['A', 'before', 'C', 'BACD'],
+    ['D', 'before', 'B', 'ADBC'],
+    ['A', 'after', 'D', 'BCDA'],
+    ['A', 'before', 'B', undefined],
+    ['C', 'after', 'B', undefined],
+    ['A', 'before', 'A', undefined],
+    ['A', 'before', 'gone', undefined],
+  ])('%s %s %s gives %s', (dragged, side, target, expected) => {
+    const plan = planManualReorder(rows, dragged, { noteId: target, isAfter: side === 'after' })
     expect(plan && ids(plan.notes)).toBe(expected ?? null)
     if (plan) expect(plan.items.map(({ sortOrder }) => sortOrder)).toEqual([0, 1, 2, 3])
   })
@@ -35,12 +38,12 @@ describe('manual order', () => {
     ['pinned notes stay among themselves', { isPinned: 1 }],
     ['notes stay in their notebook', { notebookId: 'other' }],
   ] as const)('%s', (_, more) => {
-    expect(planManualReorder([...rows, row('E', more)], 'A', 'E')).toBeNull()
+    expect(planManualReorder([...rows, row('E', more)], 'A', { noteId: 'E', isAfter: true })).toBeNull()
   })
 
   it('among some notes of a notebook, deals out the places they hold', () => {
     const some = [row('A', { sortOrder: 3 }), row('B', { sortOrder: 3 }), row('C', { sortOrder: 9 })]
-    expect(planManualReorder(some, 'C', 'A', true)?.items).toEqual([
+    expect(planManualReorder(some, 'C', { noteId: 'A', isAfter: false }, true)?.items).toEqual([
       { id: 'C', sortOrder: 3 },
       { id: 'A', sortOrder: 4 },
       { id: 'B', sortOrder: 9 },

@@ -18,22 +18,30 @@ export function canReorderManually(sort: NoteListSort, viewMode: ViewMode): bool
   return sort.by === 'manual' && viewMode !== 'trash' && viewMode !== 'search'
 }
 
+/** Where a dragged note would come to stand. */
+export interface DropPlace {
+  noteId: string
+  isAfter: boolean
+}
+
 /**
- * Puts the dragged note where the target stands, or says no. `isPartial`: the list shows only some of the notebook's
- * notes, so the positions they hold are dealt out anew and the notes that are not shown keep theirs.
+ * Puts the dragged note beside another one, or says no, also when it stands there already. `isPartial`: the list shows
+ * only some of the notebook's notes, so the positions they hold are dealt out anew and the notes that are not shown keep
+ * theirs.
  */
 export function planManualReorder(
   rows: readonly NoteListItem[],
   draggedId: string | null,
-  targetId: string | null,
+  place: DropPlace | null,
   isPartial = false,
 ): ManualReorderPlan | null {
   const dragged = rows.find(({ id }) => id === draggedId)
-  const target = rows.find(({ id }) => id === targetId)
+  const target = rows.find(({ id }) => id === place?.noteId)
   if (!dragged || !target || dragged === target) return null
   if (dragged.isLocked || target.isLocked || !canStandTogether(dragged, target)) return null
   const order = rows.filter((note) => note !== dragged)
-  order.splice(order.indexOf(target), 0, dragged)
+  order.splice(order.indexOf(target) + (place?.isAfter ? 1 : 0), 0, dragged)
+  if (order.indexOf(dragged) === rows.indexOf(dragged)) return null
   const group = order.filter((note) => canStandTogether(note, dragged))
   const positions = isPartial ? heldPositions(group) : group.map((_, index) => index)
   const items = group.map(({ id }, index) => ({ id, sortOrder: positions[index] ?? index }))

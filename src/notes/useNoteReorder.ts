@@ -5,7 +5,7 @@ import { t } from '@/i18n'
 import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
-import { type ManualReorderPlan, planManualReorder } from './reorder'
+import { type DropPlace, type ManualReorderPlan, planManualReorder } from './reorder'
 
 const noteDragType = 'application/x-sorna-note'
 const minDrag = 10
@@ -28,16 +28,19 @@ interface NoteReorderOptions {
 export function useNoteReorder(options: NoteReorderOptions) {
   const { setNotes } = useAppActions()
   const getState = useAppSnapshot()
-  const [dragged, setDragged] = useState<{ id: string | null; over: string | null }>({ id: null, over: null })
+  const [dragged, setDragged] = useState<{ id: string | null; place: DropPlace | null }>({ id: null, place: null })
   const latest = useLatest({ ...options, dragged })
 
   const handlers = useMemo(() => {
     let touch: { noteId: string; startX: number; startY: number; isDragging: boolean } | null = null
-    const change = (id: string | null, over: string | null) =>
-      setDragged((before) => (before.id === id && before.over === over ? before : { id, over }))
-    const plan = (targetId: string | null): ManualReorderPlan | null => {
+    const change = (id: string | null, place: DropPlace | null) =>
+      setDragged((before) => {
+        const isSame = before.place?.noteId === place?.noteId && before.place?.isAfter === place?.isAfter
+        return before.id === id && isSame ? before : { id, place }
+      })
+    const plan = (place: DropPlace | null): ManualReorderPlan | null => {
       const { rows, dragged, isPartial, canReorder } = latest.current
-      return canReorder ? planManualReorder(rows, dragged.id, targetId, isPartial) : null
+      return canReorder ? planManualReorder(rows, dragged.id, place, isPartial) : null
     }
     const save = async ({ notes, items }: ManualReorderPlan) => {
       // Notes of locked folders are in the store too, only not in the rows.
@@ -63,27 +66,27 @@ export function useNoteReorder(options: NoteReorderOptions) {
       },
       onDragOver: (event: DragEvent) => {
         const { id } = latest.current.dragged
-        const targetId = noteIdOf(event.target)
-        if (!id || !targetId) return
+        const place = placeOf(event)
+        if (!id || !place) return
         event.preventDefault()
         const { rows } = latest.current
-        const [from, to] = [id, targetId].map((noteId) => rows.find(({ id }) => id === noteId))
+        const [from, to] = [id, place.noteId].map((noteId) => rows.find(({ id }) => id === noteId))
         const isPossible = from && to && !!from.isPinned === !!to.isPinned
         event.dataTransfer.dropEffect = isPossible ? 'move' : 'none'
-        change(id, isPossible && targetId !== id ? targetId : null)
+        change(id, isPossible && from !== to ? place : null)
       },
       onDragEnd: () => change(null, null),
       onDrop: (event: DragEvent) => {
         const { rows, dragged } = latest.current
-        const targetId = noteIdOf(event.target)
+        const place = placeOf(event)
         if (!dragged.id) return
         event.preventDefault()
-        const next = plan(targetId)
+        const next = plan(place)
         change(null, null)
         if (next) void save(next)
         else {
-          const notebookOf = (id: string | null) => rows.find((note) => note.id === id)?.notebookId
-          const [from, to] = [notebookOf(dragged.id), notebookOf(targetId)]
+          const notebookOf = (id?: string | null) => rows.find((note) => note.id === id)?.notebookId
+          const [from, to] = [notebookOf(dragged.id), notebookOf(place?.noteId)]
           if (from && to && from !== to) toast.warning(t('notes.reorder.acrossNotebooks'))
         }
       },
@@ -103,13 +106,13 @@ export function useNoteReorder(options: NoteReorderOptions) {
         if (!touch || !finger) return
         const distance = Math.abs(finger.clientY - touch.startY)
         touch.isDragging ||= distance > minDrag && distance > Math.abs(finger.clientX - touch.startX)
-        if (touch.isDragging) change(touch.noteId, cardAt(event.currentTarget, finger.clientY, touch.noteId))
+        if (touch.isDragging) change(touch.noteId, placeAt(event.currentTarget, finger.clientY, touch.noteId))
       },
       endTouch: (): void => {
         const wasDragging = touch?.isDragging
         touch = null
         if (!wasDragging) return
-        const next = plan(latest.current.dragged.over)
+        const next = plan(latest.current.dragged.place)
         change(null, null)
         if (next) void save(next)
       },
@@ -120,13 +123,24 @@ export function useNoteReorder(options: NoteReorderOptions) {
     }
   }, [setNotes, getState])
 
-  return { draggedNoteId: dragged.id, dragOverNoteId: dragged.over, handlers }
+  return { draggedNoteId: dragged.id, dropPlace: dragged.place, handlers }
 }
 
-function cardAt(list: Element, y: number, exceptId: string): string | null {
+function placeOf({ target, clientY }: DragEvent): DropPlace | null {
+  const card = target instanceof Element ? target.closest<HTMLElement>('[data-note-id]') : null
+  return card && placeBeside(card, clientY)
+}
+
+/** Before it, or, below its middle, after it. */
+function placeBeside(card: HTMLElement, y: number): DropPlace {
+  const { top, bottom } = card.getBoundingClientRect()
+  return { noteId: card.dataset.noteId ?? '', isAfter: y > (top + bottom) / 2 }
+}
+
+function placeAt(list: Element, y: number, exceptId: string): DropPlace | null {
   const card = [...list.querySelectorAll<HTMLElement>('[data-note-id]')].find((element) => {
     const { top, bottom } = element.getBoundingClientRect()
     return element.dataset.noteId !== exceptId && top <= y && y < bottom
   })
-  return card?.dataset.noteId ?? null
+  return card ? placeBeside(card, y) : null
 }
