@@ -285,21 +285,23 @@ export function deleteNote(db: Database, id: string): void {
   db.prepare('DELETE FROM notes WHERE id = ?').run(id)
 }
 
+/** Notes that are locked stay, and so do those in `locked` folders, which nobody can have looked through. */
 export async function emptyTrash(
   services: TextRemoval & { access: Access },
   user: Asker,
   space: Space,
+  locked: ReadonlySet<string>,
 ): Promise<{ noteIds: string[]; skipped: number; freedBytesEstimate: number }> {
   const { access } = services
   const { db } = repeatedly(services)
   const { where, values } = access.listed(user, space, 'maintain')
   const trashed = db
     .prepare(
-      `SELECT id, isLocked, octet_length(content) + octet_length(contentText) AS size FROM notes
+      `SELECT id, notebookId, isLocked, octet_length(content) + octet_length(contentText) AS size FROM notes
        WHERE ${where} AND isTrashed = 1`,
     )
-    .all(...values) as { id: string; isLocked: Flag; size: number }[]
-  const doomed = trashed.filter(({ isLocked }) => !isLocked)
+    .all(...values) as { id: string; notebookId: string | null; isLocked: Flag; size: number }[]
+  const doomed = trashed.filter(({ notebookId, isLocked }) => !isLocked && !locked.has(notebookId ?? ''))
   const isTrashed = db.prepare('SELECT 1 FROM notes WHERE id = ? AND isTrashed = 1 AND isLocked = 0')
   const gone: typeof doomed = []
   await deleteTexts(services, user, doomed, (portion, isLast) => {

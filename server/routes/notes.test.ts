@@ -234,14 +234,21 @@ describe('the tree', () => {
     expect(await parentAfter({ notebookId: first.id })).toBe(`notebook:${first.id}`)
   })
 
-  it('empties the trash but for locked notes', async () => {
+  it('empties the trash but for locked notes and folders', async () => {
     const { id: notebookId } = await folder('Trash')
     const locked = await note({ notebookId, isTrashed: 1, isLocked: 1 })
     const loose = await note({ notebookId, isTrashed: 1 })
+    const { id: closed } = await folder('Closed')
+    const hidden = await note({ notebookId: closed, isTrashed: 1 })
+    const countTrashed = async () => (await send<{ count: number }>('GET', '/notes/trash/summary')).count
+    const before = await countTrashed()
+    await send('PUT', `/knowledge-tree/nodes/notebook:${closed}/password`, { newPassword: 'four-words' })
+    expect(await countTrashed()).toBe(before - 1)
     const emptied = await send<{ noteIds: string[]; skipped: number }>('DELETE', '/notes/trash/empty')
     expect(emptied.noteIds).toContain(loose.id)
     expect(emptied.noteIds).not.toContain(locked.id)
-    expect(emptied.skipped).toBe(1)
+    expect(emptied.noteIds).not.toContain(hidden.id)
+    expect(emptied.skipped).toBe(2)
     expect((await refused('GET', `/notes/${loose.id}`)).status).toBe(404)
   })
 

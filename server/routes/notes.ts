@@ -70,7 +70,8 @@ export const noteRoutes: RouteFamily = (app, services) => {
 
   app.get<InSpace>('/notes/trash/summary', forReading, (request) => {
     const user = auth.requireUser(request)
-    const { where, values } = access.listed(user, access.openSpace(user, request.query.workspaceId), 'read')
+    const space = access.openSpace(user, request.query.workspaceId)
+    const { where, values } = access.listed(user, space, 'read', { locked: access.lockedFor(request, user) })
     return {
       count: db
         .prepare(`SELECT COUNT(*) FROM notes WHERE ${where} AND isTrashed = 1`)
@@ -82,7 +83,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
   app.delete<InSpace>('/notes/trash/empty', forWriting, async (request): Promise<EmptiedTrash> => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId, 'maintain')
-    const emptied = await emptyTrash(services, user, space)
+    const emptied = await emptyTrash(services, user, space, access.lockedFor(request, user))
     realtime.publishNotesDeleted(space, emptied.noteIds, user)
     return { ...emptied, count: emptied.noteIds.length, vacuumed: false }
   })

@@ -1,11 +1,12 @@
 import { t } from '@/i18n'
 import { callServer, type ServerCall } from './callServer'
+import { folderUnlockHeaders } from './folderUnlock'
 import type { SpaceListing } from './listingRecords'
 import { isWaitingAnswer } from './offlineWrites'
 import type { Note } from './records'
 import { apiErrorFrom, apiRequest } from './request'
 import { getBaseUrl } from './serverAddress'
-import { apiServices } from './services'
+import { apiServices, type OnSilence } from './services'
 import { getCurrentWorkspace, personalWorkspace } from './session'
 import { shareSessionHeaders } from './shareSession'
 
@@ -76,6 +77,9 @@ export function withWorkspace<T extends { workspaceId?: string | null }>(record:
 
 export const getJson = <T>(path: string) => apiRequest<T>(path)
 
+/** For answers that leave out what lies behind passwords, but for those that were entered in this tab. */
+export const getUnlocked = <T>(path: string) => apiRequest<T>(path, { headers: folderUnlockHeaders() })
+
 type WriteMethod = 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 
 /** No `body` sends none. The re-authentication token is sent when there is one. */
@@ -84,8 +88,12 @@ export function sendJson<T>(method: WriteMethod, path: string, body?: object, su
 }
 
 /** Answers from the local store when the server can't be reached; without a local store, only the server answers. */
-export function readOfflineFirst<T>(network: () => Promise<T>, local: () => Promise<T>): Promise<T> {
-  return apiServices().readWithOfflineFallback?.(network, local) ?? network()
+export function readOfflineFirst<T>(
+  network: () => Promise<T>,
+  local: () => Promise<T>,
+  onSilence?: OnSilence<T>,
+): Promise<T> {
+  return apiServices().readWithOfflineFallback?.(network, local, { onSilence }) ?? network()
 }
 
 /** Of the space that is open; of others, lists come one by one. null as well: the server can't say it in one answer. */

@@ -61,6 +61,7 @@ function NotesOfView() {
   const activeNoteId = useAppValue(
     ({ noteLoadingState, activeNote }) => noteLoadingState.pendingNoteId ?? activeNote?.id ?? null,
   )
+  const hasNotes = useAppValue(({ notes }) => notes.length > 0)
   const isInTrash = viewMode === 'trash'
 
   const [sort, setSort] = useState(loadNoteListSort)
@@ -230,6 +231,7 @@ function NotesOfView() {
               <NoteListState
                 loading={isLoading}
                 hasFailed={hasFailed}
+                isHidden={hasNotes}
                 isInTrash={isInTrash}
                 isTagCombination={viewMode === 'tag' && state.selectedTagIds.length > 1}
                 onRetry={reload}

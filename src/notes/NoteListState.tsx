@@ -1,5 +1,5 @@
 import clsx from 'clsx'
-import { FileText, Trash2, TriangleAlert } from 'lucide-react'
+import { FileText, Lock, Trash2, TriangleAlert } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { broadcastLogout, getServerUrl, isAndroidInvalidServerUrl, isNativeMobileShell } from '@/api'
 import { Button } from '@/ui/Button'
@@ -9,6 +9,8 @@ import { Skeleton } from '@/ui/Skeleton'
 interface NoteListStateProps {
   loading: boolean
   hasFailed: boolean
+  /** There are notes, but all of them behind passwords. */
+  isHidden: boolean
   isInTrash: boolean
   /** Two tags or more narrow the list. */
   isTagCombination: boolean
@@ -21,6 +23,7 @@ interface NoteListStateProps {
 export function NoteListState({
   loading,
   hasFailed,
+  isHidden,
   isInTrash,
   isTagCombination,
   onRetry,
@@ -29,6 +32,15 @@ export function NoteListState({
   const { t } = useTranslation()
   if (loading) return <LoadingCards />
   if (hasFailed) return <LoadFailure onRetry={onRetry} />
+  if (isHidden) {
+    return (
+      <EmptyState
+        icon={<Lock />}
+        title={t('noteList.onlyLockedFolders')}
+        description={t('noteList.onlyLockedFoldersHint')}
+      />
+    )
+  }
   if (isInTrash) {
     return (
       <EmptyState icon={<Trash2 />} title={t('noteList.trashEmptyTitle')} description={t('noteList.trashEmptyHint')} />

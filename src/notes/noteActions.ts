@@ -148,7 +148,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
       try {
         const { count } = await api.getTrashSummary()
         if (count === 0) {
-          toast.info(t('sidebar.emptyTrashEmpty'))
+          toast.info(t(getState().notes.length > 0 ? 'noteList.onlyLockedFolders' : 'sidebar.emptyTrashEmpty'))
           return
         }
         const isAgreed = await showConfirmDialog({

@@ -1,7 +1,5 @@
-import { folderUnlockHeaders } from '../folderUnlock'
 import type { Note } from '../records'
-import { apiRequest } from '../request'
-import { always, getJson, route, sendJson, withQuery } from '../routeHelpers'
+import { always, getJson, getUnlocked, route, sendJson, withQuery } from '../routeHelpers'
 import type { NoteBacklink } from './notes'
 
 export interface NoteBlockSummary {
@@ -38,6 +36,5 @@ export const blockRoutes = {
   resolveNoteLink: (link: string) => getJson<NoteLinkResolution>(withQuery('/blocks/resolve', { link: always(link) })),
   getBlockBacklinks: (noteId: string, blockId: string) =>
     getJson<{ backlinks: NoteBacklink[] }>(route`/blocks/${noteId}/${blockId}/backlinks`),
-  getKnowledgeGraph: (noteId?: string) =>
-    apiRequest<KnowledgeGraph>(withQuery('/blocks/graph', { noteId }), { headers: folderUnlockHeaders() }),
+  getKnowledgeGraph: (noteId?: string) => getUnlocked<KnowledgeGraph>(withQuery('/blocks/graph', { noteId })),
 }

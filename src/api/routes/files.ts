@@ -3,6 +3,7 @@ import { registerAccessUrls } from '../attachmentAccess'
 import type { Attachment, Done, Flag } from '../records'
 import {
   getJson,
+  getUnlocked,
   readOfflineFirst,
   route,
   sendForm,
@@ -113,10 +114,10 @@ export const fileRoutes = {
   },
 
   files: {
-    stats: () => getJson<FileStats>(withQuery('/files/stats', workspaceQuery())),
+    stats: () => getUnlocked<FileStats>(withQuery('/files/stats', workspaceQuery())),
     list: (query: FileListQuery = {}) =>
       registered(
-        getJson<FileListPage>(
+        getUnlocked<FileListPage>(
           withQuery('/files', {
             category: query.category,
             filter: query.filter,
@@ -136,7 +137,7 @@ export const fileRoutes = {
       ),
     get: (id: string) =>
       readOfflineFirst<FileDetails>(
-        () => registered(getJson(route`/files/${id}`)),
+        () => registered(getUnlocked(route`/files/${id}`)),
         () => readKeptFile(id),
       ),
     remove: (id: string) => sendJson<Done>('DELETE', route`/files/${id}`),

@@ -7,6 +7,7 @@ import {
   always,
   cacheNoteAnswer,
   getJson,
+  getUnlocked,
   readOfflineFirst,
   readOpenSpace,
   route,
@@ -15,7 +16,7 @@ import {
   withWorkspace,
   workspaceQuery,
 } from '../routeHelpers'
-import { apiServices, type LocalNote } from '../services'
+import { apiServices, type LocalNote, type OnSilence } from '../services'
 import { getCurrentWorkspace, personalWorkspace } from '../session'
 import type { SortPosition } from './notebooks'
 
@@ -79,7 +80,7 @@ export interface SubdocumentCommit extends Pick<Note, 'version' | 'content' | 'c
 }
 
 export const noteRoutes = {
-  getNotes: (query: NoteQuery = {}) => {
+  getNotes: (query: NoteQuery = {}, onSilence?: OnSilence<NoteListItem[]>) => {
     const workspaceId = query.workspaceId || getCurrentWorkspace()
     return readOfflineFirst(
       async () => {
@@ -88,6 +89,7 @@ export const noteRoutes = {
         return (listing && selectNotes(listing, query)) ?? getJson<NoteListItem[]>(path)
       },
       async () => pickLocalNotes((await apiServices().getAllNotes?.()) ?? [], query, workspaceId),
+      onSilence,
     )
   },
   getNote: (id: string) => {
@@ -109,18 +111,20 @@ export const noteRoutes = {
   deleteNote: (id: string) => sendJson<Done>('DELETE', route`/notes/${id}`),
   reorderNotes: (items: readonly SortPosition[]) => sendJson<Done>('PUT', '/notes/reorder/batch', { items }),
   getBacklinks: (id: string, limit = 50) =>
-    apiRequest<{ backlinks: NoteBacklink[] }>(withQuery(route`/notes/${id}/backlinks`, { limit: always(limit) }), {
+    getUnlocked<{ backlinks: NoteBacklink[] }>(withQuery(route`/notes/${id}/backlinks`, { limit: always(limit) })),
+  getTrashSummary: () => getUnlocked<{ count: number }>(withQuery('/notes/trash/summary', workspaceQuery())),
+  emptyTrash: () =>
+    apiRequest<EmptiedTrash>(withQuery('/notes/trash/empty', workspaceQuery()), {
+      method: 'DELETE',
       headers: folderUnlockHeaders(),
     }),
-  getTrashSummary: () => getJson<{ count: number }>(withQuery('/notes/trash/summary', workspaceQuery())),
-  emptyTrash: () => sendJson<EmptiedTrash>('DELETE', withQuery('/notes/trash/empty', workspaceQuery())),
 
-  search: (query: string) => getJson<SearchHit[]>(withQuery('/search', { q: always(query), ...workspaceQuery() })),
+  search: (query: string) => getUnlocked<SearchHit[]>(withQuery('/search', { q: always(query), ...workspaceQuery() })),
   /** Quick title search for pickers, over every workspace. */
   searchNotes: async (query: string, limit = 10): Promise<NotePick[]> => {
     const q = query.trim()
     if (!q) return []
-    const answer = await getJson<SearchHit[] | { items?: SearchHit[] }>(withQuery('/search', { q }))
+    const answer = await getUnlocked<SearchHit[] | { items?: SearchHit[] }>(withQuery('/search', { q }))
     const hits = Array.isArray(answer) ? answer : (answer?.items ?? [])
     return hits.slice(0, limit).map(({ id, title, notebookId, updatedAt }) => ({ id, title, notebookId, updatedAt }))
   },

@@ -6,6 +6,7 @@ import {
   always,
   cacheNoteAnswer,
   getJson,
+  getUnlocked,
   guestRequest,
   requestFailed,
   route,
@@ -219,7 +220,7 @@ export const sharingRoutes = {
   createShare: (share: CreateNoteShareRequest) => sendJson<NoteShare>('POST', '/shares', share),
   getShares: () => getJson<NoteShare[]>('/shares'),
   getShareManagement: ({ hasPassword, ...query }: ShareManagementQuery = {}) =>
-    getJson<ShareManagementPage | ManagedNoteShare[]>(
+    getUnlocked<ShareManagementPage | ManagedNoteShare[]>(
       withQuery('/shares', {
         management: 1,
         q: query.q,

@@ -262,6 +262,8 @@ export const en = {
     cannotCreateInTrash: 'Cannot create notes in Trash. Please switch to another view first',
     trashEmptyTitle: 'Trash is empty',
     trashEmptyHint: 'Deleted notes will appear here temporarily',
+    onlyLockedFolders: 'The notes here lie in locked folders',
+    onlyLockedFoldersHint: 'Enter the password of their folder in the tree to see them.',
     noteCreatedInNotebook: 'New note created in "{{name}}"',
     createFailed: 'Failed to create note',
     selectedCount: '{{count}} selected',

@@ -249,6 +249,8 @@ export const zhCN = {
     cannotCreateInTrash: '回收站中不能新建笔记，请先切换到其他视图',
     trashEmptyTitle: '回收站为空',
     trashEmptyHint: '删除的笔记会暂存在这里',
+    onlyLockedFolders: '这里的笔记都在已锁定的文件夹中',
+    onlyLockedFoldersHint: '在目录中输入文件夹的密码后即可查看。',
     noteCreatedInNotebook: '已将新笔记归属到「{{name}}」',
     createFailed: '新建笔记失败',
     selectedCount: '已选 {{count}} 条',
