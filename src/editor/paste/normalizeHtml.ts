@@ -1,6 +1,7 @@
 import { attachmentIdFromUrl, parseAddress, resolveAttachmentUrl } from '@/api/attachmentAccess'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { type PastedImageStats, rescueLazyImages } from './pastedImages'
+import { findSingleCell } from './singleCell'
 import { buildWordLists } from './wordLists'
 
 export interface NormalizedPaste {
@@ -48,15 +49,12 @@ export function normalizePastedHtmlForBlocks(html: string): NormalizedPaste {
   }
 }
 
-/** One cell of a spreadsheet is words for a sentence. */
 function unwrapSingleCell(root: Element): void {
-  const [table, ...others] = root.querySelectorAll('table')
-  const [cell, ...cells] = table?.querySelectorAll('td, th') ?? []
-  const isAlone = others.length === 0 && cells.length === 0 && root.textContent?.trim() === cell?.textContent?.trim()
-  if (!table || !cell || !isAlone || cell.querySelector(blocks)) return
+  const cell = findSingleCell(root)
+  if (!cell || cell.querySelector(blocks)) return
   const paragraph = root.ownerDocument.createElement('p')
   paragraph.append(...cell.childNodes)
-  table.replaceWith(paragraph)
+  cell.closest('table')?.replaceWith(paragraph)
 }
 
 /**

@@ -18,6 +18,7 @@ import { appearance, listMarkTags, themeFor } from './appearance'
 import { blockMarkerSet, markersIn } from './blockMarkerSet'
 import { findInText } from './findInText'
 import { frontMatter } from './frontMatter'
+import { pastedCell } from './pastedCell'
 import { pastedFootnotes } from './pastedFootnotes'
 
 /** Where an editor's text comes from, with the undo history and the commands of the undo buttons that go with it. */
@@ -105,6 +106,8 @@ export function createMarkdownView(options: MarkdownViewOptions): EditorView {
       editableSlot.of(editability(editable)),
       liveSlot.of([]),
       extensions,
+      // Cells of other notes are taken by the caller, with all that is in them.
+      pastedCell,
       keymap.of([...proseKeymap, indentWithTab]),
       tabLeavesText,
     ],

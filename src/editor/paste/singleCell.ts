@@ -1,0 +1,7 @@
+/** Of a copied table that is nothing but one cell: its words are for a sentence. */
+export function findSingleCell(root: Element): Element | null {
+  const [table, ...others] = root.querySelectorAll('table')
+  const [cell, ...cells] = table?.querySelectorAll('td, th') ?? []
+  const isAlone = others.length === 0 && cells.length === 0 && root.textContent?.trim() === cell?.textContent?.trim()
+  return cell && isAlone ? cell : null
+}
