@@ -55,7 +55,8 @@ export const DocxPages = memo(function DocxPages({ document }: { document: WordI
 })
 
 function Paragraph({ paragraph }: { paragraph: WordParagraph }) {
-  const { runs, headingLevel, list, defaultRun } = paragraph
+  const { runs, headingLevel, list, defaultRun, isRule } = paragraph
+  if (isRule) return <hr style={{ margin: `${pt(10)} 0`, borderTop: '1px solid #999' }} />
   const isEmpty = runs.length === 0
   return (
     <p style={styleOfParagraph(paragraph)} {...(headingLevel && { role: 'heading', 'aria-level': headingLevel })}>
@@ -118,13 +119,17 @@ function Inlines({ items, base }: { items: readonly WordInline[]; base?: WordRun
 }
 
 function Run({ run, base }: { run: WordRun; base?: WordRunProps }) {
-  const { bold, italic, underline, strike, fontSize, fontFamily, color, highlight } = { ...base, ...run.props }
+  const { bold, italic, underline, strike, fontSize, fontFamily, color, highlight, position } = {
+    ...base,
+    ...run.props,
+  }
   const lines = [underline && 'underline', strike && 'line-through'].filter(Boolean).join(' ')
   const style: CSSProperties = {
     fontWeight: bold === undefined ? undefined : bold ? 700 : 400,
     fontStyle: italic ? 'italic' : undefined,
     textDecoration: lines || undefined,
-    fontSize: ifSet(fontSize),
+    fontSize: position ? '0.7em' : ifSet(fontSize),
+    verticalAlign: position,
     fontFamily: fontFamily && `"${fontFamily.replace(/["\\]/g, '')}", "Times New Roman", SimSun, serif`,
     color: color && color !== 'auto' ? `#${color}` : undefined,
     backgroundColor: highlight && (highlightColors[findHighlight(highlight) ?? ''] ?? highlight),

@@ -42,6 +42,7 @@ const levels = Array.from({ length: maxLevel + 1 }, (_, level) => level)
 export const bulletInstance = 1
 export const boxInstance = 2
 export const firstNumbered = 3
+export const footnoteStyles = { text: 'FootnoteText', number: 'FootnoteReference' }
 
 export function escapeText(text: string): string {
   return text.replace(forbidden, '').replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;')
@@ -49,8 +50,8 @@ export function escapeText(text: string): string {
 
 export const escapeAttribute = (text: string) => escapeText(text).replace(/"/g, '&quot;')
 
-/** `media` and `hasStyles`: what the document part refers to. */
-export function contentTypes(media: readonly DocxMediaEntry[], hasStyles = true): string {
+/** `media` and `hasFootnotes`: what the document part refers to. */
+export function contentTypes(media: readonly DocxMediaEntry[], hasFootnotes: boolean): string {
   const pictures = new Map(media.map(({ extension, contentType }) => [extension, contentType]))
   const defaults = [
     ['rels', 'application/vnd.openxmlformats-package.relationships+xml'],
@@ -59,12 +60,9 @@ export function contentTypes(media: readonly DocxMediaEntry[], hasStyles = true)
   ]
   const overrides = [
     ['/word/document.xml', `${docxType}.main+xml`],
-    ...(hasStyles
-      ? [
-          ['/word/styles.xml', `${wordFormat}.styles+xml`],
-          ['/word/numbering.xml', `${wordFormat}.numbering+xml`],
-        ]
-      : []),
+    ['/word/styles.xml', `${wordFormat}.styles+xml`],
+    ['/word/numbering.xml', `${wordFormat}.numbering+xml`],
+    ...(hasFootnotes ? [['/word/footnotes.xml', `${wordFormat}.footnotes+xml`]] : []),
     ['/docProps/core.xml', 'application/vnd.openxmlformats-package.core-properties+xml'],
     ['/docProps/app.xml', 'application/vnd.openxmlformats-officedocument.extended-properties+xml'],
   ]
@@ -106,6 +104,20 @@ export function documentPart(body: string): string {
   return `${declaration}<w:document xmlns:w="${w}" xmlns:r="${r}"><w:body>${body}</w:body></w:document>`
 }
 
+/** `notes`: their paragraphs, the first footnote's first. Word wants to know how lines set them off from the text. */
+export function footnotesPart(notes: readonly string[]): string {
+  const { w, r } = namespaces
+  const line = (id: number, type: string) =>
+    `<w:footnote w:type="${type}" w:id="${id}"><w:p><w:pPr><w:spacing w:after="0" w:line="240" w:lineRule="auto"/></w:pPr><w:r><w:${type}/></w:r></w:p></w:footnote>`
+  return [
+    `${declaration}<w:footnotes xmlns:w="${w}" xmlns:r="${r}">`,
+    line(-1, 'separator'),
+    line(0, 'continuationSeparator'),
+    ...notes.map((paragraphs, index) => `<w:footnote w:id="${index + 1}">${paragraphs}</w:footnote>`),
+    '</w:footnotes>',
+  ].join('')
+}
+
 export function coreProperties(title: string, author: string): string {
   const now = new Date().toISOString().replace(/\.\d+Z$/, 'Z')
   const time = (name: string) => `<dcterms:${name} xsi:type="dcterms:W3CDTF">${now}</dcterms:${name}>`
@@ -140,6 +152,10 @@ export function stylesPart(): string {
     '<w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/><w:qFormat/></w:style>',
     ...headings,
     '<w:style w:type="paragraph" w:styleId="Quote"><w:name w:val="Quote"/><w:basedOn w:val="Normal"/><w:qFormat/></w:style>',
+    `<w:style w:type="paragraph" w:styleId="${footnoteStyles.text}"><w:name w:val="footnote text"/><w:basedOn w:val="Normal"/>`,
+    `<w:pPr><w:spacing w:after="40" w:line="240" w:lineRule="auto"/></w:pPr><w:rPr>${size(20)}</w:rPr></w:style>`,
+    `<w:style w:type="character" w:styleId="${footnoteStyles.number}"><w:name w:val="footnote reference"/>`,
+    '<w:rPr><w:vertAlign w:val="superscript"/></w:rPr></w:style>',
     `<w:style w:type="paragraph" w:customStyle="1" w:styleId="${gapStyle}"><w:name w:val="${gapStyle}"/><w:basedOn w:val="Normal"/>`,
     '<w:pPr><w:spacing w:after="0" w:line="120" w:lineRule="exact"/></w:pPr></w:style>',
     '</w:styles>',

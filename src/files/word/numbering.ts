@@ -187,7 +187,7 @@ function markerOf(
   })
 }
 
-function formatCount(count: number, numFmt: string): string {
+export function formatCount(count: number, numFmt: string): string {
   switch (numFmt) {
     case 'lowerletter':
       return letters(count)

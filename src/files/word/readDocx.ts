@@ -2,6 +2,7 @@ import { getFileExtension } from '@/lib/fileKinds'
 import {
   type CountItem,
   createListCounter,
+  formatCount,
   listPlaceIn,
   maxStyleChain,
   readListStyles,
@@ -37,7 +38,11 @@ interface DocxReadContext {
   pictures: Map<string, string>
   /** What text boxes of the paragraph at hand say. */
   boxes: WordParagraph[]
+  /** Those that the text refers to, by kind and id, in this order. */
+  notes: Record<NoteKind, string[]>
 }
+
+type NoteKind = 'footnote' | 'endnote'
 
 const mainPart = 'word/document.xml'
 const relationships = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
@@ -54,6 +59,8 @@ const alignments: Record<string, WordAlignment> = {
   justify: 'justify',
   distribute: 'justify',
 }
+
+const positions: Record<string, WordRunProps['position']> = { superscript: 'super', subscript: 'sub' }
 
 const pictureTypes: Record<string, string> = {
   png: 'image/png',
@@ -77,6 +84,7 @@ export async function readDocxToIr(bytes: Uint8Array): Promise<WordIr> {
     rels: pkg.getRels(mainPart),
     pictures: new Map(),
     boxes: [],
+    notes: { footnote: [], endnote: [] },
   }
   try {
     const body: WordBlock[] = []
@@ -89,6 +97,8 @@ export async function readDocxToIr(bytes: Uint8Array): Promise<WordIr> {
         if (boxes.length > 0) body.push(boxAround(boxes))
       } else if (element.localName === 'tbl') body.push(...readTable(context, element))
     }
+    const notes = [...readNotes(context, 'footnote'), ...readNotes(context, 'endnote')]
+    if (notes.length > 0) body.push({ type: 'paragraph', runs: [], isRule: true }, ...notes)
     const blobUrls = [...context.pictures.values()]
     return {
       meta,
@@ -107,6 +117,29 @@ function contentOf(element: Element | undefined): Element[] {
     if (child.localName === 'sdt') return contentOf(childOf(child, 'sdtContent'))
     return /^(?:ins|moveTo|smartTag|customXml|fldSimple)$/.test(child.localName) ? contentOf(child) : [child]
   })
+}
+
+/** All of them stand below the text, which has no pages here. */
+function readNotes(context: DocxReadContext, kind: NoteKind): WordParagraph[] {
+  const ids = context.notes[kind]
+  if (ids.length === 0) return []
+  const part = `word/${kind}s.xml`
+  const written = new Map(
+    childrenOf(context.pkg.getXml(part), kind).map((element) => [attributeOf(element, 'id'), element]),
+  )
+  const own = { ...context, rels: context.pkg.getRels(part) }
+  return ids.flatMap((id, index) => {
+    const [first, ...others] = contentOf(written.get(id))
+      .filter(({ localName }) => localName === 'p')
+      .map((element) => readParagraph(own, element))
+    const number = noteNumber(kind, index + 1)
+    return first ? [{ ...first, runs: [number, ...first.runs] }, ...others] : []
+  })
+}
+
+function noteNumber(kind: NoteKind, count: number): WordRun {
+  const text = formatCount(count, kind === 'footnote' ? 'decimal' : 'lowerroman')
+  return { type: 'run', text, props: { position: 'super' } }
 }
 
 function boxAround(body: WordParagraph[]): WordTable {
@@ -157,6 +190,7 @@ function headingLevelIn(name: string): number | undefined {
 
 function readParagraph(context: DocxReadContext, element: Element): WordParagraph {
   const settings = childOf(element, 'pPr')
+  const lines = childOf(settings, 'pBdr')
   const styleId = valOf(settings, 'pStyle')
   const indent = childOf(settings, 'ind')
   const runs: WordInline[] = []
@@ -168,6 +202,7 @@ function readParagraph(context: DocxReadContext, element: Element): WordParagrap
     type: 'paragraph',
     runs,
     ...whatIsSet({
+      isRule: (runs.length === 0 && !!(childOf(lines, 'bottom') ?? childOf(lines, 'top'))) || undefined,
       styleId,
       headingLevel: styleId ? context.headingLevelOf(styleId) : undefined,
       alignment: alignments[valOf(settings, 'jc')?.toLowerCase() ?? ''],
@@ -223,6 +258,11 @@ function readRun(context: DocxReadContext, element: Element): (WordRun | WordIma
         return run('\t')
       case 'br':
         return run('\n')
+      case 'footnoteReference':
+      case 'endnoteReference': {
+        const kind = child.localName === 'footnoteReference' ? 'footnote' : 'endnote'
+        return [noteNumber(kind, context.notes[kind].push(attributeOf(child, 'id') ?? ''))]
+      }
       case 'drawing':
         readBoxes(context, child)
         return readPictures(context, child)
@@ -273,6 +313,7 @@ function readRunProps(element: Element | undefined): WordRunProps | undefined {
   const underline = childOf(element, 'u')
   const fonts = childOf(element, 'rFonts')
   const halfPoints = numberFrom(valOf(element, 'sz')) ?? 0
+  const isNumber = /^(?:foot|end)notereference$/i.test(valOf(element, 'rStyle') ?? '')
   return whatIsSet<WordRunProps>({
     bold: isOn('b'),
     italic: isOn('i'),
@@ -282,6 +323,7 @@ function readRunProps(element: Element | undefined): WordRunProps | undefined {
     color: valOf(element, 'color')?.toLowerCase(),
     highlight: valOf(element, 'highlight')?.toLowerCase(),
     fontFamily: attributeOf(fonts, 'eastAsia') ?? attributeOf(fonts, 'ascii') ?? attributeOf(fonts, 'hAnsi'),
+    position: positions[valOf(element, 'vertAlign') ?? (isNumber ? 'superscript' : '')],
   })
 }
 

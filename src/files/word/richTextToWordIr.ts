@@ -67,6 +67,8 @@ interface Context
   /** Lists of numbers so far. */
   numbered: number
   footnotes: FootnoteOrder
+  /** What footnotes say, by identifier: those that the text refers to. */
+  notes: Map<string, { definition: RichTextNode; body?: Promise<WordParagraph[]> }>
   /** A picture that stands in the note more than once is fetched once. */
   pictures: Map<string, Promise<WordImage | null>>
 }
@@ -116,10 +118,25 @@ export async function richTextToWordIr(
     depth: 0,
     numbered: 0,
     footnotes,
+    notes: findNotes(document),
     pictures: new Map(),
   }
   const body = await convertBlocks(context, document.content)
   return { meta: { title, author, created: now, modified: now }, sections: [{ body }] }
+}
+
+function findNotes(document: RichTextNode): Context['notes'] {
+  const referred = new Set<string>()
+  const notes: Context['notes'] = new Map()
+  function collect(node: RichTextNode): void {
+    const identifier = identifierOf(node)
+    if (node.type === 'footnoteReference') referred.add(identifier)
+    if (node.type === 'footnoteDefinition' && !notes.has(identifier)) notes.set(identifier, { definition: node })
+    for (const child of node.content ?? []) collect(child)
+  }
+  collect(document)
+  for (const identifier of notes.keys()) if (!referred.has(identifier)) notes.delete(identifier)
+  return notes
 }
 
 function askFileName(id: string): Promise<string | null> {
@@ -214,13 +231,33 @@ async function convertQuote(context: Context, { content }: RichTextNode): Promis
   return (inner.length > 0 ? inner : [paragraph([])]).map(quoted)
 }
 
-/** What a footnote says is Markdown, and begins behind its number. */
+/** One that the text refers to stands at the foot of a page. Others are read where they were written. */
 async function convertFootnote(context: Context, node: RichTextNode): Promise<WordBlock[]> {
+  if (context.notes.get(identifierOf(node))?.definition === node) return []
   const number = footnoteNumber(context, node)
-  const { content } = markdownToTiptapJSON(String(node.attrs?.content ?? ''))
-  const [first, ...others] = await convertBlocks(context, content)
+  const [first, ...others] = await convertNote(context, node)
   if (first?.type !== 'paragraph') return [paragraph([number]), ...(first ? [first] : []), ...others]
   return [{ ...first, runs: [{ ...number, text: `${number.text} ` }, ...first.runs] }, ...others]
+}
+
+/** What a footnote says is Markdown. */
+function convertNote(context: Context, { attrs }: RichTextNode): Promise<WordBlock[]> {
+  const { content } = markdownToTiptapJSON(String(attrs?.content ?? ''))
+  return outsideOfLists(context, () => convertBlocks(context, content))
+}
+
+async function outsideOfLists<T>(context: Context, convert: () => Promise<T>): Promise<T> {
+  const outer = context.depth
+  context.depth = 0
+  const converted = await convert()
+  context.depth = outer
+  return converted
+}
+
+async function convertReference(context: Context, node: RichTextNode): Promise<WordRun> {
+  const note = context.notes.get(identifierOf(node))
+  if (note) note.body ??= convertNote(context, note.definition).then(paragraphsOf)
+  return { ...footnoteNumber(context, node), ...(note && { footnote: await note.body }) }
 }
 
 function footnoteNumber({ footnotes }: Context, node: RichTextNode): WordRun {
@@ -330,7 +367,7 @@ async function convertInline(context: Context, node: RichTextNode): Promise<Word
   if (node.type === 'hardBreak') return [{ type: 'run', text: '\n' }]
   if (node.type === 'video') return convertVideo(context, node)
   if (/^math(?:Inline|Block)$/.test(node.type)) return convertFormula(context, node)
-  if (node.type === 'footnoteReference') return [footnoteNumber(context, node)]
+  if (node.type === 'footnoteReference') return [await convertReference(context, node)]
   const leaf = leafRun(node)
   if (leaf) return [leaf]
   if (node.content) return convertInlines(context, node.content)
@@ -610,15 +647,13 @@ async function convertCell(
   context: Context,
   { type, attrs = {}, content }: RichTextNode,
 ): Promise<WordTable['rows'][number]['cells'][number]> {
-  const outer = context.depth
-  context.depth = 0
   const align = alignmentOf(attrs.align)
-  const body = paragraphsOf(await convertBlocks(context, content)).map((own) => ({
+  const blocks = await outsideOfLists(context, () => convertBlocks(context, content))
+  const body = paragraphsOf(blocks).map((own) => ({
     ...own,
     ...(align && !own.alignment && { alignment: align }),
     ...(type === 'tableHeader' && { runs: own.runs.map(inBold) }),
   }))
-  context.depth = outer
   return {
     type: 'cell',
     gridSpan: numberWithin(attrs.colspan, 1, maxSpan),

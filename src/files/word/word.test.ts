@@ -78,6 +78,7 @@ it('a note survives the way into a Word file and back', async () => {
       { type: 'footnoteReference', attrs: { identifier: 'why' } },
     ),
     { type: 'footnoteDefinition', attrs: { identifier: 'why', content: 'It **is**' } },
+    { type: 'footnoteDefinition', attrs: { identifier: 'alone', content: 'nobody asks' } },
   )
   const [section] = (await readDocxToIr(bytes)).sections
   expect(section?.body.map(said)).toEqual([
@@ -100,8 +101,10 @@ it('a note survives the way into a Word file and back', async () => {
     '',
     [['tall×2', 'b'], ['c']],
     '',
-    'https://example.org/[1]',
-    '[1] It is',
+    'https://example.org/1',
+    '[2] nobody asks',
+    '',
+    '1 It is',
   ])
   expect(section?.body[19]).toMatchObject({ runs: [{ type: 'hyperlink', runs: [{ type: 'image' }] }, {}] })
   expect(section?.body[0]).toMatchObject({ headingLevel: 2 })

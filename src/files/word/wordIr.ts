@@ -76,6 +76,8 @@ export interface WordRun {
   type: 'run'
   text: string
   props?: WordRunProps
+  /** What the footnote says whose number this is. The same list for each number of one footnote. */
+  footnote?: WordParagraph[]
 }
 
 /** What is missing isn't set at this level; false overrides. */
@@ -90,6 +92,8 @@ export interface WordRunProps {
   /** One of `highlightColors`, in any case. */
   highlight?: string
   fontFamily?: string
+  /** Small letters, above or below the line. */
+  position?: 'super' | 'sub'
 }
 
 export interface WordHyperlink {

@@ -14,6 +14,8 @@ import {
   escapeAttribute,
   escapeText,
   firstNumbered,
+  footnoteStyles,
+  footnotesPart,
   type ListInstance,
   namespaces,
   numberingPart,
@@ -62,18 +64,28 @@ export async function irToDocx(document: WordIr, options: DocxOptions = {}): Pro
     sections.flatMap(({ body }) => body),
   )
   const { media, hyperlinks, numbered } = references
+  const notes = references.footnotes.map((paragraphs) => writeFootnote(references, paragraphs))
+  const hasFootnotes = notes.length > 0
   const title = options.title || meta.title || t('word.untitled')
+  const inText = [
+    ...media.map(({ rId, relTarget }) => ({ id: rId, type: 'image', target: relTarget })),
+    ...hyperlinks.map(({ rId, href }) => ({ id: rId, type: 'hyperlink', target: href, external: true })),
+  ]
   return zipDocx(
     {
-      '[Content_Types].xml': contentTypes(media),
+      '[Content_Types].xml': contentTypes(media, hasFootnotes),
       '_rels/.rels': rootRelationships(),
       'word/document.xml': documentPart((body || emptyParagraph) + sectionSettings(pageSize, margins)),
       'word/_rels/document.xml.rels': relationshipsPart([
         { id: 'rIdStyles', type: 'styles', target: 'styles.xml' },
         { id: 'rIdNumbering', type: 'numbering', target: 'numbering.xml' },
-        ...media.map(({ rId, relTarget }) => ({ id: rId, type: 'image', target: relTarget })),
-        ...hyperlinks.map(({ rId, href }) => ({ id: rId, type: 'hyperlink', target: href, external: true })),
+        ...(hasFootnotes ? [{ id: 'rIdFootnotes', type: 'footnotes', target: 'footnotes.xml' }] : []),
+        ...inText,
       ]),
+      ...(hasFootnotes && {
+        'word/footnotes.xml': footnotesPart(notes),
+        'word/_rels/footnotes.xml.rels': relationshipsPart(inText),
+      }),
       'word/styles.xml': stylesPart(),
       'word/numbering.xml': numberingPart(numbered),
       'docProps/core.xml': coreProperties(title, options.author || meta.author || usualAuthor),
@@ -102,6 +114,7 @@ function createReferences() {
   const lists = new Map<number, ListInstance>()
   const media: DocxMediaEntry[] = []
   const hyperlinks: { rId: string; href: string }[] = []
+  const footnotes: WordParagraph[][] = []
   /** The first is there also without a list. */
   const numbered: ListInstance[] = [{ numId: firstNumbered, starts: null }]
   const takeRid = () => `rId${nextRid++}`
@@ -109,6 +122,7 @@ function createReferences() {
     media,
     hyperlinks,
     numbered,
+    footnotes,
     allocHyperlinkRid(href: string): string {
       const rId = takeRid()
       hyperlinks.push({ rId, href })
@@ -167,7 +181,8 @@ function writeBlocks(references: References, blocks: readonly WordBlock[]): stri
     .join('')
 }
 
-function writeParagraph(references: References, paragraph: WordParagraph): string {
+/** `start` stands before the text. */
+function writeParagraph(references: References, paragraph: WordParagraph, start = ''): string {
   const { list, shading, spacing = {}, indent = {}, alignment, defaultRun, isRule } = paragraph
   const { before, after, line, lineRule = 'auto' } = spacing
   const settings = [
@@ -190,7 +205,7 @@ function writeParagraph(references: References, paragraph: WordParagraph): strin
     element('jc', { val: alignment === 'justify' ? 'both' : alignment }),
     writeRunProps(defaultRun),
   ]
-  const content = wrap('pPr', settings.filter(Boolean).join('')) + writeInlines(references, paragraph.runs)
+  const content = wrap('pPr', settings.filter(Boolean).join('')) + start + writeInlines(references, paragraph.runs)
   return wrap('p', content) || emptyParagraph
 }
 
@@ -218,30 +233,26 @@ const clampLevel = (level: number) => clamp(Math.trunc(level) || 0, 0, maxLevel)
 
 function styleOf({ headingLevel = 0, styleId }: WordParagraph): string | undefined {
   if (headingLevel >= 1 && headingLevel <= 6) return `Heading${headingLevel}`
-  return styleId === gapStyle || /^(?:Heading[1-6]|Quote)$/.test(styleId ?? '') ? styleId : undefined
+  const isOurs = styleId === gapStyle || styleId === footnoteStyles.text
+  return isOurs || /^(?:Heading[1-6]|Quote)$/.test(styleId ?? '') ? styleId : undefined
 }
 
 function writeInlines(references: References, items: readonly WordInline[]): string {
   return items
     .map((item) => {
-      if (item.type === 'run') return writeRun(item)
+      if (item.type === 'run') return writeRun(references, item)
       return item.type === 'image' ? writePicture(references, item) : writeHyperlink(references, item)
     })
     .join('')
 }
 
-function writeRunProps({
-  fontFamily: font,
-  bold,
-  italic,
-  strike,
-  color,
-  fontSize = 0,
-  highlight,
-  underline,
-}: WordRunProps = {}): string {
+function writeRunProps(
+  { fontFamily: font, bold, italic, strike, color, fontSize = 0, highlight, underline }: WordRunProps = {},
+  style?: string,
+): string {
   const halfPoints = fontSize > 0 ? Math.round(fontSize * 2) : undefined
   const settings = [
+    element('rStyle', { val: style }),
     font && element('rFonts', { ascii: font, hAnsi: font, eastAsia: font, cs: font }),
     bold && '<w:b/>',
     italic && '<w:i/>',
@@ -255,7 +266,34 @@ function writeRunProps({
   return wrap('rPr', settings.filter(Boolean).join(''))
 }
 
-function writeRun({ text, props }: WordRun): string {
+function writeFootnote(references: References, paragraphs: readonly WordParagraph[]): string {
+  const number = `<w:r>${numberLook()}<w:footnoteRef/></w:r><w:r><w:t xml:space="preserve"> </w:t></w:r>`
+  const [first = { type: 'paragraph', runs: [] }, ...others] = paragraphs
+  return [first, ...others]
+    .map((paragraph, index) => {
+      const styled = { ...paragraph, styleId: paragraph.styleId ?? footnoteStyles.text }
+      return writeParagraph(references, styled, index === 0 ? number : '')
+    })
+    .join('')
+}
+
+const numberLook = (props?: WordRunProps) => writeRunProps(props, footnoteStyles.number)
+
+/** A footnote's first number is the footnote itself, all others repeat that. */
+function writeFootnoteNumber({ footnotes }: References, { props, footnote = [] }: WordRun): string {
+  const known = footnotes.indexOf(footnote)
+  const id = known < 0 ? footnotes.push(footnote) : known + 1
+  const name = `_RefFootnote${id}`
+  if (known >= 0) {
+    return `<w:fldSimple w:instr=" NOTEREF ${name} \\f \\h "><w:r>${numberLook(props)}<w:t>${id}</w:t></w:r></w:fldSimple>`
+  }
+  const reference = `<w:r>${numberLook(props)}<w:footnoteReference w:id="${id}"/></w:r>`
+  return `<w:bookmarkStart w:id="${id}" w:name="${name}"/>${reference}<w:bookmarkEnd w:id="${id}"/>`
+}
+
+function writeRun(references: References, run: WordRun): string {
+  const { text, props, footnote } = run
+  if (footnote) return writeFootnoteNumber(references, run)
   const pieces = text.split(/(\n|\t)/).map((piece) => {
     if (piece === '\n') return '<w:br/>'
     if (piece === '\t') return '<w:tab/>'
@@ -277,7 +315,7 @@ function writePicture(
   { src, alt = '', widthPt = 200, heightPt = 150, depthPt = 0 }: WordImage,
 ): string {
   const bytes = resolveImageBytes(src)
-  if (!bytes) return writeRun({ type: 'run', text: '[image]' })
+  if (!bytes) return writeRun(references, { type: 'run', text: '[image]' })
   const { rId } = references.allocImageRid(bytes)
   const id = references.nextDocPrId()
   const size = `cx="${emu(widthPt)}" cy="${emu(heightPt)}"`

@@ -1,13 +1,16 @@
 import { attribute, markNumbers } from './numbers'
 
-/* The converter passes over the sizes of pictures, too. They go into the pictures' descriptions. */
+/*
+ * The converter passes over the sizes of pictures, too. They go into the pictures' descriptions. It also drops what fields
+ * say, such as the number in "Figure 3".
+ */
 
 const sizeMark = /^\[\[sorna-size:(\d+)x(\d+)\]\]/
 const emuPerPixel = 9525
 const pixels: Record<string, number> = { pt: 4 / 3, in: 96, cm: 96 / 2.54, mm: 96 / 25.4, px: 1 }
 
 export function annotateDocument(document: string, numberingXml = '', stylesXml = ''): string {
-  return markNumbers(markSizes(document), numberingXml, stylesXml)
+  return markNumbers(markSizes(openFields(document)), numberingXml, stylesXml)
 }
 
 /** A picture's description as its writer left it, and its size in pixels. */
@@ -15,6 +18,23 @@ export function readSize(description: string | undefined): { alt?: string; width
   const [mark = '', width, height] = sizeMark.exec(description ?? '') ?? []
   const alt = (description ?? '').slice(mark.length)
   return { ...(mark && { alt }), ...(width && height && { width, height }) }
+}
+
+/** One that repeats the number of a footnote refers to that, all others become their text. */
+function openFields(document: string): string {
+  const named =
+    /<w:bookmarkStart\b[^>]*\bw:name="([^"]+)"[^>]*>(?:<w:bookmarkEnd\b[^>]*>|\s)*<w:r\b[^>]*>(?:(?!<\/w:r>).)*(<w:footnoteReference\b[^>]*>)/gs
+  const notes = new Map([...document.matchAll(named)].map(([, name = '', reference]) => [name, reference]))
+  const numberOf = (name: string, shown: string) => (notes.has(name) ? `<w:r>${notes.get(name)}</w:r>` : shown)
+  return document
+    .replace(/<w:fldSimple\b[^>]*\bNOTEREF (\w+)[^>]*>(.*?)<\/w:fldSimple>/gs, (_, name, shown) =>
+      numberOf(name, shown),
+    )
+    .replace(
+      /(\bNOTEREF (\w+)[^<]*<\/w:instrText>(?:(?!"end").)*?"separate"(?:(?!<\/w:r>).)*<\/w:r>)(.*?)(?=<w:r\b[^>]*>(?:(?!<\/w:r>).)*"end")/gs,
+      (_, field, name, shown) => field + numberOf(name, shown),
+    )
+    .replace(/<\/?w:fldSimple\b[^>]*>/g, '')
 }
 
 function markSizes(document: string): string {

@@ -1,6 +1,7 @@
 import { restoreCalloutMarker } from '@/content/callouts'
 import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
 import { getInlineImageSchema } from '@/content/headlessExtensions'
+import { htmlToMarkdown } from '@/content/htmlToMarkdown'
 import { htmlToRichText, parseInertHtml, raiseDigits } from '@/content/richTextHtml'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
@@ -13,6 +14,7 @@ import { placeholderScheme } from './placeholder'
 import './texts'
 
 const maxTitleLength = 1000
+const placeholders = new RegExp(`${placeholderScheme}([\\w-]+)`, 'g')
 
 /** Footnotes become the note's own. Links to other places of the document would lead nowhere, and stay as text. */
 export function settleInnerLinks(html: string): string {
@@ -23,30 +25,39 @@ export function settleInnerLinks(html: string): string {
   findFormulas(body)
   // Links and heads look like that by themselves.
   for (const look of body.querySelectorAll('a u, th strong')) look.replaceWith(...look.childNodes)
+  const notes = new Map<string, string>()
   for (const link of body.querySelectorAll('a[href^="#"]')) {
     const target = link.getAttribute('href')?.slice(1) ?? ''
     const text = /^(?:foot|end)note-\d+$/.test(target) && body.querySelector(`li[id="${target}"]`)
-    const identifier = /^\[(\d+)\]$/.exec(link.textContent ?? '')?.[1]
-    if (!text || !identifier) {
+    if (text) {
+      notes.set(target, String(notes.size + 1))
+      body.append(definitionOf(text, String(notes.size)))
+    }
+    const identifier = notes.get(target)
+    if (!identifier) {
       link.replaceWith(...link.childNodes)
       continue
     }
-    for (const back of text.querySelectorAll('a[href^="#"]')) back.remove()
-    const definition = body.ownerDocument.createElement('div')
-    const content = oneLine(text.textContent)
-    definition.dataset.footnoteDef = definition.dataset.footnoteIdentifier = identifier
-    definition.dataset.footnoteContent = content
-    definition.textContent = `[^${identifier}]: ${content}`
-    const list = text.parentElement
-    text.remove()
-    body.append(definition)
-    if (list?.childElementCount === 0) list.remove()
     const reference = body.ownerDocument.createElement('sup')
     reference.dataset.footnoteRef = reference.dataset.footnoteIdentifier = identifier
     reference.textContent = `[^${identifier}]`
     ;(link.parentElement?.matches('sup') ? link.parentElement : link).replaceWith(reference)
   }
   return body.innerHTML
+}
+
+/** Takes the text out of the list at the document's end. Texts that are referred to more than once stand there as often. */
+function definitionOf(text: Element, identifier: string): HTMLElement {
+  for (const back of text.querySelectorAll('a[href^="#"]')) back.remove()
+  const definition = text.ownerDocument.createElement('div')
+  const content = htmlToMarkdown(text.innerHTML, { isForFiles: true }).trim()
+  definition.dataset.footnoteDef = definition.dataset.footnoteIdentifier = identifier
+  definition.dataset.footnoteContent = content
+  definition.textContent = `[^${identifier}]: ${content}`
+  const list = text.parentElement
+  for (const same of list?.querySelectorAll(`li[id="${text.id}"]`) ?? []) same.remove()
+  if (list?.childElementCount === 0) list.remove()
+  return definition
 }
 
 function findFormulas(body: HTMLElement): void {
@@ -96,15 +107,23 @@ function findCallouts(body: HTMLElement): void {
 /** Puts the stored pictures in the places of the document's own. Fails rather than losing one. */
 export function replaceDocxImageSources(html: string, urls: ReadonlyMap<string, string>): string {
   const body = parseInertHtml(html)
+  function addressOf(id: string): string {
+    const url = urls.get(id)
+    if (!url) throw importError('ATTACHMENT_UPLOAD_FAILED', 'noAddress', { id })
+    return url
+  }
   for (const image of body.querySelectorAll('img')) {
     const src = image.getAttribute('src') ?? ''
     const fromSrc = src.startsWith(placeholderScheme) ? src.slice(placeholderScheme.length).replace(/^\/+/, '') : ''
     const id = image.getAttribute('data-docx-image-id') || fromSrc
     if (!id) continue
-    const url = urls.get(id)
-    if (!url) throw importError('ATTACHMENT_UPLOAD_FAILED', 'noAddress', { id })
-    image.setAttribute('src', url)
+    image.setAttribute('src', addressOf(id))
     image.removeAttribute('data-docx-image-id')
+  }
+  for (const note of body.querySelectorAll<HTMLElement>('[data-footnote-content]')) {
+    const content = note.dataset.footnoteContent ?? ''
+    note.dataset.footnoteContent = content.replace(placeholders, (_, id: string) => addressOf(id))
+    note.textContent = ''
   }
   const replaced = body.innerHTML
   if (replaced.toLowerCase().includes(placeholderScheme)) throw importError('ATTACHMENT_UPLOAD_FAILED', 'notUploaded')

@@ -148,7 +148,7 @@ it('keeps numbers, underlines, sizes of pictures and the indentation of code', a
   )
 })
 
-it('formulas, tasks, code, quotes and callouts of a note come back from its Word file, each by itself', async () => {
+it('formulas, tasks, code, quotes, callouts and footnotes of a note come back from its Word file, each by itself', async () => {
   const formula = (type: string, latex: string) => ({ type, attrs: { latex } })
   const line = (text: string) => ({ type: 'paragraph', content: [{ type: 'text', text }] })
   const list = (type: string, ...content: RichTextNode[]) => ({ type, content })
@@ -158,6 +158,7 @@ it('formulas, tasks, code, quotes and callouts of a note come back from its Word
     type: 'taskItem',
     attrs: { checked: true },
   })
+  const note = (identifier: string, content: string) => ({ type: 'footnoteDefinition', attrs: { identifier, content } })
   const content = [
     { type: 'paragraph', content: [{ type: 'text', text: 'so ' }, formula('mathInline', 'a < "b"')] },
     formula('mathBlock', '\\frac{1}{2}'),
@@ -169,7 +170,13 @@ it('formulas, tasks, code, quotes and callouts of a note come back from its Word
     list('orderedList', item('one', list('orderedList', item('a'), item('b'))), item('two'), item('three')),
     line('A remark'),
     { ...list('orderedList', item('four')), attrs: { start: 4 } },
+    {
+      type: 'paragraph',
+      content: ['1', '2', '1'].map((identifier) => ({ type: 'footnoteReference', attrs: { identifier } })),
+    },
     line('Prose that is longer than all code'),
+    note('1', 'See [the *plan*](https://example.org/), 2 * 3 * 4'),
+    note('2', 'first\n\nsecond'),
   ]
   const drawFormula = async () => ({ address: 'data:image/png;base64,iVBORw0K', width: 40, height: 20, depth: 4 })
   const title = 'R&D <2026>'
