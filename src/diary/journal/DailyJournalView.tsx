@@ -301,18 +301,14 @@ export function DailyJournalView({
         <section className="py-4">
           <h3 className="pb-2 font-semibold">{t('dailyRecords.overview')}</h3>
           <div className="grid grid-cols-2 gap-3">
-            <Figure icon={<Zap />} value={day?.moments.length ?? 0} label={t('dailyRecords.momentCount')} />
+            <Figure icon={<Zap />} value={day?.moments.length ?? '–'} label={t('dailyRecords.momentCount')} />
             <Figure
               icon={<Type />}
-              value={note ? [...notePlainText(note.content, note.contentText)].length : 0}
+              value={day ? [...notePlainText(note?.content ?? '', note?.contentText ?? '')].length : '–'}
               label={t('dailyRecords.characters')}
             />
-            <Figure
-              icon={<Link />}
-              value={day?.backlinks?.length ?? (day ? '–' : 0)}
-              label={t('dailyRecords.linkedPages')}
-            />
-            <Figure icon={<Files />} value={children.length} label={t('dailyRecords.children')} />
+            <Figure icon={<Link />} value={day?.backlinks?.length ?? '–'} label={t('dailyRecords.linkedPages')} />
+            <Figure icon={<Files />} value={day ? children.length : '–'} label={t('dailyRecords.children')} />
           </div>
         </section>
         <section className="py-4">

@@ -69,9 +69,12 @@ export function SyncStatus({ progress, settings: { enabled, paused }, onSettings
       <Notice message={lastError ? { kind: state === 'error' ? 'error' : 'info', text: lastError } : null} />
       <Figures
         items={[
-          { label: t('offlineSync.cachedNotes'), value: `${storage?.cachedNotes ?? 0}${t('offlineSync.notesUnit')}` },
-          { label: t('offlineSync.fileBytes'), value: formatSize(storage?.attachmentBytes ?? 0) },
-          { label: t('offlineSync.fileCount'), value: `${storage?.attachmentCount ?? 0}${t('offlineSync.filesUnit')}` },
+          { label: t('offlineSync.cachedNotes'), value: `${storage?.cachedNotes ?? '–'}${t('offlineSync.notesUnit')}` },
+          { label: t('offlineSync.fileBytes'), value: storage ? formatSize(storage.attachmentBytes) : '–' },
+          {
+            label: t('offlineSync.fileCount'),
+            value: `${storage?.attachmentCount ?? '–'}${t('offlineSync.filesUnit')}`,
+          },
         ]}
       />
     </section>

@@ -2,7 +2,7 @@ import clsx from 'clsx'
 import { CloudOff, RefreshCw, Share2 } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { ManagedNoteShare } from '@/api/routes/sharing'
+import type { ManagedNoteShare, ShareStats } from '@/api/routes/sharing'
 import { messageOf } from '@/lib/errors'
 import { useOpenNote } from '@/notes/commands/openNote'
 import { copyTextToClipboard } from '@/platform/clipboard'
@@ -18,7 +18,7 @@ import { WaitingLine } from '@/ui/Spinner'
 import { useIsNarrow } from '@/ui/useIsNarrow'
 import { NoteShareDialog } from './NoteShareDialog'
 import { PublicOriginPanel } from './PublicOriginPanel'
-import { noShares, shareLinkPermissionLabel, sharePermissions, shareStatusBadge, shareStatuses } from './records'
+import { shareLinkPermissionLabel, sharePermissions, shareStatusBadge, shareStatuses } from './records'
 import { ShareManagementCard, ShareManagementTableRow, type ShareRowProps } from './ShareRows'
 import { openInNewTab, usePublicOrigin } from './usePublicOrigin'
 import { type ShareManagement, useShareManagement } from './useShareManagement'
@@ -84,7 +84,7 @@ export function ShareManagementPage() {
         </Button>
       </PageHeader>
       {risk === 'localhost' && <PublicOriginPanel publicOrigin={publicOrigin} variant="banner" />}
-      <Counts stats={list?.stats ?? noShares} />
+      <Counts stats={list?.stats} />
       <Filters management={management} />
 
       <div
@@ -159,13 +159,14 @@ export function ShareManagementPage() {
   )
 }
 
-function Counts({ stats }: { stats: typeof noShares }) {
+/** Nobody is told "0 active" before the server has said so. */
+function Counts({ stats }: { stats?: ShareStats }) {
   const { t } = useTranslation()
-  const attention = stats.expired + stats.exhausted
+  const attention = stats && stats.expired + stats.exhausted
   const counts = [
-    ['total', stats.total],
-    ['active', stats.active],
-    ['disabled', stats.disabled],
+    ['total', stats?.total],
+    ['active', stats?.active],
+    ['disabled', stats?.disabled],
     ['attention', attention],
   ] as const
   return (
@@ -176,10 +177,10 @@ function Counts({ stats }: { stats: typeof noShares }) {
           <dd
             className={clsx(
               'font-semibold text-xl tabular-nums',
-              label === 'attention' && attention > 0 && 'text-warning',
+              label === 'attention' && !!attention && 'text-warning',
             )}
           >
-            {count}
+            {count ?? '–'}
           </dd>
         </div>
       ))}

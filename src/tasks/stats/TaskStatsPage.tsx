@@ -61,7 +61,9 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
       <div className="flex flex-wrap items-center justify-between gap-4">
         <StatsTabs value={tab} values={tabs} label={t('stats.title')} onChange={setTab} />
         <div className="flex items-center gap-4">
-          <CompletionRing rate={rate} completed={completed} total={total} label={t('stats.task.completionRate')} />
+          {!loading && (
+            <CompletionRing rate={rate} completed={completed} total={total} label={t('stats.task.completionRate')} />
+          )}
           <IconButton
             label={t('stats.refresh')}
             disabled={loading || isLoadingEvents}
