@@ -139,7 +139,7 @@ export function createPackageImports(services: Services, library: Library) {
         counts: opened.manifest.counts,
         formatStats: opened.manifest.formatStats,
         sync: syncOffer(opened, order),
-        permissions: inspectMembers(library, opened, order),
+        permissions: inspectMembers(library, opened, order, plan.raised),
       },
     }
   }

@@ -5,7 +5,7 @@ import { holds } from '../../access'
 import type { Library } from '../../notes/library'
 import { serverTimestamp } from '../../notes/time'
 import type { PackageNotebook, PackagePermissions } from '../../packageFormat'
-import { isUuid, type Say } from '../../refusal'
+import { isUuid, type Said, type Say } from '../../refusal'
 import type { Asker, Right, SignedInUser, Thing } from '../../types'
 import type { ImportOrder, Step } from './plan'
 import type { OpenedPackage } from './read'
@@ -18,6 +18,11 @@ export interface PackageOrder extends ImportOrder {
 
 type Account = NonNullable<PackagePrincipal['suggestedTarget']>
 
+/** What hangs further up than it did would be open to whom its folder was closed. */
+export const tooDeepForMembers: Said = {
+  en: 'Folders of the package lie deeper in each other than they can here, so its members can’t be restored.',
+  zh: '数据包中的目录层级过深，无法恢复成员与权限',
+}
 const maxNamed = 50
 /** In the list of members, of all together. */
 const maxClosedNamed = 1000
@@ -29,6 +34,7 @@ export function inspectMembers(
   { db, access }: Library,
   { permissions, nodes }: Pick<OpenedPackage, 'permissions' | 'nodes'>,
   { user, space, say }: { user: SignedInUser; space: Thing; say: Say },
+  raised: number,
 ): PackagePermissionInspection {
   if (!permissions) return { included: false }
   const names = new Map(nodes.map(({ kind, record }) => [record.id, kind === 'notebook' ? record.name : '']))
@@ -36,12 +42,14 @@ export function inspectMembers(
   const reason =
     space.workspaceId === null
       ? say({ en: 'A personal space has no members.', zh: '个人空间没有成员，不能恢复权限' })
-      : access.may(user, 'manage', space)
-        ? undefined
-        : say({
+      : !access.may(user, 'manage', space)
+        ? say({
             en: 'Only those who manage the workspace can restore members.',
             zh: '只有工作区管理者可以恢复成员与权限',
           })
+        : raised > 0
+          ? say(tooDeepForMembers)
+          : undefined
   const shutOut = groupBy(
     notebookGrants.filter(({ right }) => right === 'none'),
     ({ sourceUserId }) => sourceUserId,

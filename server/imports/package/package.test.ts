@@ -295,3 +295,36 @@ it('names a thousand things that will be called otherwise, and how many there ar
   expect(plan.conflicts).toHaveLength(1000)
   expect(plan.conflictCount).toBe(plan.counts?.notebooks)
 })
+
+it('brings back a tree that is deeper than trees may be by now, but no members with it', async () => {
+  const old = await make<{ id: string }>('/workspaces', { name: 'Old' })
+  const { body: me } = await ann.ask<{ id: string }>('/me')
+  const db = openDatabase(server.dataFolder)
+  const space = { userId: me.id, workspaceId: old.id, node: null }
+  const place = db.prepare('UPDATE notebooks SET treeParent = ?, parentId = ? WHERE id = ?')
+  let last = ''
+  db.transaction(() => {
+    for (let level = 1; level <= 510; level += 1) {
+      const id = insertNotebook(db, space, { name: `Level ${level}` })
+      if (last) place.run(`notebook:${last}`, last, id)
+      last = id
+    }
+  })()
+  const note = await make<Note>('/notes', { workspaceId: old.id, title: 'At the bottom', contentFormat: 'markdown' })
+  db.prepare('UPDATE notes SET treeParent = ?, notebookId = ? WHERE id = ?').run(`notebook:${last}`, last, note.id)
+  db.close()
+  const path = `/api/settings/import-batches/package?workspaceId=${old.id}&includePermissions=true`
+  const file = await (await ann.fetch(path)).blob()
+
+  const { id } = await make<{ id: string }>('/workspaces', { name: 'New' })
+  const plan = await send(file, { workspaceId: id, dryRun: '1' })
+  expect(plan.package?.permissions).toMatchObject({ canApply: false, reason: expect.stringContaining('deeper') })
+  const done = await send(file, { workspaceId: id })
+  expect(done.warnings).toMatchObject([{ message: expect.stringMatching(/comes into the last of them: 10\./) }])
+  const notebooks = (await ann.ask<Notebook[]>(`/notebooks?workspaceId=${id}`)).body
+  const [found] = (await ann.ask<NoteListItem[]>(`/notes?workspaceId=${id}`)).body
+  expect([notebooks.filter(({ name }) => name.startsWith('Level')).length, found?.title]).toEqual([
+    510,
+    'At the bottom',
+  ])
+})

@@ -8,7 +8,7 @@ import type {
 import { shortName } from '../../input'
 import { findNotebook, type StoredNotebook } from '../../notes/folders'
 import { isSameSpace, type Library } from '../../notes/library'
-import { notebookKey, noteKey } from '../../notes/tree'
+import { maxDepth, notebookKey, noteKey, pathOf } from '../../notes/tree'
 import type { PackageFile } from '../../packageFormat'
 import type { Say } from '../../refusal'
 import type { NodeKey, SignedInUser, Thing } from '../../types'
@@ -49,6 +49,8 @@ export interface Plan {
   conflicts: PackageConflictEntry[]
   conflictCount: number
   warnings: PackageWarning[]
+  /** How many hang further up than in the package, where they would lie too deep. */
+  raised: number
   counts: PackageCounts
 }
 
@@ -84,11 +86,14 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
     tags: 0,
   }
   const origins = mode === 'sync' ? findOrigins(library, opened, order) : new Map<string, Origin>()
-  const created = new Set<NodeKey>()
+  /** What comes new, and where it will hang. */
+  const created = new Map<NodeKey, { level: number; parent: NodeKey | null }>()
   const root = mode === 'sync' ? null : (order.target?.node ?? null)
   const takenAt = takenNames(library, order)
   const openParents = new Map<NodeKey, boolean>()
+  const levelsHere = new Map<NodeKey | null, number>()
   let skipped = 0
+  let raised = 0
 
   const isLocked = (notebookId: string | null) => notebookId !== null && locked.has(notebookId)
 
@@ -110,12 +115,24 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
     return known
   }
 
+  function levelOf(key: NodeKey | null): number {
+    const known = (key ? created.get(key)?.level : 0) ?? levelsHere.get(key)
+    const level = known ?? pathOf(db, key).length
+    if (known === undefined) levelsHere.set(key, level)
+    return level
+  }
+
   function skip(node: PackageNode): Step {
     skipped += 1
     return { node, action: 'skip', key: node.key, parent: null, name: nameOf(node) }
   }
 
-  function create(node: PackageNode, parent: NodeKey | null): Step {
+  function create(node: PackageNode, wanted: NodeKey | null): Step {
+    const above = wanted === null ? undefined : created.get(wanted)
+    // Trees from before there was a limit come back, too: what lies deeper hangs on the last that can take it.
+    const isTooDeep = above !== undefined && above.level > maxDepth
+    const parent = isTooDeep ? above.parent : wanted
+    if (isTooDeep) raised += 1
     const own = nameOf(node)
     const isAmongOthers = parent === null || !created.has(parent)
     if (parent !== null && isAmongOthers && !isOpen(parent)) return skip(node)
@@ -129,7 +146,7 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
     }
     counts[node.kind === 'note' ? 'notes' : 'notebooks'] += 1
     const key = node.kind === 'note' ? noteKey(randomUUID()) : notebookKey(randomUUID())
-    created.add(key)
+    created.set(key, { level: levelOf(parent) + 1, parent })
     return { node, action: 'create', key, parent, name }
   }
 
@@ -192,10 +209,18 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
     warnings.push({ type: 'locked-folder', message })
   }
 
+  if (raised > 0) {
+    const message = say({
+      en: `Folders and notes can lie in each other up to ${maxDepth} levels deep. What lies deeper comes into the last of them: ${raised}.`,
+      zh: `文件夹和笔记最多可嵌套 ${maxDepth} 层，更深的内容将放入最后一层：${raised} 项`,
+    })
+    warnings.push({ type: 'too-deep', message })
+  }
+
   const { filesHere, filesNeeded } = planFiles()
   counts.attachments = filesNeeded.length
   counts.tags = opened.tags.size
-  return { steps, filesHere, filesNeeded, conflicts, conflictCount, warnings, counts }
+  return { steps, filesHere, filesNeeded, conflicts, conflictCount, warnings, raised, counts }
 
   function planFiles() {
     const filesHere = new Map<string, string>()

@@ -13,7 +13,7 @@ import { anyLength, flagOf, type Input, inputOf, numberOf, shortName, textOf } f
 import { parseJson } from '../../json'
 import { noteFieldsOf } from '../../notes/noteFields'
 import { serverTimestamp } from '../../notes/time'
-import { maxDepth, notebookKey, noteKey, splitNodeKey } from '../../notes/tree'
+import { notebookKey, noteKey, splitNodeKey } from '../../notes/tree'
 import {
   fileName,
   lists,
@@ -423,7 +423,6 @@ function inOrder(
       depth += 1
       one.depth = depth
     }
-    if (depth > maxDepth) complain('Folders of the package lie too deep in each other.', '数据包中的目录层级过深')
   }
   return [...nodes.values()].sort((a, b) => a.depth - b.depth || a.record.sortOrder - b.record.sortOrder)
 }

@@ -17,7 +17,7 @@ import type { Services } from '../../services'
 import type { NodeKey } from '../../types'
 import { ArchiveError } from '../../zip'
 import { repeatedly } from '../repeatedly'
-import { openedFolders, type PackageOrder, restoreMembers } from './members'
+import { openedFolders, type PackageOrder, restoreMembers, tooDeepForMembers } from './members'
 import { type Plan, planImport, type Step, sourceState } from './plan'
 import { type OpenedPackage, stateOf } from './read'
 
@@ -208,6 +208,7 @@ function store(
 
   if (mappings && opened.permissions && space.workspaceId !== null) {
     library.access.require(user, 'manage', space)
+    if (plan.raised > 0) throw new Refusal(400, 'TREE_TOO_DEEP', tooDeepForMembers)
     function find(sourceId: string) {
       const id = ids.get(sourceId.toLowerCase()) ?? ''
       const thing = findNotebook(db, id) ?? library.find(id)
