@@ -2,7 +2,7 @@ import clsx from 'clsx'
 import { ChevronLeft, ChevronRight } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { toDateKey } from '@/lib/dateKeys'
+import { useToday } from '@/lib/clock'
 import { IconButton } from '@/ui/IconButton'
 import { calendarDays, monthOf, moveMonth } from './calendarDays'
 
@@ -20,7 +20,7 @@ const weekdays = ['weekSun', 'weekMon', 'weekTue', 'weekWed', 'weekThu', 'weekFr
 export function NoteCalendar({ selectedDate, onSelect, onClear, dateCounts }: NoteCalendarProps) {
   const { t } = useTranslation()
   const [shown, setShown] = useState(() => monthOf(new Date()))
-  const today = toDateKey(new Date())
+  const today = useToday()
   const title = `${shown.year}${t('noteList.calendarYear')}${shown.month + 1}${t('noteList.calendarMonth')}`
   return (
     <div className="shrink-0 border-line border-b px-3 pb-2">

@@ -5,6 +5,7 @@ import { api, resolveAttachmentUrl } from '@/api'
 import type { LibraryFile } from '@/api/routes/files'
 import { AttachmentDetailDrawer } from '@/files/AttachmentDetailDrawer'
 import { FileTypeIcon } from '@/files/FileTypeIcon'
+import { useToday } from '@/lib/clock'
 import { clockOf, toDateKey } from '@/lib/dateKeys'
 import { formatBytes } from '@/lib/formatBytes'
 import { latest } from '@/lib/latest'
@@ -167,6 +168,7 @@ function AttachmentEntry({ file, onOpen }: { file: LibraryFile; onOpen(): void }
   const { t } = useTranslation()
   const { filename, mimeType, size, createdAt, url, thumbnailUrl, category } = file
   const [hasPicture, setPicture] = useState(category === 'image')
+  const today = useToday()
   const { isCopied, copy } = useCopy()
   const copyAddress = async () => {
     if (await copy(url)) toast.success(t('files.relativeCopied'))
@@ -192,7 +194,7 @@ function AttachmentEntry({ file, onOpen }: { file: LibraryFile; onOpen(): void }
           <span className="block truncate font-medium">{filename}</span>
           <span className="block text-tertiary text-xs tabular-nums">
             {formatBytes(size, { decimals: 1, wholeFrom: 10, largestUnit: 'GB' })} ·{' '}
-            {dateLabel(createdAt, t('files.today'))}
+            {dateLabel(createdAt, today, t('files.today'))}
           </span>
         </span>
       </button>
@@ -209,8 +211,8 @@ function AttachmentEntry({ file, onOpen }: { file: LibraryFile; onOpen(): void }
 }
 
 /** The time of day for today's, else the day. */
-function dateLabel(createdAt: string, today: string): string {
+function dateLabel(createdAt: string, today: string, label: string): string {
   const date = parseServerDate(createdAt)
   if (!date) return ''
-  return toDateKey(date) === toDateKey(new Date()) ? `${today} ${clockOf(date)}` : toDateKey(date)
+  return toDateKey(date) === today ? `${label} ${clockOf(date)}` : toDateKey(date)
 }

@@ -3,6 +3,7 @@ import { Check, CloudOff, RefreshCw, TriangleAlert } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { t as translate } from '@/i18n'
+import { useNow } from '@/lib/clock'
 import { formatClock, formatToTheSecond } from '@/lib/formatDate'
 import { useValue } from '@/lib/value'
 import { createPatience, hasOpenConflict, longWait, subscribeSyncSummary } from '@/offline'
@@ -41,8 +42,9 @@ export function SyncStatusButton({
   onManualSync,
   compact = false,
 }: SyncStatusButtonProps) {
-  // Draws anew when the language changes.
+  // Draws anew when the language changes, and as time passes.
   useTranslation()
+  useNow()
   const isSettling = useSettling()
   const isOnItsWay = isSettling && (latestStatus === 'queued' || latestStatus === 'saved')
   const { syncStatus, showNextTry } = useCalmStatus(isOnItsWay ? 'saving' : latestStatus)

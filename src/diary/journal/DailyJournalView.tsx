@@ -22,7 +22,8 @@ import type { Note } from '@/api/records'
 import type { DiaryPost } from '@/api/routes/diary'
 import type { NoteBacklink } from '@/api/routes/notes'
 import { personalWorkspace } from '@/api/session'
-import { addDaysToDateKey, addMonthsToDateKey, dateKeyFromToday, monthCells } from '@/lib/dateKeys'
+import { useToday } from '@/lib/clock'
+import { addDaysToDateKey, addMonthsToDateKey, monthCells } from '@/lib/dateKeys'
 import { formatDayAndTime, formatFullDay, formatMonth } from '@/lib/formatDate'
 import { parseServerDate } from '@/lib/serverTime'
 import { useOpenNote } from '@/notes/commands/openNote'
@@ -72,6 +73,7 @@ export function DailyJournalView({
   activeWorkspaceId,
 }: DailyJournalViewProps) {
   const { t } = useTranslation()
+  const today = useToday()
   const { day, hasFailed, reload } = useJournalDay(selectedDate, scope)
   const nodes = useSpaceTree(spaceOf(scope))
   const archive = useJournalArchive(reload)
@@ -176,7 +178,7 @@ export function DailyJournalView({
               >
                 {t('dailyRecords.previousDay')}
               </Button>
-              <Button {...quick} onClick={() => onDateChange(dateKeyFromToday())}>
+              <Button {...quick} onClick={() => onDateChange(today)}>
                 {t('dailyRecords.today')}
               </Button>
               <Button {...quick} onClick={() => onDateChange(addDaysToDateKey(selectedDate, 1))}>
@@ -186,7 +188,7 @@ export function DailyJournalView({
             </div>
             <h2 className="flex flex-wrap items-center gap-3 pt-1 pb-1.5 font-semibold text-2xl">
               {formatFullDay(selectedDate)}
-              {selectedDate === dateKeyFromToday() && <Badge tone="accent">{t('dailyRecords.today')}</Badge>}
+              {selectedDate === today && <Badge tone="accent">{t('dailyRecords.today')}</Badge>}
             </h2>
             <div className="-ml-2 flex items-center">
               {!isTeams && (

@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { DiaryPost } from '@/api/routes/diary'
 import type { DayRange } from '@/api/routes/habits'
+import { RelativeTime } from '@/notes/RelativeTime'
 import { Button } from '@/ui/Button'
 import { useLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
@@ -216,7 +217,9 @@ function MomentVideoFeed({
                 <p className="flex items-center gap-2 text-white/70">
                   <span>{momentMoodEmoji(item.mood)}</span>
                   {item.creatorName && <span>{`@${item.creatorName}`}</span>}
-                  <span>{formatMomentTime(item.createdAt)}</span>
+                  <span>
+                    <RelativeTime value={item.createdAt} format={formatMomentTime} />
+                  </span>
                 </p>
                 {item.contentText.trim() && (
                   <button

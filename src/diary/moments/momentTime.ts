@@ -1,5 +1,6 @@
-import { t } from '@/i18n'
+import type { TFunction } from 'i18next'
 import { clockOf, isDayWithinReach, toDateKey } from '@/lib/dateKeys'
+import { formatRelative } from '@/lib/formatDate'
 import { parseServerDate } from '@/lib/serverTime'
 import '../texts'
 
@@ -16,18 +17,13 @@ export function momentDay(timestamp: string): string {
 }
 
 /** How long ago, within a week; then the day and the time. */
-export function formatMomentTime(timestamp: string, now = new Date()): string {
+export function formatMomentTime(timestamp: string, translate: TFunction, now = Date.now()): string {
   const date = parseServerDate(timestamp)
   if (!date) return timestamp
-  const minutes = Math.floor((now.getTime() - date.getTime()) / 60_000)
-  const hours = Math.floor(minutes / 60)
-  const days = Math.floor(hours / 24)
-  if (minutes < 1) return t('diary.justNow')
-  if (minutes < 60) return t('diary.minutesAgo', { n: minutes })
-  if (hours < 24) return t('diary.hoursAgo', { n: hours })
-  if (days < 7) return t('diary.daysAgo', { n: days })
+  const age = formatRelative(date, (age, n) => translate(`diary.${age}`, { n }), 7, now)
   const day = toDateKey(date)
-  return `${date.getFullYear() === now.getFullYear() ? day.slice(5) : day} ${clockOf(date)}`
+  const isThisYear = date.getFullYear() === new Date(now).getFullYear()
+  return age || `${isThisYear ? day.slice(5) : day} ${clockOf(date)}`
 }
 
 /** For fields of a date and a time. */

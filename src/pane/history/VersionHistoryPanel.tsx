@@ -9,6 +9,7 @@ import type { NoteVersion } from '@/api/routes/sharing'
 import { messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
 import { MarkdownPreview } from '@/markdown/preview/MarkdownPreview'
+import { RelativeTime } from '@/notes/RelativeTime'
 import { toast } from '@/shell/feedback'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
@@ -281,7 +282,9 @@ function VersionRow({ version, selected, onSelect }: VersionRowProps) {
           {t(`versions.type${label}`)}
         </span>
         <span className="font-semibold text-base text-primary">v{version.version}</span>
-        <span className="ml-auto text-quaternary text-xs">{formatVersionTime(version.createdAt, t)}</span>
+        <span className="ml-auto text-quaternary text-xs">
+          <RelativeTime value={version.createdAt} format={formatVersionTime} />
+        </span>
       </span>
       <span className="flex w-full min-w-0 gap-2 leading-[18px]">
         <span className="max-w-full shrink-0 truncate">{version.title || t('versions.noTitle')}</span>
@@ -306,7 +309,8 @@ function Preview({ version, markdown, ...restoring }: Restoring & Selected) {
             {version.title || t('versions.noTitle')}
           </h3>
           <p className="mt-0.5 flex flex-wrap items-center gap-2 text-sm text-tertiary tabular-nums">
-            {t('versions.versionLabel', { version: version.version })} · {formatVersionTime(version.createdAt, t)}
+            {t('versions.versionLabel', { version: version.version })} ·{' '}
+            <RelativeTime value={version.createdAt} format={formatVersionTime} />
             <Badge>{getContentFormatLabel(version.contentFormat)}</Badge>
           </p>
         </div>

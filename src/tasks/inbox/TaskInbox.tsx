@@ -18,6 +18,7 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { followRoom } from '@/api/followRoom'
 import type { TextIn } from '@/i18n'
+import { useNow } from '@/lib/clock'
 import { announce, on } from '@/lib/events'
 import { formatRelativeHours } from '@/lib/formatDate'
 import { toast } from '@/shell/feedback'
@@ -203,6 +204,8 @@ interface EntryProps {
 
 function Entry({ item, busy, onComplete, onOrganize }: EntryProps) {
   const { t } = useTranslation()
+  // Both the day it is due and its age are told from now.
+  useNow()
   const due = formatTaskDueLabel(item)
   const excerpt = item.captureExcerpt?.trim()
   const { icon: Icon, label } = sources[item.captureSourceType ?? ''] ?? { icon: Zap, label: 'fromAnywhere' }

@@ -6,7 +6,8 @@ import { api } from '@/api'
 import { followRoom } from '@/api/followRoom'
 import type { DiaryPost } from '@/api/routes/diary'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
-import { addMonthsToDateKey, dateKeyFromToday, monthCells } from '@/lib/dateKeys'
+import { useToday } from '@/lib/clock'
+import { addMonthsToDateKey, monthCells } from '@/lib/dateKeys'
 import { formatMonth } from '@/lib/formatDate'
 import { groupBy } from '@/lib/groupBy'
 import { latest } from '@/lib/latest'
@@ -93,7 +94,7 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
     setSelected('')
   }
 
-  const today = dateKeyFromToday()
+  const today = useToday()
   const panel = (
     <CalendarDayPanel
       dateKey={selected}

@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import type { DiaryPost } from '@/api/routes/diary'
 import { personalWorkspace } from '@/api/session'
 import { useValue } from '@/lib/value'
+import { RelativeTime } from '@/notes/RelativeTime'
 import { Button } from '@/ui/Button'
 import { MediaTiles, MomentControls } from '../composer/MomentControls'
 import { MomentMarkdown } from '../MomentMarkdown'
@@ -80,7 +81,9 @@ export const MomentCard = memo(function MomentCard({
       {video && <MomentVideo id={video.id} />}
       <footer className="flex h-8 items-center gap-2 text-sm text-tertiary">
         {item.mood && <span className="text-md">{momentMoodEmoji(item.mood)}</span>}
-        <time dateTime={item.createdAt}>{formatMomentTime(item.createdAt)}</time>
+        <time dateTime={item.createdAt}>
+          <RelativeTime value={item.createdAt} format={formatMomentTime} />
+        </time>
         {item.creatorName && isTeam && (
           <span title={t('common.createdBy', { name: item.creatorName })} className="flex items-center gap-1">
             <span aria-hidden>·</span>

@@ -6,7 +6,8 @@ import type { DiaryFilters, DiaryPost } from '@/api/routes/diary'
 import type { DayRange } from '@/api/routes/habits'
 import { getCurrentWorkspace } from '@/api/session'
 import type { TextKey } from '@/i18n'
-import { dateKeyFromToday } from '@/lib/dateKeys'
+import { useToday } from '@/lib/clock'
+import { addDaysToDateKey, dateKeyFromToday } from '@/lib/dateKeys'
 import { groupBy } from '@/lib/groupBy'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
@@ -65,7 +66,9 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
     return () => clearTimeout(timer)
   }, [typed])
 
-  const range = useMemo(() => presetRange(preset, customRange), [preset, customRange])
+  const today = useToday()
+  const first = firstDay(preset, today)
+  const range = useMemo(() => presetRange(preset, customRange, first), [preset, customRange, first])
   const filters = useMemo<DiaryFilters>(
     () => ({ ...range, mediaType, ...(mood && { mood }), ...(query && { q: query }) }),
     [range, mediaType, mood, query],
@@ -112,13 +115,12 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
     if (!arrived || arrived === shownArrival.current) return
     shownArrival.current = arrived
     const isListed = upTo === null && items.some(({ createdAt }) => createdAt <= arrived.createdAt)
-    if (momentDay(arrived.createdAt) === dateKeyFromToday()) setUpTo(null)
+    if (momentDay(arrived.createdAt) === today) setUpTo(null)
     // Whoever writes for an earlier day sees it there.
     else if (!isListed && !isFiltered) reveal(arrived)
-  }, [arrived, items, upTo, isFiltered, reveal])
+  }, [arrived, items, upTo, isFiltered, reveal, today])
 
-  const today = dateKeyFromToday()
-  const yesterday = dateKeyFromToday(-1)
+  const yesterday = addDaysToDateKey(today, -1)
   const labelOf = (day: string) => (day === today ? t('diary.today') : day === yesterday ? t('diary.yesterday') : day)
   return (
     <div className="flex min-h-0 flex-1">
@@ -257,14 +259,18 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
   )
 }
 
+function firstDay(preset: DatePreset, today: string): string | undefined {
+  const days = { all: null, custom: null, today: 0, week: -6, month: -29 }[preset]
+  return days === null ? undefined : addDaysToDateKey(today, days)
+}
+
 /** Days of the device; the server reads them by its clock. */
-function presetRange(preset: DatePreset, custom: DayRange): DayRange {
+function presetRange(preset: DatePreset, custom: DayRange, first?: string): DayRange {
   if (preset === 'custom') {
     // The last day counts whole: the server's own end is the beginning of the day after.
     return { ...custom, ...(custom.to && { to: nextDay(custom.to) }) }
   }
-  const days = { all: null, today: 0, week: -6, month: -29 }[preset]
-  return days === null ? {} : { from: dateKeyFromToday(days) }
+  return first ? { from: first } : {}
 }
 
 function nextDay(key: string): string {

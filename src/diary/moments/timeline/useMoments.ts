@@ -4,6 +4,7 @@ import { followRoom } from '@/api/followRoom'
 import type { DiaryFilters, DiaryPost, DiaryStats } from '@/api/routes/diary'
 import { t } from '@/i18n'
 import { clamp } from '@/lib/clamp'
+import { useToday } from '@/lib/clock'
 import { addDaysToDateKey } from '@/lib/dateKeys'
 import { latest } from '@/lib/latest'
 import { useLatest } from '@/lib/useLatest'
@@ -98,6 +99,15 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
       askAgain()
     }
   }, [readAgain, askAgain])
+
+  // Which of them are today's has changed.
+  const today = useToday()
+  const countedDay = useRef(today)
+  useEffect(() => {
+    if (today === countedDay.current) return
+    countedDay.current = today
+    void readAgain()
+  }, [today, readAgain])
 
   const sent = useSyncExternalStore(onSending, () => lastSent(workspaceId))
   const shownSent = useRef(sent)

@@ -1,16 +1,16 @@
 import { useSyncExternalStore } from 'react'
-import { localMoment } from '@/lib/dateKeys'
-import { createListeners } from '@/lib/listeners'
+import { localMoment } from './dateKeys'
+import { createListeners } from './listeners'
 
-/* One clock for all lists: whoever shows days or what is overdue turns with it, also after a night's sleep. */
+/* One clock for all: whatever shows days or how long ago something was turns with it, also after a night's sleep. */
 
 const listeners = createListeners()
 let timer: ReturnType<typeof setTimeout> | undefined
 let listening: AbortController | null = null
 const wakings = ['focus', 'pageshow', 'visibilitychange'] as const
 
-/** "2024-05-06T09:30", drawn anew with each minute. */
-export const useNow = () => useSyncExternalStore(subscribe, () => localMoment())
+/** What `read` says, asked again with each minute. It has to give a plain value, such as a text. */
+export const useClock = <T extends string | number | boolean>(read: () => T): T => useSyncExternalStore(subscribe, read)
 
 function subscribe(listener: () => void): () => void {
   const leave = listeners.add(listener)
@@ -34,5 +34,8 @@ function tick(): void {
   listeners.tell()
 }
 
+/** "2024-05-06T09:30", drawn anew with each minute. */
+export const useNow = () => useClock(() => localMoment())
+
 /** "2024-05-06", drawn anew with each day. */
-export const useToday = () => useSyncExternalStore(subscribe, () => localMoment().slice(0, 10))
+export const useToday = () => useClock(() => localMoment().slice(0, 10))
