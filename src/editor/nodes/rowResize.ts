@@ -3,6 +3,8 @@ import type { EditorView } from '@tiptap/pm/view'
 
 const handleHeight = 12
 const minRowHeight = 24
+/** How far below a row's edge the pointer still means it. */
+const reachBelow = 4
 
 /** Drags the lower edge of a table row. */
 export function createTableRowResizePlugin(): Plugin {
@@ -51,14 +53,10 @@ class RowResizer {
   /** Shows the handle while the pointer is near a row's lower edge. */
   private readonly hover = () => {
     this.frame = 0
-    const { x, y } = this.pointer
-    const row = document.elementFromPoint(x, y)?.closest('tr') ?? null
-    const edge = row?.getBoundingClientRect()
-    const distance = edge ? edge.bottom - y : Number.NaN
-    const isNear = row && this.view.dom.contains(row) && distance >= -4 && distance <= handleHeight + 6
-    this.row = isNear ? row : null
+    this.row = this.findRowNear()
     this.handle.hidden = !this.row
-    if (!this.row || !edge) return
+    if (!this.row) return
+    const edge = this.row.getBoundingClientRect()
     const parent = (this.view.dom.offsetParent as HTMLElement | null) ?? document.body
     if (this.handle.parentElement !== parent) parent.append(this.handle)
     const origin = parent.getBoundingClientRect()
@@ -69,11 +67,32 @@ class RowResizer {
     })
   }
 
+  /** The row whose lower edge is near the pointer. Just below that edge, the pointer is already in the next row. */
+  private findRowNear(): HTMLTableRowElement | null {
+    const { x, y } = this.pointer
+    for (const height of [y, y - reachBelow]) {
+      const row = this.elementAt(x, height)?.closest('tr')
+      if (!row || !this.view.dom.contains(row)) continue
+      const distance = row.getBoundingClientRect().bottom - y
+      if (distance >= -reachBelow && distance <= handleHeight + 6) return row
+    }
+    return null
+  }
+
+  /** What lies under the handle, which would else find itself; nothing where a menu covers the text. */
+  private elementAt(x: number, y: number): Element | undefined {
+    return document.elementsFromPoint(x, y).find((element) => element !== this.handle)
+  }
+
   private readonly onDown = (event: MouseEvent) => {
-    const { row, view } = this
-    if (!row || this.handle.hidden || event.button !== 0 || !view.editable) return
-    const edge = this.handle.getBoundingClientRect()
+    const { view } = this
+    if (event.button !== 0 || !view.editable) return
     const { clientX: x, clientY: y } = event
+    this.pointer = { x, y }
+    this.hover()
+    const { row } = this
+    if (!row) return
+    const edge = this.handle.getBoundingClientRect()
     if (x < edge.left || x > edge.right || y < edge.top - 2 || y > edge.bottom + 2) return
     event.preventDefault()
     event.stopPropagation()

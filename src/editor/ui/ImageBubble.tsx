@@ -3,7 +3,7 @@ import { Fragment } from 'react'
 import { useTranslation } from 'react-i18next'
 import { selectedImage } from '../commands/images'
 import { useRichTextEditor } from '../editorContext'
-import type { Place } from './bubblePlaces'
+import { type Place, pictureToolsWidth } from './bubblePlaces'
 import { useCaret } from './caret'
 import { FloatingBar } from './FloatingBar'
 import { type ImageAction, imageActions, imageSizes } from './imageActions'
@@ -26,7 +26,7 @@ export function useIsOffered({ isOffered }: ImageAction): boolean {
 export function ImageBubble({ menu }: { menu: Place }) {
   const { t } = useTranslation()
   return (
-    <FloatingBar place={menu} room={280} label={t('tiptap.imageActions')}>
+    <FloatingBar place={menu} room={pictureToolsWidth} label={t('tiptap.imageActions')}>
       {imageActions.map((action) => (
         <BubbleAction key={action.name} action={action} />
       ))}

@@ -3,10 +3,11 @@ import { NodeSelection, type Selection, TextSelection, type Transaction } from '
 import { CellSelection } from '@tiptap/pm/tables'
 import { clamp } from '@/lib/clamp'
 import { createValue, type Value } from '@/lib/value'
+import { getVisibleHeight } from '@/platform/visibleHeight'
 import { attachmentLinkName } from '../linkClicks'
 import { type DetectedTarget, detectPhoneOrUrl } from '../links'
 import { cellToolsWidth } from '../tables/phoneInCell'
-import { type Place, placeFloatingMenu, placePictureBubble } from './bubblePlaces'
+import { type Place, pictureToolsWidth, placeFloatingMenu, placePictureBubble, placeTableTools } from './bubblePlaces'
 import { findBlockAround } from './caret'
 
 /* Decides which menu stands beside the selection, and where. */
@@ -199,19 +200,22 @@ function readMenus(editor: Editor): { menu: SelectionMenu | null; link: LinkMenu
     }
     if (kind === 'image') {
       const rect = visiblePart(editor, pictureRect(editor, from, to))
-      return { menu: rect && { kind, ...placePictureBubble(rect) }, link: null }
+      return {
+        menu: rect && { kind, ...keepOverSheet(editor, placePictureBubble(rect), pictureToolsWidth) },
+        link: null,
+      }
     }
     if (kind === 'table') {
       const cell = elementAt(editor, from)?.closest('td, th')
       if (!cell) return { menu: null, link: null }
       const whole = selection.empty ? cell.getBoundingClientRect() : posToDOMRect(editor.view, from, to)
       const rect = visiblePart(editor, whole)
+      if (!rect) return { menu: null, link: null }
       const cellText = cell.textContent?.trim() ?? ''
       const width = cellToolsWidth(cellText)
-      return {
-        menu: rect && { kind, cellText, ...keepOverSheet(editor, placeFloatingMenu(rect, 40, width), width) },
-        link: null,
-      }
+      const table = outermostTable(editor, cell).getBoundingClientRect()
+      const place = placeTableTools(rect, table, viewOf(editor), width)
+      return { menu: { kind, cellText, ...keepOverSheet(editor, place, width) }, link: null }
     }
     if (kind === 'link') return { menu: null, link: linkAtCaret(editor) }
   } catch {
@@ -229,7 +233,28 @@ function visiblePart(editor: Editor, rect: DOMRect): DOMRect | null {
   return bottom < top ? null : new DOMRect(rect.left, top, rect.width, bottom - top)
 }
 
-const sheetOf = (editor: Editor) => editor.view.dom.closest('.note-sheet')?.getBoundingClientRect()
+/** The area in which the note scrolls; one of several sections scrolls with the others. */
+function sheetOf({ view }: Editor): DOMRect | undefined {
+  const sheet = view.dom.closest('[data-windowed-tiptap-editor]') ?? view.dom.closest('.note-sheet')
+  return sheet?.getBoundingClientRect()
+}
+
+/** Between which heights the note can be seen. */
+function viewOf(editor: Editor): { top: number; bottom: number } {
+  const sheet = sheetOf(editor)
+  const bottom = getVisibleHeight()
+  return sheet?.height ? { top: Math.max(0, sheet.top), bottom: Math.min(bottom, sheet.bottom) } : { top: 0, bottom }
+}
+
+/** Tables may stand in cells. */
+function outermostTable({ view }: Editor, cell: Element): Element {
+  let outermost = cell
+  for (let table = cell.closest('table'); table && view.dom.contains(table); ) {
+    outermost = table
+    table = table.parentElement?.closest('table') ?? null
+  }
+  return outermost
+}
 
 /** Over its own note rather than over what stands beside it, where the note is wide enough. */
 function keepOverSheet(editor: Editor, place: Place, width: number): Place {
