@@ -137,11 +137,3 @@ export async function copyImageAddress(session: EditorSession): Promise<void> {
 export function deleteSelectedImage({ editor }: EditorSession): void {
   editor?.chain().focus().deleteSelection().run()
 }
-
-/** A share of the text's width; without one the picture takes its own size again. */
-export function resizeSelectedImage({ editor }: EditorSession, ratio?: number): void {
-  if (!editor) return
-  const textWidth = editor.view.dom.clientWidth || 640
-  const size = ratio ? { width: Math.round(textWidth * ratio) } : { width: null, height: null }
-  editor.chain().focus().updateAttributes('image', size).run()
-}

@@ -1,9 +1,9 @@
 import clsx from 'clsx'
 import {
+  CaretsToAxisDashedHorizontal,
+  CaretsToAxisDashedVertical,
   Circle,
   Crop,
-  FlipHorizontal2,
-  FlipVertical2,
   Grid2x2,
   type LucideIcon,
   MoveUpRight,
@@ -59,8 +59,8 @@ interface ImageEditorDialogProps {
 const turns: readonly { label: TextIn<'tiptap'>; icon: LucideIcon; operation: EditOperation }[] = [
   { label: 'imageRotateLeft', icon: RotateCcwSquare, operation: { kind: 'rotate', degrees: -90 } },
   { label: 'imageRotateRight', icon: RotateCwSquare, operation: { kind: 'rotate', degrees: 90 } },
-  { label: 'imageFlipHorizontal', icon: FlipHorizontal2, operation: { kind: 'flip', axis: 'horizontal' } },
-  { label: 'imageFlipVertical', icon: FlipVertical2, operation: { kind: 'flip', axis: 'vertical' } },
+  { label: 'imageFlipHorizontal', icon: CaretsToAxisDashedVertical, operation: { kind: 'flip', axis: 'horizontal' } },
+  { label: 'imageFlipVertical', icon: CaretsToAxisDashedHorizontal, operation: { kind: 'flip', axis: 'vertical' } },
 ]
 
 const tools: readonly { tool: Tool; label: TextIn<'tiptap'>; icon: LucideIcon }[] = [

@@ -21,11 +21,10 @@ import {
   openImageEditor,
   openImageViewer,
   replaceSelectedImage,
-  resizeSelectedImage,
 } from '../commands/images'
 import { isLocalizableImageUrl, localizeSelectedImage } from '../commands/localizeImage'
 import type { EditorSession } from '../editorSession'
-import { flipSelectedImage, rotateSelectedImage } from '../nodes/images/turnImage'
+import { flipSelectedImage, resizeSelectedImage, rotateSelectedImage } from '../nodes/images/imageLook'
 import '../texts'
 
 /** What can be done with the selected picture. The bubble and the phone's sheet draw these, in this order. */

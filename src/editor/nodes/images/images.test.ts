@@ -1,22 +1,27 @@
+import { NodeSelection } from '@tiptap/pm/state'
 import { expect, it, vi } from 'vitest'
 import { doc, openEditor } from '../../testEditor'
+import { flipSelectedImage, resizeSelectedImage, rotateSelectedImage } from './imageLook'
 import { fetchImageAsLocalUrl, isOwnAttachment } from './imageSource'
 import { computeDragWidth } from './resizeImage'
-import { flipSelectedImage, rotateSelectedImage } from './turnImage'
 
 const picture = (attrs = {}) =>
   openEditor(
     doc({ type: 'paragraph', content: [{ type: 'image', attrs: { src: 'data:image/png;base64,AA', ...attrs } }] }),
   )
 
-it('each turn is one step to undo, and the picture stays selected', () => {
+it('each turn and each size is one step to undo, and the picture stays selected', () => {
   const { editor, session } = picture()
   editor.commands.setNodeSelection(1)
   rotateSelectedImage(session, -90)
   rotateSelectedImage(session, -90)
   flipSelectedImage(session)
+  resizeSelectedImage(session, 0.5)
   const attrs = () => editor.state.doc.nodeAt(1)?.attrs
-  expect(attrs()).toMatchObject({ rotation: 180, flipX: true })
+  expect(attrs()).toMatchObject({ rotation: 180, flipX: true, width: 320 })
+  expect(editor.state.selection).toBeInstanceOf(NodeSelection)
+  editor.commands.undo()
+  expect(attrs()).toMatchObject({ rotation: 180, flipX: true, width: null })
   editor.commands.undo()
   expect(attrs()).toMatchObject({ rotation: 180, flipX: false })
   editor.commands.undo()
