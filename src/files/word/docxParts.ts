@@ -135,7 +135,8 @@ export function appProperties(): string {
   return `${declaration}<Properties xmlns="${schemas}/officeDocument/2006/extended-properties"><Application>Sorna Note</Application></Properties>`
 }
 
-export function stylesPart(): string {
+/** `named`: styles that only tell what their text is, by their ids. */
+export function stylesPart(named: ReadonlyMap<string, string>): string {
   const size = (halfPoints: number) => `<w:sz w:val="${halfPoints}"/><w:szCs w:val="${halfPoints}"/>`
   const headings = headingSizes.map(
     (halfPoints, index) =>
@@ -151,7 +152,10 @@ export function stylesPart(): string {
     '<w:spacing w:after="160" w:line="259" w:lineRule="auto"/></w:pPr></w:pPrDefault></w:docDefaults>',
     '<w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/><w:qFormat/></w:style>',
     ...headings,
-    '<w:style w:type="paragraph" w:styleId="Quote"><w:name w:val="Quote"/><w:basedOn w:val="Normal"/><w:qFormat/></w:style>',
+    ...[...named].map(
+      ([id, name]) =>
+        `<w:style w:type="paragraph"${id === 'Quote' ? '' : ' w:customStyle="1"'} w:styleId="${id}"><w:name w:val="${name}"/><w:basedOn w:val="Normal"/></w:style>`,
+    ),
     `<w:style w:type="paragraph" w:styleId="${footnoteStyles.text}"><w:name w:val="footnote text"/><w:basedOn w:val="Normal"/>`,
     `<w:pPr><w:spacing w:after="40" w:line="240" w:lineRule="auto"/></w:pPr><w:rPr>${size(20)}</w:rPr></w:style>`,
     `<w:style w:type="character" w:styleId="${footnoteStyles.number}"><w:name w:val="footnote reference"/>`,

@@ -10,6 +10,8 @@ export interface DocxNumberingLevel {
   lvlText: string
   /** Its paragraphs stand at this level. */
   styleId?: string
+  /** Where its text begins, in twentieths of a point. */
+  left?: number
 }
 
 /** How the lists of a kind count. */
@@ -44,6 +46,7 @@ export type ListStyles = ReadonlyMap<string, ListPlace & { basedOn: string | und
 
 interface CountedItem extends WordListInfo {
   count: number
+  left?: number
 }
 
 /** undefined for a paragraph in no list. */
@@ -161,7 +164,7 @@ export function createListCounter(numbering: DocxNumbering, styles: ListStyles):
     const count = last === undefined ? level.start : last + 1
     counts.push(count)
     counters.set(definition, counts)
-    return { numId, ilvl, marker: markerOf(level, levels, counts), numFmt: level.numFmt, count }
+    return { numId, ilvl, marker: markerOf(level, levels, counts), numFmt: level.numFmt, count, left: level.left }
   }
 }
 

@@ -24,7 +24,6 @@ import {
   type WordBlock,
   type WordHyperlink,
   type WordImage,
-  type WordIndent,
   type WordInline,
   type WordIr,
   type WordParagraph,
@@ -64,6 +63,9 @@ interface Context
     Pick<RichTextToWordOptions, 'drawFormula' | 'onPictureLost'> {
   /** How deep the list at hand lies. */
   depth: number
+  /** Where the text at hand begins, and how many quotes it stands in. */
+  left: number
+  quotes: number
   /** Lists of numbers so far. */
   numbered: number
   footnotes: FootnoteOrder
@@ -79,6 +81,12 @@ const codeFont = 'Consolas'
 const quietShade = 'F5F5F5'
 const headerShade = 'EEEEEE'
 const linkColor = '0563C1'
+const listIndent = 18
+const quoteIndent = 24
+const maxQuotes = 9
+const outermost = { depth: 0, left: 0, quotes: 0 }
+/** Sets a block off from the one above it, where Word would make one of both. */
+const gapSettings = { styleId: gapStyle, spacing: { after: 0, line: 6, lineRule: 'exact' } } as const
 const maxSpan = 32
 /** Of a table's letters, in points. */
 const usualLetters = 11
@@ -107,7 +115,8 @@ export async function richTextToWordIr(
   }: RichTextToWordOptions = {},
 ): Promise<WordIr> {
   const document = typeof input === 'string' ? parse(input) : input
-  if (document?.type !== 'doc') return { meta: { title, author }, sections: [{ body: [paragraph([])] }] }
+  if (document?.type !== 'doc')
+    return { meta: { title, author }, sections: [{ body: [{ type: 'paragraph', runs: [] }] }] }
   const now = new Date().toISOString()
   const footnotes = computeFootnoteOrder(document)
   const context: Context = {
@@ -116,6 +125,8 @@ export async function richTextToWordIr(
     drawFormula,
     onPictureLost,
     depth: 0,
+    left: 0,
+    quotes: 0,
     numbered: 0,
     footnotes,
     notes: findNotes(document),
@@ -154,22 +165,36 @@ function parse(text: string): RichTextNode | null {
   }
 }
 
-function paragraph(runs: WordInline[], more: Partial<WordParagraph> = {}): WordParagraph {
+function paragraph(
+  { left, quotes }: Context,
+  runs: WordInline[],
+  { indent, ...more }: Partial<WordParagraph> = {},
+): WordParagraph {
+  const begin = left + (indent?.left ?? 0)
   return {
     type: 'paragraph',
     runs,
+    ...(quotes > 0 && { quotes, shading: quietShade }),
+    ...(begin > 0 && { indent: { left: begin } }),
     ...more,
   }
 }
 
 function convertBlocks(context: Context, nodes: readonly RichTextNode[] | undefined): Promise<WordBlock[]> {
+  const withGap = keepApart(context)
+  return mapInOrder(nodes, async (node) => withGap(await convertBlock(context, node)))
+}
+
+function keepApart(context: Context): (blocks: WordBlock[]) => WordBlock[] {
+  const { quotes } = context
+  const isBox = (block: WordBlock | undefined) =>
+    block?.type === 'paragraph' && (block.code !== undefined || (block.quotes ?? 0) > quotes)
   let above: WordBlock | undefined
-  return mapInOrder(nodes, async (node) => {
-    const converted = await convertBlock(context, node)
-    const needsGap = above?.type === 'table' || (isShaded(above) && isShaded(converted[0]))
-    above = converted.at(-1) ?? above
-    return needsGap ? [paragraph([], { styleId: gapStyle }), ...converted] : converted
-  })
+  return (blocks) => {
+    const needsGap = above?.type === 'table' || (isBox(above) && isBox(blocks[0]))
+    above = blocks.at(-1) ?? above
+    return needsGap ? [paragraph(context, [], gapSettings), ...blocks] : blocks
+  }
 }
 
 /** One after the other, so that pictures are fetched in the order of the text. */
@@ -182,18 +207,16 @@ async function mapInOrder<T>(
   return results
 }
 
-const isShaded = (block: WordBlock | undefined) => block?.type === 'paragraph' && block.shading !== undefined
-
 function convertBlock(context: Context, node: RichTextNode): Promise<WordBlock[]> {
   const known = Object.hasOwn(blocks, node.type) ? blocks[node.type as NodeKindName] : undefined
   return (known ?? (!node.content && isInline(node) ? ownLine : itsContent))(context, node)
 }
 
-const ownLine: ConvertBlock = async (context, node) => [paragraph(await convertInline(context, node))]
+const ownLine: ConvertBlock = async (context, node) => [paragraph(context, await convertInline(context, node))]
 
 const itsContent: ConvertBlock = async (context, { content }) => {
   const inner = await convertBlocks(context, content)
-  return inner.length > 0 ? inner : [paragraph([])]
+  return inner.length > 0 ? inner : [paragraph(context, [])]
 }
 
 const blocks: Record<NodeKindName, ConvertBlock> = {
@@ -208,7 +231,7 @@ const blocks: Record<NodeKindName, ConvertBlock> = {
   taskItem: itsContent,
   blockquote: convertQuote,
   codeBlock: convertCode,
-  horizontalRule: async () => [paragraph([], { spacing: { before: 6, after: 6 }, isRule: true })],
+  horizontalRule: async (context) => [paragraph(context, [], { spacing: { before: 6, after: 6 }, isRule: true })],
   table: async (context, node) => [await convertTable(context, node)],
   tableRow: itsContent,
   tableHeader: itsContent,
@@ -217,18 +240,29 @@ const blocks: Record<NodeKindName, ConvertBlock> = {
   image: ownLine,
   video: ownLine,
   mathInline: ownLine,
-  mathBlock: async (context, node) => [paragraph(await convertInline(context, node), { alignment: 'center' })],
+  mathBlock: async (context, node) => [paragraph(context, await convertInline(context, node), { alignment: 'center' })],
   footnoteReference: ownLine,
   footnoteDefinition: convertFootnote,
   blockEmbed: convertEmbed,
 }
 
-async function convertQuote(context: Context, { content }: RichTextNode): Promise<WordBlock[]> {
-  const inner = await convertBlocks(context, nameCallout(content))
-  function quoted(block: WordBlock): WordBlock {
-    return block.type === 'table' ? block : { ...indented(block, 24), shading: quietShade, styleId: 'Quote' }
-  }
-  return (inner.length > 0 ? inner : [paragraph([])]).map(quoted)
+function convertQuote(context: Context, { content }: RichTextNode): Promise<WordBlock[]> {
+  const { left, quotes } = context
+  return within(context, { left: left + quoteIndent, quotes: Math.min(quotes + 1, maxQuotes) }, () =>
+    itsContent(context, { type: 'blockquote', content: [...nameCallout(content)] }),
+  )
+}
+
+async function within<T>(
+  context: Context,
+  place: Partial<Pick<Context, 'depth' | 'left' | 'quotes'>>,
+  convert: () => Promise<T>,
+): Promise<T> {
+  const { depth, left, quotes } = context
+  Object.assign(context, place)
+  const converted = await convert()
+  Object.assign(context, { depth, left, quotes })
+  return converted
 }
 
 /** One that the text refers to stands at the foot of a page. Others are read where they were written. */
@@ -236,22 +270,14 @@ async function convertFootnote(context: Context, node: RichTextNode): Promise<Wo
   if (context.notes.get(identifierOf(node))?.definition === node) return []
   const number = footnoteNumber(context, node)
   const [first, ...others] = await convertNote(context, node)
-  if (first?.type !== 'paragraph') return [paragraph([number]), ...(first ? [first] : []), ...others]
+  if (first?.type !== 'paragraph') return [paragraph(context, [number]), ...(first ? [first] : []), ...others]
   return [{ ...first, runs: [{ ...number, text: `${number.text} ` }, ...first.runs] }, ...others]
 }
 
 /** What a footnote says is Markdown. */
 function convertNote(context: Context, { attrs }: RichTextNode): Promise<WordBlock[]> {
   const { content } = markdownToTiptapJSON(String(attrs?.content ?? ''))
-  return outsideOfLists(context, () => convertBlocks(context, content))
-}
-
-async function outsideOfLists<T>(context: Context, convert: () => Promise<T>): Promise<T> {
-  const outer = context.depth
-  context.depth = 0
-  const converted = await convert()
-  context.depth = outer
-  return converted
+  return within(context, outermost, () => convertBlocks(context, content))
 }
 
 async function convertReference(context: Context, node: RichTextNode): Promise<WordRun> {
@@ -268,14 +294,19 @@ function footnoteNumber({ footnotes }: Context, node: RichTextNode): WordRun {
 }
 
 async function convertCode(context: Context, node: RichTextNode): Promise<WordBlock[]> {
-  const diagram = isMermaidLanguage(String(node.attrs?.language ?? '')) && (await convertDiagram(context, textOf(node)))
-  if (diagram) return [paragraph([diagram], { alignment: 'center' })]
+  const language = String(node.attrs?.language ?? '')
+  const diagram = isMermaidLanguage(language) && (await convertDiagram(context, textOf(node)))
+  if (diagram) return [paragraph(context, [diagram], { alignment: 'center' })]
   const props = { fontFamily: codeFont }
-  return textOf(node)
-    .split(/\r?\n/)
-    .map((line) =>
-      paragraph(line ? [{ type: 'run', text: line, props }] : [], { shading: quietShade, defaultRun: props }),
-    )
+  const lines = textOf(node).split(/\r?\n/)
+  return lines.map((line, index) =>
+    paragraph(context, line ? [{ type: 'run', text: line, props }] : [], {
+      code: language,
+      shading: quietShade,
+      spacing: { after: index === lines.length - 1 ? 8 : 0, line: 1 },
+      defaultRun: props,
+    }),
+  )
 }
 
 async function convertEmbed(context: Context, { attrs }: RichTextNode): Promise<WordBlock[]> {
@@ -306,7 +337,7 @@ function nameCallout(content: readonly RichTextNode[] = []): readonly RichTextNo
 async function convertParagraph(context: Context, { attrs = {}, content }: RichTextNode): Promise<WordParagraph> {
   const step = Math.trunc(Number(attrs.indent ?? attrs['data-indent'] ?? attrs.dataIndent)) || 0
   const alignment = alignmentOf(attrs.textAlign)
-  return paragraph(await convertInlines(context, content), {
+  return paragraph(context, await convertInlines(context, content), {
     ...(alignment && { alignment }),
     ...(step > 0 && { indent: { left: step * 24 } }),
     ...(Number(attrs.lineHeight) >= 1 && { spacing: { line: Number(attrs.lineHeight) } }),
@@ -315,13 +346,6 @@ async function convertParagraph(context: Context, { attrs = {}, content }: RichT
 
 function alignmentOf(value: unknown): WordAlignment | undefined {
   return (['left', 'center', 'right', 'justify'] as const).find((name) => name === value)
-}
-
-function indented(block: WordParagraph, left: number): WordParagraph {
-  return {
-    ...block,
-    indent: { ...block.indent, left } satisfies WordIndent,
-  }
 }
 
 async function convertList(context: Context, list: RichTextNode, kind: ListKind): Promise<WordBlock[]> {
@@ -337,24 +361,20 @@ async function convertList(context: Context, list: RichTextNode, kind: ListKind)
     ...(start > 1 && { start }),
   }
   const items = list.content?.filter(({ type }) => type === 'listItem' || type === 'taskItem')
-  context.depth += 1
-  const blocks = await mapInOrder<WordBlock>(items, async ({ attrs, content = [] }) => {
-    const box: WordRun[] = kind === 'task' ? [{ type: 'run', text: attrs?.checked ? '☑ ' : '☐ ' }] : []
-    let hasOwn = false
-    const parts = await mapInOrder<WordBlock>(content, async (child) => {
-      const converted = await convertBlock(context, child)
-      if (/List$/.test(child.type)) return converted
-      return converted.map((block) => {
-        if (block.type === 'table') return block
-        if (hasOwn) return indented(block, (ilvl + 1) * 18)
-        hasOwn = true
-        return { ...block, runs: [...box, ...block.runs], list: item }
-      })
-    })
-    return hasOwn ? parts : [...parts, paragraph(box, { list: item })]
-  })
-  context.depth -= 1
-  return blocks
+  const inside = { depth: context.depth + 1, left: context.left + listIndent }
+  return within(context, inside, () =>
+    mapInOrder<WordBlock>(items, async ({ attrs, content = [] }) => {
+      const box: WordRun[] = kind === 'task' ? [{ type: 'run', text: attrs?.checked ? '☑ ' : '☐ ' }] : []
+      const [first, ...others] = content
+      const isNamed = first?.type === 'paragraph' || first?.type === 'heading'
+      const [own] = isNamed ? await convertBlock(context, first) : []
+      const { runs, indent, ...looks } = own?.type === 'paragraph' ? own : paragraph(context, [])
+      // The list itself says how far its levels stand in.
+      const isUsual = indent?.left === (ilvl + 1) * listIndent
+      const named = { ...looks, runs: [...box, ...runs], ...(!isUsual && { indent }), list: item }
+      return [named, ...(await convertBlocks(context, isNamed ? others : content))]
+    }),
+  )
 }
 
 function convertInlines(context: Context, nodes: readonly RichTextNode[] | undefined): Promise<WordInline[]> {
@@ -571,11 +591,13 @@ function fitPage(
 
 async function convertTable(context: Context, { content = [] }: RichTextNode): Promise<WordTable> {
   const rows = content.filter(({ type }) => type === 'tableRow')
-  const { colWidths, letters } = fitColumns(rows)
+  const { left: indent } = context
+  const { colWidths, letters } = fitColumns(rows, textWidth - indent)
   const isSmall = letters < usualLetters
   return {
     type: 'table',
     colWidths,
+    ...(indent > 0 && { indent }),
     ...(isSmall && { cellMargin: narrowMargin }),
     rows: await mapInOrder(rows, async (row) => {
       const cells = row.content?.filter(({ type }) => type === 'tableCell' || type === 'tableHeader')
@@ -598,7 +620,7 @@ async function convertTable(context: Context, { content = [] }: RichTextNode): P
  * In points: wider where more is written, and never narrower than the longest word or amount, for which all letters shrink
  * where the page has no room. Merged cells need the columns to be known.
  */
-function fitColumns(rows: readonly RichTextNode[]): { colWidths: number[]; letters: number } {
+function fitColumns(rows: readonly RichTextNode[], room: number): { colWidths: number[]; letters: number } {
   const weights: number[] = []
   const longest: number[] = []
   for (const row of rows) {
@@ -616,16 +638,16 @@ function fitColumns(rows: readonly RichTextNode[]): { colWidths: number[]; lette
   }
   const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0)
   const needed = sum(longest) * widthOfLetter
-  const roomBeside = (margin: number) => textWidth - longest.length * (2 * margin + 1)
+  const roomBeside = (margin: number) => room - longest.length * (2 * margin + 1)
   const isWide = needed * usualLetters > roomBeside(usualMargin)
   const letters = isWide
     ? clamp(Math.floor((2 * roomBeside(narrowMargin)) / needed) / 2, smallestLetters, usualLetters)
     : usualLetters
   const margins = 2 * (isWide ? narrowMargin : usualMargin) + 1
   const least = longest.map((word) => word * widthOfLetter * letters + margins)
-  const left = Math.max(0, textWidth - sum(least))
+  const left = Math.max(0, room - sum(least))
   const widths = least.map((width, at) => width + (left * (weights[at] ?? 0)) / sum(weights))
-  return { colWidths: widths.map((width) => (textWidth * width) / sum(widths)), letters }
+  return { colWidths: widths.map((width) => (room * width) / sum(widths)), letters }
 }
 
 /** Chinese signs are as wide as two letters. */
@@ -648,7 +670,7 @@ async function convertCell(
   { type, attrs = {}, content }: RichTextNode,
 ): Promise<WordTable['rows'][number]['cells'][number]> {
   const align = alignmentOf(attrs.align)
-  const blocks = await outsideOfLists(context, () => convertBlocks(context, content))
+  const blocks = await within(context, outermost, () => convertBlocks(context, content))
   const body = paragraphsOf(blocks).map((own) => ({
     ...own,
     ...(align && !own.alignment && { alignment: align }),
@@ -659,7 +681,7 @@ async function convertCell(
     gridSpan: numberWithin(attrs.colspan, 1, maxSpan),
     rowSpan: numberWithin(attrs.rowspan, 1, maxSpan),
     ...(type === 'tableHeader' && { shading: headerShade }),
-    body: body.length > 0 ? body : [paragraph([])],
+    body: body.length > 0 ? body : [{ type: 'paragraph', runs: [] }],
   }
 }
 

@@ -40,6 +40,10 @@ export interface WordParagraph {
   list?: WordListInfo
   /** Its background. */
   shading?: string
+  /** How many quotes it stands in. */
+  quotes?: number
+  /** It is a line of code in this language, '' in one that isn't known. */
+  code?: string
   /** Nothing but a line across the page. */
   isRule?: boolean
   /** Holds under every run, which may say otherwise. */
@@ -120,6 +124,8 @@ export interface WordTable {
   colWidths?: number[]
   /** Left and right of a cell's text, in points, where it isn't the usual one. */
   cellMargin?: number
+  /** How far from the edge of the text it begins, in points. */
+  indent?: number
   rows: WordTableRow[]
 }
 
@@ -152,6 +158,11 @@ export const maxLevel = 8
 export const noBullet = ' '
 /** The style of a low, empty line: below tables, and between two shaded blocks, of which Word would make one. */
 export const gapStyle = 'Gap'
+
+/** How the style of quotes is called, also of those within quotes: "Quote 2". */
+export const quoteStylePattern = /^(?:intense )?quot(?:e|ations)(?: ([2-9]))?$/i
+/** How the style of code is called, which names the language: "Code python". */
+export const codeStylePattern = /^code ([\w+#.-]{1,30})$/i
 
 /** The only highlights that Word has, by the names that it writes. */
 export const highlightColors: Record<string, string> = {

@@ -26,6 +26,7 @@ import {
   twips,
 } from './docxParts'
 import {
+  codeStylePattern,
   findHighlight,
   gapStyle,
   maxLevel,
@@ -63,8 +64,8 @@ export async function irToDocx(document: WordIr, options: DocxOptions = {}): Pro
     references,
     sections.flatMap(({ body }) => body),
   )
-  const { media, hyperlinks, numbered } = references
   const notes = references.footnotes.map((paragraphs) => writeFootnote(references, paragraphs))
+  const { media, hyperlinks, numbered, styles } = references
   const hasFootnotes = notes.length > 0
   const title = options.title || meta.title || t('word.untitled')
   const inText = [
@@ -86,7 +87,7 @@ export async function irToDocx(document: WordIr, options: DocxOptions = {}): Pro
         'word/footnotes.xml': footnotesPart(notes),
         'word/_rels/footnotes.xml.rels': relationshipsPart(inText),
       }),
-      'word/styles.xml': stylesPart(),
+      'word/styles.xml': stylesPart(styles),
       'word/numbering.xml': numberingPart(numbered),
       'docProps/core.xml': coreProperties(title, options.author || meta.author || usualAuthor),
       'docProps/app.xml': appProperties(),
@@ -115,6 +116,8 @@ function createReferences() {
   const media: DocxMediaEntry[] = []
   const hyperlinks: { rId: string; href: string }[] = []
   const footnotes: WordParagraph[][] = []
+  /** Their names, by their ids. */
+  const styles = new Map<string, string>()
   /** The first is there also without a list. */
   const numbered: ListInstance[] = [{ numId: firstNumbered, starts: null }]
   const takeRid = () => `rId${nextRid++}`
@@ -123,6 +126,12 @@ function createReferences() {
     hyperlinks,
     numbered,
     footnotes,
+    styles,
+    styleNamed(name: string): string {
+      const id = name.replace(' ', '')
+      styles.set(id, name)
+      return id
+    },
     allocHyperlinkRid(href: string): string {
       const rId = takeRid()
       hyperlinks.push({ rId, href })
@@ -186,7 +195,7 @@ function writeParagraph(references: References, paragraph: WordParagraph, start 
   const { list, shading, spacing = {}, indent = {}, alignment, defaultRun, isRule } = paragraph
   const { before, after, line, lineRule = 'auto' } = spacing
   const settings = [
-    element('pStyle', { val: styleOf(paragraph) }),
+    element('pStyle', { val: styleOf(references, paragraph) }),
     list &&
       `<w:numPr>${element('ilvl', { val: clampLevel(list.ilvl) })}${element('numId', { val: references.listInstance(list) })}</w:numPr>`,
     isRule && rule(),
@@ -231,10 +240,15 @@ const wrap = (name: string, content: string) => (content ? `<w:${name}>${content
 
 const clampLevel = (level: number) => clamp(Math.trunc(level) || 0, 0, maxLevel)
 
-function styleOf({ headingLevel = 0, styleId }: WordParagraph): string | undefined {
+function styleOf(
+  references: References,
+  { headingLevel = 0, quotes = 0, code, styleId }: WordParagraph,
+): string | undefined {
   if (headingLevel >= 1 && headingLevel <= 6) return `Heading${headingLevel}`
+  if (quotes > 0) return references.styleNamed(quotes > 1 ? `Quote ${quotes}` : 'Quote')
+  if (code !== undefined && codeStylePattern.test(`Code ${code}`)) return references.styleNamed(`Code ${code}`)
   const isOurs = styleId === gapStyle || styleId === footnoteStyles.text
-  return isOurs || /^(?:Heading[1-6]|Quote)$/.test(styleId ?? '') ? styleId : undefined
+  return isOurs || /^Heading[1-6]$/.test(styleId ?? '') ? styleId : undefined
 }
 
 function writeInlines(references: References, items: readonly WordInline[]): string {
@@ -355,7 +369,9 @@ const line = (name: string, color: string) => element(name, { val: 'single', sz:
 
 const rule = () => wrap('pBdr', line('bottom', '999999'))
 
-function writeTable(references: References, { rows, colWidths = [], cellMargin }: WordTable): string {
+const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0)
+
+function writeTable(references: References, { rows, colWidths = [], cellMargin, indent }: WordTable): string {
   if (rows.length === 0) return ''
   const borders = ['top', 'left', 'bottom', 'right', 'insideH', 'insideV'].map((side) => line(side, '999999'))
   /** By the grid's column: how many more rows a cell from above covers, and how wide it is. */
@@ -393,12 +409,13 @@ function writeTable(references: References, { rows, colWidths = [], cellMargin }
   })
   const margins = cellMargin === undefined ? [] : ['left', 'right']
   const settings = [
-    element('tblW', { w: 5000, type: 'pct' }),
+    indent ? element('tblW', { w: twips(sum(colWidths)), type: 'dxa' }) : element('tblW', { w: 5000, type: 'pct' }),
+    indent && element('tblInd', { w: twips(indent), type: 'dxa' }),
     wrap('tblBorders', borders.join('')),
     wrap('tblCellMar', margins.map((side) => element(side, { w: twips(cellMargin ?? 0), type: 'dxa' })).join('')),
   ]
   return [
-    `<w:tbl>${wrap('tblPr', settings.join(''))}`,
+    `<w:tbl>${wrap('tblPr', settings.filter(Boolean).join(''))}`,
     `<w:tblGrid>${colWidths.map((width) => element('gridCol', { w: twips(width) })).join('')}</w:tblGrid>`,
     ...written,
     '</w:tbl>',

@@ -1,3 +1,4 @@
+import { bookmark, colorMark, placeMark, ruleMark } from './marks'
 import { attribute, markNumbers } from './numbers'
 
 /*
@@ -10,7 +11,7 @@ const emuPerPixel = 9525
 const pixels: Record<string, number> = { pt: 4 / 3, in: 96, cm: 96 / 2.54, mm: 96 / 25.4, px: 1 }
 
 export function annotateDocument(document: string, numberingXml = '', stylesXml = ''): string {
-  return markNumbers(markSizes(openFields(document)), numberingXml, stylesXml)
+  return markNumbers(markColors(markLines(markSizes(openFields(document)))), numberingXml, stylesXml)
 }
 
 /** A picture's description as its writer left it, and its size in pixels. */
@@ -35,6 +36,32 @@ function openFields(document: string): string {
       (_, field, name, shown) => field + numberOf(name, shown),
     )
     .replace(/<\/?w:fldSimple\b[^>]*>/g, '')
+}
+
+/** Lines across the page: the lower edge of an empty paragraph, or a flat box. Tables also say where they begin. */
+function markLines(document: string): string {
+  return document
+    .replace(/<w:pict\b[^>]*>(?:(?!<\/w:pict>).)*\bo:hr="t".*?<\/w:pict>/gs, bookmark(ruleMark))
+    .replace(/<w:pBdr>.*?<\/w:pBdr>.*?<\/w:pPr>/gs, (settings) =>
+      /<w:(?:top|bottom)\b(?![^>]*w:val="(?:nil|none)")/.test(settings) ? settings + bookmark(ruleMark) : settings,
+    )
+    .replace(/<w:tbl>\s*<w:tblPr>(?:(?!<\/w:tblPr>).)*?<w:tblInd\b([^>]*)>/gs, (table, indent: string) => {
+      const left = Number(attribute(indent, 'w:w'))
+      return left > 0 ? bookmark(placeMark + left) + table : table
+    })
+}
+
+/** Black, white and what is close to them belong to the paper, and a note has paper of its own. */
+function markColors(document: string): string {
+  return document.replace(
+    /<w:r(?:\s[^>]*)?>\s*<w:rPr>(?:(?!<\/w:rPr>).)*?<w:color\b[^>]*w:val="([\da-f]{6})".*?<\/w:rPr>/gis,
+    (start, color: string) => {
+      const channels = [0, 2, 4].map((at) => Number.parseInt(color.slice(at, at + 2), 16))
+      const [least, most] = [Math.min(...channels), Math.max(...channels)]
+      const isPaper = least > 215 || (most < 100 && most - least < 12)
+      return isPaper ? start : start + bookmark(colorMark + color.toLowerCase())
+    },
+  )
 }
 
 function markSizes(document: string): string {

@@ -1,4 +1,4 @@
-import { gapStyle } from '../word/wordIr'
+import { codeStylePattern, gapStyle } from '../word/wordIr'
 
 /* Word has no code: it is what stands in a typewriter's letters while the rest of the document does not. */
 
@@ -6,28 +6,35 @@ const typewriters =
   /^(?:consolas|courier|menlo|monaco|lucida console|andale mono|cascadia|jetbrains|fira code|source code|sf mono|.*\bmono\b)/i
 
 const codeNames = /^(?:code|source code|html preformatted|preformatted text|代码|源代码|html 预设格式)/i
-const [block, inline] = ['sorna code', 'sorna inline code']
 /** Lines without letters would go. */
-const blankLine = '\uE0C0'
-const gap = '\uE0C1'
-export const codeStyles = [`p[style-name='${block}'] => pre:separator('\\n')`, `r[style-name='${inline}'] => code`]
+export const blankLine = '\uE0C0'
+/** Keeps apart what stands above and below it. */
+export const gap = '\uE0C1'
 
 export const withBlankLines = (html: string) => html.replaceAll(`<p>${gap}</p>`, '').replaceAll(blankLine, '')
 
-interface Part {
+/** What the converter has read of a document. */
+export interface Part {
   type: string
+  /** A bookmark's. */
+  name?: string
   children?: Part[]
   value?: string
   font?: string | null
   styleId?: string | null
   styleName?: string | null
   highlight?: string | null
-  numbering?: unknown
+  numbering?: { level: string; isOrdered: boolean } | null
+  indent?: { start: string | null }
+  alignment?: string | null
+  isBold?: boolean
+  /** The language, also when it isn't known. Only code has it. */
+  code?: string
 }
 
 /** Changes the document before it is converted. */
-export function findCode<T>(document: T): T {
-  const paragraphs = paragraphsOf(document as Part)
+export function findCode(document: Part): void {
+  const paragraphs = paragraphsOf(document)
   for (const paragraph of paragraphs) {
     if (paragraph.styleName === gapStyle) {
       Object.assign(paragraph, { children: lineOf(gap), styleId: null, styleName: null })
@@ -36,17 +43,16 @@ export function findCode<T>(document: T): T {
   const typed = paragraphs.flatMap(runsOf).filter(isTyped)
   const length = (parts: readonly Part[]) => parts.reduce((sum, part) => sum + textOf(part).trim().length, 0)
   // Somebody who writes everything like that writes no code.
-  if (length(typed) < length(paragraphs)) markCode(document as Part)
-  return document
+  if (length(typed) < length(paragraphs)) markCode(document)
 }
 
 const isTyped = (run: Part) => typewriters.test(run.font ?? '')
 
-const lineOf = (value: string): Part[] => [{ type: 'run', highlight: null, children: [{ type: 'text', value }] }]
+export const lineOf = (value: string): Part[] => [{ type: 'run', highlight: null, children: [{ type: 'text', value }] }]
 
-const runsOf = (part: Part): Part[] => (part.type === 'run' ? [part] : (part.children ?? []).flatMap(runsOf))
+export const runsOf = (part: Part): Part[] => (part.type === 'run' ? [part] : (part.children ?? []).flatMap(runsOf))
 
-function textOf(part: Part): string {
+export function textOf(part: Part): string {
   return part.type === 'tab' ? '\t' : (part.value ?? '') + (part.children ?? []).map(textOf).join('')
 }
 
@@ -67,13 +73,16 @@ function markCode(part: Part): void {
       child.children = lineOf(blankLine)
     }
     if (found[at]) {
-      Object.assign(child, { styleId: null, styleName: block })
+      child.code = isBetween ? (children[at - 1]?.code ?? '') : languageOf(child)
       for (const run of runsOf(child)) Object.assign(run, { highlight: null, styleId: null, styleName: null })
     } else if (child.type === 'run' && isTyped(child) && textOf(child).trim()) {
-      Object.assign(child, { highlight: null, styleId: null, styleName: inline })
+      Object.assign(child, { highlight: null, code: '' })
     } else markCode(child)
   }
 }
+
+/** The style is named after it. */
+const languageOf = ({ styleName }: Part) => codeStylePattern.exec(styleName ?? '')?.[1] ?? ''
 
 function isCode(paragraph: Part | undefined): boolean {
   if (paragraph?.type !== 'paragraph' || paragraph.numbering || /heading|标题/i.test(paragraph.styleName ?? '')) {

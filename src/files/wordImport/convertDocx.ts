@@ -3,8 +3,9 @@ import mammoth from 'mammoth'
 import { type DocxArchiveStats, openDocxArchive } from '../word/docxArchive'
 import { readFormula } from '../word/formulaMarks'
 import { annotateDocument, readSize } from './annotate'
-import { codeStyles, findCode, withBlankLines } from './code'
+import { findCode, type Part, withBlankLines } from './code'
 import { placeholderScheme } from './placeholder'
+import { placeParagraphs } from './places'
 
 export interface DocxExtractedImage {
   id: string
@@ -62,10 +63,16 @@ export async function convertDocx(
   const archive = zipSync(parts, { level: 0 })
   // In a browser it reads the first, elsewhere the second.
   const input = { arrayBuffer: archive as unknown as ArrayBuffer, buffer: archive }
+  const styleMap = ['u => u', 'highlight => mark']
   const { value, messages } = await mammoth.convertToHtml(input, {
     convertImage,
-    styleMap: ['u => u', 'highlight => mark', "p[style-name='Quote'] => blockquote > p:fresh", ...codeStyles],
-    transformDocument: findCode,
+    styleMap,
+    transformDocument(document: Part) {
+      findCode(document)
+      // The converter reads its rules after this.
+      styleMap.push(...placeParagraphs(document))
+      return document
+    },
   })
   const warnings = messages.filter(({ type }) => type === 'warning').map(({ message }) => message)
   return {

@@ -23,6 +23,8 @@ export function settleInnerLinks(html: string): string {
   findTasks(body)
   findCallouts(body)
   findFormulas(body)
+  nameLanguages(body)
+  alignCells(body)
   // Links and heads look like that by themselves.
   for (const look of body.querySelectorAll('a u, th strong')) look.replaceWith(...look.childNodes)
   const notes = new Map<string, string>()
@@ -44,6 +46,27 @@ export function settleInnerLinks(html: string): string {
     ;(link.parentElement?.matches('sup') ? link.parentElement : link).replaceWith(reference)
   }
   return body.innerHTML
+}
+
+function nameLanguages(body: HTMLElement): void {
+  for (const code of body.querySelectorAll<HTMLElement>('pre[data-language]')) {
+    const inner = body.ownerDocument.createElement('code')
+    inner.className = `language-${code.dataset.language}`
+    inner.append(...code.childNodes)
+    code.replaceChildren(inner)
+    delete code.dataset.language
+  }
+}
+
+/** Word aligns the paragraphs of a cell, notes the cell. */
+function alignCells(body: HTMLElement): void {
+  for (const cell of body.querySelectorAll<HTMLElement>('td, th')) {
+    const paragraphs = [...cell.querySelectorAll<HTMLElement>(':scope > p')]
+    const [align = '', ...others] = new Set(paragraphs.map(({ style }) => style.textAlign))
+    if (!align || others.length > 0) continue
+    cell.style.textAlign = align
+    for (const paragraph of paragraphs) paragraph.removeAttribute('style')
+  }
 }
 
 /** Takes the text out of the list at the document's end. Texts that are referred to more than once stand there as often. */

@@ -1,29 +1,29 @@
 import { createListCounter, type DocxDefinition, type DocxNumbering, type ListPlace, listOf } from '../word/numbering'
+import { bookmark, numberMark, placeMark } from './marks'
 
-/*
- * The converter passes over the numbers of lists, so they are written into the document where it does look: as names of
- * bookmarks. Works on the text, since a worker has no document to read it into.
- */
+/* The numbers of lists. Works on the text, since a worker has no document to read it into. */
 
-/** Before the count, its format, and what Word shows for it: "3:decimal:2.3". */
-const numberMark = 'sorna-number:'
 const listTypes: Record<string, string> = { lowerletter: 'a', upperletter: 'A', lowerroman: 'i', upperroman: 'I' }
 
+/** Where each paragraph begins, too: what stands below the text of a step belongs to it. */
 export function markNumbers(document: string, numberingXml: string, stylesXml: string): string {
   const numbering = readLists(numberingXml)
   if (numbering.size === 0) return document
   const styles = new Map(
     elements(stylesXml, 'style').map(({ start, content }) => [
       attribute(start, 'w:styleId') ?? '',
-      { ...placeIn(content), basedOn: valIn(content, 'basedOn') },
+      { ...placeIn(content), left: leftIn(content), basedOn: valIn(content, 'basedOn') },
     ]),
   )
   const count = createListCounter(numbering, styles)
   return document.replace(/(<w:p(?:\s[^>]*)?>)(\s*<w:pPr>)([\s\S]*?)(?=<\/w:pPr>)/g, (whole, start, open, settings) => {
-    const item = count(placeIn(settings), valIn(settings, 'pStyle'))
-    if (!item || item.numFmt === 'bullet') return whole
-    const name = `${numberMark}${item.count}:${item.numFmt}:${item.marker}`
-    return `${start}<w:bookmarkStart w:id="0" w:name="${escapeName(name)}"/>${open}${settings}`
+    const styleId = valIn(settings, 'pStyle')
+    const item = count(placeIn(settings), styleId)
+    const left = item?.left ?? styles.get(styleId ?? '')?.left
+    if (!item) return left ? `${start}${bookmark(placeMark + left)}${open}${settings}` : whole
+    const place = bookmark(`${placeMark}${left ?? 0}:${item.ilvl}:${item.numFmt}`)
+    const number = bookmark(`${numberMark}${item.count}:${item.numFmt}:${item.marker}`)
+    return start + place + (item.numFmt === 'bullet' ? '' : number) + open + settings
   })
 }
 
@@ -57,11 +57,14 @@ export function keepNumbers(body: HTMLElement): void {
   }
 }
 
-const escapeName = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`)
-
 function placeIn(xml: string): ListPlace {
   const settings = /<w:numPr>([\s\S]*?)<\/w:numPr>/.exec(xml)?.[1] ?? ''
   return { numId: numberOf(valIn(settings, 'numId')), ilvl: numberOf(valIn(settings, 'ilvl')) }
+}
+
+function leftIn(xml: string): number | undefined {
+  const tag = /<w:ind\b[^>]*>/.exec(xml)?.[0] ?? ''
+  return numberOf(attribute(tag, 'w:left') ?? attribute(tag, 'w:start'))
 }
 
 function readLists(xml: string): DocxNumbering {
@@ -75,6 +78,7 @@ function readLists(xml: string): DocxNumbering {
         numFmt,
         lvlText: valIn(content, 'lvlText') ?? '',
         styleId: valIn(content, 'pStyle'),
+        left: leftIn(content),
       }
     })
     const id = numberOf(attribute(start, 'w:abstractNumId')) ?? -1

@@ -148,7 +148,7 @@ it('keeps numbers, underlines, sizes of pictures and the indentation of code', a
   )
 })
 
-it('formulas, tasks, code, quotes, callouts and footnotes of a note come back from its Word file, each by itself', async () => {
+it('a note comes back from its Word file: each block by itself, and where it stood', async () => {
   const formula = (type: string, latex: string) => ({ type, attrs: { latex } })
   const line = (text: string) => ({ type: 'paragraph', content: [{ type: 'text', text }] })
   const list = (type: string, ...content: RichTextNode[]) => ({ type, content })
@@ -159,6 +159,19 @@ it('formulas, tasks, code, quotes, callouts and footnotes of a note come back fr
     attrs: { checked: true },
   })
   const note = (identifier: string, content: string) => ({ type: 'footnoteDefinition', attrs: { identifier, content } })
+  const code = (text: string, language: string) => ({
+    type: 'codeBlock',
+    attrs: { language },
+    content: [{ type: 'text', text }],
+  })
+  const colored = { type: 'text', text: 'red', marks: [{ type: 'textStyle', attrs: { color: '#ef4444' } }] }
+  const cells = {
+    type: 'table',
+    content: ['tableHeader', 'tableCell'].map((type) => ({
+      type: 'tableRow',
+      content: ['left', 'right'].map((align) => ({ type, attrs: { align }, content: [line(align)] })),
+    })),
+  }
   const content = [
     { type: 'paragraph', content: [{ type: 'text', text: 'so ' }, formula('mathInline', 'a < "b"')] },
     formula('mathBlock', '\\frac{1}{2}'),
@@ -168,6 +181,17 @@ it('formulas, tasks, code, quotes, callouts and footnotes of a note come back fr
     list('bulletList', item('bullet', list('bulletList', item('inner')), list('taskList', task('below it')))),
     list('taskList', task('done', list('taskList', task('part of it')), list('bulletList', item('remark')))),
     list('orderedList', item('one', list('orderedList', item('a'), item('b'))), item('two'), item('three')),
+    { type: 'horizontalRule' },
+    { type: 'blockquote', content: [line('outer'), { type: 'blockquote', content: [line('inner')] }, line('outer')] },
+    {
+      ...list(
+        'orderedList',
+        item('step', line('more of it'), code('a()', 'python'), code('b()', 'bash'), cells, line('and on')),
+        item('next', { type: 'blockquote', content: [list('bulletList', item('quoted'))] }),
+      ),
+    },
+    { type: 'paragraph', attrs: { textAlign: 'center' }, content: [colored] },
+    cells,
     line('A remark'),
     { ...list('orderedList', item('four')), attrs: { start: 4 } },
     {
@@ -192,4 +216,32 @@ it('formulas, tasks, code, quotes, callouts and footnotes of a note come back fr
   expect(titleOfNote(properties.replace('>Sorna Note<', '>Somebody<'))).toBe('')
   expect(titleOfNote('')).toBe('')
   expect(JSON.parse(htmlToRichTextJson(settleInnerLinks(html))).content).toMatchObject(content)
+})
+
+it('what stands below the text of a step belongs to it, unless all text stands there', async () => {
+  const item = (text: string) =>
+    `<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr></w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`
+  const below = (text: string) => `<w:p><w:pPr><w:pStyle w:val="L"/></w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`
+  const start = '<w:p><w:r><w:t>text</w:t></w:r></w:p>'
+  const reading = [start + item('a') + below('of a') + item('b'), below('text') + item('a') + below('text')].map(
+    async (body) => {
+      const file = unzipSync(docx(body))
+      const part = (name: string, content: string) => strToU8(`<w:${name} xmlns:w="${w}">${content}</w:${name}>`)
+      const level =
+        '<w:lvl w:ilvl="0"><w:numFmt w:val="decimal"/><w:lvlText w:val="%1."/><w:pPr><w:ind w:left="720" w:hanging="360"/></w:pPr></w:lvl>'
+      file['word/numbering.xml'] = part(
+        'numbering',
+        `<w:abstractNum w:abstractNumId="0">${level}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>`,
+      )
+      file['word/styles.xml'] = part(
+        'styles',
+        '<w:style w:type="paragraph" w:styleId="L"><w:name w:val="List Paragraph"/><w:pPr><w:ind w:left="720"/></w:pPr></w:style>',
+      )
+      return settleInnerLinks((await convertDocx(zipSync(file))).html)
+    },
+  )
+  expect(await Promise.all(reading)).toEqual([
+    '<p>text</p><ol><li>a<p>of a</p></li><li>b</li></ol>',
+    '<p>text</p><ol><li>a</li></ol><p>text</p>',
+  ])
 })

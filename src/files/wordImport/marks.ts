@@ -1,0 +1,14 @@
+/* What the converter passes over is written into the document where it does look: as names of bookmarks. */
+
+/** Before the count, its format, and what Word shows for it: "3:decimal:2.3". */
+export const numberMark = 'sorna-number:'
+/** Before the place where a paragraph or a table begins, and for items of lists their level and format: "720:0:bullet". */
+export const placeMark = 'sorna-place:'
+/** Before the colour of a run. */
+export const colorMark = 'sorna-color:'
+/** In a paragraph that is nothing but a line across the page. */
+export const ruleMark = 'sorna-rule'
+
+export const bookmark = (name: string) => `<w:bookmarkStart w:id="0" w:name="${escapeName(name)}"/>`
+
+const escapeName = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`)

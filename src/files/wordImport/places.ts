@@ -1,0 +1,173 @@
+import { quoteStylePattern } from '../word/wordIr'
+import { blankLine, gap, lineOf, type Part } from './code'
+import { colorMark, placeMark, ruleMark } from './marks'
+
+/*
+ * Word has its paragraphs one below the other. Which of them belong to a step or to a quote is seen by where they begin, and
+ * by their style. The converter learns it as the path of elements that each stands in.
+ */
+
+/** A step or a bullet that what follows may belong to. */
+interface Item {
+  level: number
+  path: string
+  quotes: number
+  left: number
+}
+
+/** Whatever belongs to a step begins below its text, in twentieths of a point. */
+const tolerance = 20
+const quoteIndent = 480
+/** Of links in Word, of its older versions and in other programs. */
+const linkColors = /^(?:0563c1|467886|0000ff|0000ee|000080)$/
+
+/** Changes the document, and gives the rules by which the converter reads its styles then. */
+export function placeParagraphs(document: Part): string[] {
+  const names = new Map<string, string>()
+  /** A rule knows its paragraph by nothing but the style. */
+  function follow(part: Part, type: 'p' | 'r', path: string): void {
+    const rule = `${type} ${path}`
+    const name = names.get(rule) ?? `sorna-${names.size + 1}`
+    names.set(rule, name)
+    Object.assign(part, { styleId: null, styleName: name })
+  }
+
+  function placeAll(parent: Part, isCell: boolean): void {
+    let items: Item[] = []
+    /** Where text begins that belongs to no list. */
+    let textLeft = 0
+    let tableLeft = 0
+
+    /** The item that something belongs to which begins there. Those within it have ended. */
+    function endItems(left: number, quotes: number): Item | undefined {
+      const at = items.findLastIndex(
+        (item) =>
+          item.quotes <= quotes && Math.abs(left - item.left - quoteIndent * (quotes - item.quotes)) <= tolerance,
+      )
+      items = left === textLeft ? [] : items.slice(0, at + 1)
+      return items.at(-1)
+    }
+
+    function placeTable(table: Part): Part {
+      for (const row of table.children ?? []) for (const cell of row.children ?? []) placeAll(cell, true)
+      const around = endItems(tableLeft, items.at(-1)?.quotes ?? 0)
+      tableLeft = 0
+      if (!around) return table
+      const holder: Part = { type: 'paragraph', children: [table] }
+      follow(holder, 'p', around.path)
+      return holder
+    }
+
+    function placeItem(part: Part, quotes: number, { level = 0, isOrdered, left }: Marks): void {
+      items = items.filter((item) => item.level < level && item.quotes <= quotes)
+      const around = items.at(-1)
+      const path = join(around?.path, ...quotesIn(quotes, around), isOrdered ? 'ol' : 'ul', 'li')
+      items.push({ level, path, quotes, left })
+      if (!hasContent(part)) part.children?.push(...lineOf(blankLine))
+      follow(part, 'p', `${path}:fresh`)
+    }
+
+    function placeParagraph(part: Part): void {
+      const marks = takeMarks(part)
+      const { left, isRule } = marks
+      const align = alignmentOf(part, isCell)
+      placeRuns(part)
+      if (/^(?:heading|标题|title)/i.test(part.styleName ?? '')) {
+        const level = /^heading ([1-6])$/i.exec(part.styleName ?? '')?.[1]
+        if (level && align) follow(part, 'p', `h${level}${align}:fresh`)
+        items = []
+        return
+      }
+      const quote = quoteStylePattern.exec(part.styleName ?? '')
+      const quotes = quote ? Number(quote[1] ?? 1) : 0
+      if (marks.level !== undefined) {
+        placeItem(part, quotes, marks)
+        return
+      }
+      if (isRule) part.children = []
+      else if (!hasContent(part)) {
+        if (quotes === 0) return
+        part.children = lineOf(gap)
+      }
+      const around = endItems(left, quotes)
+      if (!around) textLeft = left
+      const own = isRule ? 'hr:fresh' : part.code === undefined ? `p${align}:fresh` : codeOf(part.code)
+      const path = join(around?.path, ...quotesIn(quotes, around), own)
+      if (path !== 'p:fresh') follow(part, 'p', path)
+    }
+
+    parent.children = (parent.children ?? []).flatMap((part) => {
+      if (part.type === 'table') return [placeTable(part)]
+      if (part.type === 'paragraph') placeParagraph(part)
+      if (part.type !== 'bookmarkStart' || !part.name?.startsWith(placeMark)) return [part]
+      tableLeft = Number(part.name.slice(placeMark.length))
+      return []
+    })
+  }
+
+  function placeRuns(part: Part, isLink = false): void {
+    for (const child of part.children ?? []) placeRuns(child, isLink || part.type === 'hyperlink')
+    if (part.type !== 'run') return
+    const mark = part.children?.find(({ name }) => name?.startsWith(colorMark))
+    part.children = part.children?.filter((child) => child !== mark)
+    const color = mark?.name?.slice(colorMark.length) ?? ''
+    const isColored = color && !((isLink || part.children?.[0]?.type === 'hyperlink') && linkColors.test(color))
+    if (!isColored && part.code === undefined) return
+    if (part.styleName === 'Strong') part.isBold = true
+    follow(part, 'r', join(isColored && `span[style='color: #${color}']`, part.code === undefined ? '' : 'code'))
+  }
+
+  placeAll(document, false)
+  return [...names].map(([rule, name]) => rule.replace(/^(\w) /, `$1[style-name='${name}'] => `))
+}
+
+const join = (...parts: readonly (string | false | undefined)[]) => parts.filter(Boolean).join(' > ')
+
+function quotesIn(quotes: number, around: Item | undefined): string[] {
+  return Array.from({ length: quotes - (around?.quotes ?? 0) }, () => 'blockquote')
+}
+
+const codeOf = (language: string) => `pre${language && `[data-language='${language}']`}:separator('\\n')`
+
+/** Text is set to the left, and most of Word's to both sides, without anybody having asked for it. */
+function alignmentOf({ alignment }: Part, isCell: boolean): string {
+  const align = { center: 'center', right: 'right', end: 'right', ...(isCell && { left: 'left', start: 'left' }) }[
+    alignment ?? ''
+  ]
+  return align ? `[style='text-align: ${align}']` : ''
+}
+
+function hasContent(part: Part): boolean {
+  if (/^(?:image|checkbox|noteReference)$/.test(part.type) || part.value?.trim()) return true
+  return (part.children ?? []).some(hasContent)
+}
+
+interface Marks {
+  /** Of a list's item. */
+  level?: number
+  isOrdered?: boolean
+  left: number
+  isRule: boolean
+}
+
+function takeMarks(part: Part): Marks {
+  const marks: string[] = []
+  function take(from: Part): void {
+    from.children = from.children?.filter(({ name }) => {
+      const isMark = name === ruleMark || name?.startsWith(placeMark)
+      if (isMark) marks.push(name ?? '')
+      return !isMark
+    })
+    from.children?.forEach(take)
+  }
+  take(part)
+  const place = marks.find((name) => name.startsWith(placeMark))?.slice(placeMark.length)
+  const [left = '', level, numFmt] = place?.split(':') ?? []
+  const { numbering, indent } = part
+  return {
+    ...(numbering && { level: Number(numbering.level), isOrdered: numbering.isOrdered }),
+    ...(level && { level: Number(level), isOrdered: numFmt !== 'bullet' }),
+    left: Number(indent?.start ?? left) || 0,
+    isRule: (marks.includes(ruleMark) || /^horizontal line$/i.test(part.styleName ?? '')) && !hasContent(part),
+  }
+}
