@@ -2,6 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import type { Attachment, Note, Notebook, NoteListItem, NoteSplitResult, User } from '@/api/records'
 import type { Workspace, WorkspaceInvite, WorkspaceRole } from '@/api/routes/accounts'
 import type { NoteTransferPreview } from '@/api/routes/noteTransfers'
+import type { PackageImportPreview } from '@/api/routes/packageImports'
 import type { NotebookPublication } from '@/api/routes/publication'
 import type { NotebookMember, NotebookShareLink, NoteShare } from '@/api/routes/sharing'
 import type { TaskTemplate } from '@/api/routes/tasks'
@@ -249,6 +250,29 @@ const detours: Record<string, () => Promise<unknown>> = {
     for (const code of Object.values(codes)) await join(people.editor, code)
     await people.editor.ask(`/notebooks/share/${link.token}/join`, { method: 'POST' })
   },
+  'people who had made links and publications are removed, and invited anew': async () => {
+    const published = await ask<NotebookPublication>(
+      people.admin,
+      'PUT',
+      `/notebooks/${folders.plans.id}/publication`,
+      {
+        accessMode: 'link',
+        permission: 'read',
+      },
+    )
+    links['the page of an administrator'] = `/shared/notebook-public/${published.token}/tree`
+    const rightsAtHome = `/knowledge-tree/nodes/notebook:${folders.home.id}/permissions`
+    await ask(people.owner, 'DELETE', member('admin'))
+    await ask(people.owner, 'DELETE', member('editor'))
+    await ask(people.owner, 'DELETE', `${rightsAtHome}/${ids.manager}`)
+    const closed = await look()
+    await join(people.admin, await codeFor('admin'))
+    await join(people.editor, await codeFor('editor'))
+    await ask(people.owner, 'PUT', rightsAtHome, { subject: ids.manager, rolePreset: 'admin' })
+    const opened = await look()
+    for (const name of Object.keys(links)) expect([name, opened[name]]).toEqual([name, closed[name]])
+    expect([await rightOn(notes.plans, people.admin), await rightOn(notes.home, people.manager)]).toEqual([4, 4])
+  },
   'whoever was removed from a folder opens its links again': async () => {
     await ask(people.owner, 'DELETE', home(`members/${ids.invited}`))
     await fromHereOn()
@@ -352,6 +376,7 @@ const detours: Record<string, () => Promise<unknown>> = {
     const addresses = await publicPictures()
     await ask(administrator, 'DELETE', `/users/${ids.owner}?transferTo=${ids.receiver}`)
     await isReceivedAlone(addresses)
+    await join(people.stranger, codes.admin)
   },
   'the account of somebody whose links were dead is handed over': async () => {
     await ask(people.owner, 'PUT', member('editor'), { role: 'viewer' })
@@ -409,6 +434,25 @@ const detours: Record<string, () => Promise<unknown>> = {
     const listed = await ask<NoteListItem[]>(people.shutOut, 'GET', `/notes?workspaceId=${teamId}`)
     expect(listed.map(({ title }) => title)).toEqual(['Plans', 'Plans'])
   },
+  'a package from before somebody was demoted comes back with its members': async () => {
+    const file = await packed()
+    await ask(people.owner, 'PUT', member('editor'), { role: 'viewer' })
+    await ask(people.owner, 'DELETE', member('viewer'))
+    await fromHereOn()
+    const accounts = { [ids.editor]: ids.editor }
+    expect(await bringMembers(people.admin, accounts, file, 'importMode=merge')).toBe(200)
+    const trial = (await (await sendPackage(people.admin, file, 'dryRun=1')).json()) as PackageImportPreview
+    const matches = trial.package?.permissions?.principals?.map(({ username, match }) => [
+      username.replace(/\d+$/, ''),
+      match,
+    ])
+    expect(matches).toEqual(
+      expect.arrayContaining([
+        ['editor', 'username'],
+        ['viewer', 'absent'],
+      ]),
+    )
+  },
   'a package with members comes into a folder in one that is closed': async () => {
     const { id } = await post<Workspace>(people.owner, '/workspaces', { name: 'Elsewhere' })
     const [above] = await makeFolder('Salaries', { workspaceId: id })
@@ -418,7 +462,9 @@ const detours: Record<string, () => Promise<unknown>> = {
     await fromHereOn()
     const subject = { subject: ids.shutOut, rolePreset: 'editor' }
     await ask(people.owner, 'PUT', `/knowledge-tree/nodes/notebook:${there.id}/permissions`, subject)
-    expect(await bringMembers(people.admin, { [ids.shutOut]: ids.shutOut }, id, 'importMode=merge')).toBe(200)
+    expect(await bringMembers(people.admin, { [ids.shutOut]: ids.shutOut }, await packed(id), 'importMode=merge')).toBe(
+      200,
+    )
     const listed = await ask<NoteListItem[]>(people.owner, 'GET', `/notes?workspaceId=${teamId}&notebookId=${here.id}`)
     expect(listed.length).toBe(2)
   },
@@ -436,20 +482,27 @@ const detours: Record<string, () => Promise<unknown>> = {
   },
 }
 
+async function packed(workspaceId = teamId): Promise<Blob> {
+  const path = `/api/settings/import-batches/package?workspaceId=${workspaceId}&includePermissions=true`
+  return (await people.owner.fetch(path)).blob()
+}
+
 /** With these accounts for the members of the space that the package comes from. */
 async function bringMembers(
   who: Visitor,
   accounts: object,
-  from = teamId,
+  file?: Blob,
   place = `targetNotebookId=${folders.plans.id}`,
 ): Promise<number> {
-  const source = `/api/settings/import-batches/package?workspaceId=${from}&includePermissions=true`
+  const fields = { applyPermissions: 'true', permissionMappings: JSON.stringify(accounts) }
+  return (await sendPackage(who, file ?? (await packed()), place, fields)).status
+}
+
+async function sendPackage(who: Visitor, file: Blob, place: string, fields: object = {}): Promise<Response> {
   const form = new FormData()
-  form.append('applyPermissions', 'true')
-  form.append('permissionMappings', JSON.stringify(accounts))
-  form.append('file', await (await people.owner.fetch(source)).blob(), 'team.sorna.zip')
-  const target = `/api/export/import/sorna-package?workspaceId=${teamId}&${place}`
-  return (await who.fetch(target, { method: 'POST', body: form })).status
+  for (const [name, value] of Object.entries(fields)) form.append(name, value)
+  form.append('file', file, 'team.sorna.zip')
+  return who.fetch(`/api/export/import/sorna-package?workspaceId=${teamId}&${place}`, { method: 'POST', body: form })
 }
 
 it('lets people back in: by a code they knew as they were, by a new one as it says', async () => {

@@ -1,7 +1,9 @@
 import { holds } from './access'
 import { findNotebook } from './notes/folders'
 import { subtree } from './notes/tree'
+import { endedPublication } from './publications'
 import type { Services } from './services'
+import { endedLink } from './shareLinks'
 import type { NodeKey, Right } from './types'
 
 const folderLinks = `
@@ -18,11 +20,35 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
   )
   const find = db.prepare('SELECT right FROM invitation_limits WHERE userId = ? AND invitation = ?').pluck()
 
+  const findLinked = db.prepare('SELECT DISTINCT noteId FROM note_shares WHERE userId = ? AND isActive = 1').pluck()
+  const endLinks = db.prepare(`UPDATE note_shares SET ${endedLink} WHERE userId = @receiver AND noteId = @noteId`)
+  const findPublished = db
+    .prepare('SELECT notebookId FROM notebook_publications WHERE userId = ? AND isActive = 1')
+    .pluck()
+  const endPublication = db.prepare(
+    `UPDATE notebook_publications SET ${endedPublication} WHERE userId = @receiver AND notebookId = @notebookId`,
+  )
+
   function limitLinks(userId: string, folders: string, value: string): void {
     const links = db.prepare(`SELECT token, notebookId FROM (${folderLinks}) WHERE notebookId IN (${folders})`)
     for (const { token, notebookId } of links.all(value) as { token: string; notebookId: string }[]) {
       const notebook = findNotebook(db, notebookId)
       keep.run(userId, token, (notebook && access.heldOn({ id: userId }, notebook)?.right) ?? 'none')
+    }
+  }
+
+  /**
+   * Once somebody is out. Their links and publications, which live by their rights, end for good: an address that is still
+   * known must not wake up when they are let in again.
+   */
+  function endOwnLinks(userId: string): void {
+    for (const noteId of findLinked.all(userId) as string[]) {
+      const note = access.noteThing(noteId)
+      if (note && !access.heldOn({ id: userId }, note)) endLinks.run({ receiver: userId, noteId })
+    }
+    for (const notebookId of findPublished.all(userId) as string[]) {
+      const notebook = findNotebook(db, notebookId)
+      if (notebook && !access.heldOn({ id: userId }, notebook)) endPublication.run({ receiver: userId, notebookId })
     }
   }
 
@@ -52,5 +78,5 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
   /** Whether they knew it when they left, or got less. */
   const isLimited = (userId: string, invitation: string): boolean => find.get(userId, invitation) !== undefined
 
-  return { limitBelow, limitInWorkspace, leftOf, isLimited }
+  return { endOwnLinks, limitBelow, limitInWorkspace, leftOf, isLimited }
 }

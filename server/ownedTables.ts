@@ -51,6 +51,12 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
     // In folders of others, too: nothing there goes on in the receiver's name.
     handedOver: `UPDATE notebook_publications SET ${endedPublication} WHERE userId = @user`,
   },
+  workspace_invites: {
+    ...personal,
+    // Whoever is gone knew them, and could come back under another name.
+    handedOver: `DELETE FROM workspace_invites WHERE workspaceId IN (
+      SELECT workspaceId FROM workspace_members WHERE userId = @user AND role = 'owner')`,
+  },
   workspace_members: {
     ...personal,
     handedOver: `
@@ -66,7 +72,6 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
       UNION ALL SELECT 'note:' || id FROM notes WHERE workspaceId = @workspace)`,
   },
   disabled_features: personal,
-  workspace_invites: personal,
   invitation_limits: personal,
   sign_in_places: personal,
   note_comments: { workspaceDeleted: byItself, accountDeleted: keepName, handedOver: keepName },

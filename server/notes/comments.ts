@@ -77,7 +77,7 @@ export function addComment(
     throw invalid('A reply answers a comment, not another reply.', '只能回复评论，不能回复他人的回复')
   }
   const isDeleted = wanted !== undefined && !known && !isFirstTime(db, `comment ${wanted}`, content)
-  const isByGuestAgain = 'shareId' in author && shareOfLast(db, note.id) === author.shareId
+  const isByGuestAgain = 'shareId' in author && isLastByGuest(db, note.id)
   const id = (!known && wanted) || randomUUID()
   db.prepare(
     `INSERT INTO note_comments (id, noteId, userId, guestName, shareId, content, parentId, anchorData, createdAt)
@@ -101,10 +101,10 @@ export function addComment(
   return comment
 }
 
-/** By which link the last one came here. Guests may call themselves something else each time. */
-function shareOfLast(db: Database, noteId: string): string | null | undefined {
+/** Guests may call themselves something else each time, and come by several links. */
+function isLastByGuest(db: Database, noteId: string): boolean {
   const last = 'SELECT shareId FROM note_comments WHERE noteId = ? ORDER BY createdAt DESC, rowid DESC LIMIT 1'
-  return db.prepare(last).pluck().get(noteId) as string | null | undefined
+  return !!db.prepare(last).pluck().get(noteId)
 }
 
 /** Its replies go along. */

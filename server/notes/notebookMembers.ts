@@ -111,6 +111,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
       user.id,
       JSON.stringify(subtree(db, shared.node)),
     )
+    limits.endOwnLinks(user.id)
   }
 
   /**
@@ -163,7 +164,9 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
     const rightNow = () => access.heldOn({ id: userId }, shared)?.right
     const before = rightNow()
     work()
-    if (before && !holds(rightNow(), before)) limits.limitBelow(userId, shared.node)
+    if (!before || holds(rightNow(), before)) return
+    limits.limitBelow(userId, shared.node)
+    limits.endOwnLinks(userId)
   }
 
   /** Inside a transaction. Takes from somebody else what they hold here as a member, or a rule for them alone. */

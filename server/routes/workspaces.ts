@@ -300,6 +300,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
   function dropMember(workspaceId: string, userId: string): void {
     changeableRole(workspaceId, userId)
     db.prepare('DELETE FROM workspace_members WHERE workspaceId = ? AND userId = ?').run(workspaceId, userId)
+    limits.endOwnLinks(userId)
   }
 
   function tellRemoved(workspaceId: string, userId: string): void {

@@ -58,6 +58,9 @@ export function inspectMembers(
     'SELECT id, username, displayName FROM users WHERE email = ? COLLATE NOCASE AND isDisabled = 0 LIMIT 2',
   )
   const byName = db.prepare('SELECT id, username, displayName FROM users WHERE username = ? AND isDisabled = 0')
+  // Whoever isn't in a team that others are in has left it, or was removed: they come back only if somebody says so.
+  const team = space.workspaceId === null ? [] : access.membersOf(space.workspaceId)
+  const isExpected = ({ id }: Account) => team.length <= 1 || team.includes(id)
   let namedFolders = 0
   return {
     included: true,
@@ -78,9 +81,11 @@ export function inspectMembers(
       // Whoever may not restore them learns nothing of this server's accounts.
       const found = reason ? [] : ((principal.email ? byEmail.all(principal.email) : []) as Account[])
       if (found.length > 1) return { ...principal, match: 'ambiguous' }
-      if (found[0]) return { ...principal, match: 'email', suggestedTarget: found[0] }
       const named = reason ? undefined : (byName.get(principal.username) as Account | undefined)
-      return named ? { ...principal, match: 'username', suggestedTarget: named } : { ...principal, match: 'none' }
+      const suggestedTarget = found[0] ?? named
+      if (!suggestedTarget) return { ...principal, match: 'none' }
+      if (!isExpected(suggestedTarget)) return { ...principal, match: 'absent' }
+      return { ...principal, match: found[0] ? 'email' : 'username', suggestedTarget }
     }),
   }
 }
@@ -178,8 +183,8 @@ interface Arrived {
 
 /**
  * Inside a transaction. Only mapped accounts. What the import has made is as open to them as it was there; what was here
- * before, and the workspace itself, never becomes less so, and what was said here of somebody stays, also where it was said
- * of a folder above. Whoever owned the source becomes an administrator.
+ * before never becomes less so, and what was said here of somebody stays, also where it was said of a folder above. To
+ * members of the workspace, it is as open as before. Whoever owned the source becomes an administrator.
  */
 export function restoreMembers(
   { db, access }: Library,
@@ -196,18 +201,15 @@ export function restoreMembers(
     const id = Object.hasOwn(mappings, sourceUserId) ? mappings[sourceUserId] : undefined
     return isUuid(id) ? (findUser.get(id) as string | undefined) : undefined
   }
-  const findRole = db.prepare('SELECT role FROM workspace_members WHERE workspaceId = ? AND userId = ?').pluck()
+  const members = new Set(space.workspaceId === null ? [] : access.membersOf(space.workspaceId))
   for (const { sourceUserId, workspaceRole } of principals) {
     const userId = accountOf(sourceUserId)
-    if (!userId || !workspaceRole || !roles.includes(workspaceRole)) continue
+    if (!userId || members.has(userId) || !workspaceRole || !roles.includes(workspaceRole)) continue
     const role = workspaceRole === 'owner' ? 'admin' : workspaceRole
-    const before = findRole.get(space.workspaceId, userId) as WorkspaceRole | undefined
-    if (before && roles.indexOf(before) >= roles.indexOf(role)) continue
-    db.prepare(
-      `INSERT INTO workspace_members (workspaceId, userId, role, joinedAt) VALUES (?, ?, ?, ?)
-       ON CONFLICT DO UPDATE SET role = excluded.role`,
-    ).run(space.workspaceId, userId, role, now)
-    changes.push({ kind: 'member', thing: userId, before: before ? { role: before } : null, after: { role } })
+    const { changes: stored } = db
+      .prepare('INSERT OR IGNORE INTO workspace_members (workspaceId, userId, role, joinedAt) VALUES (?, ?, ?, ?)')
+      .run(space.workspaceId, userId, role, now)
+    if (stored > 0) changes.push({ kind: 'member', thing: userId, before: null, after: { role } })
   }
   const findGrant = db.prepare(
     'SELECT 1 FROM node_grants WHERE userId = ? AND node IN (SELECT value FROM json_each(?)) LIMIT 1',
@@ -221,6 +223,8 @@ export function restoreMembers(
     const { thing, isNew } = find(String(sourceId)) ?? {}
     // Nobody shuts themselves out of what they bring.
     if (!userId || userId === user.id || !thing?.node || !grantable.includes(right)) return []
+    // What members may do in what was here, others have decided since.
+    if (!isNew && members.has(userId)) return []
     const { node } = thing
     const isSaid = isNew ? access.isShutOut(userId, node) : findGrant.get(userId, JSON.stringify(access.pathOf(node)))
     if (isSaid) return []

@@ -190,7 +190,10 @@ export function createHistory(services: Services, library: Library) {
         const { changes: taken } = db
           .prepare(change)
           .run({ workspaceId, thing, before: before?.role ?? null, after: after.role })
-        if (taken > 0) limits.limitInWorkspace(thing, workspaceId)
+        if (taken > 0) {
+          limits.limitInWorkspace(thing, workspaceId)
+          limits.endOwnLinks(thing)
+        }
       } else if (kind === 'grant') {
         const [userId, node] = thing.split(' ')
         db.prepare('DELETE FROM node_grants WHERE userId = ? AND node = ? AND right = ?').run(userId, node, after.right)

@@ -30,7 +30,8 @@ export interface PackagePrincipal {
   displayName?: string | null
   email?: string | null
   workspaceRole?: WorkspaceRole | null
-  match?: 'email' | 'username' | 'ambiguous' | 'none'
+  /** `absent`: they have an account, but aren't in the workspace, whose other members are. */
+  match?: 'email' | 'username' | 'ambiguous' | 'absent' | 'none'
   suggestedTarget?: { id: string; username: string; displayName?: string | null }
   /** Names of folders that they could not open. */
   closedFolders?: string[]
