@@ -2,9 +2,15 @@ import type { ContentFormat } from '@/api/records'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { runConversion } from '@/content/runConversion'
-import { plainDocument } from './importRun'
+import { type ImportedLink, plainDocument } from './importRun'
 import type { VaultEntry } from './obsidian/scanVault'
-import { collectVaultReferences, leadsNowhere, resolveVaultLink, rewriteVaultReferences } from './obsidian/vaultLinks'
+import {
+  collectVaultReferences,
+  leadsNowhere,
+  noteLinksIn,
+  resolveReference,
+  rewriteVaultReferences,
+} from './obsidian/vaultLinks'
 import { SAVED_PAGE_SOURCES, savedPageContent } from './readers/savedPage'
 import type { ImportFileRecord } from './records'
 
@@ -91,6 +97,8 @@ const isHtml = (source: string) => source === 'pdf' || isPage(source)
 
 interface Shown {
   files: VaultEntry[]
+  /** To notes that come with this one. */
+  links: ImportedLink[]
   /** Names of what is nowhere to be found. */
   missing: string[]
 }
@@ -100,47 +108,48 @@ export function filesShownIn(
   { files, name, source }: Pick<ImportFileRecord, 'files' | 'name' | 'source'>,
   text: string,
 ): Shown {
-  if (!files || source === 'txt') return { files: [], missing: [] }
+  if (!files || source === 'txt') return { files: [], links: [], missing: [] }
   const references = isHtml(source)
-    ? namedIn(parseInertHtml(text)).map(({ element, attribute }) => {
+    ? namedIn(parseInertHtml(text)).map(({ element, attribute, syntax }) => {
         const rawTarget = element.getAttribute(attribute) ?? ''
-        const syntax = attribute === 'src' ? 'markdown-image' : 'html-asset'
-        return { rawTarget, syntax, resolution: resolveVaultLink(rawTarget, name, files) } as const
+        return { rawTarget, syntax, resolution: resolveReference(syntax, rawTarget, name, files) } as const
       })
     : collectVaultReferences(text, name, files)
   // Links of a saved page lead into its site.
   const missing = references.filter((one) => leadsNowhere(one) && !(isHtml(source) && one.syntax === 'html-asset'))
   return {
     files: [...new Set(references.flatMap(({ resolution: { entry } }) => entry ?? []))],
+    links: noteLinksIn(references),
     missing: [...new Set(missing.map(({ rawTarget }) => rawTarget))],
   }
 }
 
 /** Puts the addresses of files and notes (by their paths) where the text names them. */
 export function withAddresses(
-  { files, name, source }: ImportFileRecord,
+  { files, name, source }: Pick<ImportFileRecord, 'files' | 'name' | 'source'>,
   text: string,
   addresses: ReadonlyMap<string, string>,
+  format: ContentFormat,
 ): string {
   if (!files || source === 'txt') return text
-  if (!isHtml(source)) return rewriteVaultReferences(text, name, files, addresses)
+  if (!isHtml(source)) {
+    return rewriteVaultReferences(text, name, files, addresses, { linksSounds: format !== 'markdown' })
+  }
   const body = parseInertHtml(text)
   let isChanged = false
-  for (const { element, attribute } of namedIn(body)) {
-    const target = element.getAttribute(attribute) ?? ''
-    const entry =
-      resolveVaultLink(target, name, files).entry ??
-      (attribute === 'href' && files.notes ? resolveVaultLink(target, name, files.notes).entry : undefined)
-    const address = entry && addresses.get(entry.vaultPath)
+  for (const { element, attribute, syntax } of namedIn(body)) {
+    const { entry, note } = resolveReference(syntax, element.getAttribute(attribute) ?? '', name, files)
+    const address = addresses.get((entry ?? note)?.vaultPath ?? '')
     if (address) element.setAttribute(attribute, address)
     isChanged ||= address !== undefined
   }
   return isChanged ? body.innerHTML : text
 }
 
-function namedIn(body: HTMLElement): { element: Element; attribute: string }[] {
-  return [...body.querySelectorAll('[src], a[href]')].map((element) => ({
-    element,
-    attribute: element.hasAttribute('src') ? 'src' : 'href',
-  }))
+function namedIn(body: HTMLElement) {
+  return [...body.querySelectorAll('[src], a[href]')].map((element) =>
+    element.hasAttribute('src')
+      ? ({ element, attribute: 'src', syntax: 'markdown-image' } as const)
+      : ({ element, attribute: 'href', syntax: 'html-asset' } as const),
+  )
 }

@@ -8,6 +8,8 @@ import { decodeText } from '@/lib/decodeText'
 import { statusOf } from '@/lib/errors'
 import { formatBytes } from '@/lib/formatBytes'
 import { randomUuid } from '@/lib/randomUuid'
+import { openVaultFile, type VaultEntry } from './obsidian/scanVault'
+import { vaultMimeType } from './obsidian/vaultPaths'
 import './texts'
 
 /*
@@ -41,6 +43,14 @@ const unanswered = new Map<string, string[]>()
 /** Ids under which notes are being sent, until all of their import have arrived. */
 const reserved = new Map<string, string>()
 
+/** Between notes that come together. */
+export interface ImportedLink {
+  /** Of the note at the other end. */
+  path: string
+  /** As its writer has named it. */
+  written: string
+}
+
 /**
  * Notes that arrive together name one another by ids that they have before they are stored. Another try sends each under
  * the same one. `target`: where all of them go.
@@ -55,17 +65,56 @@ export function reserveNoteIds(target: readonly unknown[], notes: readonly { pat
     return key
   })
   const given = new Set<string>()
+  const arrived = new Map<string, { created: CreatedNote; links: readonly ImportedLink[] }>()
+  const addressOf = (path: string) => `note:${ids.get(path)}`
   return {
-    addressOf: (path: string) => `note:${ids.get(path)}`,
+    addressOf,
     /** Archives may hold two files of one path. */
     take(path: string): string | undefined {
       if (given.has(path)) return undefined
       given.add(path)
       return ids.get(path)
     },
+    arrive(path: string, created: CreatedNote, links: readonly ImportedLink[]) {
+      arrived.set(path, { created, links })
+    },
+    /** Links to notes that never came read as they were written. Answers in which notes they stand. */
+    async dropDeadLinks(isAwaited: (path: string) => boolean = () => false): Promise<ImportedLink[]> {
+      const found: ImportedLink[] = []
+      for (const [from, { created, links }] of arrived) {
+        const dead = links.filter(({ path }) => ids.has(path) && !arrived.has(path) && !isAwaited(path))
+        if (dead.length === 0) continue
+        found.push(...dead.map(({ written }) => ({ path: from, written })))
+        await changeStoredText(created, (text) =>
+          dead.reduce((rest, { path, written }) => rest.replaceAll(addressOf(path), encodeAddress(written)), text),
+        )
+      }
+      return found
+    },
     release() {
       for (const key of keys) reserved.delete(key)
     },
+  }
+}
+
+/** Fits into Markdown, HTML and JSON. */
+const encodeAddress = (written: string) =>
+  encodeURI(written)
+    .replaceAll('%25', '%')
+    .replace(/[()]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`)
+
+/** Of a note that has arrived. One that can't be changed stays as it is. */
+export async function changeStoredText(
+  { id, updatedAt }: Pick<CreatedNote, 'id' | 'updatedAt'>,
+  change: (content: string) => string,
+): Promise<void> {
+  try {
+    const { content, contentText, contentFormat, version } = await api.getNote(id)
+    const changed = change(content)
+    if (changed !== content)
+      await api.updateNote(id, { content: changed, contentText, contentFormat, version, updatedAt })
+  } catch (error) {
+    console.warn(`[import] the links of ${id} stay as they are:`, error)
   }
 }
 
@@ -142,13 +191,30 @@ export function createNoteStore(total: number, { notebookId, workspaceId = getCu
   return store
 }
 
+interface SenderTold<T> {
+  stored(sent: T, created: CreatedNote): void
+  failed(sent: T, error: unknown): void
+  /** The note is there, but not this file, or none of them is shown in it. */
+  incomplete(sent: T, error: unknown, file?: VaultEntry): void
+  uploading?(sent: T, file: VaultEntry, at: number, count: number): void
+}
+
+interface NoteWithFiles<T> {
+  sent: T
+  files: readonly VaultEntry[]
+  /** As it was read. */
+  text: string
+  /** Makes the note's text of it, with the addresses of its files, by their paths. */
+  write(text: string, addresses: ReadonlyMap<string, string>): NoteText | Promise<NoteText>
+}
+
 /**
  * Brings notes to the server while the page reads on: those without files in lists, each with files by work of its own.
- * One that the server refuses costs only itself.
+ * One that the server refuses costs only itself, and so does a file.
  */
 export function createNoteSender<T extends PlacedNote>(
   store: (notes: readonly T[]) => Promise<CreatedNote[]>,
-  { stored, failed }: { stored(sent: T, created: CreatedNote): void; failed(sent: T, error: unknown): void },
+  { stored, failed, incomplete, uploading }: SenderTold<T>,
 ) {
   let waiting: T[] = []
   const running = new Set<Promise<void>>()
@@ -163,9 +229,50 @@ export function createNoteSender<T extends PlacedNote>(
     }
   }
 
-  /** Goes on as soon as there is room for more. `work` tells its own failures. */
-  async function begin(work: () => Promise<void>): Promise<void> {
-    const run: Promise<void> = work().finally(() => running.delete(run))
+  /** A file can only be uploaded to a note, so the note is there first. */
+  async function deliverWithFiles({ sent, files, text, write }: NoteWithFiles<T>): Promise<void> {
+    try {
+      const [created] = await store([sent])
+      if (!created) return
+      try {
+        const addresses = await upload(sent, created, files)
+        if (addresses.size > 0) {
+          const whole = await write(await withStoredPictures(text, created), addresses)
+          await completeNote(created, { ...whole, updatedAt: sent.note.updatedAt })
+        }
+      } catch (error) {
+        if (isCutOff(error)) throw error
+        incomplete(sent, error)
+      }
+      stored(sent, created)
+    } catch (error) {
+      failed(sent, error)
+    }
+  }
+
+  async function upload(sent: T, { id }: CreatedNote, files: readonly VaultEntry[]): Promise<Map<string, string>> {
+    const addresses = new Map<string, string>()
+    for (const [index, entry] of files.entries()) {
+      const { fileName, vaultPath, lastModified } = entry
+      uploading?.(sent, entry, index + 1, files.length)
+      try {
+        const content = await openVaultFile(entry)
+        const type = content.type || vaultMimeType(fileName)
+        const options = { type, lastModified: lastModified || Date.now() }
+        const { url } = await api.attachments.upload(id, new File([content], safeUploadFileName(fileName), options))
+        if (!url) throw new Error(t('importRun.noAddress'))
+        addresses.set(vaultPath, url)
+      } catch (error) {
+        if (isCutOff(error)) throw error
+        incomplete(sent, error, entry)
+      }
+    }
+    return addresses
+  }
+
+  /** Goes on as soon as there is room for more. */
+  async function begin(work: Promise<void>): Promise<void> {
+    const run: Promise<void> = work.finally(() => running.delete(run))
     running.add(run)
     if (running.size >= maxAtOnce) await Promise.race(running)
   }
@@ -173,11 +280,11 @@ export function createNoteSender<T extends PlacedNote>(
   async function sendWaiting(): Promise<void> {
     const notes = waiting
     waiting = []
-    if (notes.length > 0) await begin(() => deliver(notes))
+    if (notes.length > 0) await begin(deliver(notes))
   }
 
   return {
-    begin,
+    addWithFiles: (note: NoteWithFiles<T>) => begin(deliverWithFiles(note)),
     async add(note: T) {
       waiting.push(note)
       if (waiting.length >= maxTogether) await sendWaiting()
@@ -217,7 +324,7 @@ export async function completeNote(created: CreatedNote, text: NoteText): Promis
 }
 
 /** The server has made files of the pictures in a text. They stay files when that text is saved again. */
-export async function withStoredPictures(text: string, { id }: CreatedNote): Promise<string> {
+async function withStoredPictures(text: string, { id }: CreatedNote): Promise<string> {
   const pictures = text.match(pictureData)
   if (!pictures) return text
   const addresses = (await api.getNote(id)).content.match(/\/api\/attachments\/[\w-]+/g) ?? []

@@ -22,15 +22,17 @@ const file = (path: string, text = '') =>
 it('brings links between notes, and names what it left out: refused notes, lost pictures, files that no note shows', async () => {
   const sent: ImportNote[] = []
   vi.spyOn(api, 'importNotes').mockImplementation(async (notes) => {
-    if (notes.some(({ title }) => title === 'refused')) throw new ApiError('This is too large.', { status: 422 })
+    if (notes.some(({ title }) => title === 'refused (1)')) throw new ApiError('This is too large.', { status: 422 })
     sent.push(...notes)
     const created = notes.map(({ id = '' }, index) => ({ id, version: 1, sortOrder: index }))
     return { success: true, count: notes.length, notebookId: 'n', notes: created }
   })
+  vi.spyOn(api, 'getNote').mockImplementation(async (id) => sent.find((note) => note.id === id) as never)
+  const update = vi.spyOn(api, 'updateNote').mockResolvedValue({} as never)
   const records = await readMarkdownFiles([
     file('Desk/first.md', 'See [next](note%202.md), [nothing](gone.md) and ![lost](lost.png)'),
-    file('Desk/note 2.md', 'Back to [the first](first.md)'),
-    file('Desk/refused.md', 'x'),
+    file('Desk/note 2.md', 'Back to [the first](first.md), not to [this](<refused (1).md>)'),
+    file('Desk/refused (1).md', 'x'),
     file('Desk/plain.txt', '[first](first.md)'),
     file('Desk/clip.mp4'),
     file('Desk/.DS_Store'),
@@ -39,12 +41,20 @@ it('brings links between notes, and names what it left out: refused notes, lost 
   expect(result).toMatchObject({ success: true, count: 3 })
   const find = (title: string) => sent.find((note) => note.title === title)
   expect(find('first')?.content).toContain(`[next](note:${find('note 2')?.id})`)
-  expect(find('note 2')?.content).toBe(`Back to [the first](note:${find('first')?.id})`)
+  expect(update.mock.calls).toEqual([
+    [
+      find('note 2')?.id,
+      expect.objectContaining({
+        content: `Back to [the first](note:${find('first')?.id}), not to [this](refused%20%281%29.md)`,
+      }),
+    ],
+  ])
   expect(find('plain')?.contentText).toBe('[first](first.md)')
   expect(result.lost).toEqual([
     'first.md → gone.md',
     'first.md → lost.png',
-    'refused.md: This is too large.',
+    'refused (1).md: This is too large.',
+    'note 2.md → refused (1).md',
     expect.stringMatching(/^clip\.mp4: /),
   ])
 })

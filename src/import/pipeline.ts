@@ -1,4 +1,3 @@
-import { api } from '@/api'
 import type { ImportNote } from '@/api/importBatches'
 import { personalWorkspace } from '@/api/session'
 import { listLinkTargets } from '@/content/outgoingLinks'
@@ -11,20 +10,16 @@ import { convertRecord, filesShownIn, readFrontMatter, withAddresses } from './c
 import {
   askBeforeLeaving,
   type CreatedNote,
-  completeNote,
+  changeStoredText,
   createNoteSender,
   createNoteStore,
-  isCutOff,
+  type ImportedLink,
   isRefusal,
   leftOut,
   type PlacedNote,
   reserveNoteIds,
-  safeUploadFileName,
   textsInTurn,
-  withStoredPictures,
 } from './importRun'
-import { openVaultFile, type VaultEntry } from './obsidian/scanVault'
-import { vaultMimeType } from './obsidian/vaultPaths'
 import { countOrZero } from './package/figures'
 import { importPackage } from './package/importPackage'
 import { DEFAULT_IMPORT_NOTEBOOK_NAME, deriveNotebookNameFromFile } from './readers/readFiles'
@@ -72,7 +67,7 @@ export function importNotes(
   return importWholePackage(pack, selected, notebookId, onProgress, options)
 }
 
-type Sent = PlacedNote & { record: ImportFileRecord }
+type Sent = PlacedNote & { record: ImportFileRecord; links: ImportedLink[] }
 
 async function importFileRecords(
   records: readonly ImportFileRecord[],
@@ -93,21 +88,23 @@ async function importFileRecords(
   const noteAddresses = new Map(records.map(({ name }) => [name, ids.addressOf(name)]))
   const nameOf = notebookNamer(notebookId ? {} : options)
   const report = (phase: string, message: string) => onProgress({ phase, current: stored.length, total, message })
-  const links = archivedLinks()
+  const archived = archivedLinks()
   const textOf = textsInTurn(records, (record) => record.read())
 
   let failure: unknown
 
-  function finish({ record }: Sent, created: CreatedNote): void {
-    stored.push(record)
-    links.add(record, created)
-  }
-
   const sender = createNoteSender<Sent>(store, {
-    stored: finish,
+    stored({ record, links }, created) {
+      stored.push(record)
+      ids.arrive(record.name, created, links)
+      archived.add(record, created)
+    },
     failed({ record }, error) {
       if (isRefusal(error)) lost.push(`${record.name}: ${messageOf(error)}`)
       else failure ??= error
+    },
+    incomplete({ record }, error, file) {
+      lost.push(`${file?.vaultPath ?? record.name}: ${messageOf(error)}`)
     },
   })
 
@@ -116,7 +113,7 @@ async function importFileRecords(
     const format = formatOf(record, options.targetContentFormat)
     const head = record.source === 'md' ? readFrontMatter(text) : undefined
     function convert(addresses: ReadonlyMap<string, string>, written = text) {
-      return convertRecord(record, withAddresses(record, written, addresses), format)
+      return convertRecord(record, withAddresses(record, written, addresses, format), format)
     }
     const note: ImportNote = {
       id: ids.take(record.name),
@@ -126,34 +123,17 @@ async function importFileRecords(
       updatedAt: record.updatedAt ?? head?.updatedAt,
       ...nameOf(record),
     }
-    const { files, missing } = filesShownIn(record, text)
+    const { files, links, missing } = filesShownIn(record, text)
     lost.push(...missing.map((name) => leftOut.missing(record.name, name)))
-    const sent = { record, note, place }
+    const sent = { record, note, place, links }
     if (files.length === 0) {
       await sender.add(sent)
       return
     }
     for (const { vaultPath } of files) shown.add(vaultPath)
-    // A file can only be uploaded to a note, so the note is there first.
-    await sender.begin(async () => {
-      try {
-        const [created] = await store([sent])
-        if (!created) return
-        const urls = await uploadFiles(created, files, lost)
-        if (urls.size > 0) {
-          const whole = convert(new Map([...noteAddresses, ...urls]), await withStoredPictures(text, created))
-          await completeNote(created, { ...whole, updatedAt: note.updatedAt }).catch((error: unknown) => {
-            if (isCutOff(error)) throw error
-            // Its text is there.
-            lost.push(`${record.name}: ${messageOf(error)}`)
-          })
-        }
-        finish(sent, created)
-      } catch (error) {
-        if (isCutOff(error)) failure ??= error
-        else lost.push(`${record.name}: ${messageOf(error)}`)
-      }
-    })
+    const write = (whole: string, urls: ReadonlyMap<string, string>) =>
+      convert(new Map([...noteAddresses, ...urls]), whole)
+    await sender.addWithFiles({ sent, files, text, write })
   }
 
   const pause = createPauses()
@@ -170,7 +150,8 @@ async function importFileRecords(
     }
     await sender.end()
     if (failure) throw failure
-    await links.follow()
+    await archived.follow()
+    for (const { path, written } of await ids.dropDeadLinks()) lost.push(leftOut.missing(path, written))
     ids.release()
   } catch (error) {
     console.error('[import] failed:', error)
@@ -207,40 +188,9 @@ function archivedLinks() {
     },
     /** A link that can't be mended leads where it led before. */
     async follow() {
-      for (const { id, updatedAt, newIds } of linking) {
-        try {
-          const { content, contentText, contentFormat, version } = await api.getNote(id)
-          const linked = replaceIds(content, newIds)
-          if (linked === content) continue
-          await api.updateNote(id, { content: linked, contentText, contentFormat, version, updatedAt })
-        } catch (error) {
-          console.warn(`[import] the links of ${id} lead to the notes that were exported:`, error)
-        }
-      }
+      for (const { newIds, ...note } of linking) await changeStoredText(note, (text) => replaceIds(text, newIds))
     },
   }
-}
-
-/** Their addresses, by path. One that can't be had costs only itself. */
-async function uploadFiles(
-  { id }: CreatedNote,
-  files: readonly VaultEntry[],
-  lost: string[],
-): Promise<Map<string, string>> {
-  const urls = new Map<string, string>()
-  for (const entry of files) {
-    const { fileName, vaultPath, lastModified } = entry
-    try {
-      const content = await openVaultFile(entry)
-      const type = content.type || vaultMimeType(fileName)
-      const file = new File([content], safeUploadFileName(fileName), { type, lastModified: lastModified || Date.now() })
-      urls.set(vaultPath, (await api.attachments.upload(id, file)).url)
-    } catch (error) {
-      if (isCutOff(error)) throw error
-      lost.push(`${vaultPath}: ${messageOf(error)}`)
-    }
-  }
-  return urls
 }
 
 /** Markdown stays Markdown where that is wanted; all else becomes rich text. */

@@ -1,4 +1,3 @@
-import { api } from '@/api'
 import type { ImportNote } from '@/api/importBatches'
 import type { ContentFormat } from '@/api/records'
 import { getCurrentWorkspace } from '@/api/session'
@@ -11,10 +10,9 @@ import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
 import {
   askBeforeLeaving,
-  type CreatedNote,
-  completeNote,
   createNoteSender,
   createNoteStore,
+  type ImportedLink,
   importedText,
   isCutOff,
   leftOut,
@@ -22,13 +20,17 @@ import {
   plainDocument,
   readText,
   reserveNoteIds,
-  safeUploadFileName,
   textsInTurn,
-  withStoredPictures,
 } from '../importRun'
 import { openVaultFile, type VaultEntry, type VaultScan } from './scanVault'
-import { buildAttachmentIndex, collectVaultReferences, leadsNowhere, rewriteVaultReferences } from './vaultLinks'
-import { defaultVaultName, sanitizeVaultFolderName, vaultMimeType } from './vaultPaths'
+import {
+  buildAttachmentIndex,
+  collectVaultReferences,
+  leadsNowhere,
+  noteLinksIn,
+  rewriteVaultReferences,
+} from './vaultLinks'
+import { defaultVaultName, sanitizeVaultFolderName } from './vaultPaths'
 import '../texts'
 
 export type VaultNoteFormat = Extract<ContentFormat, 'markdown' | 'tiptap-json'>
@@ -90,6 +92,8 @@ async function run(
     return result
   }
   const before = new Set(earlier?.arrived)
+  /** What is here already, or may come with another try. */
+  const awaited = new Set(before)
   const linked = scan.entries.filter(
     ({ kind, selected, vaultPath }) => kind === 'note' && (selected || before.has(vaultPath)),
   )
@@ -107,14 +111,27 @@ async function run(
   const total = notes.length
   const report = (phase: string, current: number, message: string) => onProgress?.({ phase, current, total, message })
 
-  function finish({ vaultPath }: VaultEntry): void {
-    result.noteCount += 1
-    result.stored.push(vaultPath)
-  }
-
-  const sender = createNoteSender<PlacedNote & { entry: VaultEntry }>(store, {
-    stored: ({ entry }) => finish(entry),
-    failed: ({ entry }, error) => errors.push(`${entry.vaultPath}: ${messageOf(error)}`),
+  const sender = createNoteSender<PlacedNote & { entry: VaultEntry; links: ImportedLink[] }>(store, {
+    stored({ entry: { vaultPath }, links }, created) {
+      result.noteCount += 1
+      result.stored.push(vaultPath)
+      ids.arrive(vaultPath, created, links)
+    },
+    failed({ entry: { vaultPath } }, error) {
+      errors.push(`${vaultPath}: ${messageOf(error)}`)
+      if (isCutOff(error)) awaited.add(vaultPath)
+    },
+    incomplete({ entry: { vaultPath } }, error, file) {
+      const reason = messageOf(error)
+      errors.push(
+        file
+          ? t('vaultImport.uploadFailed', { vaultPath, vaultPath2: file.vaultPath, reason })
+          : `${vaultPath}: ${reason}`,
+      )
+    },
+    uploading({ place }, { fileName }, at, count) {
+      report('uploading', place, `${t('vaultImport.uploadingFile')} ${at}/${count}: ${fileName}`)
+    },
   })
 
   async function bring(entry: VaultEntry, place: number): Promise<void> {
@@ -140,7 +157,8 @@ async function run(
     }
 
     const shown = new Map<string, VaultEntry>()
-    for (const reference of collectVaultReferences(text, vaultPath, index)) {
+    const references = collectVaultReferences(text, vaultPath, index)
+    for (const reference of references) {
       const { rawTarget, resolution } = reference
       const { status, entry: file, candidates = [] } = resolution
       if (file) {
@@ -150,33 +168,20 @@ async function run(
         ambiguous.add(`${leftOut.missing(vaultPath, rawTarget)}（${candidates.join('、')}）`)
       } else if (leadsNowhere(reference)) missing.add(leftOut.missing(vaultPath, rawTarget))
     }
+    const sent = { entry, note, place, links: noteLinksIn(references) }
     if (shown.size === 0) {
-      await sender.add({ entry, note, place })
+      await sender.add(sent)
       return
     }
-
-    await sender.begin(async () => {
-      try {
-        const [created] = await store([{ note, place }])
-        if (!created) return
-        try {
-          await complete(created)
-        } catch (error) {
-          if (isCutOff(error)) throw error
-          errors.push(`${vaultPath}: ${messageOf(error)}`)
-        }
-        finish(entry)
-      } catch (error) {
-        errors.push(`${vaultPath}: ${messageOf(error)}`)
-      }
+    await sender.addWithFiles({
+      sent,
+      files: [...shown.values()],
+      text,
+      write(whole, urls) {
+        result.attachmentCount += urls.size
+        return convert(new Map([...noteAddresses, ...urls]), whole)
+      },
     })
-
-    async function complete(created: CreatedNote): Promise<void> {
-      const urls = await upload(created, entry, [...shown.values()], (message) => report('uploading', place, message))
-      if (urls.size === 0) return
-      const final = convert(new Map([...noteAddresses, ...urls]), await withStoredPictures(text, created))
-      await completeNote(created, { ...final, updatedAt: note.updatedAt })
-    }
   }
 
   const pause = createPauses()
@@ -190,38 +195,10 @@ async function run(
     await pause()
   }
   await sender.end()
-  if (errors.length === 0) ids.release()
-
-  /** Their addresses, by vault path. One that fails costs only itself. */
-  async function upload(
-    created: CreatedNote,
-    { vaultPath }: VaultEntry,
-    files: readonly VaultEntry[],
-    say: (message: string) => void,
-  ): Promise<Map<string, string>> {
-    const urls = new Map<string, string>()
-    for (const [at, file] of files.entries()) {
-      say(`${t('vaultImport.uploadingFile')} ${at + 1}/${files.length}: ${file.fileName}`)
-      try {
-        const content = await openVaultFile(file)
-        const { url } = await api.attachments.upload(
-          created.id,
-          new File([content], safeUploadFileName(file.fileName), {
-            type: content.type || vaultMimeType(file.fileName),
-            lastModified: file.lastModified || Date.now(),
-          }),
-        )
-        if (!url) throw new Error(t('vaultImport.serverGaveNoAddress'))
-        urls.set(file.vaultPath, url)
-        result.attachmentCount += 1
-      } catch (error) {
-        if (isCutOff(error)) throw error
-        const reason = messageOf(error)
-        errors.push(t('vaultImport.uploadFailed', { vaultPath, vaultPath2: file.vaultPath, reason }))
-      }
-    }
-    return urls
+  for (const { path, written } of await ids.dropDeadLinks((path) => awaited.has(path))) {
+    missing.add(leftOut.missing(path, written))
   }
+  if (errors.length === 0) ids.release()
 
   result.arrived.push(...before, ...result.stored)
   result.shown.push(...referenced)

@@ -1,5 +1,6 @@
 import { addressOf } from '@/content/markdownParser'
 import { findMarkdownTargets, type MarkdownTarget, type Stretch } from '@/content/markdownTargets'
+import type { ImportedLink } from '../importRun'
 import type { VaultEntry } from './scanVault'
 import {
   isSkippedVaultPath,
@@ -93,6 +94,13 @@ export function leadsNowhere({ rawTarget, syntax, resolution: { status } }: Vaul
   return status === 'missing' || (status === 'note-link' && syntax.startsWith('markdown'))
 }
 
+/** The notes that references lead to. */
+export function noteLinksIn(references: readonly VaultReference[]): ImportedLink[] {
+  return references.flatMap(({ rawTarget: written, resolution: { note } }) =>
+    note ? { path: note.vaultPath, written } : [],
+  )
+}
+
 function stripLinkSuffix(target: string): string {
   return (/^<.*>$/s.test(target) ? target.slice(1, -1) : target).replace(/[#?].*$/s, '').trim()
 }
@@ -118,7 +126,7 @@ export function collectVaultReferences(text: string, notePath: string, index: Va
 }
 
 /** What a reference means: a link may also lead to a note that arrives with this one. */
-function resolveReference(
+export function resolveReference(
   syntax: VaultReference['syntax'],
   target: string,
   notePath: string,

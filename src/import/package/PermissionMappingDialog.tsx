@@ -147,7 +147,7 @@ function PrincipalMappingRow({ principal, mappings, onSelect }: PrincipalMapping
   const { t } = useTranslation()
   const { sourceUserId, username, displayName, email, workspaceRole, match, closedFolders = [] } = principal
   const isMapped = mappings[sourceUserId] !== undefined
-  const isKnownMatch = match === 'email' || match === 'username' || match === 'ambiguous'
+  const isKnownMatch = match === 'email' || match === 'username' || match === 'ambiguous' || match === 'absent'
   const taken = useMemo(
     () =>
       new Map(

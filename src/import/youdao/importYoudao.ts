@@ -1,11 +1,12 @@
 import { api } from '@/api'
 import type { ImportNote } from '@/api/importBatches'
+import { getCurrentWorkspace } from '@/api/session'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
-import { filesShownIn } from '../convert'
+import { filesShownIn, withAddresses } from '../convert'
 import {
   askBeforeLeaving,
   type CreatedNote,
@@ -14,14 +15,17 @@ import {
   createNoteStore,
   dropUnfinished,
   formatImportFileSize,
+  type ImportedLink,
   importedText,
+  isCutOff,
   leftOut,
   type PlacedNote,
   readText,
+  reserveNoteIds,
   safeUploadFileName,
   textsInTurn,
 } from '../importRun'
-import { scanVaultFolder } from '../obsidian/scanVault'
+import { scanVaultFolder, type VaultEntry } from '../obsidian/scanVault'
 import { buildAttachmentIndex } from '../obsidian/vaultLinks'
 import {
   isYoudaoNote,
@@ -98,6 +102,7 @@ async function run(
     stored: [],
   }
   const { errors, stored } = result
+  const before = new Set(earlier?.stored)
   const work = scan.entries
     .filter(({ selected, kind }) => selected && kind !== 'skipped')
     .map((entry, place) => ({ entry, place }))
@@ -107,14 +112,38 @@ async function run(
   const store = createNoteStore(total)
   const report = (phase: string, current: number, message: string) => onProgress?.({ phase, current, total, message })
 
-  const sender = createNoteSender<PlacedNote & { entry: YoudaoScanEntry }>(store, {
-    stored({ entry }) {
+  const places = placesIn(scan)
+  const entryAt = new Map([...places].map(([entry, { vaultPath }]) => [vaultPath, entry]))
+  const pathOf = (entry: YoudaoScanEntry) => places.get(entry)?.vaultPath ?? ''
+  const linked = scan.entries.filter((entry) => isYoudaoNote(entry) && (entry.selected || before.has(entry.relPath)))
+  const ids = reserveNoteIds(
+    [getCurrentWorkspace(), root],
+    linked.map((entry) => ({ path: pathOf(entry), size: entry.size })),
+  )
+  const noteAddresses = new Map(linked.map((entry) => [pathOf(entry), ids.addressOf(pathOf(entry))]))
+  /** What notes show or lead to is looked for among all files of the export, whether they are selected or not. */
+  const index = buildAttachmentIndex(
+    [...places.values()],
+    [...places.values()].filter(({ kind }) => kind === 'note'),
+  )
+  const shown = new Set<YoudaoScanEntry>()
+  /** What is here already, or may come with another try. */
+  const awaited = new Set(linked.filter(({ relPath }) => before.has(relPath)).map(pathOf))
+
+  const sender = createNoteSender<PlacedNote & { entry: YoudaoScanEntry; links: ImportedLink[] }>(store, {
+    stored({ entry, links }, created) {
       result.noteCount += 1
       stored.push(entry.relPath)
+      ids.arrive(pathOf(entry), created, links)
     },
-    failed: ({ entry }, error) => errors.push(`${entry.relPath}: ${messageOf(error)}`),
+    failed({ entry }, error) {
+      errors.push(`${entry.relPath}: ${messageOf(error)}`)
+      if (isCutOff(error)) awaited.add(pathOf(entry))
+    },
+    incomplete({ entry }, error, file) {
+      errors.push(`${(file && entryAt.get(file.vaultPath)?.relPath) ?? entry.relPath}: ${messageOf(error)}`)
+    },
   })
-  const missingIn = missingFinder(scan)
   const missing = new Set(earlier?.missingReferences)
   const textOf = textsInTurn(
     notes.map(({ entry }) => entry),
@@ -124,9 +153,7 @@ async function run(
   if (notes.length > 0) report('reading', 0, t('youdaoImport.readingNotes'))
   for (const [at, { entry, place }] of notes.entries()) {
     try {
-      const text = await textOf(at)
-      await sender.add({ entry, place, note: { ...(await convert(entry, text)), ...folderOf(entry, root) } })
-      for (const reference of missingIn(entry, text)) missing.add(reference)
+      await bringNote(entry, place, await textOf(at))
     } catch (error) {
       errors.push(`${entry.relPath}: ${messageOf(error)}`)
     }
@@ -134,10 +161,15 @@ async function run(
     await pause()
   }
   await sender.end()
+  for (const { path, written } of await ids.dropDeadLinks((path) => awaited.has(path))) {
+    missing.add(leftOut.missing(entryAt.get(path)?.relPath ?? path, written))
+  }
+  if (errors.length === 0) ids.release()
   result.missingReferences.push(...missing)
 
-  for (const [at, { entry, place }] of files.entries()) {
-    const saying = `${t('youdaoImport.uploadingFile')} ${at + 1}/${files.length}: ${entry.fileName}`
+  const others = files.filter(({ entry }) => !shown.has(entry))
+  for (const [at, { entry, place }] of others.entries()) {
+    const saying = `${t('youdaoImport.uploadingFile')} ${at + 1}/${others.length}: ${entry.fileName}`
     report('uploading', notes.length + at, saying)
     try {
       await bringFile(entry, place)
@@ -147,6 +179,40 @@ async function run(
     } catch (error) {
       errors.push(`${entry.relPath}: ${messageOf(error)}`)
     }
+  }
+
+  /** Files that it shows come with it, and make no notes of their own. */
+  async function bringNote(entry: YoudaoScanEntry, place: number, text: string): Promise<void> {
+    const record = { files: index, name: pathOf(entry), source: sourceOf(entry) }
+    const found = filesShownIn(record, text)
+    for (const target of found.missing) missing.add(leftOut.missing(entry.relPath, target))
+    const brought = found.files.filter(({ vaultPath }) => {
+      const file = entryAt.get(vaultPath)
+      return file && (file.selected || before.has(file.relPath))
+    })
+    const write = (whole: string, addresses: ReadonlyMap<string, string>) =>
+      convert(entry, withAddresses(record, whole, addresses, 'tiptap-json'))
+    const note = {
+      ...(await write(text, noteAddresses)),
+      ...folderOf(entry, root),
+      id: ids.take(pathOf(entry)),
+    }
+    const sent = { entry, place, note, links: found.links }
+    if (brought.length === 0) {
+      await sender.add(sent)
+      return
+    }
+    for (const { vaultPath } of brought) shown.add(entryAt.get(vaultPath) as YoudaoScanEntry)
+    await sender.addWithFiles({
+      sent,
+      files: brought,
+      text,
+      write(whole, urls) {
+        result.attachmentCount += urls.size
+        for (const path of urls.keys()) stored.push(entryAt.get(path)?.relPath ?? '')
+        return write(whole, new Map([...noteAddresses, ...urls]))
+      },
+    })
   }
 
   /** A note that holds one file. Without the file, there is no note either. */
@@ -208,20 +274,21 @@ function attachmentCardHtml(fileName: string, url: string, size: number): string
   ].join('')
 }
 
-/** Looks among all files of the export, whether they are selected or not. */
-function missingFinder(scan: YoudaoScan): (entry: YoudaoScanEntry, text: string) => string[] {
-  const { entries } = scanVaultFolder(scan.entries.map(({ file }) => file))
-  const files = buildAttachmentIndex(
-    entries,
-    entries.filter(({ kind }) => kind === 'note'),
+/** Where each lies, as notes name it. */
+function placesIn({ entries }: YoudaoScan): Map<YoudaoScanEntry, VaultEntry> {
+  const scanned = scanVaultFolder(entries.map(({ file }) => file)).entries
+  return new Map(
+    entries.flatMap((entry, index) => {
+      const place = scanned[index]
+      return place ? [[entry, isYoudaoNote(entry) ? { ...place, kind: 'note' } : place]] : []
+    }),
   )
-  const paths = new Map(entries.map(({ file, vaultPath }) => [file, vaultPath]))
-  return ({ kind, file, relPath }, text) => {
-    if (kind !== 'note-md' && kind !== 'note-html') return []
-    const source = kind === 'note-md' ? 'md' : 'html'
-    const { missing } = filesShownIn({ files, name: paths.get(file) ?? '', source }, text)
-    return missing.map((target) => leftOut.missing(relPath, target))
-  }
+}
+
+/** How its text names other files. */
+function sourceOf({ kind }: YoudaoScanEntry): 'md' | 'html' | 'txt' {
+  if (kind === 'note-md') return 'md'
+  return kind === 'note-html' ? 'html' : 'txt'
 }
 
 async function convert({ kind, fileName, file }: YoudaoScanEntry, text: string): Promise<ImportNote> {

@@ -13,7 +13,7 @@ function file(path: string, text = 'x'): File {
   const bytes = new TextEncoder().encode(text)
   return Object.defineProperties(made, {
     webkitRelativePath: { value: path },
-    arrayBuffer: { value: async () => bytes.buffer },
+    arrayBuffer: { value: async () => bytes.buffer, configurable: true },
   })
 }
 
@@ -60,20 +60,33 @@ it('brings texts and files, and leaves no note without its file', async () => {
   const update = vi.spyOn(api, 'updateNote').mockResolvedValue({} as never)
   vi.spyOn(api, 'getNote').mockImplementation(async (id) => sent.find(({ title }) => title === id) as never)
   const remove = vi.spyOn(api, 'deleteNote').mockResolvedValue({} as never)
+  const unreadable = Object.defineProperty(file('有道/c.md'), 'arrayBuffer', {
+    value: () => Promise.reject(new Error('unreadable')),
+  })
   const scan = scanYoudaoExport([
-    file('有道/a.md', '# One\n\n![](pics/a.png) ![](旅行/photo.png) ![](https://a.example/b.png)'),
+    file(
+      '有道/a.md',
+      '# One\n\n![](pics/a.png) ![](旅行/shown.png) ![](https://a.example/b.png) [b](旅行/b.txt) [c](c.md)',
+    ),
+    file('有道/旅行/b.txt'),
+    unreadable,
     file('有道/旅行/photo.png'),
+    file('有道/旅行/shown.png'),
     file('有道/report.pdf'),
   ])
   const result = await importYoudaoExport(scan, { rootName: ' ' })
   expect(result).toEqual({
-    noteCount: 2,
-    attachmentCount: 1,
-    errors: ['有道/report.pdf: too large'],
-    missingReferences: ['有道/a.md → pics/a.png'],
-    stored: ['有道/a.md', '有道/旅行/photo.png'],
+    noteCount: 3,
+    attachmentCount: 2,
+    errors: ['有道/c.md: unreadable', '有道/report.pdf: too large'],
+    missingReferences: ['有道/a.md → pics/a.png', '有道/a.md → c.md'],
+    stored: ['有道/旅行/shown.png', '有道/a.md', '有道/旅行/b.txt', '有道/旅行/photo.png'],
   })
-  expect(sent[0]?.content).toContain('pics/a.png')
+  const [first, second] = ['a', 'b'].map((name) => sent.find(({ title }) => title === name))
+  expect(first?.content).toContain(`"note:${second?.id}"`)
+  const texts = update.mock.calls.filter(([id]) => id === 'a').map(([, { content }]) => content)
+  expect(texts[0]).toMatch(/pics\/a\.png.*"\/api\/attachments\/1"/)
+  expect(texts[1]).toContain('"c.md"')
   expect(update).toHaveBeenCalledWith('photo', expect.objectContaining({ contentText: 'photo.png', version: 1 }))
   expect(remove.mock.calls).toEqual([['report']])
 })
