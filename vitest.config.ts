@@ -15,9 +15,14 @@ export default defineConfig({
           name: 'client',
           environment: 'jsdom',
           include: ['src/**/*.test.{ts,tsx}'],
+          exclude: ['src/lib/**'],
           setupFiles: ['src/testSetup.ts'],
           ...patience,
         },
+      },
+      {
+        resolve: { alias },
+        test: { name: 'lib', environment: 'node', include: ['src/lib/**/*.test.ts'], ...patience },
       },
       {
         resolve: { alias },

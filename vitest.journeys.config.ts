@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os'
 import { fileURLToPath } from 'node:url'
 import { defineConfig } from 'vitest/config'
 
@@ -12,6 +13,6 @@ export default defineConfig({
     // What a slow machine brings late has still come.
     expect: { poll: { timeout: 15_000 } },
     // More at once slow one another down until time itself becomes the fault.
-    maxWorkers: 2,
+    maxWorkers: Math.max(2, Math.floor(availableParallelism() / 2)),
   },
 })

@@ -4,6 +4,7 @@ import type { MindMap, NoteListItem } from '@/api/records'
 import type { DiaryTimeline } from '@/api/routes/diary'
 import type { FileListPage } from '@/api/routes/files'
 import type { Task } from '@/api/routes/tasks'
+import { dice } from '@/offline/testBench'
 import { createWorld, editor, signIn, type World } from './world'
 
 let world: World
@@ -12,6 +13,8 @@ beforeAll(async () => {
 })
 afterAll(() => world.close())
 
+/** `SORNA_SEED` has a run again that went wrong, as far as the machine's own pace allows. */
+const seed = Number(process.env.SORNA_SEED ?? Date.now() % 1_000_000)
 /** `SORNA_MINUTES=10` goes on for so long. */
 const duration = Number(process.env.SORNA_MINUTES ?? 0) * 60_000
 const rail = (page: Page, name: string) =>
@@ -91,11 +94,13 @@ it(
       const { id } = await world.request<{ id: string }>('/workspaces', { method: 'POST', body: { name } })
       spaces.set(name, id)
     }
+    console.log(`SORNA_SEED=${seed}`)
+    const roll = dice(seed)
     const expected = new Map([...spaces.keys()].map((name) => [name, [] as string[]]))
     const first = await world.open()
     // Answers take their time, so that people are elsewhere when they come.
     await first.context().route(/\/api\//, async (route) => {
-      await new Promise((resolve) => setTimeout(resolve, Math.random() * 400))
+      await new Promise((resolve) => setTimeout(resolve, roll(400)))
       await route.continue().catch(() => {})
     })
     const pages = [first, await world.openBeside(first), await world.openBeside(first)]
@@ -103,11 +108,12 @@ it(
     const kinds = Object.keys(make)
 
     async function live(page: Page, number: number) {
+      const choose = dice(seed + number)
       for (let step = 0; Date.now() < end || step < 2 * kinds.length; step += 1) {
         const [, shown = ''] = (await switcher(page).getAttribute('aria-label'))?.split(': ') ?? []
         if (step % 2 === 0) {
           const others = [...spaces.keys()].filter((name) => name !== shown)
-          const name = others[Math.floor(Math.random() * others.length)] as string
+          const name = others[choose(others.length)] as string
           await switchTo(page, name)
           continue
         }

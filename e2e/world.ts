@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { type Browser, type BrowserContext, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
 import { onTestFinished } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
+import { tokenKey } from '@/api/session'
 import packageInfo from '../package.json' with { type: 'json' }
 import { findChromium } from '../scripts/chromium.mjs'
 
@@ -82,6 +83,12 @@ export async function createWorld(): Promise<World> {
     await ended
   }
 
+  /** Each window has a session of its own, as if somebody had signed in there. */
+  async function startSession() {
+    const { token } = await request<{ token: string }>('/auth/login', { method: 'POST', body: admin })
+    return { name: tokenKey, value: token }
+  }
+
   async function request<T>(path: string, init: { method?: string; body?: unknown } = {}): Promise<T> {
     if (!token && path !== '/auth/login') {
       token = (await request<{ token: string }>('/auth/login', { method: 'POST', body: admin })).token
@@ -108,17 +115,20 @@ export async function createWorld(): Promise<World> {
     stopServer,
     request,
     async open({ signedIn = true, path = '/', withoutSocket = false, ...options } = {}) {
+      const isKnown = !Object.hasOwn(options, 'storageState')
+      const localStorage = [...(isKnown ? usedBefore : []), ...(signedIn ? [await startSession()] : [])]
       const context = await browser.newContext({
         viewport: { width: 1440, height: 900 },
         locale: 'en-US',
-        storageState: { cookies: [], origins: [{ origin: url, localStorage: usedBefore }] },
         ...options,
+        storageState: { cookies: [], origins: [{ origin: url, localStorage }] },
       })
       if (withoutSocket) await context.routeWebSocket(/\/ws/, (socket) => socket.close())
       await rememberRequests(context)
       const page = await context.newPage()
       await page.goto(url + path)
-      if (signedIn) await signIn(page)
+      const splash = page.locator('#app-boot-splash:not(.app-boot-splash--leaving)')
+      if (signedIn) await splash.waitFor({ state: 'detached' })
       return page
     },
     async openBeside(page, path = '/') {

@@ -1,5 +1,5 @@
 #!/usr/bin/env node
-// `npm test`: types, lint, unit tests and build side by side, then the journeys in a real browser.
+// `npm test`: types, lint, unit tests and build side by side, and the journeys in a real browser as soon as it is built.
 // `npm test <file> …`: these files alone. Journeys always get a client that was built for this run.
 // The last line counts what the runners themselves reported.
 import { spawn } from 'node:child_process'
@@ -31,17 +31,19 @@ try {
 }
 
 async function testEverything() {
-  const [isBuilt] = await Promise.all([
+  const browser = prepareChromium()
+  await Promise.all([
     buildClient().then(async (isBuilt) => {
-      if (isBuilt) await startAlone()
-      return isBuilt
+      if (!isBuilt) return
+      await startAlone()
+      await browser
+      await journeys([])
     }),
     check('types', '../scripts/types.mjs', []),
     check('lint and format', '@biomejs/biome/bin/biome', ['check', '.']),
-    runTests('unit tests', []).then(count),
-    prepareChromium(),
+    // The other half of the machine is for the browsers.
+    runTests('unit tests', ['--maxWorkers=50%']).then(count),
   ])
-  if (isBuilt) await journeys([])
 }
 
 async function testNamed() {
