@@ -9,7 +9,7 @@ import {
   withWorkspace,
   workspaceQuery,
 } from '../routeHelpers'
-import { apiServices } from '../services'
+import { apiServices, type OnSilence } from '../services'
 import { getCurrentWorkspace, personalWorkspace } from '../session'
 import { listedNotebooks } from '../spaceListing'
 
@@ -27,7 +27,7 @@ export interface SortPosition {
 }
 
 export const notebookRoutes = {
-  getNotebooks: (workspaceId: string = getCurrentWorkspace()) =>
+  getNotebooks: (workspaceId: string = getCurrentWorkspace(), onSilence?: OnSilence<Notebook[]>) =>
     readOfflineFirst(
       async () => {
         const listing = await readOpenSpace(workspaceId)
@@ -39,6 +39,7 @@ export const notebookRoutes = {
         const notebooks = (await apiServices().getAllNotebooks?.()) ?? []
         return notebooks.filter((notebook) => (notebook.workspaceId || personalWorkspace) === workspaceId)
       },
+      onSilence,
     ),
   createNotebook: (notebook: NewNotebook) => sendJson<Notebook>('POST', '/notebooks', withWorkspace(notebook)),
   updateNotebook: (id: string, changes: NotebookChange) => sendJson<Notebook>('PUT', route`/notebooks/${id}`, changes),

@@ -1,19 +1,20 @@
 import type { NoteQuery } from '../listedNotes'
 import type { Done, NoteListItem, Tag } from '../records'
 import { getJson, readOfflineFirst, route, sendJson, withQuery, withWorkspace, workspaceQuery } from '../routeHelpers'
-import { apiServices } from '../services'
+import { apiServices, type OnSilence } from '../services'
 import { getCurrentWorkspace, personalWorkspace } from '../session'
 
 type TaggedNoteQuery = NoteQuery & { tagMode?: 'and' | 'or' }
 
 export const tagRoutes = {
-  getTags: (workspaceId: string = getCurrentWorkspace()) =>
+  getTags: (workspaceId: string = getCurrentWorkspace(), onSilence?: OnSilence<Tag[]>) =>
     readOfflineFirst(
       () => getJson<Tag[]>(withQuery('/tags', workspaceQuery(workspaceId))),
       async () => {
         const tags = (await apiServices().getAllTags?.()) ?? []
         return tags.filter((tag) => (tag.workspaceId || personalWorkspace) === workspaceId)
       },
+      onSilence,
     ),
   createTag: (tag: Pick<Tag, 'name'> & Partial<Pick<Tag, 'color' | 'workspaceId'>>) =>
     sendJson<Tag>('POST', '/tags', withWorkspace(tag)),
