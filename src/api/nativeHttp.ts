@@ -8,20 +8,21 @@ export function shouldTryNativeHttpFallback(error: unknown, method = 'GET'): boo
   return /failed to fetch|network\s*error|load failed|timeout|cors|aborted/i.test(String(message || error))
 }
 
-/** One request through the phone's native layer, answered as `fetch` would. It knows neither time limit nor signal. */
+/** One request through the phone's native layer, answered as `fetch` would. */
 export async function nativeHttpRequest(
   url: string,
-  options: RequestInit = {},
+  { timeout, signal, ...options }: RequestInit & { timeout: number },
   responseType: NativeHttpRequest['responseType'] = 'json',
 ): Promise<Response> {
   const method = (options.method ?? 'GET').toUpperCase()
-  const answer = await sendNativeHttp({
+  const request = {
     url,
     method,
     headers: plainHeaders(options.headers),
     data: nativeBody(options.body),
     responseType,
-  })
+  }
+  const answer = await within(timeout, signal, () => sendNativeHttp(request))
   const status = Number(answer.status)
   if (!(status >= 200 && status <= 599)) throw new Error(`Native HTTP returned invalid status: ${answer.status}`)
   const headers = new Headers(plainHeaders(answer.headers))
@@ -29,6 +30,25 @@ export async function nativeHttpRequest(
   if (text && !headers.has('content-type')) headers.set('content-type', 'application/json')
   const isBodyless = method === 'HEAD' || status === 204 || status === 205 || status === 304
   return new Response(isBodyless ? null : text, { status, headers, statusText: String(status) })
+}
+
+/** The phone's layer knows neither time limits nor signals. */
+function within<T>(timeout: number, signal: AbortSignal | null | undefined, ask: () => Promise<T>): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const abort = () => reject(new DOMException('The request was aborted', 'AbortError'))
+    if (signal?.aborted) {
+      abort()
+      return
+    }
+    const late = () => reject(new DOMException('Native HTTP request timed out', 'TimeoutError'))
+    const timer = setTimeout(late, timeout)
+    signal?.addEventListener('abort', abort, { once: true })
+    function settle(): void {
+      clearTimeout(timer)
+      signal?.removeEventListener('abort', abort)
+    }
+    ask().then(resolve, reject).finally(settle)
+  })
 }
 
 function plainHeaders(headers: HeadersInit | undefined): Record<string, string> {

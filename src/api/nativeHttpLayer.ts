@@ -27,7 +27,7 @@ function nativeReads(timeout: number): FetchLayer {
     const isForPhone = url && isAndroidApp() && Date.now() >= restsUntil && isJsonRead(method, url, headers)
     if (!isForPhone) return next(input, init)
     try {
-      const response = await within(timeout, signal, () => nativeHttpRequest(url.href, { method, headers }, 'text'))
+      const response = await nativeHttpRequest(url.href, { method, headers, signal, timeout }, 'text')
       // A file would not survive its way as text.
       const type = response.headers.get('content-type') ?? 'text'
       if (!/json|text/i.test(type)) throw new TypeError(`Native HTTP returned ${type}`)
@@ -51,23 +51,4 @@ function isJsonRead(method: string, { protocol, pathname }: URL, headers: Header
   if (!['GET', 'HEAD'].includes(method) || !/^https?:$/.test(protocol)) return false
   if (!/(^|\/)api(\/|$)/.test(pathname) || pathname.includes('/api/attachments/')) return false
   return /json/i.test(`${headers.get('content-type')} ${headers.get('accept')}`) || knownPaths.test(pathname)
-}
-
-/** The phone's layer knows neither time limits nor signals. */
-function within<T>(timeout: number, signal: AbortSignal | null | undefined, ask: () => Promise<T>): Promise<T> {
-  return new Promise((resolve, reject) => {
-    const abort = () => reject(new DOMException('The request was aborted', 'AbortError'))
-    if (signal?.aborted) {
-      abort()
-      return
-    }
-    const late = () => reject(new DOMException('Native HTTP request timed out', 'TimeoutError'))
-    const timer = setTimeout(late, timeout)
-    signal?.addEventListener('abort', abort, { once: true })
-    function settle(): void {
-      clearTimeout(timer)
-      signal?.removeEventListener('abort', abort)
-    }
-    ask().then(resolve, reject).finally(settle)
-  })
 }

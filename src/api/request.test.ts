@@ -191,6 +191,13 @@ describe('a network that fails', () => {
     server.mockRejectedValue(new TypeError('Load failed'))
     await expect(apiRequest('/notes/n')).resolves.toEqual({ id: 'n' })
     await expect(apiRequest('/notes/n', { method: 'PUT' })).rejects.toThrow('Network connection failed')
+
+    // That layer would wait for as long as the server keeps silent.
+    vi.useFakeTimers()
+    vi.mocked(sendNativeHttp).mockReturnValueOnce(new Promise(() => {}))
+    const unanswered = expect(apiRequest('/notes/n')).rejects.toThrow('Network connection failed')
+    await vi.advanceTimersByTimeAsync(20_000)
+    await unanswered
   })
 })
 

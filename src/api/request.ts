@@ -97,8 +97,8 @@ export async function apiRequest<T>(
       return await sendNamed(address, { ...request, signal })
     } catch (error) {
       if (init.signal?.aborted) throw error
-      // The platform's own line is another try: the time limit of the first has ended nothing there.
-      return sendNatively(address, path, { ...request, method }, error)
+      // The platform's own line is another try, with as much time as the first.
+      return sendNatively(address, path, { ...request, method, signal: init.signal }, error)
     }
   }
 
@@ -136,7 +136,7 @@ export function inReadableWords(error: unknown): unknown {
   return error instanceof TypeError ? new TypeError(message, { cause: error }) : error
 }
 
-function timeoutOf(method: string): number {
+function timeoutOf(method = 'GET'): number {
   if (method !== 'GET' && method !== 'HEAD') return 30_000
   return isNativeMobileShell() ? 20_000 : 60_000
 }
@@ -181,7 +181,7 @@ async function sendNatively(url: string, path: string, init: ServerRequest, caus
   if (!isNativeMobileShell() || !shouldTryNativeHttpFallback(cause, method)) throw cause
   const failed = cause as Error
   try {
-    const response = await nativeHttpRequest(url, init)
+    const response = await nativeHttpRequest(url, { ...init, timeout: timeoutOf(method) })
     const details = { method, url: path, errorName: failed.name, errorMessage: failed.message }
     console.warn('[api] fetch failed; the native HTTP fallback serves this Android request', details)
     return response
