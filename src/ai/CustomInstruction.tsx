@@ -102,7 +102,7 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
               <li
                 key={prompt.id}
                 className={clsx(
-                  'group flex items-center rounded-button pr-0.5',
+                  'ui-host flex items-center rounded-button pr-0.5',
                   prompt.id === selectedId ? 'bg-active' : 'hover:bg-hover',
                 )}
               >
@@ -118,12 +118,7 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
                     <span className="text-tertiary text-xs tabular-nums">×{prompt.usageCount}</span>
                   )}
                 </button>
-                <IconButton
-                  label={t('common.delete')}
-                  danger
-                  onClick={() => void remove(prompt)}
-                  className="focus-visible:opacity-100 group-hover:opacity-100 pointer-fine:opacity-0"
-                >
+                <IconButton label={t('common.delete')} danger onClick={() => void remove(prompt)} className="ui-tools">
                   <Trash2 />
                 </IconButton>
               </li>

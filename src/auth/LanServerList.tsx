@@ -85,7 +85,7 @@ function FoundServer({ server, use, onClick }: { server: LanServerRecord; use: s
       type="button"
       title={`${name}\n${address}${version && `  ${version}`}`}
       onClick={onClick}
-      className="group flex min-h-10 w-full items-center gap-2.5 rounded-button px-1.5 py-1 text-left hover:bg-hover"
+      className="ui-host flex min-h-10 w-full items-center gap-2.5 rounded-button px-1.5 py-1 text-left hover:bg-hover"
     >
       <Server className="size-4 shrink-0 text-tertiary" />
       <span className="min-w-0 flex-1">
@@ -94,9 +94,7 @@ function FoundServer({ server, use, onClick }: { server: LanServerRecord; use: s
           {address} {version}
         </span>
       </span>
-      <span className="text-accent-strong opacity-0 group-hover:opacity-100 group-focus-visible:opacity-100">
-        {use}
-      </span>
+      <span className="ui-tools text-accent-strong">{use}</span>
     </button>
   )
 }

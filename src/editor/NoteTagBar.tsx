@@ -79,7 +79,7 @@ export function NoteTagBar({ noteId, noteTags, editable = true, onTagsChange }: 
       disabled={!editable || areNotesOff}
       onClick={() => input.current?.focus({ preventScroll: true })}
       className={clsx(
-        'tag-input-area group/bar flex min-h-6 min-w-0 flex-wrap items-center gap-1.5',
+        'tag-input-area flex min-h-6 min-w-0 flex-wrap items-center gap-1.5',
         editable && 'cursor-text disabled:cursor-not-allowed disabled:opacity-50',
       )}
     >
@@ -87,7 +87,7 @@ export function NoteTagBar({ noteId, noteTags, editable = true, onTagsChange }: 
         <span
           key={tag.id}
           style={{ backgroundColor: `${tag.color}15`, borderColor: `${tag.color}30` }}
-          className="group/tag relative flex h-[22px] items-center gap-1.5 rounded-full border pr-2.5 pl-2 text-secondary text-sm"
+          className="ui-host relative flex h-[22px] items-center gap-1.5 rounded-full border pr-2.5 pl-2 text-secondary text-sm"
         >
           <NoteTagColorPicker currentColor={tag.color} onColorChange={(color) => void recolorTag(tag, color)} />
           <span title={tag.name} className="max-w-[100px] truncate">
@@ -101,7 +101,7 @@ export function NoteTagBar({ noteId, noteTags, editable = true, onTagsChange }: 
                 event.stopPropagation()
                 void removeTag(tag)
               }}
-              className="-mr-1.5 grid size-4 place-items-center rounded-full text-tertiary max-md:relative max-md:after:absolute max-md:after:-inset-2.5 hover:bg-hover hover:text-primary md:absolute md:right-2 md:bg-elevated-solid md:opacity-0 md:focus-visible:opacity-100 md:group-hover/tag:opacity-100"
+              className="ui-tools grid size-4 place-items-center rounded-full text-tertiary pointer-fine:absolute pointer-fine:right-2 pointer-coarse:relative pointer-coarse:-mr-1.5 pointer-fine:bg-elevated-solid pointer-coarse:after:absolute pointer-coarse:after:-inset-2.5 hover:bg-hover hover:text-primary"
             >
               <X className="size-3" />
             </button>

@@ -175,7 +175,7 @@ function AttachmentEntry({ file, onOpen }: { file: LibraryFile; onOpen(): void }
     else toast.error(t('files.copyTextFailed'))
   }
   return (
-    <li className="group flex items-center gap-1 rounded-button px-2 hover:bg-hover">
+    <li className="ui-host flex items-center gap-1 rounded-button px-2 hover:bg-hover">
       <button type="button" onClick={onOpen} className="flex h-13 min-w-0 flex-1 items-center gap-3 text-left">
         <span className="grid size-9 shrink-0 place-items-center overflow-hidden rounded-[5px] bg-surface text-tertiary">
           {hasPicture ? (
@@ -198,7 +198,7 @@ function AttachmentEntry({ file, onOpen }: { file: LibraryFile; onOpen(): void }
           </span>
         </span>
       </button>
-      <span className="flex opacity-0 focus-within:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100">
+      <span className="ui-tools flex">
         <IconButton label={t('files.copyInNote')} onClick={copyAddress}>
           {isCopied ? <Check className="text-success" /> : <Link />}
         </IconButton>

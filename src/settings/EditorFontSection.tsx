@@ -77,7 +77,7 @@ export function EditorFontSection({ isAdmin }: { isAdmin: boolean }) {
             </>
           )}
           {fonts.map((font) => (
-            <div key={font.id} className="group relative">
+            <div key={font.id} className="ui-host relative">
               <FontChoice selected={font.id === current} onChoose={() => void choose(font.id)}>
                 {font.name}
                 <span className="text-quaternary">.{font.format}</span>
@@ -86,7 +86,7 @@ export function EditorFontSection({ isAdmin }: { isAdmin: boolean }) {
                 label={t('settings.deleteFont')}
                 size="sm"
                 onClick={() => void remove(font.id)}
-                className="absolute top-0.5 right-0.5 bg-elevated-solid opacity-0 focus-visible:opacity-100 group-hover:opacity-100"
+                className="ui-tools absolute top-0.5 right-0.5 bg-elevated-solid"
               >
                 <Trash2 />
               </IconButton>

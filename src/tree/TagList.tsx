@@ -57,7 +57,7 @@ export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown:
         >
           {areKnown && tags.length === 0 && <p className="px-2 py-1.5 text-sm text-tertiary">{t('sidebar.noTags')}</p>}
           {tags.map((tag, index) => (
-            <div key={tag.id} className="group relative">
+            <div key={tag.id} className="ui-host relative">
               <button
                 type="button"
                 data-tag
@@ -93,12 +93,7 @@ export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown:
                 <span className="min-w-0 flex-1 truncate">{tag.name}</span>
               </button>
               {(tag.noteCount ?? 0) > 0 && (
-                <small
-                  className={clsx(
-                    'pointer-events-none absolute inset-y-0 right-2 flex items-center text-quaternary text-xs tabular-nums',
-                    'group-focus-within:invisible group-hover:invisible pointer-coarse:visible!',
-                  )}
-                >
+                <small className="pointer-events-none absolute inset-y-0 right-2 flex items-center text-quaternary text-xs tabular-nums with-tools:invisible">
                   {tag.noteCount}
                 </small>
               )}
@@ -107,7 +102,7 @@ export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown:
                 title={t('common.delete')}
                 tabIndex={-1}
                 onClick={() => void remove(tag)}
-                className="absolute top-[3px] right-1 size-[22px] opacity-0 focus-visible:opacity-100 group-hover:opacity-100 pointer-coarse:hidden"
+                className="ui-tools absolute top-[3px] right-1 size-[22px] pointer-coarse:hidden"
               >
                 <X className="size-3.5" />
               </IconButton>

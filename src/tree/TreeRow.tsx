@@ -83,7 +83,7 @@ export const TreeRow = memo(function TreeRow({
       data-knowledge-tree-node-id={node.id}
       draggable={isDraggable}
       style={{ paddingLeft: indentOf(level, variant) }}
-      className="ui-row group select-none gap-0 pr-1 data-[drop]:bg-accent-muted data-[drop]:outline-1 data-[drop]:outline-accent data-[drop]:-outline-offset-1"
+      className="ui-row ui-host select-none gap-0 pr-1 data-[drop]:bg-accent-muted data-[drop]:outline-1 data-[drop]:outline-accent data-[drop]:-outline-offset-1"
     >
       {hasChildren ? (
         <button
@@ -123,14 +123,14 @@ export const TreeRow = memo(function TreeRow({
             aria-label={t('tree.countInFolder', { title, count })}
             className={clsx(
               'px-1 font-normal text-quaternary text-xs tabular-nums',
-              variant === 'desktop' && 'group-hover:hidden',
+              variant === 'desktop' && 'with-tools:hidden',
             )}
           >
             {count}
           </small>
         )}
       </button>
-      <span className={clsx('shrink-0', variant === 'desktop' ? 'hidden group-hover:flex' : 'flex')}>
+      <span className={clsx('shrink-0', variant === 'desktop' ? 'hidden with-tools:flex' : 'flex')}>
         {canCreate && (
           <button
             type="button"

@@ -46,7 +46,7 @@ export function WorkspaceList({ mayManage, openMenu, onChoose, onDialog }: Works
               <IconButton
                 label={t('workspaceList.manage')}
                 onClick={() => onDialog({ kind: 'members', workspace })}
-                className="opacity-0 focus-visible:opacity-100 group-focus-within:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100"
+                className="ui-tools"
               >
                 <UserCog />
               </IconButton>
@@ -83,7 +83,7 @@ function WorkspaceListItem({ id, icon, name, subtitle, onChoose, onContextMenu, 
   return (
     <li
       onContextMenu={onContextMenu}
-      className={clsx('group flex items-center rounded-button pr-1', isCurrent ? 'bg-active' : 'hover:bg-hover')}
+      className={clsx('ui-host flex items-center rounded-button pr-1', isCurrent ? 'bg-active' : 'hover:bg-hover')}
     >
       <button
         type="button"

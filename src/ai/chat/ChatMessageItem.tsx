@@ -42,7 +42,7 @@ export const ChatMessageItem = memo(function ChatMessageItem(props: ChatMessageI
   const [isEditing, setEditing] = useState(false)
   if (message.role === 'assistant') return <Answer {...props} />
   return (
-    <article className="group/message mt-6 flex justify-end gap-2.5 first:mt-0">
+    <article className="ui-host mt-6 flex justify-end gap-2.5 first:mt-0">
       <div className="flex min-w-0 max-w-[520px] flex-1 flex-col items-end">
         {isEditing ? (
           <EditBox
@@ -75,7 +75,7 @@ function Answer(props: ChatMessageItemProps) {
   const { message, onOpenNote, onOpenReference } = props
   const { content, isStreaming, references = [] } = message
   return (
-    <article aria-busy={isStreaming} className="group/message mt-4 flex gap-3">
+    <article aria-busy={isStreaming} className="ui-host mt-4 flex gap-3">
       <Face className="mt-px bg-active text-accent-strong max-md:hidden">
         <Sparkles />
       </Face>
@@ -159,8 +159,6 @@ function Actions({
     <footer
       className={clsx(
         'mt-1 flex items-center gap-px text-quaternary text-xs tabular-nums [&_button_svg]:size-[13px]',
-        // With a mouse, they wait for it: the text comes first.
-        'pointer-fine:not-focus-within:[&_button]:opacity-0 pointer-fine:group-hover/message:[&_button]:opacity-100!',
         isAtEnd && 'flex-row-reverse',
       )}
     >

@@ -62,7 +62,7 @@ function ConversationListRow({ conversation, active, isAnswering, onOpen, onRena
   return (
     <li
       className={clsx(
-        'group flex h-[30px] items-center rounded-button pr-0.5 pointer-coarse:h-11',
+        'ui-host flex h-[30px] items-center rounded-button pr-0.5 pointer-coarse:h-11',
         active ? 'bg-active' : 'hover:bg-hover',
       )}
     >
@@ -80,11 +80,9 @@ function ConversationListRow({ conversation, active, isAnswering, onOpen, onRena
       </button>
       <span
         className={clsx(
-          'flex shrink-0 [&_svg]:size-[13px]!',
-          // Without a mouse, the open one keeps them in sight.
-          active
-            ? 'pointer-fine:not-group-focus-within:not-group-hover:sr-only'
-            : 'not-group-focus-within:not-group-hover:sr-only',
+          'ui-tools sr-only flex shrink-0 with-tools:not-sr-only [&_svg]:size-[13px]!',
+          // On touch screens the open one has them.
+          active && 'pointer-coarse:not-sr-only',
         )}
       >
         <IconButton label={t('aiChat.renameConversation')} onClick={() => setRenaming(true)}>

@@ -63,7 +63,7 @@ const FileCard = memo(function FileCard({
 }: FileCardProps) {
   const { t } = useTranslation()
   return (
-    <li title={item.filename} data-file-id={item.id} className="group relative min-w-0">
+    <li title={item.filename} data-file-id={item.id} className="ui-host relative min-w-0">
       <button
         type="button"
         aria-label={item.filename}
@@ -102,7 +102,7 @@ const FileCard = memo(function FileCard({
         <span
           className={clsx(
             'absolute top-1.5 right-1.5 z-1 flex rounded-button bg-elevated shadow-sm',
-            !isImageHostMode && 'opacity-0 focus-within:opacity-100 group-hover:opacity-100 pointer-coarse:hidden',
+            !isImageHostMode && 'ui-tools pointer-coarse:hidden',
           )}
         >
           {isDownloadAllowed(item.url) && (

@@ -36,8 +36,6 @@ export function MindMapListItem({
   const press = useLongPress(onMenu)
   const { title, updatedAt, starred, creatorName, permission } = item
   const mayWrite = permission !== 'read' && permission !== 'comment'
-  const waits =
-    'opacity-0 focus-visible:opacity-100 group-hover:opacity-100 max-md:opacity-100 pointer-coarse:opacity-100'
   const author = getCurrentWorkspace() === personalWorkspace ? null : creatorName
   return (
     <li
@@ -56,7 +54,7 @@ export function MindMapListItem({
       }}
       onDragEnd={onDragEnd}
       className={clsx(
-        'group relative mx-2 flex h-11 items-center rounded-button',
+        'ui-host relative mx-2 flex h-11 items-center rounded-button',
         active
           ? 'bg-active before:absolute before:inset-y-2 before:left-0 before:w-0.5 before:rounded-full before:bg-accent'
           : 'hover:bg-hover',
@@ -70,7 +68,7 @@ export function MindMapListItem({
         className={clsx(
           'flex h-full min-w-0 flex-1 items-center gap-2 text-left',
           // The title has the buttons' room until they are there.
-          mayWrite && 'group-focus-within:pr-16 group-hover:pr-16 max-md:pr-22 pointer-coarse:pr-22',
+          mayWrite && 'with-tools:pr-16 pointer-coarse:pr-22',
           starred && 'pr-9',
         )}
       >
@@ -94,13 +92,13 @@ export function MindMapListItem({
             label={t(starred ? 'mindMap.unstar' : 'mindMap.star')}
             disabled={!mayWrite}
             onClick={onToggleStar}
-            className={clsx(starred ? 'text-star! [&_svg]:fill-current' : waits)}
+            className={starred ? 'text-star! [&_svg]:fill-current' : 'ui-tools'}
           >
             <Star />
           </IconButton>
         )}
         {mayWrite && (
-          <IconButton danger label={t('mindMap.deleteMap')} onClick={onDelete} className={waits}>
+          <IconButton danger label={t('mindMap.deleteMap')} onClick={onDelete} className="ui-tools">
             <Trash2 />
           </IconButton>
         )}

@@ -127,7 +127,7 @@ export function MindMapListPanel({
           {...dropZone(id)}
           onContextMenu={(event) => mayWrite && openMenu(event, id, 'mindmap-folder')}
           className={clsx(
-            'group mx-2 flex h-7 items-center rounded-button pr-1.5 hover:bg-hover pointer-coarse:h-9',
+            'ui-host mx-2 flex h-7 items-center rounded-button pr-1.5 hover:bg-hover pointer-coarse:h-9',
             ring(id),
           )}
         >
@@ -160,14 +160,11 @@ export function MindMapListPanel({
             </button>
           )}
           {mayWrite && (
-            <IconButton
-              danger
-              label={t('mindMap.deleteFolder')}
-              onClick={() => void removeFolder(id)}
-              className="w-0! opacity-0 focus-visible:w-6! focus-visible:opacity-100 group-hover:w-6! group-hover:opacity-100"
-            >
-              <Trash2 />
-            </IconButton>
+            <span className="ui-tools sr-only with-tools:not-sr-only pointer-coarse:not-sr-only">
+              <IconButton danger label={t('mindMap.deleteFolder')} onClick={() => void removeFolder(id)}>
+                <Trash2 />
+              </IconButton>
+            </span>
           )}
         </div>
         {isOpen && (

@@ -52,7 +52,7 @@ function Strip({ tabs }: { tabs: readonly NoteTab[] }) {
               ref={isActive ? active : undefined}
               data-note-tab={tab.id}
               className={clsx(
-                'group relative flex min-w-[108px] max-w-[180px] shrink-0 items-center border-line border-r',
+                'ui-host relative flex min-w-[108px] max-w-[180px] shrink-0 items-center border-line border-r',
                 isActive ? 'bg-bg text-primary' : 'text-tertiary hover:bg-hover hover:text-primary',
                 drag.draggedId === tab.id && 'opacity-45',
               )}
@@ -84,10 +84,7 @@ function Strip({ tabs }: { tabs: readonly NoteTab[] }) {
               <IconButton
                 label={t('editorTabs.close')}
                 onClick={() => actions.close(tab.id)}
-                className={clsx(
-                  'mr-1 ml-0.5 size-5! group-hover:opacity-100 focus-visible:opacity-100',
-                  !isActive && 'opacity-0',
-                )}
+                className={clsx('mr-1 ml-0.5 size-5!', !isActive && 'ui-tools')}
               >
                 <X className="size-3" />
               </IconButton>

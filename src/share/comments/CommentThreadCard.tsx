@@ -43,7 +43,7 @@ export const CommentThreadCard = memo(function CommentThreadCard({
     <li
       data-comment-thread-id={comment.id}
       className={clsx(
-        'group/thread rounded-card border px-[11px] pt-2.5 pb-[11px]',
+        'ui-host rounded-card border px-[11px] pt-2.5 pb-[11px]',
         active ? 'border-accent bg-elevated' : 'border-transparent',
         isResolved && 'opacity-65',
       )}
@@ -141,19 +141,12 @@ function Author({ comment }: { comment: NoteComment }) {
 /** Beside the active thread, the one under the pointer, and where the keyboard is; fingers find them everywhere. */
 function Tools({ isShown, children }: { isShown: boolean; children: ReactNode }) {
   return (
-    <span
-      className={clsx(
-        'flex flex-none gap-0.5 max-md:-my-1.5',
-        !isShown && 'md:opacity-0 md:focus-within:opacity-100 md:group-hover/thread:opacity-100',
-      )}
-    >
-      {children}
-    </span>
+    <span className={clsx('flex flex-none gap-0.5 pointer-coarse:-my-1.5', !isShown && 'ui-tools')}>{children}</span>
   )
 }
 
 function Tool(props: IconButtonProps) {
-  return <IconButton {...props} className="max-md:size-9! [&_svg]:size-3.5 max-md:[&_svg]:size-4" />
+  return <IconButton {...props} className="pointer-coarse:size-9! [&_svg]:size-3.5 pointer-coarse:[&_svg]:size-4" />
 }
 
 function Words({ className, children }: { className?: string; children: string }) {

@@ -54,7 +54,7 @@ export function ShareManagementTableRow(props: ShareRowProps) {
       ? t('shareManagement.inTrash')
       : ''
   return (
-    <tr className="group h-[52px] border-line border-b hover:bg-hover [&>td]:py-1.5 [&>td]:pr-4">
+    <tr className="ui-host h-[52px] border-line border-b hover:bg-hover [&>td]:py-1.5 [&>td]:pr-4">
       <td className="max-w-0 pl-6">
         <Title {...props} />
         <Place share={share} />
@@ -79,10 +79,7 @@ export function ShareManagementTableRow(props: ShareRowProps) {
       </td>
       <td className="whitespace-nowrap text-secondary tabular-nums">{formatShareLinkExpiry(share.expiresAt)}</td>
       <td className="w-[236px] min-w-[236px]">
-        <Actions
-          {...props}
-          className="*:opacity-0 *:first:opacity-100 group-focus-within:*:opacity-100 group-hover:*:opacity-100 pointer-coarse:*:opacity-100"
-        />
+        <Actions {...props} />
       </td>
     </tr>
   )
@@ -195,7 +192,7 @@ function Actions({
   onOpenNote,
   onEdit,
   onAct,
-}: ShareRowProps & { size?: 'lg'; className: string }) {
+}: ShareRowProps & { size?: 'lg'; className?: string }) {
   const { t } = useTranslation()
   const isOn = !!share.isActive
   const actions: [TextIn<'shareManagement'>, LucideIcon, () => void][] = [
@@ -210,13 +207,14 @@ function Actions({
   ]
   return (
     <div className={clsx('flex gap-px', className)}>
-      {actions.map(([label, Icon, run]) => (
+      {actions.map(([label, Icon, run], index) => (
         <ShareRowActionButton
           key={label}
           label={t(`shareManagement.${label}`)}
           size={size}
           danger={label === 'remove'}
           onClick={run}
+          className={clsx(index > 0 && 'ui-tools')}
         >
           <Icon />
         </ShareRowActionButton>
@@ -225,6 +223,6 @@ function Actions({
   )
 }
 
-function ShareRowActionButton({ danger, ...rest }: ComponentProps<typeof IconButton>) {
-  return <IconButton {...rest} danger={danger} className={clsx(danger && 'text-danger')} />
+function ShareRowActionButton({ danger, className, ...rest }: ComponentProps<typeof IconButton>) {
+  return <IconButton {...rest} danger={danger} className={clsx(danger && 'text-danger', className)} />
 }

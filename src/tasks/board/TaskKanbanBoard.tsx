@@ -155,7 +155,7 @@ function Card({ task, counts, isDragged, onSelect, onStatus, onDragStart, onDrag
       }}
       onDragEnd={onDragEnd}
       className={clsx(
-        'group/card relative rounded-card border bg-elevated px-3 py-2.5 transition-shadow hover:border-line-strong',
+        'ui-host relative rounded-card border bg-elevated px-3 py-2.5 transition-shadow hover:border-line-strong',
         isTaskOverdue(task) ? 'border-danger/50' : 'border-line',
         isDragged && 'opacity-50',
         isCompleted && 'text-tertiary',
@@ -180,7 +180,7 @@ function Card({ task, counts, isDragged, onSelect, onStatus, onDragStart, onDrag
             {counts.completed}/{counts.total}
           </span>
         )}
-        <span className="relative z-10 ml-auto flex gap-1 md:opacity-0 md:focus-within:opacity-100 md:group-hover/card:opacity-100">
+        <span className="ui-tools relative z-10 ml-auto flex gap-1">
           {columns
             .filter(({ status }) => status !== columnOf(task)?.status)
             .map(({ status, icon: Icon, labelKey }) => (

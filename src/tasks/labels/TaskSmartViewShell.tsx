@@ -103,7 +103,7 @@ export function TaskSmartViewShell({ children }: { children: ReactNode }) {
           <span
             key={view.id}
             className={clsx(
-              'group/view flex h-7 shrink-0 items-center rounded-button pr-1 pl-2.5 font-medium text-sm',
+              'ui-host flex h-7 shrink-0 items-center rounded-button pr-1 pl-2.5 font-medium text-sm',
               view.id === activeViewId ? 'bg-active text-accent-strong' : 'hover:bg-hover',
             )}
           >
@@ -122,7 +122,7 @@ export function TaskSmartViewShell({ children }: { children: ReactNode }) {
               type="button"
               aria-label={`${t('common.delete')} ${view.name}`}
               onClick={() => void removeView(view)}
-              className="ml-1 grid size-4 place-items-center rounded-full opacity-0 focus-visible:opacity-100 group-hover/view:opacity-100"
+              className="ui-tools ml-1 grid size-4 place-items-center rounded-full"
             >
               <X className="size-3" />
             </button>
@@ -290,7 +290,7 @@ function SmartView({ title, filter, store, onAssign, onClear }: SmartViewProps) 
             <article
               key={task.id}
               style={{ height: rowHeight }}
-              className="group/card mx-4 flex items-center gap-3 border-line border-b md:mx-6"
+              className="ui-host mx-4 flex items-center gap-3 border-line border-b md:mx-6"
             >
               <TaskCheck task={task} label={titleText(task.title)} onToggle={() => void toggle(task)} />
               <div className="min-w-0 flex-1 [&>span]:line-clamp-1">
@@ -306,11 +306,7 @@ function SmartView({ title, filter, store, onAssign, onClear }: SmartViewProps) 
                   <span className="truncate">{task.description?.trim().split('\n')[0]}</span>
                 </p>
               </div>
-              <IconButton
-                label={t('tasks.smart.assignLabels')}
-                onClick={() => onAssign(task)}
-                className="md:opacity-0 md:focus-visible:opacity-100 md:group-hover/card:opacity-100"
-              >
+              <IconButton label={t('tasks.smart.assignLabels')} onClick={() => onAssign(task)} className="ui-tools">
                 <Tag />
               </IconButton>
               <PriorityFlag priority={task.priority} />

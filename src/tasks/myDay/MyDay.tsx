@@ -187,7 +187,7 @@ export function MyDay(props: PlanProps) {
                   <li
                     key={task.id}
                     className={clsx(
-                      'group/plan -mx-3 flex items-center gap-3 rounded-button py-1.5 pr-2 pl-3 hover:bg-hover',
+                      'ui-host -mx-3 flex items-center gap-3 rounded-button py-1.5 pr-2 pl-3 hover:bg-hover',
                       hasFocus ? 'min-h-15' : 'min-h-11',
                       before && isFocus(before) && !hasFocus && 'mt-3',
                     )}
@@ -209,7 +209,7 @@ export function MyDay(props: PlanProps) {
                         isDueOn(task, day) && <span className="text-sm text-tertiary">{t('myDay.dueToday')}</span>
                       )}
                     </span>
-                    <span className="flex shrink-0 gap-1 pointer-fine:opacity-0 focus-within:opacity-100 group-hover/plan:opacity-100">
+                    <span className="ui-tools flex shrink-0 gap-1">
                       <IconButton
                         label={t(hasFocus ? 'myDay.unsetFocus' : 'myDay.setFocus')}
                         disabled={isSaving}

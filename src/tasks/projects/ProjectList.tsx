@@ -58,16 +58,19 @@ export function ProjectList({ store, isActive, onSelect }: ProjectListProps) {
         />
       )}
       {store.projects.map((project) => (
-        <div key={project.id} className="group/project relative">
+        <div key={project.id} className="ui-host relative">
           <button
             type="button"
             aria-current={isActive(project) ? 'page' : undefined}
             onClick={() => onSelect(project.id)}
-            className={clsx('ui-row w-full gap-2.5 px-2', isActive(project) && 'bg-active text-accent-strong')}
+            className={clsx(
+              'ui-row w-full gap-2.5 px-2 pointer-coarse:pr-10',
+              isActive(project) && 'bg-active text-accent-strong',
+            )}
           >
             <Folder style={{ color: project.color }} className="size-[15px] shrink-0" />
             <span className="min-w-0 flex-1 truncate text-left">{project.name}</span>
-            <span className="text-sm text-tertiary tabular-nums group-focus-within/project:opacity-0 group-hover/project:opacity-0">
+            <span className="text-sm text-tertiary tabular-nums with-tools:invisible">
               {project.completedCount ?? 0}/{project.taskCount ?? 0}
             </span>
           </button>
@@ -80,10 +83,7 @@ export function ProjectList({ store, isActive, onSelect }: ProjectListProps) {
             <Menu
               align="end"
               trigger={
-                <IconButton
-                  label={t('common.more')}
-                  className="absolute top-0.5 right-1 opacity-0 focus-visible:opacity-100 group-hover/project:opacity-100 data-[state=open]:opacity-100"
-                >
+                <IconButton label={t('common.more')} className="ui-tools absolute top-0.5 right-1 pointer-coarse:top-0">
                   <MoreHorizontal />
                 </IconButton>
               }

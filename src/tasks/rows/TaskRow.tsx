@@ -88,7 +88,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
       onDragEnd={actions.endDrag}
       style={{ height: taskRowHeight(props), paddingLeft: depth === undefined ? 16 : 4 + Math.min(depth, 6) * 24 }}
       className={clsx(
-        'group/row relative flex items-center gap-2.5 rounded-card pr-2 md:gap-3',
+        'ui-host relative flex items-center gap-2.5 rounded-card pr-2 md:gap-3',
         open || isChosen ? 'bg-active' : 'hover:bg-hover',
         props.isDropTarget &&
           'before:absolute before:inset-x-0 before:top-0 before:h-0.5 before:rounded-full before:bg-accent',
@@ -159,7 +159,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
           <IconButton
             label={t('tasks.addChild')}
             onClick={() => actions.addChild(task.id)}
-            className="max-md:order-last md:opacity-0 md:focus-visible:opacity-100 md:group-hover/row:opacity-100"
+            className="ui-tools max-md:order-last"
           >
             <Plus />
           </IconButton>
@@ -183,17 +183,14 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
         )}
         <PriorityFlag
           priority={task.priority}
-          className={clsx(
-            task.priority < 3 && 'md:opacity-0 md:group-hover/row:opacity-100',
-            isNarrow && task.priority < 3 && 'hidden',
-          )}
+          className={clsx(task.priority < 3 && (isNarrow ? 'hidden' : 'ui-tools'))}
         />
         {!isNarrow && mayWrite && (
           <IconButton
             label={t('tasks.deleteTask')}
             danger
             onClick={() => actions.remove(task.id)}
-            className="opacity-0 focus-visible:opacity-100 group-hover/row:opacity-100"
+            className="ui-tools pointer-coarse:hidden"
           >
             <Trash2 />
           </IconButton>

@@ -45,7 +45,7 @@ export const NavigatorRow = memo(function NavigatorRow({
   const isFolder = node.nodeType === 'folder'
   const isDesktop = variant === 'desktop'
   const boxOf = (event: MouseEvent) => event.currentTarget.getBoundingClientRect()
-  const mark = clsx('size-3.5 text-faint', isDesktop && 'group-hover:hidden')
+  const mark = clsx('size-3.5 text-faint', isDesktop && 'with-tools:hidden')
   // Not the kit's part: with a tooltip of its own around each, rows would come later while somebody scrolls.
   const button = clsx('ui-icon-button max-md:text-faint', isDesktop ? 'size-[22px] pointer-coarse:size-9' : 'h-10 w-8')
   return (
@@ -59,7 +59,7 @@ export const NavigatorRow = memo(function NavigatorRow({
       data-mobile-knowledge-tree-node-id={node.id}
       data-desktop-knowledge-tree-node-id={isDesktop ? node.id : undefined}
       style={{ height, paddingLeft: 8 + Math.min(level, maxIndent) * 14 }}
-      className="ui-row group select-none gap-0 pr-1"
+      className="ui-row ui-host select-none gap-0 pr-1"
     >
       <button
         type="button"
@@ -85,14 +85,14 @@ export const NavigatorRow = memo(function NavigatorRow({
           <Star
             role="img"
             aria-label={t('tree.badge.favorite')}
-            className={clsx('size-3.5 fill-current text-star', isDesktop && 'group-hover:hidden')}
+            className={clsx('size-3.5 fill-current text-star', isDesktop && 'with-tools:hidden')}
           />
         )}
         {isSharedRoot(node) && (
           <span
             className={clsx(
               'shrink-0 rounded-[4px] border px-1.5 font-medium text-2xs text-tertiary',
-              isDesktop && 'group-hover:hidden',
+              isDesktop && 'with-tools:hidden',
             )}
           >
             {t('tree.badge.shared')}
@@ -105,7 +105,7 @@ export const NavigatorRow = memo(function NavigatorRow({
             aria-label={t('tree.countInFolder', { title, count })}
             className={clsx(
               'font-normal text-quaternary tabular-nums',
-              isDesktop ? 'text-xs group-hover:hidden' : 'text-base',
+              isDesktop ? 'text-xs with-tools:hidden' : 'text-base',
             )}
           >
             {count}
@@ -120,12 +120,12 @@ export const NavigatorRow = memo(function NavigatorRow({
           title={t('navigator.showChildren', { title })}
           aria-label={t('navigator.showChildren', { title })}
           onClick={() => handlers.toggle(node)}
-          className={clsx(button, isDesktop && 'group-hover:hidden')}
+          className={clsx(button, isDesktop && 'with-tools:hidden')}
         >
           <ListTree className="size-4" />
         </button>
       )}
-      <span className={clsx('shrink-0', isDesktop ? 'hidden group-focus-within:flex group-hover:flex' : 'ml-1 flex')}>
+      <span className={clsx('shrink-0', isDesktop ? 'hidden with-tools:flex' : 'ml-1 flex')}>
         {node.access.capabilities.canCreate ? (
           <button
             type="button"

@@ -73,9 +73,8 @@ export const MomentCard = memo(function MomentCard({
   const images = media.filter(({ type }) => type === 'image').map(({ id }) => id)
   const video = media.find(({ type }) => type === 'video')
   const isTeam = workspaceId !== personalWorkspace
-  const quiet = 'md:opacity-0 md:group-hover/moment:opacity-100 md:focus-visible:opacity-100'
   return (
-    <article data-diary-id={item.id} className="group/moment animate-fade-in pb-5">
+    <article data-diary-id={item.id} className="ui-host animate-fade-in pb-5">
       {item.contentText && <MomentMarkdown content={item.contentText} />}
       <MomentImageGrid ids={images} />
       {video && <MomentVideo id={video.id} />}
@@ -93,7 +92,7 @@ export const MomentCard = memo(function MomentCard({
         )}
         <span className="flex-1" />
         {mayEdit && (
-          <Button size="sm" variant="ghost" icon={<Pencil />} onClick={() => setEditing(true)} className={quiet}>
+          <Button size="sm" variant="ghost" icon={<Pencil />} onClick={() => setEditing(true)} className="ui-tools">
             {t('diary.edit')}
           </Button>
         )}
@@ -103,7 +102,7 @@ export const MomentCard = memo(function MomentCard({
             variant={isArmed ? 'destructive' : 'ghost'}
             icon={<Trash2 />}
             onClick={() => (isArmed ? onDelete(item.id) : setArmed(true))}
-            className={clsx(!isArmed && quiet)}
+            className={clsx(!isArmed && 'ui-tools')}
           >
             {t(isArmed ? 'diary.confirmDelete' : 'diary.delete')}
           </Button>

@@ -71,10 +71,10 @@ export function MermaidView({ source }: { source: string }) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the links in the diagram are what is clicked
     // biome-ignore lint/a11y/useKeyWithClickEvents: keys click links, too
-    <div onClick={openLinkBeside} className="mermaid-view">
+    <div onClick={openLinkBeside} className="ui-host mermaid-view">
       {/* biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised above */}
       <div dangerouslySetInnerHTML={{ __html: svg }} className="mermaid-view-svg" />
-      <div data-node-control className="mermaid-view-tools">
+      <div data-node-control className="ui-tools mermaid-view-tools">
         {tools.map(([Icon, label, run]) => (
           <button
             key={label}
