@@ -61,6 +61,7 @@ it('lets somebody into a notebook by invitation, and out again when it closes', 
 it('shows a published notebook to whoever has its access code, without the locked folder in it', async () => {
   const folder = await create<Notebook>('/notebooks', { name: 'Recipes' })
   const locked = await create<Notebook>('/notebooks', { name: 'Safe', parentId: folder.id })
+  await note('Spices', folder.id, `${'salt and pepper, '.repeat(250_000)}cardamom`)
   await note('Bread', folder.id, '## Dough\n\nFlour and water.')
   await note('Secret sauce', locked.id)
   const password = `/knowledge-tree/nodes/notebook:${locked.id}/password`
@@ -86,6 +87,11 @@ it('shows a published notebook to whoever has its access code, without the locke
   await guest.getByText('Flour and water.').waitFor()
   expect(await guest.getByText(/Safe|Secret/).count()).toBe(0)
   await guest.getByRole('button', { name: 'Dough' }).waitFor()
+  // The page has only the beginning of this text.
+  await guest.getByLabel('Search what is published').fill('Cardamom')
+  await guest.getByRole('button', { name: 'Spices' }).waitFor()
+  expect(await guest.getByRole('button', { name: 'Bread' }).count()).toBe(0)
+  await guest.getByLabel('Search what is published').fill('')
   await guest.getByLabel('Your nickname').fill('Jo')
   await guest.getByLabel('Write a comment…').fill('How long?')
   await guest.keyboard.press('Enter')

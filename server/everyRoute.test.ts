@@ -208,6 +208,7 @@ it.each(endings)('lets %s no further than the doorstep', async (_, tokenOf) => {
     'GET /shared/notebook-public/:token',
     'GET /shared/notebook-public/:token/notes/:noteId',
     'GET /shared/notebook-public/:token/notes/:noteId/comments',
+    'GET /shared/notebook-public/:token/search',
     'GET /shared/notebook-public/:token/tree',
     'GET /shared/notebook-public/index',
     'GET /version',

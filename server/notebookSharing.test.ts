@@ -173,6 +173,29 @@ const guest = <T = { code: string }>(path: string, key = '', body?: object) =>
 const indexed = async () =>
   (await guest<PublicNotebookSummary[]>('index')).body.filter(({ ownerUsername }) => ownerUsername === `ann${turn}`)
 
+it('sends beginnings of the texts of a large public notebook, and finds what stands behind them', async () => {
+  const content = `${'a bed of roses '.repeat(150_000)}Ölbaum`
+  for (const title of ['One', 'Two']) {
+    await post<Note>(ann, '/notes', { title, notebookId: folder.id, content, contentFormat: 'markdown' })
+  }
+  await post<Note>(ann, '/notes', { title: 'Ölbaum', notebookId: beside.notebookId })
+  const { token } = (await publish({ accessMode: 'password', secret: 'tulip-bed' })).body
+  expect((await guest(`${token}/search?q=rose`)).status).toBe(401)
+  const { accessToken } = (await guest<{ accessToken: string }>(`${token}/verify`, '', { secret: 'tulip-bed' })).body
+
+  const tree = (await guest<PublicNotebookTree>(`${token}/tree`, accessToken)).body
+  expect(tree.isShortened).toBe(true)
+  expect(JSON.stringify(tree).length).toBeLessThan(4_100_000)
+  const found = (await guest<string[]>(`${token}/search?q=${encodeURIComponent('öLBAUM')}`, accessToken)).body
+  expect(
+    tree.notes
+      .filter(({ id }) => found.includes(id))
+      .map(({ title }) => title)
+      .sort(),
+  ).toEqual(['One', 'Two'])
+  expect(found).toHaveLength(2)
+})
+
 it('shows a public notebook without what is locked or trashed in it, and nothing once it is closed', async () => {
   const locked = await post<Notebook>(ann, '/notebooks', { name: 'Secret', parentId: folder.id })
   const deeper = await post<Notebook>(ann, '/notebooks', { name: 'Deeper', parentId: locked.id })

@@ -34,6 +34,7 @@ import {
 import { invalid, notFound, Refusal, type Said, sayTo } from '../refusal'
 import { forVisitors, type OneThing, type RouteFamily } from '../services'
 import { createShareLinks, newSeal, newShareToken } from '../shareLinks'
+import { asking } from '../turns'
 import type { SignedInUser } from '../types'
 import { expiryOf, minPasswordLength } from './sharing'
 
@@ -56,7 +57,11 @@ interface Folder {
   parentId: string | null
 }
 
+type ListedNote = Omit<PublicTreeNote, 'contentText'>
+
 const maxNameLength = 32
+/** Characters of all notes together that come with a tree. */
+const maxTreeText = 4_000_000
 const modes: readonly PublicationMode[] = ['public', 'link', 'code', 'password']
 const secretLabels: Partial<Record<PublicationMode, Said>> = {
   code: { en: 'access code', zh: '访问码' },
@@ -67,7 +72,7 @@ const commentColumns = 'id, nickname, content, createdAt'
 
 /** Folders that are open to everybody: their settings, for those who manage them, and the pages that guests read. */
 export const publicationRoutes: RouteFamily = (app, services) => {
-  const { auth, db, transaction } = services
+  const { auth, db, transaction, turns } = services
   const library = createLibrary(services)
   const members = createNotebookMembers(services)
   const publications = createPublications(services)
@@ -242,24 +247,57 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     return { accessToken: publications.createKey(publication) }
   })
 
-  app.get<OneToken>('/shared/notebook-public/:token/tree', forVisitors, (request): PublicNotebookTree => {
-    const { asker, notebook } = publications.unlock(request, request.params.token, 401)
-    const folders = library.access.listed(asker, notebook, 'read', { table: 'notebooks' })
-    const rows = db
-      .prepare(`SELECT id, name, icon, parentId FROM notebooks WHERE ${folders.where} ORDER BY sortOrder, name`)
-      .all(...folders.values) as Folder[]
-    const notes = library.access.listed(asker, notebook, 'read')
+  function listNotes({ asker, notebook }: PublicationGuest): ListedNote[] {
+    const { where, values } = library.access.listed(asker, notebook, 'read')
     library.documents.settle()
-    const listed = db
-      .prepare(
-        `SELECT id, notebookId, title, contentText, contentFormat FROM notes WHERE ${notes.where} ORDER BY sortOrder, title`,
-      )
-      .all(...notes.values) as PublicTreeNote[]
-    const notebooks = inOrder(rows, notebook.id)
-    const place = new Map(notebooks.map(({ id }, index) => [id, index]))
-    const placeOf = ({ notebookId }: PublicTreeNote) => place.get(notebookId) ?? 0
-    return { notebooks, notes: listed.sort((a, b) => placeOf(a) - placeOf(b)) }
-  })
+    return db
+      .prepare(`SELECT id, notebookId, title, contentFormat FROM notes WHERE ${where} ORDER BY sortOrder, title`)
+      .all(...values) as ListedNote[]
+  }
+
+  /** Each text has a turn of its own: nobody else waits for all that a notebook holds. */
+  const inTurn = <T>(work: () => T) => turns.inTurn(asking.getStore() ?? '', work)
+  const findBeginning = db.prepare('SELECT substr(contentText, 1, ?) FROM notes WHERE id = ?').pluck()
+  const findText = db.prepare("SELECT title || ' ' || contentText FROM notes WHERE id = ?").pluck()
+
+  app.get<OneToken>(
+    '/shared/notebook-public/:token/tree',
+    forVisitors,
+    async (request): Promise<PublicNotebookTree> => {
+      const guest = publications.unlock(request, request.params.token, 401)
+      const folders = library.access.listed(guest.asker, guest.notebook, 'read', { table: 'notebooks' })
+      const rows = db
+        .prepare(`SELECT id, name, icon, parentId FROM notebooks WHERE ${folders.where} ORDER BY sortOrder, name`)
+        .all(...folders.values) as Folder[]
+      const notebooks = inOrder(rows, guest.notebook.id)
+      const place = new Map(notebooks.map(({ id }, index) => [id, index]))
+      const placeOf = ({ notebookId }: ListedNote) => place.get(notebookId) ?? 0
+      const listed = listNotes(guest).sort((a, b) => placeOf(a) - placeOf(b))
+      const most = Math.floor(maxTreeText / listed.length)
+      const notes: PublicTreeNote[] = []
+      for (const note of listed) {
+        const contentText = (await inTurn(() => findBeginning.get(most, note.id))) as string | undefined
+        notes.push({ ...note, contentText: contentText ?? '' })
+      }
+      const isShortened = notes.some(({ contentText }) => contentText.length >= most)
+      return { notebooks, notes, ...(isShortened && { isShortened }) }
+    },
+  )
+
+  app.get<OneToken & { Querystring: { q?: string } }>(
+    '/shared/notebook-public/:token/search',
+    forVisitors,
+    async (request): Promise<string[]> => {
+      const guest = publications.unlock(request, request.params.token, 401)
+      const sought = String(request.query.q ?? '').toLowerCase()
+      const found: string[] = []
+      for (const { id } of listNotes(guest)) {
+        const isFound = () => (findText.get(id) as string | undefined)?.toLowerCase().includes(sought)
+        if (await inTurn(isFound)) found.push(id)
+      }
+      return found
+    },
+  )
 
   function noteOf({ asker }: PublicationGuest, noteId: string): StoredNote {
     return library.access.require(asker, 'read', library.find(noteId))

@@ -111,6 +111,8 @@ export interface PublicNotebookTree {
   /** In the order of the tree. */
   notebooks: { id: string; name: string; icon: string; depth: number }[]
   notes: PublicTreeNote[]
+  /** Some texts are only beginnings, since all together would be too much. The server searches them whole. */
+  isShortened?: true
 }
 
 export interface PublicTreeNote {
@@ -190,9 +192,12 @@ export const publicationApi = {
   verifyPublicSecret: (token: string, secret: string) =>
     asGuest<{ accessToken: string }>(`${publicPath(token)}/verify`, undefined, 'POST', { secret }),
   getPublicTree: async (token: string, accessToken?: string): Promise<PublicNotebookTree> => {
-    const { notebooks, notes } = await asGuest<PublicNotebookTree>(`${publicPath(token)}/tree`, accessToken)
-    return { notebooks, notes: notes.map(toPublicContentFormat) }
+    const tree = await asGuest<PublicNotebookTree>(`${publicPath(token)}/tree`, accessToken)
+    return { ...tree, notes: tree.notes.map(toPublicContentFormat) }
   },
+  /** The ids of the notes whose title or text holds these words. */
+  searchPublic: (token: string, words: string, accessToken?: string) =>
+    asGuest<string[]>(`${publicPath(token)}/search?${new URLSearchParams({ q: words })}`, accessToken),
   getPublicNote: async (token: string, noteId: string, accessToken?: string): Promise<PublicNote> => {
     const note = await asGuest<PublicNote>(publicPath(token) + route`/notes/${noteId}`, accessToken)
     registerAccessUrls(note)

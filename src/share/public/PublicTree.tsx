@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { FileText, UserPlus } from 'lucide-react'
-import { useMemo, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { PublicTreeNote } from '@/api/routes/publication'
 import { groupBy } from '@/lib/groupBy'
@@ -8,8 +8,12 @@ import { buildAppPathUrl } from '@/shell/paths'
 import { Button } from '@/ui/Button'
 import { IconText } from '@/ui/IconText'
 import { SearchField } from '@/ui/SearchField'
+import { WaitingLine } from '@/ui/Spinner'
 import type { PublicNotebook } from './usePublicNotebook'
 import './texts'
+
+const searchDelay = 300
+const none: ReadonlySet<string> = new Set()
 
 /** The folders and notes to choose from: a column on wide screens, a field on phones. */
 export function PublicTree({ notebook }: { notebook: PublicNotebook }) {
@@ -17,10 +21,12 @@ export function PublicTree({ notebook }: { notebook: PublicNotebook }) {
   const { info, notebooks, notes, selectedId, select, isJoining, join } = notebook
   const [search, setSearch] = useState('')
   const sought = search.trim().toLowerCase()
+  const { furtherIds, isSearching } = useFurtherFound(notebook, sought)
   const byFolder = useMemo(() => {
-    const isFound = ({ title, contentText }: PublicTreeNote) => `${title} ${contentText}`.toLowerCase().includes(sought)
+    const isFound = ({ id, title, contentText }: PublicTreeNote) =>
+      furtherIds.has(id) || `${title} ${contentText}`.toLowerCase().includes(sought)
     return groupBy(sought ? notes.filter(isFound) : notes, ({ notebookId }) => notebookId)
-  }, [notes, sought])
+  }, [notes, sought, furtherIds])
 
   const shown = sought ? notebooks.filter(({ id }) => byFolder.has(id)) : notebooks
   const mayEdit = info?.permission === 'write' && info.allowEdit
@@ -46,7 +52,10 @@ export function PublicTree({ notebook }: { notebook: PublicNotebook }) {
           className="mx-3 mb-2 shrink-0"
         />
         <nav aria-label={t('publicNotebook.notes')} className="min-h-0 flex-1 overflow-y-auto px-2 pb-3">
-          {sought && shown.length === 0 && <p className="px-2 py-3 text-tertiary">{t('publicNotebook.noMatch')}</p>}
+          {isSearching && <WaitingLine className="px-2 py-3">{t('publicNotebook.searching')}</WaitingLine>}
+          {sought && !isSearching && shown.length === 0 && (
+            <p className="px-2 py-3 text-tertiary">{t('publicNotebook.noMatch')}</p>
+          )}
           {shown.map(({ id, name, icon, depth }) => (
             <section key={id} aria-label={name}>
               <p
@@ -106,4 +115,24 @@ export function PublicTree({ notebook }: { notebook: PublicNotebook }) {
       </header>
     </>
   )
+}
+
+/** Notes that only the server finds, since their texts are too long to be here. */
+function useFurtherFound({ isShortened, findNotes }: PublicNotebook, sought: string) {
+  const [found, setFound] = useState({ words: '', ids: none })
+  useEffect(() => {
+    if (!isShortened || !sought) return
+    let isCurrent = true
+    const timer = setTimeout(async () => {
+      const ids = new Set(await findNotes(sought))
+      if (isCurrent) setFound({ words: sought, ids })
+    }, searchDelay)
+    return () => {
+      isCurrent = false
+      clearTimeout(timer)
+    }
+  }, [isShortened, findNotes, sought])
+
+  const isAnswered = found.words === sought
+  return { furtherIds: isAnswered ? found.ids : none, isSearching: !!isShortened && !!sought && !isAnswered }
 }

@@ -90,6 +90,20 @@ export function usePublicNotebook(token: string) {
     return () => void askNote()
   }, [token, selectedId, accessToken, isReading, load, askNote])
 
+  /** In their whole texts, of which the page may have beginnings only. */
+  const findNotes = useCallback(
+    async (words: string): Promise<string[]> => {
+      try {
+        return await publicationApi.searchPublic(token, words, accessToken)
+      } catch (error) {
+        if (isStatus(error, 401)) void load()
+        else toast.error(messageOf(error, t('publicNotebook.searchFailed')))
+        return []
+      }
+    },
+    [token, accessToken, load],
+  )
+
   const verify = async (secret: string) => {
     try {
       const answer = await publicationApi.verifyPublicSecret(token, secret.trim())
@@ -148,6 +162,7 @@ export function usePublicNotebook(token: string) {
     comments,
     isNoteLoading,
     isJoining,
+    findNotes,
     verify,
     join,
     addComment,
