@@ -153,17 +153,27 @@ it('a date that is half typed keeps time and repetition; a cleared one takes the
 it('a reminder comes once to somebody who writes a note, though another window is open', async () => {
   const { page } = await openNewNote(world, 'Writing', 'markdown')
   const beside = await world.openBeside(page)
-  await page.waitForTimeout(4000) // both have asked once, and know from when on
-  const due = localMoment(new Date(Date.now() + 60_000))
+  const lastAsked = () => Object.keys(localStorage).find((key) => key.startsWith('sorna-task-reminders-since:'))
+  await page.waitForFunction(lastAsked)
+  const due = localMoment(new Date(Date.now() - 60_000))
   const task = await world.request<Task>('/tasks', { method: 'POST', body: { title: 'Take the cake out', dueAt: due } })
   await world.request(`/task-reminders/${task.id}`, { method: 'POST', body: { offsetMinutes: 0 } })
+  // As if both had last asked before it came due, and it were time to ask again.
+  const key = await page.evaluate(lastAsked)
+  await page.evaluate(
+    ([key, since]) => localStorage.setItem(key as string, since as string),
+    [key, String(Date.now() - 180_000)],
+  )
+  for (const window of [page, beside]) {
+    await window.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  }
   const notice = (window: Page) => window.getByText('Take the cake out')
   const told = async () => (await notice(page).count()) + (await notice(beside).count())
-  await expect.poll(told, { timeout: 110_000 }).toBe(1)
-  await page.waitForTimeout(5000)
+  await expect.poll(told).toBe(1)
+  await page.waitForTimeout(2000)
   expect(await told()).toBe(1)
   await page.context().close()
-}, 150_000)
+})
 
 it('at midnight, lists and habits turn to the new day', async () => {
   const today = localMoment().slice(0, 10)
