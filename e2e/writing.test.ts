@@ -107,6 +107,27 @@ describe('writing', () => {
     await expect.poll(async () => (await stored(note.id)).content, patient).toContain('- two **bold**')
     await page.context().close()
   })
+
+  it('makes a row of a table higher, wherever near its edge it is taken', async () => {
+    const row = { type: 'tableRow', content: [{ type: 'tableCell', content: [{ type: 'paragraph' }] }] }
+    await makeNote('Rows', JSON.stringify({ type: 'doc', content: [{ type: 'table', content: [row, row] }] }))
+    const page = await world.open()
+    await card(page, 'Rows').click()
+    const first = text(page).locator('tr').first()
+    const grown: number[] = []
+    for (const fromEdge of [-5, -1, 2]) {
+      const before = (await first.boundingBox())!
+      const [x, edge] = [before.x + 60, before.y + before.height + fromEdge]
+      await page.mouse.move(x, edge - 3)
+      await page.mouse.move(x, edge, { steps: 3 })
+      await page.mouse.down()
+      await page.mouse.move(x, edge + 20, { steps: 3 })
+      await page.mouse.up()
+      grown.push(Math.round((await first.boundingBox())!.height - before.height))
+    }
+    expect(grown).toEqual([20, 20, 20])
+    await page.context().close()
+  })
 })
 
 describe('without the server', () => {
