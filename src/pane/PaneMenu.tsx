@@ -20,6 +20,7 @@ import type { Note } from '@/api/records'
 import { announce } from '@/lib/events'
 import { type NoteCommand, useNoteContext } from '@/notes/commands'
 import { exportsOfOpenNote, printNote } from '@/notes/commands/exports'
+import { pin } from '@/notes/commands/flags'
 import { useAppValue } from '@/shell/store'
 import { Badge } from '@/ui/Badge'
 import { IconButton } from '@/ui/IconButton'
@@ -42,6 +43,8 @@ import './texts'
 interface PaneMenuProps {
   note: Note
   view: PaneView
+  /** The bar has no room for all of its buttons: the menu has the others. */
+  isBarNarrow: boolean
   /** Opens the notebook picker. */
   onMove(): void
 }
@@ -50,7 +53,7 @@ interface PaneMenuProps {
 const takingAway: readonly NoteCommand[] = [printNote, ...exportsOfOpenNote]
 
 /** Everything about the open note that has no button in the toolbar. */
-export function PaneMenu({ note, view, onMove }: PaneMenuProps) {
+export function PaneMenu({ note, view, isBarNarrow, onMove }: PaneMenuProps) {
   const { t } = useTranslation()
   const { controller, actions, presence, areNotesOff, isOutlineShown, toggleOutline } = view
   const isMarkdown = note.contentFormat === 'markdown'
@@ -88,7 +91,13 @@ export function PaneMenu({ note, view, onMove }: PaneMenuProps) {
       )}
       <CommandGroup
         note={note}
-        commands={[splitByHeadings, versionHistory, noteComments, noteAttachments]}
+        commands={[
+          ...(isBarNarrow ? [pin, shareNote, backlinks] : []),
+          splitByHeadings,
+          versionHistory,
+          noteComments,
+          noteAttachments,
+        ]}
         isReadOnly={areNotesOff}
       >
         {(entry, run) => (
@@ -97,7 +106,11 @@ export function PaneMenu({ note, view, onMove }: PaneMenuProps) {
           </MenuItem>
         )}
       </CommandGroup>
-      <CommandGroup note={note} commands={[aiSummary, aiMindMap]} isReadOnly={controller.isReadOnly}>
+      <CommandGroup
+        note={note}
+        commands={[...(isBarNarrow ? [aiTitle, aiTags] : []), aiSummary, aiMindMap]}
+        isReadOnly={controller.isReadOnly}
+      >
         {(entry, run) => (
           <MenuItem key={entry.id} icon={entry.icon} disabled={entry.disabled} onSelect={() => afterMenu(run)}>
             {entry.label}

@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { ChevronDown, Eye, Lock, Maximize, Minimize, Pin, Star } from 'lucide-react'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
 import { useNoteContext } from '@/notes/commands'
@@ -9,6 +9,7 @@ import { Badge } from '@/ui/Badge'
 import { IconButton } from '@/ui/IconButton'
 import { Popover } from '@/ui/Popover'
 import { ScrollArea } from '@/ui/ScrollArea'
+import { useIsNarrow } from '@/ui/useIsNarrow'
 import { aiTags, aiTitle } from './ai/commands'
 import { NotebookSuggestions } from './ai/NotebookSuggestions'
 import { useAiRunning } from './ai/running'
@@ -22,6 +23,9 @@ import { shareNote } from './share/command'
 import './texts'
 import '@/notes/texts'
 
+/** With less, such as beside the comments or another note, some buttons go into the menu. */
+const roomForAll = 440
+
 /** The bar above an open note on wide screens. */
 export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
   const { t } = useTranslation()
@@ -32,8 +36,13 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
   const [isPickerOpen, setPickerOpen] = useState(false)
   const { isReadOnly } = controller
   const isFixed = !controller.isWritable || areNotesOff
+  const bar = useRef<HTMLElement>(null)
+  const isNarrow = useIsNarrow(bar, roomForAll)
   return (
-    <header className="flex h-11 shrink-0 select-none items-center gap-1 border-line border-b pr-3 pl-5 max-md:hidden">
+    <header
+      ref={bar}
+      className="flex h-11 shrink-0 select-none items-center gap-1 border-line border-b pr-3 pl-5 max-md:hidden"
+    >
       <Popover
         label={t('editor.moveToNotebook')}
         open={isPickerOpen}
@@ -73,10 +82,10 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
         </div>
       </Popover>
       {controller.isShared && presence.isConnected && <LiveBadge />}
-      <FormatBadge note={note} />
+      {!isNarrow && <FormatBadge note={note} />}
       <span className="flex-1" />
 
-      <SyncStatusButton {...saveState} onManualSync={controller.manualSync} />
+      <SyncStatusButton compact={isNarrow} {...saveState} onManualSync={controller.manualSync} />
       {controller.isHtml && !controller.isHtmlView && (
         <IconButton
           label={t('editor.htmlPreview.switchToPreview')}
@@ -93,13 +102,15 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
       >
         <Lock className={clsx(note.isLocked ? 'text-warning' : controller.isOpenLocked && 'text-primary')} />
       </IconButton>
-      <IconButton
-        label={t(note.isPinned ? 'editor.unpinTooltip' : 'editor.pinTooltip')}
-        disabled={isFixed}
-        onClick={actions.togglePinned}
-      >
-        <Pin className={clsx(!!note.isPinned && 'fill-current text-accent')} />
-      </IconButton>
+      {!isNarrow && (
+        <IconButton
+          label={t(note.isPinned ? 'editor.unpinTooltip' : 'editor.pinTooltip')}
+          disabled={isFixed}
+          onClick={actions.togglePinned}
+        >
+          <Pin className={clsx(!!note.isPinned && 'fill-current text-accent')} />
+        </IconButton>
+      )}
       <IconButton
         label={t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}
         disabled={isFixed}
@@ -107,13 +118,17 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
       >
         <Star className={clsx(!!note.isFavorite && 'fill-current text-star')} />
       </IconButton>
-      <AiButtons note={note} isReadOnly={isReadOnly || areNotesOff} />
-      <ShareButton note={note} disabled={areNotesOff} />
-      <BacklinksButton note={note} disabled={areNotesOff} />
+      {!isNarrow && (
+        <>
+          <AiButtons note={note} isReadOnly={isReadOnly || areNotesOff} />
+          <ShareButton note={note} disabled={areNotesOff} />
+          <BacklinksButton note={note} disabled={areNotesOff} />
+        </>
+      )}
       <IconButton label={t(isFullscreen ? 'pane.exitFullscreen' : 'pane.fullscreen')} onClick={toggleEditorFullscreen}>
         {isFullscreen ? <Minimize /> : <Maximize />}
       </IconButton>
-      <PaneMenu note={note} view={view} onMove={() => setPickerOpen(true)} />
+      <PaneMenu note={note} view={view} isBarNarrow={isNarrow} onMove={() => setPickerOpen(true)} />
     </header>
   )
 }
