@@ -79,39 +79,41 @@ export function ExpandedToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarP
       role="toolbar"
       onMouseDown={keepFocus}
       className={clsx(
-        '@container flex-none flex-wrap items-center gap-px border-b bg-bg px-3 py-1 md:sticky md:top-0 md:z-10 md:flex md:border-t',
+        '@container flex-none items-start gap-2 border-b bg-bg px-3 py-1 md:sticky md:top-0 md:z-10 md:flex md:border-t',
         isMoreOpen && props.viewMode !== 'preview'
           ? 'max-md:absolute max-md:inset-x-0 max-md:top-11 max-md:z-10 max-md:flex max-md:max-h-[38vh] max-md:overflow-y-auto max-md:shadow-floating'
           : 'max-md:hidden',
       )}
     >
-      <span className="contents max-md:hidden">
-        <HistoryButtons {...props} />
-      </span>
-      {groupsFor(props.viewMode).map((group, index) => (
-        <Fragment key={group[0]?.name}>
-          <span className={clsx('contents', index === 0 && 'max-md:hidden')}>
-            <Divider />
-          </span>
-          {group.map((entry) => (
-            <span key={entry.name} className={clsx('contents', compactEntries.includes(entry) && 'max-md:hidden')}>
-              {/* The find bar stands where the unfolded tools are. */}
-              <EntryButton entry={entry} {...props} onRun={() => entry.name === 'find' && onMoreChange(false)} />
+      <div className="flex min-w-0 flex-1 flex-wrap items-center gap-px">
+        <span className="contents max-md:hidden">
+          <HistoryButtons {...props} />
+        </span>
+        {groupsFor(props.viewMode).map((group, index) => (
+          <Fragment key={group[0]?.name}>
+            <span className={clsx('contents', index === 0 && 'max-md:hidden')}>
+              <Divider />
             </span>
-          ))}
-        </Fragment>
-      ))}
-      <IconButton
-        label={t('markdown.view.live')}
-        pressed={props.viewMode === 'live'}
-        onClick={() => {
-          props.onViewModeChange(props.viewMode === 'live' ? 'source' : 'live')
-          onMoreChange(false)
-        }}
-        className="ml-auto md:hidden"
-      >
-        <Sparkle />
-      </IconButton>
+            {group.map((entry) => (
+              <span key={entry.name} className={clsx('contents', compactEntries.includes(entry) && 'max-md:hidden')}>
+                {/* The find bar stands where the unfolded tools are. */}
+                <EntryButton entry={entry} {...props} onRun={() => entry.name === 'find' && onMoreChange(false)} />
+              </span>
+            ))}
+          </Fragment>
+        ))}
+        <IconButton
+          label={t('markdown.view.live')}
+          pressed={props.viewMode === 'live'}
+          onClick={() => {
+            props.onViewModeChange(props.viewMode === 'live' ? 'source' : 'live')
+            onMoreChange(false)
+          }}
+          className="ml-auto md:hidden"
+        >
+          <Sparkle />
+        </IconButton>
+      </div>
       <SegmentedChoice
         look="raised"
         small
@@ -127,7 +129,7 @@ export function ExpandedToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarP
           }
         })}
         onChange={props.onViewModeChange}
-        className="ml-auto max-md:hidden"
+        className="flex-none max-md:hidden"
       />
     </div>
   )
