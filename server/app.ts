@@ -1,6 +1,6 @@
 /**
- * The server, ready to listen. It is made of families of routes, one file each in `routes/`, named as their twins in
- * `src/api/routes/`. To add one:
+ * The server, ready to listen. It is made of families of routes, one file each in `routes/`; the client's members for
+ * them stand in `src/api/routes/`. To add one:
  *
  *   export const taskRoutes: RouteFamily = (app, { auth, access: everywhere, db, transaction, realtime }) => {
  *     const access = everywhere.of('tasks')                             // a workspace may have switched them off
@@ -20,8 +20,8 @@
  *     })
  *   }
  *
- * and put it into `families` below. Its tables go to the end of `migrations.ts`, and those with an owner also into
- * `ownedTables.ts`. What `access` is asked about says `userId`, `workspaceId` and `node`, its place in the tree or null.
+ * and put it into `families` below. Its tables go to the end of `migrations.ts`, those with an owner also into
+ * `ownedTables.ts`, and those that no backup may bring back into `afterRestore.ts`. What `access` is asked about says `userId`, `workspaceId` and `node`, its place in the tree or null.
  * Refuse by throwing a `Refusal`.
  *
  * A route's options say who else may come: `{ config: { open: true } }` lets in visitors without a session, and

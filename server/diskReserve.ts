@@ -23,6 +23,7 @@ const pagesAtOnce = 2000
 /** Of texts that go, in bytes. */
 const maxAtOnce = 2 ** 20
 const maxTexts = 100
+/** Requests that delete without being called with DELETE say so in their address. */
 const roomyRoute = /\/auth\/(?:login|logout|2fa\/verify)$|[/-](?:delete|cleanup|empty|remove|undo)(?:[/-]|$)/
 
 /**

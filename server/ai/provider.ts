@@ -9,7 +9,11 @@ import type { Asker } from '../types'
 import type { Configuration, Endpoint } from './configuration'
 import { withoutReasoning } from './reasoning'
 
-/* The few requests of the OpenAI-compatible interface that all providers answer. */
+/*
+ * The few requests of the OpenAI-compatible interface that all providers answer. Routes call `askModel` with messages of
+ * `prompts.ts`; what a model may be shown of the notes comes from `findEvidence` (`evidence/`). Tests start a provider of their
+ * own with `startTestProvider`.
+ */
 
 export interface ModelMessage {
   role: 'system' | 'user' | 'assistant'

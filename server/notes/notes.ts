@@ -192,7 +192,8 @@ type TextSave = 'unchanged' | 'stale' | 'saved'
 
 /**
  * Title, text and format go together under one version. A save that changes nothing succeeds whatever version it
- * names: it may be the second delivery of one that arrived. The history shows the change under its type and summary.
+ * names: it may be the second delivery of one that arrived. The history shows the change under its type and summary;
+ * `beginVersion` before it keeps the old text, however small the change is.
  */
 export function saveText(
   notes: Notes,

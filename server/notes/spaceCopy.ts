@@ -17,6 +17,12 @@ import type { StoredNote } from './notes'
 import { listTags } from './tags'
 import { spaceValue } from './tree'
 
+/*
+ * What devices keep of a space for times without the server: `src/offline/workspaceSync/` brings it there. They hear of each
+ * change by the record `note_changes`, which triggers write, whichever road the change took: what a note's answer shows from a
+ * table of its own needs one, too (`migrations.ts`).
+ */
+
 /** Whoever keeps a copy of a space on a device, with the folders that are closed to them. */
 export interface Copyist {
   user: SignedInUser

@@ -10,6 +10,11 @@ import type { Asker, Held, NodeKey, SignedInUser, Space } from '../types'
 import { notebookKey, noteKey, spaceFilter, spaceValue } from './tree'
 import { capabilitiesOf } from './treeNodes'
 
+/*
+ * What lists and trees show of every note and folder, in one answer. A new field has a column in the index `notes_listed`, and
+ * a place in the rows here and in `src/api/spaceListing.ts`. After the first time, pages are only told what is new.
+ */
+
 /** As the database gives them: who made it in the place of its last two members. */
 type Raw = [id: string, ...unknown[], userId: string]
 

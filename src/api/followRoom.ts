@@ -4,7 +4,8 @@ import { getCurrentWorkspace, personalWorkspace } from './session'
 
 /**
  * Calls `read` whenever others have changed something in that list of the open space, or may have while the line was away:
- * one call after the other, and later once more where it answers false, since nobody tells of it again.
+ * one call after the other, and later once more where it answers false, since nobody tells of it again. On the server,
+ * `publishRoom` tells those who may see the list, without what it says.
  */
 export function followRoom(room: Room, read: () => Promise<boolean>): () => void {
   const tries = createLaterTries()

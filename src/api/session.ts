@@ -96,7 +96,11 @@ export function getCurrentWorkspace(): string {
   return workspaceId
 }
 
-/** What `begin` asks the server for at once is asked for in that space, whatever the window shows by now. */
+/**
+ * What `begin` asks the server for at once is asked for in that space, whatever the window shows by now. Each window is in a
+ * space of its own, and people switch meanwhile: whoever asks several times, or later, reads `getCurrentWorkspace()` once, at
+ * the beginning.
+ */
 export function inWorkspace<T>(workspaceId: string, begin: () => T): T {
   const before = spaceOfCall
   spaceOfCall = workspaceId

@@ -1,6 +1,11 @@
 /*
  * Each kind of thing that rich text is made of, by its name in the schema, and what the rest of the system asks of it.
- * Lists of kinds follow from this one. Rooms above that draw notes have a table by `NodeKindName`, in which none may lack.
+ * Lists of kinds follow from this one. Whoever draws notes has a table by `NodeKindName`, in which none may lack: guests,
+ * Word files and paper.
+ *
+ * A new kind also has a schema in `schema/`, a view in `src/editor/nodes/`, a place in both lists of extensions
+ * (`headlessExtensions.ts`, `src/editor/extensions.ts`), and its Markdown among the `specialBlocks` of `htmlToMarkdown.ts`.
+ * `everyKind.test.ts`, `roundTrip.test.ts` and `readers.test.tsx` name what it still lacks.
  */
 
 type Attributes = Readonly<Record<string, unknown>>

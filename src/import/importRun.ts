@@ -15,6 +15,9 @@ import './texts'
 /*
  * What the imports share that bring notes together with files. A file can only be uploaded to a note, so the note is
  * there first; `completeNote` puts in what names its files.
+ *
+ * `textsInTurn` reads the files ahead, `createNoteSender` brings the notes, `reserveNoteIds` lets them name one another, and
+ * `leftOut` names what stays behind, which `ImportReport` shows.
  */
 
 type NoteText = Pick<ImportNote, 'content' | 'contentText' | 'contentFormat' | 'updatedAt'>

@@ -16,7 +16,10 @@ const panels: Record<PanelOfPane, OnFirstUse<NotePanelProps>> = {
   mindMap: onFirstUse(async () => (await import('./ai/AiMindMap')).AiMindMap),
 }
 
-/** Dialogs about the note on screen, each opened by its command through `openNotePanel`. */
+/**
+ * Dialogs about the note on screen, each opened by its command through `openNotePanel`. Where the server gives the note
+ * another text, `controller.bringToServer()` comes before it, and `takeRewritten()` after it.
+ */
 export function NotePanels({ note, controller }: Omit<NotePanelProps, 'onClose'>) {
   const [openName, setOpenName] = useState<PanelOfPane | null>(null)
   /** Whatever led here is gone, or out of reach, once the panel stands. */

@@ -13,7 +13,10 @@ interface FormatEntry {
   isLeftOutOfOpenNote?: true
 }
 
-/** The formats in which a note leaves, in the order of the menus. `../exportNote.ts` writes them. */
+/**
+ * The formats in which a note leaves, in the order of the menus. `../exportNote.ts` writes them, each by a module of
+ * `src/export/`: what is drawn on a page begins there with `readNote`, and `paintPreviewSlice` makes pictures of it.
+ */
 const formats = [
   { format: 'md', name: 'Markdown', icon: FileText, isLeftOutOfOpenNote: true },
   { format: 'pdf', name: 'PDF', icon: FileType, isLeftOutOfOpenNote: true },

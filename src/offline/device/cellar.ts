@@ -7,6 +7,19 @@ import { getOfflineScope } from './scope'
  * "Keep this on the device": where every room puts words that the server hasn't got. A record is what one window has
  * written about one thing, so that windows never write over each other. It is in local storage before `keep` returns,
  * and a moment later where it outlives the browser's death.
+ *
+ *   const shelf = openShelf<Draft>('moments')   // one for each kind of thing; of whoever is signed in
+ *   shelf.keep(id, draft)                       // with every key; false: the device is full, so say it
+ *   shelf.listLeft(id)                          // what windows left that are no longer open
+ *   shelf.takeOver(record)                      // offered again: it is this window's now
+ *   shelf.drop(id)                              // once the words are on the server
+ *   await shelf.keepFile(id, fileId, photo)     // before the words that name it
+ *
+ * What was left is taken over where somebody looks at the thing again, not at the start: they may look in another window.
+ * What must not be sent twice at once is sent `inOneWindow(name, work)`, after `await recovered`: by then local storage holds
+ * again what it had lost when the browser died. `onPageGone` tells when another window has left something,
+ * `whenWordsMayLeave` also when the line is back, and `isServerAway(error)` whether to wait or to tell. A thing that goes to the
+ * server carries a key, kept with its words, by which the server knows it again.
  */
 
 /** `Words`: whatever JSON can hold. */
