@@ -1221,4 +1221,10 @@ export const migrations: readonly Migration[] = [
   { name: 'gone file uses', up: goneFileUses },
   // How often the note that a file lies in was handed over: public addresses from before are over.
   { name: 'file receivers', up: 'ALTER TABLE attachments ADD COLUMN receivers INTEGER NOT NULL DEFAULT 0' },
+  // The index knew no signs: "C#" was "C". `indexRest` goes through them while people work.
+  {
+    name: 'signs are searched',
+    up: `CREATE TABLE notes_to_index (noteId TEXT PRIMARY KEY) WITHOUT ROWID;
+         INSERT INTO notes_to_index SELECT noteId FROM note_search_ids`,
+  },
 ]

@@ -103,14 +103,25 @@ export function indexMarkdownAgain(db: Database): void {
   }
 }
 
-/** For notes that were stored by the thousand, also those that a stopped server left. Other requests go between. */
+/**
+ * For notes that were stored by the thousand, also those that a stopped server left, and for those that the index knows
+ * as it was made before. Other requests go between.
+ */
 export async function indexRest(db: Database): Promise<void> {
-  const missing = db.prepare('SELECT id FROM notes WHERE id NOT IN (SELECT noteId FROM note_search_ids)').pluck().all()
+  const missing = db
+    .prepare(
+      `SELECT id FROM notes WHERE id NOT IN (SELECT noteId FROM note_search_ids)
+       UNION ALL SELECT noteId FROM notes_to_index`,
+    )
+    .pluck()
+    .all()
   const find = db.prepare('SELECT id, title, content, contentText, contentFormat FROM notes WHERE id = ?')
+  const isDone = db.prepare('DELETE FROM notes_to_index WHERE noteId = ?')
   const index = db.transaction((ids: readonly unknown[]) => {
     for (const id of ids) {
       const note = find.get(id) as IndexedNote | undefined
       if (note) indexNote(db, note)
+      isDone.run(id)
     }
   })
   while (missing.length > 0 && db.open) {

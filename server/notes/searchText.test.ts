@@ -8,6 +8,7 @@ it('asks the index for little, whatever was pasted', () => {
   for (const unit of ['a.', 'a ', '中', '中 ', 'word ']) {
     const found = words(unit.repeat(3000))
     expect(found.length).toBeLessThan(30)
-    expect(new Set(found)).toEqual(new Set([unit.replace(/\W$/u, '') || '中']))
+    // Signs within a word are words of their own there.
+    expect(new Set(found.filter((word) => !word.startsWith('ꙮ')))).toEqual(new Set([unit.replace(/\W$/u, '') || '中']))
   }
 })

@@ -1,4 +1,5 @@
 import type { MatchedField } from '@/api/records'
+import { foldAccents } from '@/lib/foldAccents'
 import { sliceText } from '@/lib/sliceText'
 
 /**
@@ -7,6 +8,18 @@ import { sliceText } from '@/lib/sliceText'
  */
 const ideograph = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/u
 const everyIdeograph = new RegExp(ideograph.source, 'gu')
+/**
+ * The index drops signs, but "C#" and "C++" are no "C", and a 🎉 is worth looking for. So each goes in as a word of its
+ * own. Those that belong to sentences count only within a word, as in "Node.js"; quotation marks never do.
+ */
+const everySign =
+  /[$+<=>^`|~#%&*@/\\_-]|[.,:;!?()[\]{}](?=[\dA-Za-z\u00c0-\uffff])|[\u00a2-\u00a9\u00ac-\u00b1\u2030-\u2bff]|[\ud83c-\ud83e][\udc00-\udfff]/g
+const wordsOfSigns = new Map<string, string>()
+/** A letter that nobody writes, so that no word is taken for a sign. */
+const signMark = 'ꙮ'
+/** They may stand around a word that somebody looks for, and not in the text. */
+const before = /^["'“”„‘’«»]+/
+const after = /["'“”„‘’«».,:;!?，。；：！？]+$/
 /** Whoever pastes a whole page finds the notes that hold its beginning. */
 const maxQueryLength = 200
 const maxTerms = 12
@@ -15,7 +28,16 @@ const maxWords = 24
 const snippetLength = 160
 const patterns = new WeakMap<readonly string[], RegExp>()
 
-export const indexText = (text: string) => text.replace(everyIdeograph, ' $& ')
+export function indexText(text: string): string {
+  return text.replace(everySign, wordOfSign).replace(everyIdeograph, ' $& ')
+}
+
+/** Kept, since long texts have thousands of them. */
+function wordOfSign(sign: string): string {
+  const word = wordsOfSigns.get(sign) ?? ` ${signMark}${sign.codePointAt(0)?.toString(36)} `
+  wordsOfSigns.set(sign, word)
+  return word
+}
 
 /** The words of a query, as the user typed them. */
 export function queryTerms(query: string): string[] {
@@ -23,16 +45,16 @@ export function queryTerms(query: string): string[] {
   return [...new Set(words)].slice(0, maxTerms)
 }
 
-/** Every term must occur; the last word of each may go on ("meet" finds "meeting"). undefined: nothing to look for. */
+/** Every term must occur; a word at its end may go on ("meet" finds "meeting"). undefined: nothing to look for. */
 export function matchExpression(terms: readonly string[]): string | undefined {
   let room = maxWords
   const phrases = terms.flatMap((term) => {
-    const words = indexText(term.replace(/[^\p{L}\p{N}\p{M}]+/gu, ' '))
-      .split(' ')
-      .filter(Boolean)
-      .slice(0, room)
+    const words = (indexText(term).match(/[\p{L}\p{N}\p{M}]*[\p{L}\p{N}][\p{L}\p{N}\p{M}]*/gu) ?? []).slice(0, room)
     room -= words.length
-    return words.length > 0 ? `"${words.join(' ')}"${ideograph.test(words.at(-1) ?? '') ? '' : '*'}` : []
+    const last = words.at(-1)
+    if (!last) return []
+    const isWhole = ideograph.test(last) || last.startsWith(signMark)
+    return `"${words.join(' ')}"${isWhole ? '' : '*'}`
   })
   return phrases.length > 0 ? phrases.join(' ') : undefined
 }
@@ -46,21 +68,24 @@ interface Highlight {
 export function highlight(text: string, terms: readonly string[]): Highlight {
   const pattern = termPattern(terms)
   if (!pattern) return { html: escapeHtml(text), count: 0 }
+  const { text: shown, plain } = foldAccents(text)
   let html = ''
   let end = 0
   let count = 0
-  for (const match of text.matchAll(pattern)) {
-    html += `${escapeHtml(text.slice(end, match.index))}<mark>${escapeHtml(match[0])}</mark>`
-    end = match.index + match[0].length
+  for (const { index, 0: found } of plain.matchAll(pattern)) {
+    const next = index + found.length
+    html += `${escapeHtml(shown.slice(end, index))}<mark>${escapeHtml(shown.slice(index, next))}</mark>`
+    end = next
     count += 1
   }
-  return { html: html + escapeHtml(text.slice(end)), count }
+  return { html: html + escapeHtml(shown.slice(end)), count }
 }
 
 /** The stretch of text around the first match, on one line. */
-export function excerpt(text: string, terms: readonly string[]): string {
+export function excerpt(written: string, terms: readonly string[]): string {
   const pattern = termPattern(terms)
-  const first = pattern ? text.search(pattern) : 0
+  const { text, plain } = foldAccents(written)
+  const first = pattern ? plain.search(pattern) : 0
   const start = Math.max(0, first - 40)
   const piece = sliceText(text, start, start + snippetLength)
     .replace(/\s{2,}|[^\S ]/gu, ' ')
@@ -70,7 +95,7 @@ export function excerpt(text: string, terms: readonly string[]): string {
 
 export function countMatches(text: string, terms: readonly string[]): number {
   const pattern = termPattern(terms)
-  return pattern ? (text.match(pattern)?.length ?? 0) : 0
+  return pattern ? (foldAccents(text).plain.match(pattern)?.length ?? 0) : 0
 }
 
 export function matchedField(titleMatches: number, textMatches: number): MatchedField {
@@ -83,11 +108,36 @@ function termPattern(terms: readonly string[]): RegExp | undefined {
   if (terms.length === 0) return undefined
   const known = patterns.get(terms)
   if (known) return known
-  const longestFirst = [...terms].sort((a, b) => b.length - a.length)
-  const pattern = new RegExp(longestFirst.map((term) => term.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')).join('|'), 'giu')
+  const longestFirst = terms.map(patternOf).sort((a, b) => b.length - a.length)
+  const pattern = new RegExp(longestFirst.join('|'), 'giu')
   patterns.set(terms, pattern)
   return pattern
 }
+
+/**
+ * As the index finds it: whatever stands between signs and characters that need no spaces, and however a sign looks.
+ * ❤ is ❤️, and don't is don’t.
+ */
+function patternOf(term: string): string {
+  const word = term.replace(before, '').replace(after, '') || term
+  const signs = [...foldAccents(word).plain].filter((sign) => sign !== '\ufe0f')
+  const middle = signs.map((sign, index) => {
+    const next = signs[index + 1]
+    const isLoose = next !== undefined && [sign, next].some(standsAlone)
+    return `${oneSign(sign)}${isLoose ? '\\s*' : ''}`
+  })
+  const [quote = '', end = ''] = word === term ? [] : [before, after].map((around) => around.exec(term)?.[0] ?? '')
+  return [quote && `(?:${escaped(quote)})?`, ...middle, end && `(?:${escaped(end)})?`].join('')
+}
+
+const standsAlone = (sign: string) => ideograph.test(sign) || !/[\p{L}\p{N}\p{M}]/u.test(sign)
+
+function oneSign(sign: string): string {
+  if (/['’‘]/u.test(sign)) return "['’‘]"
+  return /\p{S}/u.test(sign) ? `${escaped(sign)}\ufe0f?` : escaped(sign)
+}
+
+const escaped = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
 
 function escapeHtml(text: string): string {
   if (!/[&<>"]/.test(text)) return text

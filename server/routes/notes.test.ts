@@ -322,6 +322,15 @@ describe('search', () => {
     ['<b>x', 'Tags <b>x</b> & more', 'Tags <mark>&lt;b&gt;x</mark>&lt;/b&gt; &amp; more'],
     ['"quoted', 'He said "quoted"', 'He said <mark>&quot;quoted</mark>&quot;'],
     ['程会', '周会议程 二', undefined],
+    ['C#', 'Learn C# today', 'Learn <mark>C#</mark> today'],
+    ['C#', 'Vitamin C', undefined],
+    ['C++', 'C++ is no C#', '<mark>C++</mark> is no C#'],
+    ['.net', 'The .NET network', 'The <mark>.NET</mark> network'],
+    ['🎉', 'Party 🎉', 'Party <mark>🎉</mark>'],
+    ['🎉 party', 'Party at last', undefined],
+    ['❤', 'With ❤️', 'With <mark>❤️</mark>'],
+    ['cafe', 'Café au lait', '<mark>Café</mark> au lait'],
+    ["don't", 'I don’t know', 'I <mark>don’t</mark> know'],
   ]
 
   it.each(cases)('finds %s in "%s"', async (query, title, titleHtml) => {

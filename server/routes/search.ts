@@ -87,7 +87,7 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
       if (unread > 0 && note.size > maxShortText) note.contentText = textOf.get(note.id) as string
       unread -= note.size
       const hit = hitOf(note, terms)
-      if (!source && (note.contentFormat !== 'markdown' || hit.matchCount !== 0)) return hit
+      if (!source && (note.contentFormat !== 'markdown' || hit.matchCount !== 0)) return held(hit)
       // Nothing in the text that previews show: it was found in code, or in the file that the note was made of.
       const own = searchedText(whole.get(note.id) as IndexedText)
       if (source && access.heldOnFile(user, source.attachmentId) !== 'download') {
@@ -96,12 +96,16 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
       }
       if (hit.matchCount !== 0) return hit
       const inOwn = hitOf({ ...note, contentText: own }, terms)
-      if (inOwn.matchCount !== 0 || !source || source.size > unread) return inOwn
+      if (!source) return held(inOwn)
+      if (inOwn.matchCount !== 0 || source.size > unread) return inOwn
       unread -= source.size
-      return hitOf({ ...note, contentText: sourceTextOf(db, note.id)?.text ?? '' }, terms)
+      return held(hitOf({ ...note, contentText: sourceTextOf(db, note.id)?.text ?? '' }, terms))
     })
   })
 }
+
+/** The index passes over some signs: a note whose whole text has nothing to mark doesn't hold what was typed. */
+const held = (hit: SearchHit): SearchHit | [] => (hit.matchCount === 0 ? [] : hit)
 
 /** Each member is named: copying the rest of a row takes longer than marking the words in it. */
 function hitOf(note: FoundNote, terms: readonly string[]): SearchHit {

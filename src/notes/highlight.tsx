@@ -1,5 +1,6 @@
 import clsx from 'clsx'
 import type { ReactNode } from 'react'
+import { foldAccents } from '@/lib/foldAccents'
 import { readMarkedText } from './markedText'
 
 const marks = 'search-result-html [&_mark]:rounded-[3px] [&_mark]:bg-star/30 [&_mark]:text-inherit'
@@ -10,22 +11,25 @@ export function searchTerms(query: string): string[] {
   return [...words].sort((a, b) => b.length - a.length)
 }
 
-/** Every occurrence of a word of the query, marked. */
-export function highlightSearchTerms(text: string, query: string): ReactNode {
-  const terms = searchTerms(query)
+/** Every occurrence of a word of the query, marked, with accents or without. */
+export function highlightSearchTerms(written: string, query: string): ReactNode {
+  const { text, plain } = foldAccents(written)
+  const terms = searchTerms(foldAccents(query).plain)
   if (!text || terms.length === 0) return text
-  const pattern = new RegExp(`(${terms.map((term) => term.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')).join('|')})`, 'gi')
-  return text.split(pattern).map((piece, index) =>
-    // Splitting by one group puts the matches at the odd places.
-    index % 2 === 1 ? (
-      // biome-ignore lint/suspicious/noArrayIndexKey: pieces have no other name, and never move
+  const pattern = new RegExp(terms.map((term) => term.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')).join('|'), 'gi')
+  const pieces: ReactNode[] = []
+  let end = 0
+  for (const { index, 0: found } of plain.matchAll(pattern)) {
+    const next = index + found.length
+    pieces.push(
+      text.slice(end, index),
       <mark key={index} className="search-result-highlight">
-        {piece}
-      </mark>
-    ) : (
-      piece
-    ),
-  )
+        {text.slice(index, next)}
+      </mark>,
+    )
+    end = next
+  }
+  return [...pieces, text.slice(end)]
 }
 
 interface HighlightedProps {

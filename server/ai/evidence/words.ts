@@ -97,6 +97,8 @@ function wordsOf(question: string): string[] {
       }
     }
   }
+  // "C#" and "C++" have only one letter, and say much.
+  for (const [name] of plain.matchAll(/(?<![\p{L}\p{N}])\p{L}[#+]+/gu)) words.add(name)
   return [...(words.size > 0 ? words : single)]
 }
 

@@ -1,0 +1,29 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Note, SearchHit } from '@/api/records'
+import { openDatabase } from '../db'
+import { startTestServer, type TestServer, type Visitor } from '../testServer'
+import { indexRest } from './searchIndex'
+
+let server: TestServer
+let admin: Visitor
+
+beforeAll(async () => {
+  server = await startTestServer()
+  admin = await server.signIn()
+})
+afterAll(() => server.close())
+
+it('finds signs also in notes that were indexed without them', async () => {
+  const find = async () => (await admin.ask<SearchHit[]>('/search?q=C%23')).body.map(({ title }) => title)
+  const body = { title: 'C# at last', content: '', contentFormat: 'markdown' }
+  const { id } = (await admin.ask<Note>('/notes', { method: 'POST', body })).body
+  const db = openDatabase(server.dataFolder)
+  const number = db.prepare('SELECT rowid FROM note_search_ids WHERE noteId = ?').pluck().get(id)
+  db.prepare("INSERT OR REPLACE INTO note_search (rowid, title, body) VALUES (?, 'C at last', '')").run(number)
+  expect(await find()).toEqual([])
+  db.prepare('INSERT INTO notes_to_index VALUES (?)').run(id)
+  await indexRest(db)
+  expect(await find()).toEqual(['C# at last'])
+  expect(db.prepare('SELECT * FROM notes_to_index').all()).toEqual([])
+  db.close()
+})
