@@ -163,22 +163,24 @@ function Actions({
       )}
     >
       {time && <time className={isAtEnd ? 'ml-1.5' : 'mr-1.5'}>{time}</time>}
-      <IconButton label={t('common.copy')} disabled={!content} onClick={() => void copy(content)}>
-        {isCopied ? <Check className="text-success" /> : <Copy />}
-      </IconButton>
-      {onEditStart && (
-        <IconButton label={t('aiMessage.edit')} disabled={isAnswering} onClick={onEditStart}>
-          <PencilLine />
+      <span className={clsx('ui-tools flex gap-px', isAtEnd && 'flex-row-reverse')}>
+        <IconButton label={t('common.copy')} disabled={!content} onClick={() => void copy(content)}>
+          {isCopied ? <Check className="text-success" /> : <Copy />}
         </IconButton>
-      )}
-      {message.role === 'assistant' && !isStreaming && (
-        <IconButton label={t('aiMessage.regenerate')} disabled={isAnswering} onClick={() => onRegenerate(id)}>
-          <RotateCcw />
+        {onEditStart && (
+          <IconButton label={t('aiMessage.edit')} disabled={isAnswering} onClick={onEditStart}>
+            <PencilLine />
+          </IconButton>
+        )}
+        {message.role === 'assistant' && !isStreaming && (
+          <IconButton label={t('aiMessage.regenerate')} disabled={isAnswering} onClick={() => onRegenerate(id)}>
+            <RotateCcw />
+          </IconButton>
+        )}
+        <IconButton label={t('common.delete')} danger disabled={isAnswering} onClick={() => onDelete(id)}>
+          <Trash2 />
         </IconButton>
-      )}
-      <IconButton label={t('common.delete')} danger disabled={isAnswering} onClick={() => onDelete(id)}>
-        <Trash2 />
-      </IconButton>
+      </span>
     </footer>
   )
 }
