@@ -101,7 +101,7 @@ export function NoteTagBar({ noteId, noteTags, editable = true, onTagsChange }: 
                 event.stopPropagation()
                 void removeTag(tag)
               }}
-              className="ui-tools grid size-4 place-items-center rounded-full text-tertiary pointer-fine:absolute pointer-fine:right-2 pointer-coarse:relative pointer-coarse:-mr-1.5 pointer-fine:bg-elevated-solid pointer-coarse:after:absolute pointer-coarse:after:-inset-2.5 hover:bg-hover hover:text-primary"
+              className="ui-tools ui-reach grid size-4 place-items-center rounded-full text-tertiary pointer-fine:absolute pointer-fine:right-2 pointer-coarse:-mr-1.5 pointer-fine:bg-elevated-solid pointer-coarse:after:-inset-2.5 hover:bg-hover hover:text-primary"
             >
               <X className="size-3" />
             </button>
@@ -135,7 +135,7 @@ export function NoteTagBar({ noteId, noteTags, editable = true, onTagsChange }: 
               typing.onBlur()
               hiding.current = setTimeout(() => setOpen(false), hideDelay)
             }}
-            className="h-[22px] w-24 bg-transparent text-primary text-sm outline-none placeholder:text-tertiary max-md:text-[16px]"
+            className="h-[22px] w-24 bg-transparent text-primary text-sm outline-none placeholder:text-tertiary"
           />
           {isOpen && name && (
             <div

@@ -151,7 +151,7 @@ export function SearchCenter() {
               setSearchQuery(event.target.value)
             }}
             onKeyDown={walk}
-            className="h-full min-w-0 flex-1 bg-transparent text-md text-primary outline-none max-md:text-[16px]"
+            className="h-full min-w-0 flex-1 bg-transparent text-md text-primary outline-none"
           />
           {isLoading ? (
             <Spinner />

@@ -16,8 +16,7 @@ export function Checkbox({ label, className, onCheckedChange, ...rest }: Checkbo
       {...rest}
       onCheckedChange={(checked) => onCheckedChange?.(checked === true)}
       className={clsx(
-        'grid size-4 shrink-0 place-items-center rounded-[4px] border-[1.5px] border-field bg-input text-input transition-colors',
-        'pointer-coarse:relative pointer-coarse:after:absolute pointer-coarse:after:-inset-3',
+        'ui-reach grid size-4 shrink-0 place-items-center rounded-[4px] border-[1.5px] border-field bg-input text-input transition-colors',
         'data-[state=checked]:border-accent data-[state=checked]:bg-accent',
         'data-[state=indeterminate]:border-accent data-[state=indeterminate]:bg-accent',
         'disabled:cursor-not-allowed disabled:opacity-50',

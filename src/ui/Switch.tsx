@@ -11,8 +11,7 @@ export function Switch({ className, ...rest }: SwitchProps) {
     <Radix.Root
       {...rest}
       className={clsx(
-        'inline-flex h-[18px] w-8 shrink-0 items-center rounded-full bg-field p-0.5 transition-colors',
-        'pointer-coarse:relative pointer-coarse:after:absolute pointer-coarse:after:-inset-x-1 pointer-coarse:after:-inset-y-[11px]',
+        'ui-reach inline-flex h-[18px] w-8 shrink-0 items-center rounded-full bg-field p-0.5 transition-colors pointer-coarse:after:-inset-x-1',
         'data-[state=checked]:bg-accent disabled:cursor-not-allowed disabled:opacity-50',
         className,
       )}

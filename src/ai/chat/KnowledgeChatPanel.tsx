@@ -419,7 +419,7 @@ function Composer({ typed, isAnswering, onSend, onStop }: ComposerProps) {
             event.preventDefault()
             send()
           }}
-          className="min-h-[38px] flex-1 resize-none bg-transparent py-[9px] text-md outline-none placeholder:text-tertiary aria-disabled:opacity-50 max-md:text-[16px]"
+          className="min-h-[38px] flex-1 resize-none bg-transparent py-[9px] text-md outline-none placeholder:text-tertiary aria-disabled:opacity-50"
         />
         {isAnswering ? (
           <button

@@ -6,6 +6,7 @@ import { markdownSyntax } from '../source/createView'
 
 const theme = EditorView.theme({
   '&': { fontSize: '14px' },
+  '@media (max-width: 767.98px)': { '.cm-scroller': { fontSize: '16px' } },
   '.cm-scroller': { fontFamily: 'var(--mono-font-family)', lineHeight: '1.65' },
   '.cm-content': { padding: '8px 0 30vh' },
   '.cm-line': { padding: '0 24px 0 10px' },

@@ -43,6 +43,8 @@ const codeLine = Decoration.line({ class: 'cm-code-line' })
 
 const sheetTheme = EditorView.theme({
   '&': { fontSize: '15px' },
+  // As rich text there: phones enlarge the page around smaller letters.
+  '@media (max-width: 767.98px)': { '.cm-scroller': { fontSize: '16px' } },
   '.cm-scroller': { fontFamily: 'var(--editor-font-family)', lineHeight: '1.7', overflow: 'visible' },
   // Drawn blocks, such as tables, may be wider than a phone: they scroll, and the text keeps its width.
   '.cm-content': { minWidth: '0', padding: '0 0 40vh' },

@@ -132,7 +132,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
         )}
       >
         {plus}
-        <div className="relative min-w-0 flex-1 text-md">
+        <div className="relative min-w-0 flex-1 text-md pointer-coarse:text-[16px]">
           {hasRecognized && (
             <div
               ref={copy}
