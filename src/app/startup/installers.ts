@@ -1,36 +1,15 @@
-import { installAttachmentAccessBridge } from '@/api/attachmentFetchLayer'
-import { installInterfaceLanguage } from '@/api/interfaceLanguage'
-import { installMobileStartupBootstrap, installMobileWebStartupBootstrap } from '@/api/mobileBootstrap'
-import { installAndroidNativeHttp } from '@/api/nativeHttpLayer'
-import { installTwoFactorChallengeObserver } from '@/auth/twoFactorChallenge'
-import { installUgreenCredentialedFetch } from '@/auth/ugreenAccess'
 import { readChoice, writeChoice } from '@/lib/choices'
-import { installSaveChain } from '@/offline'
 import { getDesktopBridge } from '@/platform/desktopBridge'
-import { installTaskUpdateSafety } from '@/tasks/saveGuard'
 import { followWriting } from '@/ui/returnFocus'
 import { keepOpenedFiles } from '../layout/openedFiles'
-import { installEditorPerfRunner, installSaveSignoffRecorder } from '../performance/install'
-
-/** The layers around the page's `fetch`, innermost first: the last one sees a request first. */
-const fetchLayers: readonly (() => void)[] = [
-  installUgreenCredentialedFetch,
-  installAndroidNativeHttp,
-  installInterfaceLanguage,
-  installMobileStartupBootstrap,
-  installMobileWebStartupBootstrap,
-  installAttachmentAccessBridge,
-  installTwoFactorChallengeObserver,
-]
+import { installEditorPerfRunner } from '../performance/install'
+import { layers } from './layers'
 
 /** What reaches across the whole client, in this order, each once and before the first render. */
 export const installers: readonly (() => void)[] = [
   removeNamedServers,
-  ...fetchLayers,
-  installSaveChain,
-  installTaskUpdateSafety,
+  ...layers,
   () => installEditorPerfRunner(),
-  installSaveSignoffRecorder,
   chooseDefaultTheme,
   markDesktopPlatform,
   keepOpenedFiles,
