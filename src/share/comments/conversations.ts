@@ -1,7 +1,5 @@
 import { api } from '@/api'
 import type { NoteComment } from '@/api/routes/sharing'
-import { getTokenUserId } from '@/api/session'
-import { forgetChoice, readChoice } from '@/lib/choices'
 import { latest } from '@/lib/latest'
 import { createValue, type Value } from '@/lib/value'
 import { openShelf, pageId } from '@/offline'
@@ -139,7 +137,6 @@ export function createConversations() {
 }
 
 function readDrafts(): ReadonlyMap<string, Conversation> {
-  takeOverFormer()
   const own = shelf.list().filter(({ page }) => page === pageId)
   return new Map(own.map(({ id, words }) => [id, { ...emptyConversation, draft: words }]))
 }
@@ -149,15 +146,3 @@ function takeOverLeft(noteId: string): CommentDraft | null {
   const left = shelf.listLeft(noteId).at(-1)
   return left && shelf.takeOver(left) ? left.words : null
 }
-
-function takeOverFormer(): void {
-  try {
-    const drafts = JSON.parse(readChoice(formerKey()) ?? '[]') as [string, CommentDraft][]
-    if (drafts.every(([noteId, draft]) => shelf.keep(noteId, draft))) forgetChoice(formerKey())
-  } catch {
-    // Written by something else.
-  }
-}
-
-/** Earlier versions kept the drafts of all windows in one place. */
-const formerKey = () => `sorna-comment-drafts:${getTokenUserId()}`

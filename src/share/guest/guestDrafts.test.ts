@@ -4,7 +4,6 @@ import type { GuestDraft } from './guestDrafts'
 
 afterEach(() => {
   closeAllPages()
-  sessionStorage.clear()
   vi.unstubAllGlobals()
 })
 
@@ -25,13 +24,7 @@ async function openLink() {
 }
 
 it('what a guest had not sent is offered after their window has closed, also once they have signed in', async () => {
-  sessionStorage.setItem(
-    'sorna-shared-draft:link',
-    JSON.stringify({ pending: draft('of an earlier version'), aside: [] }),
-  )
   const first = await openLink()
-  expect(first.look()).toEqual(['of an earlier version'])
-  expect(sessionStorage.length).toBe(0)
   first.keepGuestDrafts('link', { pending: draft('on its way'), aside: [draft('aside')] })
   first.keepGuestComment('link', { id: 'c1', text: 'half a comment' })
   expect((await openLink()).look()).toEqual([])

@@ -1,6 +1,6 @@
 import type { SharedNoteUpdate } from '@/api/routes/sharing'
 import { getAnonymousScope, getOfflineScope, openShelf, type Shelf } from '@/offline'
-import { nothingToSay, type UnsentComment, withWords } from '../unsentComment'
+import { nothingToSay, type UnsentComment } from '../unsentComment'
 
 /*
  * What guests have written and the server doesn't have. Some sign in only after they have begun, so that words of nobody
@@ -32,14 +32,12 @@ export function takeOverGuestDrafts(shareToken: string, { isOpen }: { isOpen: bo
   const left = shelvesWith(ownTexts, 'guest-texts').flatMap((shelf) =>
     shelf.listLeft(shareToken).flatMap((record) => (isOpen || !record.words.isGuarded ? { shelf, record } : [])),
   )
-  const earlier = readEarlier(textKeyOf(shareToken))
-  const found = [...left.map(({ record }) => record.words), ...(earlier ? [JSON.parse(earlier) as GuestDrafts] : [])]
+  const found = left.map(({ record }) => record.words)
   const drafts = [...(own ? draftsOf(own) : []), ...found.flatMap(draftsOf)]
   if (found.length === 0) return drafts
   const isGuarded = [own, ...found].some((texts) => texts?.isGuarded)
   if (!ownTexts.keep(shareToken, { pending: null, aside: drafts, isGuarded })) return drafts
   for (const { shelf, record } of left) shelf.drop(shareToken, record)
-  forgetEarlier(textKeyOf(shareToken))
   return drafts
 }
 
@@ -68,34 +66,10 @@ export function takeOverGuestComment(shareToken: string): UnsentComment {
     if (ownComments.keep(shareToken, record.words)) shelf.drop(shareToken, record)
     return record.words
   }
-  const earlier = withWords(nothingToSay, readEarlier(commentKeyOf(shareToken)))
-  if (earlier.id && ownComments.keep(shareToken, earlier)) forgetEarlier(commentKeyOf(shareToken))
-  return earlier
+  return nothingToSay
 }
 
 export function keepGuestComment(shareToken: string, comment: UnsentComment): void {
   if (comment.text) ownComments.keep(shareToken, comment)
   else ownComments.drop(shareToken)
-}
-
-// ---- where earlier versions kept them, for as long as the tab lived ----
-
-const textKeyOf = (shareToken: string) => `sorna-shared-draft:${shareToken}`
-
-const commentKeyOf = (shareToken: string) => `sorna-shared-comment:${shareToken}`
-
-function readEarlier(key: string): string {
-  try {
-    return sessionStorage.getItem(key) ?? ''
-  } catch {
-    return ''
-  }
-}
-
-function forgetEarlier(key: string): void {
-  try {
-    sessionStorage.removeItem(key)
-  } catch {
-    // Unavailable storage holds nothing.
-  }
 }

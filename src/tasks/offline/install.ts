@@ -78,15 +78,14 @@ export function installTaskOfflineApi(
 /** Whether changes of tasks may wait on this device: asking for more loads the layer. */
 export function hasWaited(): boolean {
   const shelves = ['tasks', 'task-texts', 'task-plans']
-  return shelves.some((name) => openShelf(name).list().length > 0) || hasFormerQueue()
+  return shelves.some((name) => openShelf(name).list().length > 0) || hasQueueAmongTasks()
 }
 
-/** Earlier versions kept what waits in a place of its own, the oldest ones among the tasks. */
-function hasFormerQueue(): boolean {
+/** Other pages may have left it among the tasks themselves. */
+function hasQueueAmongTasks(): boolean {
   try {
     return Object.entries({ ...localStorage }).some(
-      ([key, text]) =>
-        key.startsWith('sorna-task-queue:') || (key.startsWith('sorna-task-offline:') && text.includes('"queue":[{')),
+      ([key, text]) => key.startsWith('sorna-task-offline:') && text.includes('"queue":[{'),
     )
   } catch {
     return false

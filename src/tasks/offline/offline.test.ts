@@ -302,17 +302,15 @@ it('an ended session leaves everything waiting', async () => {
 })
 
 describe('on one device', () => {
-  it('what an earlier version left waiting arrives, once', async () => {
+  it('what waits among the tasks themselves arrives, once', async () => {
     const op = { id: 'task-op:1', kind: 'task.create', entityId: 'local-task:1', queuedAt: 1, retryCount: 0 }
-    const queue = [{ ...op, data: { title: 'Written yesterday' } }]
-    localStorage.setItem('sorna-task-queue:v2:same-origin:anonymous:personal', JSON.stringify({ queue, idMap: {} }))
-    const oldest = { version: 2, tasks: [], queue: [{ ...op, id: 'task-op:2', data: { title: 'Older still' } }] }
-    localStorage.setItem('sorna-task-offline:v2:same-origin:anonymous:team', JSON.stringify(oldest))
+    const left = { version: 2, tasks: [], queue: [{ ...op, data: { title: 'Written yesterday' } }] }
+    localStorage.setItem('sorna-task-offline:v2:same-origin:anonymous:team', JSON.stringify(left))
     const page = openPage()
-    expect(page.pending()).toBe(2)
+    expect(page.pending()).toBe(1)
     await page.flush()
     await page.flush()
-    expect([titles(), page.pending()]).toEqual([['Older still', 'Written yesterday'], 0])
+    expect([titles(), page.pending()]).toEqual([['Written yesterday'], 0])
   })
 
   it('windows keep their changes apart, and the last one open sends what a closed one left', async () => {

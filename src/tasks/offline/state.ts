@@ -56,8 +56,6 @@ type Copy = Omit<TaskOfflineState, 'queue' | 'idMap'>
 export const underWay = { sending: true, sender: pageId } as const
 const prefix = 'sorna-task-offline:v2:'
 const formerPrefix = 'sorna-task-offline:v1:'
-/** Where earlier versions kept what waits, in one record for all windows. */
-const formerQueuePrefix = 'sorna-task-queue:v2:'
 /** The copy shares local storage with drafts and queues of notes, and gives way to them. */
 const maxCopyLength = 1_000_000
 
@@ -120,7 +118,7 @@ const shelfOf = ({ owner }: TaskScope) => openShelf<WindowRecord>('tasks', () =>
 export function waitingScopes(scope: TaskScope): TaskScope[] {
   const owner = scopeKey(scope).replace(/[^:]*$/, '')
   const keys = Object.keys(localStorage)
-  const former = [prefix, formerPrefix, formerQueuePrefix].flatMap((start) =>
+  const former = [prefix, formerPrefix].flatMap((start) =>
     keys.filter((key) => key.startsWith(start + owner)).map((key) => key.slice(start.length + owner.length)),
   )
   const kept = shelfOf(scope).list()
@@ -132,7 +130,6 @@ export function waitingScopes(scope: TaskScope): TaskScope[] {
 export function loadTaskOfflineState(scope: TaskScope): TaskOfflineState {
   try {
     const key = scopeKey(scope)
-    takeOverQueue(scope, formerQueuePrefix + key)
     const place = localStorage.getItem(prefix + key) === null ? formerPrefix + key : prefix + key
     const copyText = localStorage.getItem(place)
     const known = lastRead?.key === key && lastRead.copyText === copyText ? lastRead : undefined
@@ -160,8 +157,7 @@ function recordsOf(scope: TaskScope): WindowRecord[] {
 }
 
 /**
- * What earlier versions left waiting, in the oldest ones among the tasks themselves. A page of yesterday may still be
- * open and write there, so this is asked at each reading.
+ * What may wait among the tasks themselves, as other pages write it. One may still be open, so this is asked at each reading.
  */
 function takeOverQueue(scope: TaskScope, place: string): void {
   const text = localStorage.getItem(place)
@@ -173,8 +169,7 @@ function takeOverQueue(scope: TaskScope, place: string): void {
   const added = queue.filter(({ id }) => !known.has(id))
   const after = { queue: [...before.queue, ...added], idMap: { ...idMap, ...before.idMap } }
   if (!keepChanges(scope, before, after)) return
-  if (place.startsWith(formerQueuePrefix)) localStorage.removeItem(place)
-  else localStorage.setItem(place, JSON.stringify(copy))
+  localStorage.setItem(place, JSON.stringify(copy))
 }
 
 /** false: the device has no room for them. */
