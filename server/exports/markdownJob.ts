@@ -215,7 +215,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
     const named = images.failures.slice(0, maxNamed).map(nameMissing)
     const count = images.failed
     const lead = say({
-      en: `${count} files are missing; their links were kept:`,
+      en: `${count === 1 ? '1 file is missing; its link was' : `${count} files are missing; their links were`} kept:`,
       zh: `有 ${count} 个文件无法导出，已保留原链接：`,
     })
     return { warnings: count, message: [lead, ...named, ...(count > maxNamed ? ['…'] : [])].join('\n') }

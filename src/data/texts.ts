@@ -796,8 +796,8 @@ const en = {
     checkFailed: 'the check failed',
     planTitle: 'Replace everything there is?',
     backup: 'Backup: {{filename}}',
-    rows: 'Database: {{clear}} rows go, {{insert}} rows come',
-    files: 'Files: {{files}} pictures and files, {{fonts}} fonts',
+    rows: 'Database: {{clear|row goes|rows go}}, {{insert|row comes|rows come}}',
+    files: 'Files: {{files|picture or file|pictures and files}}, {{fonts|font|fonts}}',
     planText: 'Today’s system is backed up first, then replaced as a whole. The server starts again by itself.',
     planConfirm: 'Back up and restore',
     planCancel: 'Not now',
@@ -934,7 +934,7 @@ const en = {
     siyuanReportCleanedBlockAttrs: 'Cleaned {{count}} Siyuan block attributes.',
     siyuanReportCleanedBlockAttrs_one: 'Cleaned {{count}} Siyuan block attribute.',
     siyuanReportConvertedLinks:
-      'Downgraded {{wiki}} wiki links and {{block}} block references; internal-link mapping will be supported later.',
+      'Downgraded {{wiki|wiki link|wiki links}} and {{block|block reference|block references}}; internal-link mapping will be supported later.',
     siyuanReportDetectedTags: 'Detected tags: {{tags}}. Tags are preserved in the note body for now.',
     siyuanReportDetectedTagsMore:
       'Detected tags: {{tags}} and {{more}} more. Tags are preserved in the note body for now.',
@@ -994,9 +994,9 @@ const en = {
       cleanupOrphansFailed: 'Cleanup failed: {{error}}',
       vacuumSuccess: 'Compacted: {{before}} → {{after}}, freed {{freed}}',
       vacuumFailed: 'Compact failed: {{error}}',
-      healthOk: 'Attachment health: OK ({{attachments}} records / {{files}} files / {{total}})',
+      healthOk: 'Attachment health: OK ({{attachments|record|records}} / {{files|file|files}} / {{total}})',
       healthIssues:
-        'Attachment health issues found: {{missing}} missing physical files, {{dangling}} dangling content references',
+        'Attachment health issues found: {{missing|missing physical file|missing physical files}}, {{dangling|dangling content reference|dangling content references}}',
       healthFailed: 'Health check failed: {{error}}',
       healthMissingFilesTitle: 'DB records exist, but physical files are missing',
       healthDanglingRefsTitle: 'Content references non-existing attachment IDs',
@@ -1014,12 +1014,12 @@ const en = {
       repairAnotherDesc:
         'What “{{file}}” holds is not what “{{filename}}” held. Put it there all the same? Notes that showed the old file will show this one.',
       repairAnotherConfirm: 'Use it all the same',
-      repairUploadSuccess: 'Attachment file restored: {{rows}} records affected, wrote {{size}}',
+      repairUploadSuccess: 'Attachment file restored: {{rows|record|records}} affected, wrote {{size}}',
       repairUploadFailed: 'Attachment repair failed: {{error}}',
       repairDanglingConfirmTitle: 'Remove dangling attachment references from content?',
       repairDanglingConfirmDesc:
-        'This will remove {{refs}} URLs pointing to non-existing attachments from {{notes}} notes. Normal attachments will not be deleted.',
-      repairDanglingSuccess: 'Dangling references removed: {{refs}} refs across {{notes}} notes',
+        'This will remove {{refs|URL|URLs}} pointing to non-existing attachments from {{notes|note|notes}}. Normal attachments will not be deleted.',
+      repairDanglingSuccess: 'Dangling references removed: {{refs|ref|refs}} across {{notes|note|notes}}',
       repairDanglingFailed: 'Failed to remove dangling references: {{error}}',
       scanOrphansResult:
         'Reclaimable {{reclaimable}} (DB orphans {{dbCount}} · content orphans {{contentCount}}); attachments dir total {{total}}',
@@ -1063,7 +1063,7 @@ const en = {
     backup: {
       description:
         'A full backup holds the database, all files and fonts. Guard backups like a password: whoever has one can read everything that everybody wrote. Keep them on another disk (SORNA_BACKUPS), or one broken disk takes the data and the backups.',
-      contents: '{{notes}} notes · {{notebooks}} notebooks',
+      contents: '{{notes|note|notes}} · {{notebooks|notebook|notebooks}}',
       schema: 'schema v{{version}}',
       createDb: 'Backup now (DB only)',
       createSuccess: 'Backup created: {{filename}} ({{size}})',

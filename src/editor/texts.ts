@@ -1008,7 +1008,7 @@ const en = {
   editor: {
     resizeLosesTitle: 'Remove rows or columns that hold text?',
     resizeLosesText:
-      'The table keeps its first {{rows}} rows and {{cols}} columns. What stands behind them is removed.',
+      'The table keeps its first {{rows|row|rows}} and {{cols|column|columns}}. What stands behind them is removed.',
     resizeLosesConfirm: 'Remove',
     addRow: '+Row',
     deleteRow: '-Row',

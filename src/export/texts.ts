@@ -180,7 +180,7 @@ const en = {
     picturesScaleWasLowered: "The picture's scale was lowered to {{times}}x, since browsers can't draw larger ones.",
     saving: 'Saving…',
     exportComplete: 'Export complete',
-    picturesLost: '{{lost}} picture(s) could not be loaded; a sign stands in their place.',
+    picturesLost: '{{lost|picture|pictures}} could not be loaded; a sign stands in place of each.',
     hardToRead: '{{count}} tables or formulas are so wide that their letters are hard to read.',
     hardToRead_one: '{{count}} table or formula is so wide that its letters are hard to read.',
     writingSvg: 'Writing the SVG…',
@@ -194,7 +194,7 @@ const en = {
     browsersDownloadFolder: "The browser's download folder",
     androidShareSheetOpened: 'The share sheet was opened',
     svgNotForGallery: 'The gallery takes no SVG. Choose “Save to Files”, or share it',
-    pictures: '{{folder}} ({{count}} pictures)',
+    pictures: '{{folder}} ({{count|picture|pictures}})',
   },
   packageOptions: {
     title: 'Export a Sorna lossless package',

@@ -10,7 +10,7 @@ function flatten(tree: TextTree, prefix = ''): [string, string][] {
 
 const zh = new Map(flatten(texts['zh-CN'] as TextTree))
 const en = new Map(flatten(texts.en as TextTree))
-const placeholders = (text = '') => [...new Set(text.match(/{{.*?}}/g))].sort()
+const placeholders = (text = '') => [...new Set(text.match(/{{\w+/g))].sort()
 
 it('offers every text in both languages', () => {
   expect([...zh.keys()].filter((key) => !en.has(key))).toEqual([])

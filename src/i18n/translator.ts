@@ -67,7 +67,14 @@ function textAt(path: readonly string[], tree: TextTree | undefined): string | u
   return typeof found === 'string' ? found : undefined
 }
 
-/** In one go: a value may well hold braces of its own. */
+/**
+ * In one go: a value may well hold braces of its own. Where a text counts several things, each brings its word along:
+ * `{{files|file|files}}` is "1 file" or "2 files".
+ */
 function fillIn(text: string, values: TOptions): string {
-  return text.replace(/{{(\w+)}}/g, (place, name: string) => (name in values ? String(values[name] ?? '') : place))
+  return text.replace(/{{(\w+)(?:\|([^|}]+)\|([^|}]+))?}}/g, (place, name: string, one?: string, several?: string) => {
+    if (!(name in values)) return place
+    const value = String(values[name] ?? '')
+    return one ? `${value} ${value === '1' ? one : several}` : value
+  })
 }

@@ -1049,7 +1049,7 @@ const en = {
     pickFolder: 'Pick Export Folder',
     scanning: 'Scanning folder...',
     scanFailed: 'Scan failed',
-    scanResult: 'Found {{notes}} notes, {{attachments}} attachments, skipped {{skipped}} files',
+    scanResult: 'Found {{notes|note|notes}}, {{attachments|attachment|attachments}}, skipped {{skipped|file|files}}',
     rootNotebookLabel: 'Root notebook name',
     rootNotebookPlaceholder: 'Youdao Notes',
     rootNotebookHint: 'Imported notes will live under this root notebook, with nested notebooks rebuilt from folders',

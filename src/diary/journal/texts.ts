@@ -156,8 +156,7 @@ const en = {
   journalArchive: {
     organize: 'Organize folders',
     organizeHint: 'Sort the journals into folders by year and month',
-    organized: 'Organized {{moved}} journals, created {{count}} folders',
-    organized_one: 'Organized {{moved}} journals, created {{count}} folder',
+    organized: 'Organized {{moved|journal|journals}}, created {{count|folder|folders}}',
     inPlace: 'All journals are in the right folders already',
     nothing: 'There are no journals to organize',
     skipped: '; {{count}} unusual ones were left out',

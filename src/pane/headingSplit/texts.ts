@@ -70,7 +70,7 @@ const en = {
     selectAll: 'Select all',
     invert: 'Invert',
     sections: 'Sections',
-    characters: '{{formatted}} characters',
+    characters: '{{formatted|character|characters}}',
     untitled: 'Section {{number}}',
     noneSelected: 'Choose at least one section to split off.',
     blockLinks: '{{count}} links from other notes lead to these blocks',

@@ -255,7 +255,7 @@ const en = {
       selectAll: 'Select all',
       clearAll: 'Clear all',
       expiresLabel: 'Expiration',
-      daysPreset: '{{n}} days',
+      daysPreset: '{{n|day|days}}',
       neverExpiresHint: 'Tokens that never expire need extra care. Setting an expiration is strongly recommended.',
       errName: 'Please enter a token name',
       errScopes: 'Please select at least one scope',

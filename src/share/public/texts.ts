@@ -68,7 +68,7 @@ const en = {
     emptySpace: 'No public knowledge bases yet',
     emptySpaceText: 'Only folders that somebody who manages them has published appear here.',
     published: 'Published',
-    publishedBy: 'Published by {{owner}} · {{n}} notes',
+    publishedBy: 'Published by {{owner}} · {{n|note|notes}}',
     publishedOne: 'Published by {{owner}} · 1 note',
     write: 'Can edit after signing in',
     comment: 'Can comment',

@@ -59,6 +59,7 @@ const en = {
     conflictHint: 'Some time blocks overlap',
     refresh: 'Refresh',
     blocks: 'blocks',
+    blocks_one: 'block',
     occupied: 'occupied',
     previousDay: 'Previous day',
     nextDay: 'Next day',

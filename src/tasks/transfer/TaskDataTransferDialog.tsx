@@ -314,7 +314,7 @@ function TaskImportResultView({ result }: { result: TaskImportResult }) {
   const summary = t('taskTransfer.newThereAlreadyAnd', {
     created,
     skipped,
-    value: isArchive ? ` ${result.importedAttachments} picture(s) restored.` : '',
+    value: isArchive ? t('taskTransfer.picturesRestored', { count: result.importedAttachments }) : '',
   })
   return (
     <div className="space-y-4">

@@ -54,6 +54,7 @@ const zhCN = {
     exportFailed: '导出失败，请稍后重试',
     readFailed: '无法读取该文件',
     importFailed: '导入失败，请稍后重试',
+    picturesRestored: ' 已恢复 {{count}} 张图片。',
     newThereAlreadyAnd: '新增 {{created}} 项数据，安全跳过 {{skipped}} 项重复或已存在数据。{{value}}',
   },
   taskTransferFiles: {
@@ -190,6 +191,7 @@ const en = {
     exportFailed: 'The export failed. Please try again later.',
     readFailed: 'This file can’t be read',
     importFailed: 'The import failed. Please try again later.',
+    picturesRestored: ' {{count|picture|pictures}} restored.',
     newThereAlreadyAnd: '{{created}} new, {{skipped}} there already and skipped.{{value}}',
   },
   taskTransferFiles: {
@@ -236,7 +238,7 @@ const en = {
     pictureFailed: 'The picture "{{filename}}" could not be loaded (HTTP {{status}})',
     pictureTooLarge: 'The picture "{{filename}}" is larger than 50 MB',
     oldPicturesGone:
-      '{{missing}} old picture(s) of tasks no longer exist. The backup goes on with a picture that says so in their place.',
+      '{{missing|old picture of a task no longer exists|old pictures of tasks no longer exist}}. The backup goes on with a picture that says so.',
     picturesTooLarge: 'The pictures are larger than {{most}} together: no complete backup is possible',
     tooManyPictures: 'More than {{most}} pictures: no complete backup is possible',
     collectingPictures: 'Collecting pictures {{at}}',
@@ -248,7 +250,7 @@ const en = {
     tooManyPicturesInBackup: 'More than {{most}} pictures in the backup',
     picturesInBackupTooLarge: 'The pictures in the backup are larger than {{limit}}',
     pictureMissing: 'A picture is missing in the ZIP file: {{path}}',
-    picturesToRestore: '{{all}} picture(s) will be restored ({{size}})',
+    picturesToRestore: '{{all|picture|pictures}} will be restored ({{size}})',
     tasksJsonMissing: 'The ZIP file has no tasks.json',
     tasksJsonDamaged: 'tasks.json is damaged',
     unsupported: 'This format or version of a backup is not supported',
@@ -259,7 +261,7 @@ const en = {
     shownNowhere: 'no text of the task shows it',
     wasNotRestored: '"{{filename}}" was not restored: {{reason}}',
     picturesWereNotRestored: 'The pictures of "{{title}}" were not restored: {{reason}}',
-    picturesLeftOut: '{{unplaced}} picture(s) belong to tasks that were there already, and were left out',
+    picturesLeftOut: '{{unplaced|picture was|pictures were}} left out: the tasks were there already',
     tasksAndPicturesImported: 'Tasks and pictures are imported',
     fileMissing: 'the file is missing',
     itsSizeWrong: 'its size is wrong',
