@@ -36,7 +36,8 @@ import { createSupersedingSearch } from './supersedingSearch'
  *     taskAttachments: { remove: (id: string) => sendJson<Done>('DELETE', route`/task-attachments/${id}`) },
  *   }
  *
- * Members never call each other through `api`: layers replace them there.
+ * Members never call each other through `api`: layers replace them there. Those that no screen calls, such as
+ * `getNoteHeadings`, belong to the client all the same: shells and extensions may rely on them.
  */
 
 const plain = {

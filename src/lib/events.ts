@@ -1,6 +1,7 @@
 /**
  * Every event that rooms send one another through the page's window, with its detail. `undefined`: it says all by itself.
- * A new event gets its line here; `announce` and `on` know no others.
+ * A new event gets its line here; `announce` and `on` know no others. Some are announced or heard here alone: their other
+ * side is a shell, or an extension in the same page.
  */
 export interface SornaEvents {
   // Who is signed in, where, in which workspace
