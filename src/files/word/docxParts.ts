@@ -19,6 +19,13 @@ export interface ListInstance {
   starts: number[] | null
 }
 
+/** It only tells what its text is, and looks as the other. */
+export interface NamedStyle {
+  id: string
+  name: string
+  basedOn: string
+}
+
 const declaration = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
 const schemas = 'http://schemas.openxmlformats.org'
 const relations = `${schemas}/officeDocument/2006/relationships`
@@ -48,7 +55,8 @@ export function escapeText(text: string): string {
   return text.replace(forbidden, '').replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;')
 }
 
-export const escapeAttribute = (text: string) => escapeText(text).replace(/"/g, '&quot;')
+/** Line ends would become blanks. */
+export const escapeAttribute = (text: string) => escapeText(text).replace(/"/g, '&quot;').replace(/\n/g, '&#10;')
 
 /** `media` and `hasFootnotes`: what the document part refers to. */
 export function contentTypes(media: readonly DocxMediaEntry[], hasFootnotes: boolean): string {
@@ -135,8 +143,7 @@ export function appProperties(): string {
   return `${declaration}<Properties xmlns="${schemas}/officeDocument/2006/extended-properties"><Application>Sorna Note</Application></Properties>`
 }
 
-/** `named`: styles that only tell what their text is, by their ids. */
-export function stylesPart(named: ReadonlyMap<string, string>): string {
+export function stylesPart(named: readonly NamedStyle[]): string {
   const size = (halfPoints: number) => `<w:sz w:val="${halfPoints}"/><w:szCs w:val="${halfPoints}"/>`
   const headings = headingSizes.map(
     (halfPoints, index) =>
@@ -152,9 +159,9 @@ export function stylesPart(named: ReadonlyMap<string, string>): string {
     '<w:spacing w:after="160" w:line="259" w:lineRule="auto"/></w:pPr></w:pPrDefault></w:docDefaults>',
     '<w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/><w:qFormat/></w:style>',
     ...headings,
-    ...[...named].map(
-      ([id, name]) =>
-        `<w:style w:type="paragraph"${id === 'Quote' ? '' : ' w:customStyle="1"'} w:styleId="${id}"><w:name w:val="${name}"/><w:basedOn w:val="Normal"/></w:style>`,
+    ...named.map(
+      ({ id, name, basedOn }) =>
+        `<w:style w:type="paragraph"${id === 'Quote' ? '' : ' w:customStyle="1"'} w:styleId="${id}"><w:name w:val="${name}"/><w:basedOn w:val="${basedOn}"/></w:style>`,
     ),
     `<w:style w:type="paragraph" w:styleId="${footnoteStyles.text}"><w:name w:val="footnote text"/><w:basedOn w:val="Normal"/>`,
     `<w:pPr><w:spacing w:after="40" w:line="240" w:lineRule="auto"/></w:pPr><w:rPr>${size(20)}</w:rPr></w:style>`,

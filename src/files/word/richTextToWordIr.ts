@@ -11,8 +11,8 @@ import type { NodeKindName } from '@/content/nodeKinds'
 import { t } from '@/i18n'
 import { clamp } from '@/lib/clamp'
 import { readAsDataUrl } from '@/lib/readAsDataUrl'
-import { formulaMarks } from './formulaMarks'
 import { fetchPictureForWord, type PictureTurns, type WordPicture } from './pictureForWord'
+import { sourceMarks } from './pictureSources'
 import {
   findHighlight,
   gapStyle,
@@ -410,7 +410,9 @@ async function convertFormula({ drawFormula }: Context, node: RichTextNode): Pro
   const scale = Math.min(1, textWidth / (width * 0.75))
   const points = (pixels: number) => pixels * 0.75 * scale
   const size = { widthPt: points(width), heightPt: points(height), ...(!isBlock && { depthPt: points(depth) }) }
-  return [{ type: 'image', src: address, ...size, alt: (isBlock ? formulaMarks.block : formulaMarks.inline) + latex }]
+  return [
+    { type: 'image', src: address, ...size, alt: (isBlock ? sourceMarks.formulaBlock : sourceMarks.formula) + latex },
+  ]
 }
 
 /** What Word has nothing for stays as text: formulas, mentions. */
@@ -529,7 +531,7 @@ async function convertDiagram(context: Context, source: string): Promise<WordInl
   const drawn = await drawDiagram(source)
   if (!drawn) return null
   const picture = await convertPicture(context, { type: 'image', attrs: { src: drawn.address, width: drawn.width } })
-  return picture.type === 'image' ? picture : null
+  return picture.type === 'image' ? { ...picture, alt: sourceMarks.diagram + source } : null
 }
 
 async function convertLinkedPicture(context: Context, node: RichTextNode): Promise<WordInline> {

@@ -159,10 +159,10 @@ export const noBullet = ' '
 /** The style of a low, empty line: below tables, and between two shaded blocks, of which Word would make one. */
 export const gapStyle = 'Gap'
 
-/** How the style of quotes is called, also of those within quotes: "Quote 2". */
-export const quoteStylePattern = /^(?:intense )?quot(?:e|ations)(?: ([2-9]))?$/i
+/** How the style of quotes is called, also of those within quotes, and of what else they hold: "Quote 2 heading 1". */
+export const quoteStylePattern = /^(?:intense )?quot(?:e|ations)(?: ([2-9]))?(?: (?:heading|code) \S+)?$/i
 /** How the style of code is called, which names the language: "Code python". */
-export const codeStylePattern = /^code ([\w+#.-]{1,30})$/i
+export const codeStylePattern = /^(?:quote (?:[2-9] )?)?code ([\w+#.-]{1,30})$/i
 
 /** The only highlights that Word has, by the names that it writes. */
 export const highlightColors: Record<string, string> = {

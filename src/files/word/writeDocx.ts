@@ -17,6 +17,7 @@ import {
   footnoteStyles,
   footnotesPart,
   type ListInstance,
+  type NamedStyle,
   namespaces,
   numberingPart,
   relationshipsPart,
@@ -87,7 +88,7 @@ export async function irToDocx(document: WordIr, options: DocxOptions = {}): Pro
         'word/footnotes.xml': footnotesPart(notes),
         'word/_rels/footnotes.xml.rels': relationshipsPart(inText),
       }),
-      'word/styles.xml': stylesPart(styles),
+      'word/styles.xml': stylesPart([...styles.values()]),
       'word/numbering.xml': numberingPart(numbered),
       'docProps/core.xml': coreProperties(title, options.author || meta.author || usualAuthor),
       'docProps/app.xml': appProperties(),
@@ -116,8 +117,7 @@ function createReferences() {
   const media: DocxMediaEntry[] = []
   const hyperlinks: { rId: string; href: string }[] = []
   const footnotes: WordParagraph[][] = []
-  /** Their names, by their ids. */
-  const styles = new Map<string, string>()
+  const styles = new Map<string, NamedStyle>()
   /** The first is there also without a list. */
   const numbered: ListInstance[] = [{ numId: firstNumbered, starts: null }]
   const takeRid = () => `rId${nextRid++}`
@@ -127,9 +127,9 @@ function createReferences() {
     numbered,
     footnotes,
     styles,
-    styleNamed(name: string): string {
-      const id = name.replace(' ', '')
-      styles.set(id, name)
+    styleNamed(name: string, basedOn = 'Normal'): string {
+      const id = name.replaceAll(' ', '')
+      styles.set(id, { id, name, basedOn })
       return id
     },
     allocHyperlinkRid(href: string): string {
@@ -244,9 +244,14 @@ function styleOf(
   references: References,
   { headingLevel = 0, quotes = 0, code, styleId }: WordParagraph,
 ): string | undefined {
-  if (headingLevel >= 1 && headingLevel <= 6) return `Heading${headingLevel}`
-  if (quotes > 0) return references.styleNamed(quotes > 1 ? `Quote ${quotes}` : 'Quote')
-  if (code !== undefined && codeStylePattern.test(`Code ${code}`)) return references.styleNamed(`Code ${code}`)
+  const heading = headingLevel >= 1 && headingLevel <= 6 ? `Heading${headingLevel}` : undefined
+  const language = !!code && codeStylePattern.test(`Code ${code}`) && `code ${code}`
+  if (quotes > 0) {
+    const names = ['Quote', quotes > 1 && quotes, heading ? `heading ${headingLevel}` : language]
+    return references.styleNamed(names.filter(Boolean).join(' '), heading)
+  }
+  if (heading) return heading
+  if (language) return references.styleNamed(`Code ${code}`)
   const isOurs = styleId === gapStyle || styleId === footnoteStyles.text
   return isOurs || /^Heading[1-6]$/.test(styleId ?? '') ? styleId : undefined
 }

@@ -1,7 +1,7 @@
 import { type Zippable, zipSync } from 'fflate'
 import mammoth from 'mammoth'
 import { type DocxArchiveStats, openDocxArchive } from '../word/docxArchive'
-import { readFormula } from '../word/formulaMarks'
+import { readPictureSource } from '../word/pictureSources'
 import { annotateDocument, readSize } from './annotate'
 import { findCode, type Part, withBlankLines } from './code'
 import { placeholderScheme } from './placeholder'
@@ -37,8 +37,8 @@ export async function convertDocx(
   const convertImage = mammoth.images.imgElement(async (image) => {
     const { altText } = image as { altText?: string }
     const { alt, ...size } = readSize(altText)
-    const formula = readFormula(alt ?? altText)
-    if (formula) return { src: '', alt: '', 'data-latex': formula.latex, 'data-display': String(formula.isBlock) }
+    const drawn = readPictureSource(alt ?? altText)
+    if (drawn) return { src: '', alt: '', 'data-source': drawn.source, 'data-kind': drawn.kind }
     const path = new TextDecoder().decode(await image.readAsArrayBuffer())
     const id = `docx-image-${images.length + 1}`
     const picture = entries.get(path)?.read() ?? new Uint8Array()

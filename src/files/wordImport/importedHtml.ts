@@ -22,7 +22,7 @@ export function settleInnerLinks(html: string): string {
   keepNumbers(body)
   findTasks(body)
   findCallouts(body)
-  findFormulas(body)
+  findSources(body)
   nameLanguages(body)
   alignCells(body)
   // Links and heads look like that by themselves.
@@ -83,15 +83,23 @@ function definitionOf(text: Element, identifier: string): HTMLElement {
   return definition
 }
 
-function findFormulas(body: HTMLElement): void {
-  for (const picture of body.querySelectorAll<HTMLElement>('img[data-latex]')) {
-    const { latex = '', display } = picture.dataset
-    const isBlock = display === 'true' && picture.parentElement?.childNodes.length === 1
-    const formula = body.ownerDocument.createElement(isBlock ? 'div' : 'span')
-    formula.dataset.latex = latex
-    formula.setAttribute(isBlock ? 'data-math-block' : 'data-math-inline', 'true')
-    if (isBlock && picture.parentElement?.nodeName === 'P') picture.parentElement.replaceWith(formula)
-    else picture.replaceWith(formula)
+/** Formulas and diagrams left as pictures. */
+function findSources(body: HTMLElement): void {
+  for (const picture of body.querySelectorAll<HTMLElement>('img[data-source]')) {
+    const { source = '', kind } = picture.dataset
+    const line = picture.parentElement
+    const isAlone = line?.childNodes.length === 1
+    let drawn = body.ownerDocument.createElement(kind === 'formulaBlock' && isAlone ? 'div' : 'span')
+    if (kind === 'diagram') {
+      drawn = body.ownerDocument.createElement('pre')
+      drawn.dataset.language = 'mermaid'
+      drawn.textContent = source
+    } else {
+      drawn.dataset.latex = source
+      drawn.setAttribute(drawn.nodeName === 'DIV' ? 'data-math-block' : 'data-math-inline', 'true')
+    }
+    const isBlock = drawn.nodeName !== 'SPAN'
+    ;(isBlock && isAlone && line?.nodeName === 'P' ? line : picture).replaceWith(drawn)
   }
 }
 
@@ -123,7 +131,13 @@ function findCallouts(body: HTMLElement): void {
   for (const title of body.querySelectorAll('blockquote > p:first-child > strong:only-child')) {
     const text = title.parentElement?.textContent
     const marked = text === title.textContent && restoreCalloutMarker(text ?? '')
-    if (marked) title.replaceWith(marked)
+    // One without a title of its own left with the name of its kind.
+    if (marked)
+      title.replaceWith(
+        marked.replace(/^(\[!(\w+)\]) (\w+)$/, (own, marker, kind, name) =>
+          name.toLowerCase() === kind ? marker : own,
+        ),
+      )
   }
 }
 

@@ -72,14 +72,15 @@ export function placeParagraphs(document: Part): string[] {
       const { left, isRule } = marks
       const align = alignmentOf(part, isCell)
       placeRuns(part)
-      if (/^(?:heading|标题|title)/i.test(part.styleName ?? '')) {
-        const level = /^heading ([1-6])$/i.exec(part.styleName ?? '')?.[1]
-        if (level && align) follow(part, 'p', `h${level}${align}:fresh`)
-        items = []
-        return
-      }
       const quote = quoteStylePattern.exec(part.styleName ?? '')
       const quotes = quote ? Number(quote[1] ?? 1) : 0
+      const heading = /(?:^|^quote .*)heading ([1-6])$/i.exec(part.styleName ?? '')?.[1]
+      if (heading || /^(?:heading|标题|title)/i.test(part.styleName ?? '')) {
+        const around = endItems(Number(part.indent?.start) || 0, quotes)
+        const path = join(around?.path, ...quotesIn(quotes, around), `h${heading}${align}:fresh`)
+        if (heading && path !== `h${heading}:fresh`) follow(part, 'p', path)
+        return
+      }
       if (marks.level !== undefined) {
         placeItem(part, quotes, marks)
         return

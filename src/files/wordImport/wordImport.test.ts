@@ -164,6 +164,7 @@ it('a note comes back from its Word file: each block by itself, and where it sto
     attrs: { language },
     content: [{ type: 'text', text }],
   })
+  const heading = { type: 'heading', attrs: { level: 2 }, content: [{ type: 'text', text: 'inner' }] }
   const colored = { type: 'text', text: 'red', marks: [{ type: 'textStyle', attrs: { color: '#ef4444' } }] }
   const cells = {
     type: 'table',
@@ -182,7 +183,11 @@ it('a note comes back from its Word file: each block by itself, and where it sto
     list('taskList', task('done', list('taskList', task('part of it')), list('bulletList', item('remark')))),
     list('orderedList', item('one', list('orderedList', item('a'), item('b'))), item('two'), item('three')),
     { type: 'horizontalRule' },
-    { type: 'blockquote', content: [line('outer'), { type: 'blockquote', content: [line('inner')] }, line('outer')] },
+    {
+      type: 'blockquote',
+      content: [line('outer'), { type: 'blockquote', content: [heading, code('let a', 'js')] }, line('outer')],
+    },
+    { type: 'blockquote', content: [line('[!tip]'), line('so')] },
     {
       ...list(
         'orderedList',
