@@ -22,7 +22,7 @@ import { TypedLinkPicker } from '../shell/TypedLinkPicker'
 import { taskClicks } from '../shell/taskClicks'
 import { tickTask } from '../shell/tickTask'
 import { uploadFiles } from '../shell/uploadFiles'
-import { followBlockNavigation } from '../source/blockNavigation'
+import { useBlockNavigation } from '../source/blockNavigation'
 import { showFoundWords } from '../source/findInText'
 import { useFormatEvents } from '../source/formatEvent'
 import { noteLinkTrigger, type OpenNoteLink } from '../source/linkTrigger'
@@ -90,7 +90,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
     opened.current = current
   }, [current])
 
-  useEffect(() => (view ? followBlockNavigation(note.id, view) : undefined), [view, note.id])
+  useBlockNavigation(note.id, { view, preview, isPreview: snapshot !== null })
   useFormatEvents(view, note.id, title, () => setSnapshot(null))
   useEffect(() => {
     if (!view || !searchQuery?.trim()) return

@@ -1,44 +1,61 @@
-/* Brings the heading at a position of the source to the top of a preview. */
+/* Brings what stands at a position of the source to the top of a preview. */
 
-const headingTimeout = 2000
+const drawingTimeout = 2000
+const highlightDelay = 2000
 const pending = new WeakMap<Element, () => void>()
 
-/** false: the preview has no heading to go to. */
-export function scrollPreviewToPosition(container: HTMLElement, position: number): boolean {
+/** false: the preview has nothing to go to. `onFound` hears of the element that was brought there. */
+export function scrollPreviewToPosition(
+  container: HTMLElement,
+  position: number,
+  onFound?: (element: Element) => void,
+): boolean {
   pending.get(container)?.()
-  const headings = () => [...container.querySelectorAll(':is(h1,h2,h3,h4,h5,h6)[data-md-pos]')]
-  const findExact = () => headings().find((heading) => positionOf(heading) === position)
+  const elements = () => [...container.querySelectorAll('[data-md-pos]:not([data-markdown-segment])')]
+  // A list begins where its first item does, which is what was meant.
+  const findExact = () => elements().findLast((element) => positionOf(element) === position)
+  function show(element: Element, behavior?: ScrollBehavior): void {
+    element.scrollIntoView({ behavior, block: 'start' })
+    onFound?.(element)
+  }
+
   const exact = findExact()
   if (exact) {
-    exact.scrollIntoView({ behavior: 'smooth', block: 'start' })
+    show(exact, 'smooth')
     return true
   }
   const segment = [...container.querySelectorAll<HTMLElement>('[data-markdown-segment]')].find(
     ({ dataset }) => Number(dataset.mdSegmentStart) <= position && position < Number(dataset.mdSegmentEnd),
   )
   if (!segment) {
-    const sorted = headings().sort((a, b) => positionOf(a) - positionOf(b))
-    const nearest = sorted.findLast((heading) => positionOf(heading) <= position) ?? sorted[0]
-    nearest?.scrollIntoView({ behavior: 'smooth', block: 'start' })
+    const sorted = elements().sort((a, b) => positionOf(a) - positionOf(b))
+    const nearest = sorted.findLast((element) => positionOf(element) <= position) ?? sorted[0]
+    if (nearest) show(nearest, 'smooth')
     return nearest !== undefined
   }
   segment.scrollIntoView({ block: 'start' })
-  // The segment is drawn once it is near: the heading follows then.
+  // The segment is drawn once it is near: what was meant follows then.
   const observer = new MutationObserver(() => {
-    const heading = findExact()
-    if (!heading) return
+    const element = findExact()
+    if (!element) return
     stop()
-    heading.scrollIntoView({ block: 'start' })
+    show(element)
   })
   function stop(): void {
     observer.disconnect()
     clearTimeout(timer)
     pending.delete(container)
   }
-  const timer = setTimeout(stop, headingTimeout)
+  const timer = setTimeout(stop, drawingTimeout)
   observer.observe(segment, { childList: true, subtree: true })
   pending.set(container, stop)
   return true
 }
 
 const positionOf = (element: Element) => Number((element as HTMLElement).dataset.mdPos)
+
+/** For a moment, as in rich text. */
+export function markPreviewBlock({ classList }: Element): void {
+  classList.add('block-link-highlight')
+  setTimeout(() => classList.remove('block-link-highlight'), highlightDelay)
+}

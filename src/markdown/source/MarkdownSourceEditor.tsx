@@ -39,7 +39,7 @@ import type { ToolKind } from '../shell/toolbarEntries'
 import { insertLibraryFile, uploadFiles } from '../shell/uploadFiles'
 import { useAiAssistant } from '../shell/useAiAssistant'
 import { coerceViewMode, type MarkdownViewMode } from '../shell/viewMode'
-import { followBlockNavigation } from './blockNavigation'
+import { useBlockNavigation } from './blockNavigation'
 import { useFormatEvents } from './formatEvent'
 import { noteLinkTrigger, type OpenNoteLink } from './linkTrigger'
 import { useNoteView } from './useNoteView'
@@ -106,7 +106,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     if (isSplit && view && column.current && preview) return startSplitScrollSync(view, column.current, preview)
   }, [isSplit, view, preview])
 
-  useEffect(() => (view ? followBlockNavigation(note.id, view) : undefined), [view, note.id])
+  useBlockNavigation(note.id, { view, preview, isPreview: viewMode === 'preview' })
   useFormatEvents(view, note.id, title, () => setChosenMode('source'))
 
   const reveal = useEffectEvent((position: number) => {

@@ -1,23 +1,49 @@
 import { EditorView } from '@codemirror/view'
+import { useEffect, useState } from 'react'
 import { api } from '@/api'
 import { onBlockNavigation, takePendingBlockNavigation } from '@/editor/nodes/links/blockNavigation'
 import { t } from '@/i18n'
 import { clamp } from '@/lib/clamp'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
+import { markPreviewBlock, scrollPreviewToPosition } from '../preview/scrollPreview'
 import '@/editor/texts'
 
+interface Shown {
+  view: EditorView | null
+  /** The preview stands in the source's place. */
+  isPreview: boolean
+  /** null: it isn't drawn yet. */
+  preview: HTMLElement | null
+}
+
 /** Brings the block that a followed link names into view, now and whenever another link leads here. */
-export function followBlockNavigation(noteId: string, view: EditorView): () => void {
+export function useBlockNavigation(noteId: string, { view, isPreview, preview }: Shown): void {
+  const [position, setPosition] = useState<number | null>(null)
+
+  useEffect(() => (view ? followBlockNavigation(noteId, view, setPosition) : undefined), [view, noteId])
+
+  useEffect(() => {
+    if (position === null || !view || (isPreview && !preview)) return
+    setPosition(null)
+    if (preview && isPreview) scrollPreviewToPosition(preview, position, markPreviewBlock)
+    const effects = EditorView.scrollIntoView(position, { y: 'center' })
+    view.dispatch({ selection: { anchor: position }, effects })
+    view.focus()
+  }, [position, view, isPreview, preview])
+}
+
+function followBlockNavigation(noteId: string, view: EditorView, show: (position: number) => void): () => void {
   const ask = latest()
   async function goTo(blockId: string): Promise<void> {
     const isLatest = ask()
     try {
       const { startOffset } = await api.getBlock(noteId, blockId)
       if (!isLatest() || typeof startOffset !== 'number') return
-      const anchor = clamp(startOffset, 0, view.state.doc.length)
-      view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: 'center' }) })
-      view.focus()
+      const { doc } = view.state
+      const start = clamp(startOffset, 0, doc.length)
+      const indent = /^[ \t]*/.exec(doc.sliceString(start, doc.lineAt(start).to))?.[0] ?? ''
+      show(start + indent.length)
     } catch {
       // Deleted, or not for this reader: the server does not say which.
       if (isLatest()) toast.info(t('links.blockMissing'))
