@@ -65,6 +65,16 @@ it('lists every link to a note with the words around it, until it goes', async (
   expect((await graph(`?noteId=${target.id}`)).edges).toHaveLength(1)
 })
 
+it('offers the blocks of rich text that no editor has opened yet', async () => {
+  const words = { type: 'paragraph', content: [{ type: 'text', text: 'brought along' }] }
+  const text = { content: JSON.stringify({ type: 'doc', content: [words] }), contentFormat: 'tiptap-json' }
+  const { id } = (await ann.ask<Note>('/notes', { method: 'POST', body: { title: 'Imported', ...text } })).body
+  const [block] = (await ann.ask<{ blocks: NoteBlock[] }>(`/blocks/note/${id}`)).body.blocks
+  expect(block).toMatchObject({ blockType: 'paragraph', plainText: 'brought along' })
+  const link = encodeURIComponent(`note:${id}#blk:${block?.blockId}`)
+  expect((await ann.ask<{ block: NoteBlock }>(`/blocks/resolve?link=${link}`)).body.block).toEqual(block)
+})
+
 it('marks a block for whoever may write, once, and as no edit', async () => {
   const note = await create('Marks', 'one\n\ntwo')
   const list = async () => (await ann.ask<{ blocks: NoteBlock[] }>(`/blocks/note/${note.id}`)).body.blocks

@@ -1,5 +1,6 @@
 import type { ContentFormat } from '@/api/records'
 import type { NoteBlock, NoteLinkResolution } from '@/api/routes/blocks'
+import { withDerivedIds } from '@/content/derivedIds'
 import { applyMarkdownBlockPatch, MarkdownBlockError, type MarkdownBlockPatchOperation } from '@/content/markdownBlocks'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { addBlockMarker, listLinkableBlocks, listMarkdownBlocks, listRichTextBlocks } from '@/content/noteBlocks'
@@ -192,7 +193,7 @@ function blocksOf(note: StoredNote, label: string | undefined): NoteBlock[] {
   if (note.contentFormat === 'markdown') return listMarkdownBlocks(note.content, label)
   if (note.contentFormat !== 'tiptap-json' || !note.content) return []
   try {
-    return listRichTextBlocks(parseOwn(note.content))
+    return listRichTextBlocks(withDerivedIds(note.id, parseOwn(note.content)))
   } catch {
     return [] // damaged text has no blocks to point to
   }
