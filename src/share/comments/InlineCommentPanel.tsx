@@ -120,7 +120,9 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
       activate: (comment) => {
         if (!noteId) return
         setActiveId(comment.id)
-        if (!revealCommentAnchor(noteId, comment)) toast.warning(t('comments.passageGone'))
+        const outcome = revealCommentAnchor(noteId, comment)
+        if (outcome === 'gone') toast.warning(t('comments.passageGone'))
+        else if (outcome === 'hidden') toast.info(t('comments.passageHidden'))
         // There the panel covers the passage.
         else if (isPhone) setOpen(false)
       },

@@ -1,6 +1,8 @@
 import { expect, it } from 'vitest'
 import { buildCommentAnchor, type CommentAnchor, parseCommentAnchor, shortenCommentQuote } from './anchor'
-import { relocateAnchorQuote } from './relocate'
+import { readLetters } from './letters'
+import { locateCommentAnchor, relocateAnchorQuote } from './relocate'
+import type { CommentEditorSurface } from './surface'
 
 const build = (documentText: string, start: number, end: number) =>
   buildCommentAnchor({ editor: 'tiptap', documentText, start, end })
@@ -67,4 +69,30 @@ it.each([
 ])('finds a passage %s', (_, text, fields, expected) => {
   const match = relocateAnchorQuote(text, anchor(fields))
   expect(match && [match.start, match.exact]).toEqual(expected)
+})
+
+it.each([
+  [
+    'rich text that has become Markdown',
+    'tiptap',
+    'One bold wordSee the plan, it is good.',
+    'wordSee the plan, it',
+    'One **bold word** ^blk_01234567-89ab-cdef-0123-456789abcdef\n\nSee [the plan](https://a.test/plan), it is good.',
+    'word** ^blk_01234567-89ab-cdef-0123-456789abcdef\n\nSee [the plan](https://a.test/plan), it',
+  ],
+  [
+    'Markdown that has become rich text',
+    'markdown',
+    'it is **good**\n\n- it is [**good**](https://a.test) for 你好',
+    '[**good**](https://a.test) for 你好',
+    'it is goodit is good for 你好',
+    'good for 你好',
+  ],
+] as const)('finds a passage in %s', (_, editor, before, quote, text, found) => {
+  const start = before.indexOf(quote)
+  const anchor = buildCommentAnchor({ editor, documentText: before, start, end: start + quote.length })!
+  const kind = editor === 'tiptap' ? 'markdown' : 'tiptap'
+  const surface = { editor: { kind }, text, matches: new Map(), readLetters: () => readLetters(text) }
+  const match = locateCommentAnchor(surface as unknown as CommentEditorSurface, anchor)
+  expect(match && text.slice(match.start, match.end)).toBe(found)
 })

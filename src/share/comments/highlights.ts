@@ -4,7 +4,7 @@ import { TextSelection } from '@tiptap/pm/state'
 import type { NoteComment } from '@/api/routes/sharing'
 import { type CommentAnchor, parseCommentAnchor } from './anchor'
 import { locateCommentAnchor } from './relocate'
-import { listEditorSurfaces, positionsOf, rangeFromTextOffsets } from './surface'
+import { type CommentEditorSurface, listEditorSurfaces, positionsOf, rangeFromTextOffsets } from './surface'
 
 /* Passages with a remark, drawn by the browser over the text: the editors' documents know nothing of them. */
 
@@ -33,9 +33,9 @@ export function paintCommentHighlights(
     clearCommentHighlights()
     return
   }
-  const surfaces = { tiptap: listEditorSurfaces(noteId, 'tiptap'), markdown: listEditorSurfaces(noteId, 'markdown') }
+  const surfaces = listEditorSurfaces(noteId)
   painted = openThreads(comments).flatMap(({ commentId, anchor }) =>
-    surfaces[anchor.editor].flatMap((surface) => {
+    surfaces.flatMap((surface) => {
       const match = locateCommentAnchor(surface, anchor)
       const range = match && rangeFromTextOffsets(surface, match)
       return range ? [{ commentId, root: surface.editor.root, range }] : []
@@ -70,28 +70,38 @@ export function commentAtPoint(x: number, y: number, target: Node): string | nul
   return hit?.commentId ?? null
 }
 
-/** Selects a comment's passage and brings it to the middle. false: it is no longer there. */
-export function revealCommentAnchor(noteId: string, comment: Pick<NoteComment, 'anchorData'>): boolean {
+/**
+ * Selects a comment's passage and brings it to the middle. 'gone': the text no longer has it; 'hidden': no editor shows the
+ * text, as in a preview.
+ */
+export function revealCommentAnchor(
+  noteId: string,
+  comment: Pick<NoteComment, 'anchorData'>,
+): 'shown' | 'hidden' | 'gone' {
   const anchor = parseCommentAnchor(comment.anchorData)
-  if (!anchor) return false
-  return listEditorSurfaces(noteId, anchor.editor).some((surface) => {
-    const match = locateCommentAnchor(surface, anchor)
-    if (!match) return false
-    const { editor } = surface
-    const { from, to } = positionsOf(surface, match)
-    if (editor.kind === 'markdown') {
-      const effects = EditorView.scrollIntoView(from, { y: 'center' })
-      editor.view.dispatch({ selection: { anchor: from, head: to }, effects })
-      editor.view.focus()
-      return true
-    }
-    const { state } = editor.view
-    editor.view.dispatch(state.tr.setSelection(TextSelection.create(state.doc, from, to)))
+  if (!anchor) return 'gone'
+  const shown = listEditorSurfaces(noteId).filter(({ editor }) => editor.root.getClientRects().length > 0)
+  if (shown.some((surface) => revealIn(surface, anchor))) return 'shown'
+  return shown.length === 0 ? 'hidden' : 'gone'
+}
+
+function revealIn(surface: CommentEditorSurface, anchor: CommentAnchor): boolean {
+  const match = locateCommentAnchor(surface, anchor)
+  if (!match) return false
+  const { editor } = surface
+  const { from, to } = positionsOf(surface, match)
+  if (editor.kind === 'markdown') {
+    const effects = EditorView.scrollIntoView(from, { y: 'center' })
+    editor.view.dispatch({ selection: { anchor: from, head: to }, effects })
     editor.view.focus()
-    const start = rangeFromTextOffsets(surface, match)?.startContainer
-    start?.parentElement?.scrollIntoView({ block: 'center', behavior: 'smooth' })
     return true
-  })
+  }
+  const { state } = editor.view
+  editor.view.dispatch(state.tr.setSelection(TextSelection.create(state.doc, from, to)))
+  editor.view.focus()
+  const start = rangeFromTextOffsets(surface, match)?.startContainer
+  start?.parentElement?.scrollIntoView({ block: 'center', behavior: 'smooth' })
+  return true
 }
 
 function openThreads(comments: readonly NoteComment[]): OpenThread[] {

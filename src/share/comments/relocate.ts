@@ -1,4 +1,5 @@
 import { ANCHOR_CONTEXT_LENGTH, type CommentAnchor } from './anchor'
+import { readLetters } from './letters'
 import type { AnchorMatch, CommentEditorSurface } from './surface'
 
 const maxFarthest = 10_000
@@ -33,15 +34,33 @@ function agreementAround(text: string, at: number, { quote, prefix, suffix }: Co
 }
 
 /** A text is searched once for each anchor, however often it is asked: highlights follow every scroll. */
-export function locateCommentAnchor(
-  { text, matches }: CommentEditorSurface,
-  anchor: CommentAnchor,
-): AnchorMatch | null {
+export function locateCommentAnchor(surface: CommentEditorSurface, anchor: CommentAnchor): AnchorMatch | null {
+  const { editor, text, matches } = surface
   const { start, prefix, quote, suffix } = anchor
   const key = [start, prefix, quote, suffix].join('\n')
   const known = matches.get(key)
   if (known !== undefined) return known
-  const match = relocateAnchorQuote(text, anchor)
+  const match = editor.kind === anchor.editor ? relocateAnchorQuote(text, anchor) : relocateByLetters(surface, anchor)
   matches.set(key, match)
   return match
+}
+
+/**
+ * The note was written in the other format when the remark was made. What both texts share is their letters: the marks of
+ * Markdown, the blanks between blocks and the addresses of links stand in one of them only.
+ */
+function relocateByLetters(surface: CommentEditorSurface, anchor: CommentAnchor): AnchorMatch | null {
+  const { letters, places } = surface.readLetters()
+  const [quote, prefix, suffix] = [anchor.quote, anchor.prefix, anchor.suffix].map((part) => readLetters(part).letters)
+  if (!quote) return null
+  // Its old place says nothing here.
+  const match = relocateAnchorQuote(letters, {
+    ...anchor,
+    quote,
+    prefix: prefix ?? '',
+    suffix: suffix ?? '',
+    start: Number.POSITIVE_INFINITY,
+  })
+  const [first, last] = match ? [places[match.start], places[match.end - 1]] : []
+  return first === undefined || last === undefined ? null : { start: first, end: last + 1, exact: false }
 }

@@ -1,6 +1,6 @@
 import type { Node } from '@tiptap/pm/model'
 import { type MountedEditor, mountedEditors } from '@/editor/focusedEditor'
-import type { CommentAnchor } from './anchor'
+import { type Letters, readLetters } from './letters'
 
 /**
  * The text of a mounted editor, as anchors count it. Of a Markdown note it is the source. Of a rich-text note it is the
@@ -15,6 +15,8 @@ interface Flattened {
   text: string
   /** What was searched in this text. */
   matches: Map<string, AnchorMatch | null>
+  /** Read once, for remarks from before the note was converted. */
+  readLetters(): Letters
   /** Of a rich-text note: where each piece of text begins, here and in the document. */
   pieces: Piece[]
 }
@@ -43,16 +45,17 @@ export function readEditorSurface(editor: MountedEditor): CommentEditorSurface {
   let known = flattened.get(doc)
   if (!known) {
     const read = editor.kind === 'markdown' ? { text: doc.toString(), pieces: [] } : flatten(editor.view.state.doc)
-    known = { ...read, matches: new Map() }
+    let letters: Letters | undefined
+    known = { ...read, matches: new Map(), readLetters: () => (letters ??= readLetters(read.text)) }
     flattened.set(doc, known)
   }
   return { ...known, editor }
 }
 
 /** Only editors that show the note: the same words in another one are not meant. */
-export function listEditorSurfaces(noteId: string, kind: CommentAnchor['editor']): CommentEditorSurface[] {
+export function listEditorSurfaces(noteId: string): CommentEditorSurface[] {
   return mountedEditors()
-    .filter((editor) => editor.noteId === noteId && editor.kind === kind)
+    .filter((editor) => editor.noteId === noteId)
     .map(readEditorSurface)
 }
 
