@@ -10,3 +10,6 @@ export const inlineMarks: ReadonlySet<number> = new Set([...'*_~=[]'].map((mark)
  */
 export const maxDeepest =
   /^(?![ \t]*([-*])(?:[ \t]*\1)*[ \t]*$)(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t]))){50}(?=[ \t]*(?:>|[-*+]|\d))/gm
+
+/** The same for lists that go one level deeper with each line. Text in code may be as far to the right. */
+export const maxIndented = /^[ \t]{120}(?=[ \t]*(?:[-*+]|\d{1,9}[.)])[ \t])/gm

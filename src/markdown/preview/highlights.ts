@@ -1,5 +1,6 @@
 import type { PhrasingContent, Root, Text } from 'mdast'
 import { visit } from 'unist-util-visit'
+import { maxMarks } from '@/content/readingLimits'
 
 const marksPattern = /(?<![=\\])==(?!=)/g
 const punctuation = /[\p{P}\p{S}]/u
@@ -12,7 +13,8 @@ export function remarkHighlights({ source }: { source: string }): (tree: Root) =
       if (!('children' in node)) return
       const children = node.children as PhrasingContent[]
       const marks = children.flatMap((child, index) => (child.type === 'text' ? marksOf(child, index, source) : []))
-      if (marks.length > 1) node.children = drawMarked(children, pairsOf(marks)) as typeof node.children
+      if (marks.length > 1)
+        node.children = drawMarked(children, pairsOf(marks.slice(0, maxMarks))) as typeof node.children
     })
   }
 }
@@ -32,7 +34,7 @@ function marksOf({ value, position }: Text, child: number, source: string): Mark
   const written = source.slice(start, position?.end.offset)
   const places = [...value.matchAll(/=/g)].map(({ index }) => index)
   const signs = new Map([...written.matchAll(/=/g)].map(({ index }, count) => [index, count]))
-  return [...written.matchAll(marksPattern)].flatMap(({ index }) => {
+  return [...written.matchAll(marksPattern)].slice(0, maxMarks).flatMap(({ index }) => {
     const at = places[signs.get(index) ?? -1]
     if (at === undefined || !value.startsWith('==', at)) return []
     const [before, after] = [source.charAt(start + index - 1), source.charAt(start + index + 2)]

@@ -3,7 +3,7 @@ import { findCodeRanges } from '@/content/codeRanges'
 import { frontMatterAsCode } from '@/content/frontMatter'
 import { looseJoiner } from '@/content/invisibles'
 import { findNoteLinkMarkup } from '@/content/noteLink'
-import { maxDeepest } from '@/content/readingLimits'
+import { maxDeepest, maxIndented } from '@/content/readingLimits'
 import { findVideoLines } from '@/content/videoLines'
 
 /*
@@ -93,7 +93,7 @@ function findMarkup(source: string): Found[] {
     taken.splice(index, 0, { from, to })
     found.push({ from, to, markup })
   }
-  for (const { index, 0: marks } of source.matchAll(maxDeepest)) {
+  for (const { index, 0: marks } of [...source.matchAll(maxDeepest), ...source.matchAll(maxIndented)]) {
     const from = index + marks.length
     const end = source.indexOf('\n', from)
     const to = end === -1 ? source.length : end

@@ -1,7 +1,7 @@
 import Markdown from 'react-markdown'
 import rehypeSanitize from 'rehype-sanitize'
 import remarkGfm from 'remark-gfm'
-import { maxDeepest } from '@/content/readingLimits'
+import { maxDeepest, maxIndented } from '@/content/readingLimits'
 import { remarkLongRuns } from '@/markdown/preview/longRuns'
 
 export function TaskDescriptionPreview({ description, placeholder }: { description: string; placeholder: string }) {
@@ -21,7 +21,7 @@ export function TaskDescriptionPreview({ description, placeholder }: { descripti
           ),
         }}
       >
-        {description.replace(maxDeepest, '$&\\')}
+        {description.replace(maxDeepest, '$&\\').replace(maxIndented, '$&\\')}
       </Markdown>
     </div>
   )

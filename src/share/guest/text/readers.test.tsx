@@ -169,15 +169,21 @@ it.each(Object.keys(samples))('who reads a Markdown note that was rich text sees
   }
 })
 
+const deepList = Array.from({ length: 600 }, (_, level) => `${'  '.repeat(level)}- words\n`).join('')
+
 /** Only the work counts: other tests may keep the machine busy. */
-it.each(['[', ']', '![', '*a_b', '>', '> - '])('nobody waits long for 150,000 characters of "%s"', (unit) => {
-  const markdown = unit.repeat(150_000 / unit.length)
+it.each([
+  ...['[', ']', '![', '*a_b', '==a', '>', '> - '].map(
+    (unit) => [unit, unit.repeat(150_000 / unit.length), 50_000] as const,
+  ),
+  ['a list in a list', deepList, 3000] as const,
+])('nobody waits long for 150,000 characters of "%s"', (_, markdown, least) => {
   const { preview, guest } = readers
   const task = () => render(<TaskDescriptionPreview description={markdown} placeholder="" />).container
   for (const [reader, read] of Object.entries({ preview, guest, task })) {
     const start = process.cpuUsage()
     const { textContent } = read?.(markdown) ?? {}
     expect(process.cpuUsage(start).user / 1000, reader).toBeLessThan(4000)
-    expect(textContent?.length).toBeGreaterThan(50_000)
+    expect(textContent?.replace(/\s/g, '').length).toBeGreaterThanOrEqual(least)
   }
 })
