@@ -156,8 +156,9 @@ function countMarkdown(text: string): Counts {
     return found
   }
   counts.approximateNodes = measureLines(text).lines
-  counts.imageCount = count(/!\[[^\]]*\]\([^)\n]+\)/g)
-  counts.attachmentCount = count(/\[[^\]]+\]\([^)\n]*(?:api\/attachments\/|attachment:)[^)\n]*\)/gi)
+  // None looks far for its end: a text may hold a hundred thousand beginnings.
+  counts.imageCount = count(/!\[[^[\]]*\]\([^)\n]/g)
+  counts.attachmentCount = count(/\[[^[\]]+\]\([^)\n]{0,300}?(?:api\/attachments\/|attachment:)/gi)
   counts.embedCount = count(/<(?:iframe|video|audio|object|embed)\b/gi)
   counts.codeBlockCount = Math.ceil(count(/^[^\S\n]*```/gm) / 2)
   counts.tableCount = Math.floor(count(/^[^\S\n]*\|.*\|[^\S\n]*$/gm) / 2)
