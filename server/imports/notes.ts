@@ -6,12 +6,13 @@ import type { ArrivedFile, Attachments } from '../attachments'
 import { arrivedWith, filesNamedIn } from '../fileUses'
 import { mediaEnding, mediaTypeOf } from '../mediaType'
 import { insertNotebook, type StoredNotebook } from '../notes/folders'
-import { crossWorkspace, isSameSpace, type Library } from '../notes/library'
+import { crossWorkspace, type Library } from '../notes/library'
 import { findNoteHead, firstOrder, insertNote, type NoteFields, type NoteHead, type StoredNote } from '../notes/notes'
 import { indexRest } from '../notes/searchIndex'
 import { joinTags } from '../notes/tags'
 import {
   findPlaced,
+  isSameSpace,
   listedFolder,
   maxDepth,
   notebookKey,

@@ -6,7 +6,7 @@ import type { Services } from '../services'
 import type { NodeKey, Right, SignedInUser, Space, Thing } from '../types'
 import { findNotebook, type StoredNotebook } from './folders'
 import { completeNote, findNote, type StoredNote } from './notes'
-import { isInSubtree, listedFolder, splitNodeKey, subtree } from './tree'
+import { isInSubtree, isSameSpace, listedFolder, splitNodeKey, subtree } from './tree'
 
 export type Library = ReturnType<typeof createLibrary>
 
@@ -154,8 +154,4 @@ export function crossWorkspace(): Refusal {
     'CROSS_WORKSPACE_MOVE_FORBIDDEN：不能跨空间移动笔记或文件夹',
     'CROSS_WORKSPACE_MOVE_FORBIDDEN',
   )
-}
-
-export function isSameSpace(a: Space, b: Space): boolean {
-  return a.workspaceId === b.workspaceId && (a.workspaceId !== null || a.userId === b.userId)
 }

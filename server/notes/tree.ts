@@ -127,6 +127,9 @@ export function spaceFilter(space: Space, table = ''): string {
 
 export const spaceValue = (space: Space) => space.workspaceId ?? space.userId
 
+export const isSameSpace = (a: Space, b: Space) =>
+  a.workspaceId === b.workspaceId && (a.workspaceId !== null || a.userId === b.userId)
+
 /** Hangs a node on its new parent and writes what follows from that for everything below it. */
 export function placeNode(db: Database, key: NodeKey, parent: NodeKey | null): void {
   const node = splitNodeKey(key)

@@ -5,7 +5,6 @@ import type { NoteVersion } from '@/api/routes/sharing'
 import { parseServerTimestamp } from '@/lib/serverTime'
 import { filesNamedIn } from '../fileUses'
 import { parseOwn } from '../json'
-import type { Services } from '../services'
 import type { Database } from '../types'
 import { serverTimestamp } from './time'
 
@@ -72,7 +71,7 @@ export function recordVersion(
  * text, however small it is: what `saveText` then stores with the same type and summary belongs to this version.
  */
 export function beginVersion(
-  { db }: Pick<Services, 'db'>,
+  { db }: { db: Database },
   note: VersionedNote,
   changeType: ChangeType,
   changeSummary: string | null = null,

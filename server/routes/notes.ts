@@ -6,7 +6,7 @@ import { arrivedWith, filesShownIn, originOf, type TextOrigin } from '../fileUse
 import { anyLength, countOf, flagOf, type Input, idOf, inputOf, listOf, textOf } from '../input'
 import { findNotebook } from '../notes/folders'
 import { splitNote, undoSplit } from '../notes/headingSplit'
-import { createLibrary, isSameSpace, type Library } from '../notes/library'
+import { createLibrary, type Library } from '../notes/library'
 import { listBacklinks, maxBacklinks, readerOf } from '../notes/links'
 import { noteFieldsOf } from '../notes/noteFields'
 import { listNotes, type NoteQuery } from '../notes/noteList'
@@ -21,7 +21,7 @@ import {
   saveText,
   trashNote,
 } from '../notes/notes'
-import { firstOpenFolder, listedFolder, placeNode, spaceValue } from '../notes/tree'
+import { firstOpenFolder, isSameSpace, listedFolder, placeNode, spaceValue } from '../notes/tree'
 import { Refusal, sayTo } from '../refusal'
 import { reorder } from '../reorder'
 import { forReading, forWriting, type InSpace, type OneThing, type RouteFamily } from '../services'

@@ -8,7 +8,8 @@ import { type CloudOrder, type CloudTarget, createCloudJobs } from '../imports/x
 import { listNotes, RefusedCookie, verifyCookie } from '../imports/xiaomi/service'
 import { plainStart } from '../imports/xiaomi/text'
 import { type Input, idOf, inputOf, listOf, textOf } from '../input'
-import { createLibrary, crossWorkspace, isSameSpace } from '../notes/library'
+import { createLibrary, crossWorkspace } from '../notes/library'
+import { isSameSpace } from '../notes/tree'
 import { sayTo } from '../refusal'
 import type { InSpace, OneThing, RouteFamily } from '../services'
 

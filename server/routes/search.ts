@@ -1,11 +1,10 @@
 import type { Statement } from 'better-sqlite3'
 import type { SearchHit } from '@/api/records'
 import { findNotebook } from '../notes/folders'
-import { isSameSpace } from '../notes/library'
 import { findNoteHead } from '../notes/notes'
 import { bestMatches, type IndexedText, searchedText, sourceFilesOf, sourceTextOf } from '../notes/searchIndex'
 import { countMatches, excerpt, highlight, matchExpression, matchedField, queryTerms } from '../notes/searchText'
-import { listedFolder, listedFolderColumn } from '../notes/tree'
+import { isSameSpace, listedFolder, listedFolderColumn } from '../notes/tree'
 import { forReading, type InSpace, type RouteFamily } from '../services'
 import type { SignedInUser, Space } from '../types'
 

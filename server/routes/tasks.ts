@@ -24,8 +24,8 @@ import {
   textOf,
 } from '../input'
 import { parseOwn } from '../json'
-import { isSameSpace } from '../notes/library'
 import { serverTimestamp } from '../notes/time'
+import { isSameSpace } from '../notes/tree'
 import { invalid, Refusal } from '../refusal'
 import { reorder } from '../reorder'
 import type { InSpace, OneThing, RouteFamily } from '../services'
