@@ -16,6 +16,7 @@ import { awaitsComponents } from './nodes/componentNodeView'
 import { parseRichTextContent } from './parseRichTextContent'
 import { handlePaste } from './paste/handlePaste'
 import { getCachedPlainText } from './plainText'
+import { dropNumbered } from './renumberFootnotes'
 import { moveNoteLinkPicker } from './viewState/noteLinkTrigger'
 import './texts'
 
@@ -82,6 +83,7 @@ function editorProps(session: EditorSession): EditorProps {
       dblclick: (view, event) => view.editable && handleImageClick(session, event),
     },
     handlePaste: (view, event, slice) => handlePaste(session, view, event, slice),
-    handleDrop: (view, event, _slice, moved) => handleDrop(session, view, event, moved),
+    handleDrop: (view, event, slice, moved) =>
+      handleDrop(session, view, event, moved) || (!moved && dropNumbered(view, event, slice)),
   }
 }

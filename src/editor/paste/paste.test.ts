@@ -206,6 +206,17 @@ describe('footnotes of a pasted passage are numbered on', () => {
     )
   })
 
+  it('dragged from another note', () => {
+    const theirs = { type: 'paragraph', content: [{ type: 'text', text: 'theirs' }, footnote('1')] }
+    const definition = { type: 'footnoteDefinition', attrs: { identifier: '1', content: 'another' } }
+    const dragged = openEditor(doc(theirs, definition)).editor.state.doc
+    const { editor, session } = openEditor(own)
+    vi.spyOn(editor.view, 'posAtCoords').mockReturnValue({ pos: 8, inside: 7, affinity: 0 })
+    const event = { dataTransfer: { files: [] } } as unknown as DragEvent
+    editor.view.someProp('handleDrop', (drop) => drop(editor.view, event, dragged.slice(0), false))
+    expect(footnotesOf({ editor, session })).toEqual(expected)
+  })
+
   it.each(['', ' and [[note:0b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d]]'])('converted from Markdown%s', (link) => {
     const pasted = pasteInto(own, { text: `theirs[^1]${link}\n\n[^1]: another` }, 'here')
     const notice = pasted.session.notices.current.get()
