@@ -117,7 +117,7 @@ it('an entry lands on its day, through a failure and a reload, and the calendar 
   await page.getByRole('button', { name: 'Previous month' }).click()
   const day = `${addMonthsToDateKey(dateKeyFromToday(), -1).slice(0, 8)}05`
   await page.getByRole('button', { name: day, exact: true }).click()
-  await page.getByRole('button', { name: 'Write a moment' }).click()
+  await page.getByRole('button', { name: 'Write an entry' }).click()
   await expect.poll(() => composer(page).evaluate((field) => field === document.activeElement), patient).toBe(true)
   await page.keyboard.type('Written a month later, and longer than the calendar has room for in its list of a day')
   await page.reload()

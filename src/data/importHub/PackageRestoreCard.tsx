@@ -24,7 +24,7 @@ export function PackageRestoreCard() {
       const answer = await importPackage(file, { workspaceId: getCurrentWorkspace() })
       if (answer) {
         const { notes = 0, attachments = 0 } = answer.counts ?? {}
-        toast.success(`${t('packageRestore.done')} (${notes} notes, ${attachments} attachments)`)
+        toast.success(t('packageRestore.done') + t('packageRestore.counts', { notes, attachments }))
         await reload()
       }
     } catch (error) {
