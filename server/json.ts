@@ -1,5 +1,8 @@
-/** Of one text from outside. A few kilobytes of "{}," unpack to more values than there is memory. */
-const maxValues = 2_000_000
+/**
+ * Of one text from outside. A few kilobytes of "{}," unpack to more values than there is memory, and twice as many take
+ * seconds, for which everybody waits. The largest note that an editor opens has a fifth of them.
+ */
+const maxValues = 1_000_000
 const maxDepth = 2000
 
 /** What came from outside, also as a text within a text. undefined: it is no JSON, or holds more than anything of ours does. */
