@@ -47,6 +47,9 @@ export async function drawFormula(latex: string, isBlock: boolean): Promise<Draw
     if (typeset && formula.getBoundingClientRect().width > maxWidth) {
       formula.style.width = `${lineWidth}px`
       breakFormula(typeset)
+      // What has no places to break, such as a matrix, keeps its whole width.
+      const widest = Math.max(...[...formula.querySelectorAll('.katex-base')].map(({ scrollWidth }) => scrollWidth))
+      if (widest > lineWidth) formula.style.width = `${widest + margin}px`
     }
     const { top: start, width } = formula.getBoundingClientRect()
     // The lines around them are higher.

@@ -66,6 +66,8 @@ interface Context
   /** Where the text at hand begins, and how many quotes it stands in. */
   left: number
   quotes: number
+  /** Of the page's text, or of the cell at hand. */
+  width: number
   /** Lists of numbers so far. */
   numbered: number
   footnotes: FootnoteOrder
@@ -98,6 +100,10 @@ const widthOfBold = 1.2
 const usualMargin = 5.4
 const narrowMargin = 2
 const maxWordLength = 24
+/** How much more room a column gets than the least, at most. */
+const mostWeight = 40
+/** Deep within steps, or in a narrow cell. */
+const smallestRoom = 24
 const markers: Partial<Record<ListKind, string>> = { bullet: '•', task: noBullet }
 const textWidth = usualPage.w - usualMargins.left - usualMargins.right
 const textHeight = usualPage.h - usualMargins.top - usualMargins.bottom
@@ -127,6 +133,7 @@ export async function richTextToWordIr(
     depth: 0,
     left: 0,
     quotes: 0,
+    width: textWidth,
     numbered: 0,
     footnotes,
     notes: findNotes(document),
@@ -255,13 +262,13 @@ function convertQuote(context: Context, { content }: RichTextNode): Promise<Word
 
 async function within<T>(
   context: Context,
-  place: Partial<Pick<Context, 'depth' | 'left' | 'quotes'>>,
+  place: Partial<Pick<Context, 'depth' | 'left' | 'quotes' | 'width'>>,
   convert: () => Promise<T>,
 ): Promise<T> {
-  const { depth, left, quotes } = context
+  const { depth, left, quotes, width } = context
   Object.assign(context, place)
   const converted = await convert()
-  Object.assign(context, { depth, left, quotes })
+  Object.assign(context, { depth, left, quotes, width })
   return converted
 }
 
@@ -277,7 +284,7 @@ async function convertFootnote(context: Context, node: RichTextNode): Promise<Wo
 /** What a footnote says is Markdown. */
 function convertNote(context: Context, { attrs }: RichTextNode): Promise<WordBlock[]> {
   const { content } = markdownToTiptapJSON(String(attrs?.content ?? ''))
-  return within(context, outermost, () => convertBlocks(context, content))
+  return within(context, { ...outermost, width: textWidth }, () => convertBlocks(context, content))
 }
 
 async function convertReference(context: Context, node: RichTextNode): Promise<WordRun> {
@@ -400,14 +407,16 @@ async function convertVideo(context: Context, { attrs = {} }: RichTextNode): Pro
   return address ? [await linkTo(context, address, String(attrs.filename || address))] : []
 }
 
+const roomIn = ({ width, left }: Context) => Math.max(width - left, smallestRoom)
+
 /** Its source goes along: whoever makes a note of the document gets the formula back. */
-async function convertFormula({ drawFormula }: Context, node: RichTextNode): Promise<WordInline[]> {
+async function convertFormula(context: Context, node: RichTextNode): Promise<WordInline[]> {
   const latex = String(node.attrs?.latex || textOf(node))
   const isBlock = node.type === 'mathBlock'
-  const drawn = latex.trim() && (await drawFormula?.(latex, isBlock).catch(() => null))
+  const drawn = latex.trim() && (await context.drawFormula?.(latex, isBlock).catch(() => null))
   if (!drawn) return latex ? [{ type: 'run', text: latex }] : []
   const { address, width, height, depth } = drawn
-  const scale = Math.min(1, textWidth / (width * 0.75))
+  const scale = Math.min(1, roomIn(context) / (width * 0.75))
   const points = (pixels: number) => pixels * 0.75 * scale
   const size = { widthPt: points(width), heightPt: points(height), ...(!isBlock && { depthPt: points(depth) }) }
   return [
@@ -560,7 +569,7 @@ async function convertPicture(context: Context, { attrs = {} }: RichTextNode): P
   const [width = 0, height = 0] = isSideways ? sides.reverse() : sides
   return {
     ...image,
-    ...fitPage(width, height, image),
+    ...fitRoom(roomIn(context), width, height, image),
     ...(!!attrs.alt && { alt: String(attrs.alt) }),
   }
 }
@@ -577,8 +586,9 @@ async function loadImage({ loadPicture }: Context, src: string, turns: PictureTu
   return { type: 'image', src: await readAsDataUrl(blob), widthPt: width, heightPt: height }
 }
 
-/** The size that the writer gave it, what is missing of it from the picture itself, and never more than a page holds. */
-function fitPage(
+/** The size that the writer gave it, what is missing of it from the picture itself, and never more than its place holds. */
+function fitRoom(
+  room: number,
   width: number,
   height: number,
   { widthPt: ownWidth = 1, heightPt: ownHeight = 1 }: WordImage,
@@ -587,15 +597,17 @@ function fitPage(
   const wide = width || (height ? height * shape : ownWidth)
   const high = height || wide / shape
   const points = [wide * 0.75, high * 0.75] as const
-  const scale = Math.min(1, textWidth / points[0], textHeight / points[1])
+  const scale = Math.min(1, room / points[0], textHeight / points[1])
   return { widthPt: Math.max(1, Math.round(points[0] * scale)), heightPt: Math.max(1, Math.round(points[1] * scale)) }
 }
 
 async function convertTable(context: Context, { content = [] }: RichTextNode): Promise<WordTable> {
   const rows = content.filter(({ type }) => type === 'tableRow')
   const { left: indent } = context
-  const { colWidths, letters } = fitColumns(rows, textWidth - indent)
+  const places = placeCells(rows)
+  const { colWidths, letters } = fitColumns(places, textWidth - indent)
   const isSmall = letters < usualLetters
+  const margins = 2 * (isSmall ? narrowMargin : usualMargin)
   return {
     type: 'table',
     colWidths,
@@ -607,7 +619,8 @@ async function convertTable(context: Context, { content = [] }: RichTextNode): P
         {
           type: 'row' as const,
           cells: await mapInOrder(cells, async (cell) => {
-            const converted = await convertCell(context, cell)
+            const { column = 0, span = 1 } = places.get(cell) ?? {}
+            const converted = await convertCell(context, cell, sum(colWidths.slice(column, column + span)) - margins)
             if (isSmall) for (const own of converted.body) own.runs = own.runs.map((item) => inLetters(item, letters))
             return [converted]
           }),
@@ -618,27 +631,42 @@ async function convertTable(context: Context, { content = [] }: RichTextNode): P
   }
 }
 
+type CellPlaces = ReadonlyMap<RichTextNode, { column: number; span: number }>
+
+/** Cells that reach down from the rows above push others to the right. */
+function placeCells(rows: readonly RichTextNode[]): CellPlaces {
+  const places = new Map<RichTextNode, { column: number; span: number }>()
+  /** By column: how many rows, from this one on, have it taken. */
+  let taken: number[] = []
+  for (const { content = [] } of rows) {
+    let column = 0
+    for (const cell of content) {
+      while (taken[column]) column += 1
+      const span = numberWithin(cell.attrs?.colspan, 1, maxSpan)
+      places.set(cell, { column, span })
+      for (const end = column + span; column < end; column += 1) {
+        taken[column] = numberWithin(cell.attrs?.rowspan, 1, maxSpan)
+      }
+    }
+    taken = Array.from(taken, (count = 0) => Math.max(0, count - 1))
+  }
+  return places
+}
+
 /**
  * In points: wider where more is written, and never narrower than the longest word or amount, for which all letters shrink
  * where the page has no room. Merged cells need the columns to be known.
  */
-function fitColumns(rows: readonly RichTextNode[], room: number): { colWidths: number[]; letters: number } {
+function fitColumns(places: CellPlaces, room: number): { colWidths: number[]; letters: number } {
   const weights: number[] = []
   const longest: number[] = []
-  for (const row of rows) {
-    let column = 0
-    for (const cell of row.content ?? []) {
-      const span = numberWithin(cell.attrs?.colspan, 1, maxSpan)
-      const written = span > 1 ? 0 : widthOfText(textOf(cell))
-      const word = span > 1 ? 0 : longestWord(cell)
-      for (let at = column; at < column + span; at += 1) {
-        weights[at] = numberWithin(written, weights[at] ?? 10, 40)
-        longest[at] = Math.max(longest[at] ?? 1, word)
-      }
-      column += span
+  for (const [cell, { column, span }] of places) {
+    const written = hasPicture(cell) ? mostWeight : widthOfText(textOf(cell))
+    for (let at = column; at < column + span; at += 1) {
+      weights[at] = numberWithin(span > 1 ? 0 : written, weights[at] ?? 10, mostWeight)
+      longest[at] = Math.max(longest[at] ?? 1, span > 1 ? 0 : longestWord(cell))
     }
   }
-  const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0)
   const needed = sum(longest) * widthOfLetter
   const roomBeside = (margin: number) => room - longest.length * (2 * margin + 1)
   const isWide = needed * usualLetters > roomBeside(usualMargin)
@@ -651,6 +679,10 @@ function fitColumns(rows: readonly RichTextNode[], room: number): { colWidths: n
   const widths = least.map((width, at) => width + (left * (weights[at] ?? 0)) / sum(weights))
   return { colWidths: widths.map((width) => (room * width) / sum(widths)), letters }
 }
+
+const hasPicture = ({ type, content = [] }: RichTextNode): boolean => type === 'image' || content.some(hasPicture)
+
+const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0)
 
 /** Chinese signs are as wide as two letters. */
 const widthOfText = (text: string) => text.replace(/[\u3000-\uffff]/g, '$&$&').length
@@ -670,9 +702,10 @@ function inLetters<T extends WordInline>(item: T, letters: number): T {
 async function convertCell(
   context: Context,
   { type, attrs = {}, content }: RichTextNode,
+  width: number,
 ): Promise<WordTable['rows'][number]['cells'][number]> {
   const align = alignmentOf(attrs.align)
-  const blocks = await within(context, outermost, () => convertBlocks(context, content))
+  const blocks = await within(context, { ...outermost, width }, () => convertBlocks(context, content))
   const body = paragraphsOf(blocks).map((own) => ({
     ...own,
     ...(align && !own.alignment && { alignment: align }),

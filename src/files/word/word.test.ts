@@ -122,13 +122,19 @@ it('a Markdown note is a document; links to what only this house can open say it
   expect(table).toMatchObject({ rows: [{ isHead: true }, { cells: [{}, { body: [{ alignment: 'right' }] }] }] })
 })
 
-it('equal pictures are stored once, and never wider than the page', async () => {
+it('equal pictures are stored once, and never wider than the page or their cell', async () => {
   const picture = (src: string, attrs = {}) => p({ type: 'image', attrs: { src, ...attrs } })
-  const { parts, xml } = await write(picture('/a'), picture('/b', { width: 4000 }))
+  const cells = [picture('/a'), p(text('words as long as those'))].map((line) => ({
+    type: 'tableCell',
+    content: [line],
+  }))
+  const table = { type: 'table', content: [{ type: 'tableRow', content: cells }] }
+  const { parts, xml } = await write(picture('/a'), picture('/b', { width: 4000 }), table)
   expect(Object.keys(parts).filter((path) => path.includes('media'))).toEqual(['word/media/image1.png'])
   expect(xml.match(/<wp:extent [^>]*>/g)).toEqual([
     '<wp:extent cx="3810000" cy="1905000"/>',
     '<wp:extent cx="5727700" cy="2870200"/>',
+    expect.stringMatching(/cx="3[0-7]\d{5}"/),
   ])
 })
 
