@@ -1,0 +1,67 @@
+import { messageOf } from '@/lib/errors'
+import { afterDeletion, newOp } from './changes'
+import type { TaskOfflineOp } from './changesHere'
+import { isWrittenSince, type ServerMembers } from './replay'
+import type { TaskSending } from './sending'
+import { loadTaskOfflineState, resolveMappedId, type TaskOfflineState } from './state'
+
+export function createLaterDeletion(server: ServerMembers, { scopeNow, change, remove }: TaskSending) {
+  /**
+   * Deletes tasks after a while, in which they are gone for every list and can be had back. Should the page end before,
+   * the next one deletes them. In the end it says why some have stayed.
+   */
+  function deleteLater(ids: readonly string[], delay: number): { undo(): void; isOver: Promise<readonly string[]> } {
+    const scope = scopeNow()
+    const before = loadTaskOfflineState(scope)
+    const heldUntil = Date.now() + delay
+    const held: TaskOfflineOp[] = []
+    change(
+      scope,
+      (state) =>
+        ids.reduce((left, id) => {
+          const { state: next, isUnsent } = afterDeletion(left, 'task.delete', id)
+          const op = { ...newOp('task.delete', resolveMappedId(left.idMap, id)), heldUntil }
+          if (!isUnsent) held.push(op)
+          return isUnsent ? next : { ...next, queue: [...next.queue, op] }
+        }, state),
+      true,
+    )
+    const isHeld = ({ id }: TaskOfflineOp) => held.some((op) => op.id === id)
+    const withoutHeld = (state: TaskOfflineState) => ({ ...state, queue: state.queue.filter((op) => !isHeld(op)) })
+    let undo = () => {}
+    const isOver = new Promise<readonly string[]>((resolve, reject) => {
+      const timer = setTimeout(async () => {
+        try {
+          const stayed: string[] = []
+          for (const { id, entityId, queuedAt } of held) {
+            try {
+              await remove('task.delete', entityId, server.deleteTask, queuedAt)
+            } catch (error) {
+              if (!isWrittenSince(error)) throw error
+              stayed.push(messageOf(error))
+              change(scope, (state) => ({ ...state, queue: state.queue.filter((op) => op.id !== id) }))
+            }
+          }
+          resolve(stayed)
+        } catch (error) {
+          change(scope, withoutHeld)
+          reject(error)
+        }
+      }, delay)
+      undo = () => {
+        clearTimeout(timer)
+        const isGone = new Set(ids)
+        const dropped = before.queue.filter(({ id }) => !loadTaskOfflineState(scope).queue.some((op) => op.id === id))
+        change(scope, (state) => ({
+          ...withoutHeld(state),
+          tasks: [...state.tasks, ...before.tasks.filter(({ id }) => isGone.has(id))],
+          queue: [...withoutHeld(state).queue, ...dropped.filter(({ entityId }) => isGone.has(entityId))],
+        }))
+        resolve([])
+      }
+    })
+    return { undo, isOver }
+  }
+
+  return deleteLater
+}

@@ -1,0 +1,216 @@
+import type { HabitChange, HabitCheckin, HabitStats } from '@/api/routes/habits'
+import type { Task, TaskChange, TaskFilter, TaskStats, TaskUpdateResult } from '@/api/routes/tasks'
+import { nextStep } from '@/api/steps'
+import { t } from '@/i18n'
+import { dateKeyFromToday, localMoment } from '@/lib/dateKeys'
+import { randomUuid } from '@/lib/randomUuid'
+import { withoutOrigin } from '../model/fields'
+import { computeTaskStats, matchesTaskFilter } from '../model/filter'
+import { upsertById, upsertTask } from '../model/lists'
+import { isDone } from '../model/tree'
+import { applyLocalCheckin, buildLocalCheckin, newOp } from './changes'
+import type { ServerMembers } from './replay'
+import type { TaskSending, Write } from './sending'
+import { loadTaskOfflineState, type OfflineHabit, resolveMappedId, type TaskOfflineState } from './state'
+import '../texts'
+
+/** The fourteen members of `api` that also work without the server, made from those that only ask it. */
+export function createMembers(server: ServerMembers, { scopeNow, write, read, remove }: TaskSending) {
+  const hasTasks = ({ tasks, queue }: TaskOfflineState) => tasks.length + queue.length > 0
+  const hasHabits = ({ habits, queue }: TaskOfflineState) => habits.length + queue.length > 0
+  const waitsForTasks = ({ queue }: TaskOfflineState) => queue.some(({ kind }) => kind.startsWith('task.'))
+
+  function updateOp(id: string, data: Record<string, unknown>): Write<TaskUpdateResult> {
+    const { tasks, idMap } = loadTaskOfflineState(scopeNow())
+    const name = tasks.find((task) => task.id === resolveMappedId(idMap, id))?.title
+    return {
+      op: newOp('task.update', id, { data, name }),
+      direct: (serverId) => server.updateTask(serverId, data),
+      follow: putTasks,
+      // Some are shown that the copy lacks, such as those of a plan: their change waits all the same.
+      local: ({ tasks }, localId) => ({
+        task: tasks.find((task) => task.id === localId) ?? ({ ...withoutOrigin(data), id: localId } as Task),
+        generatedTask: null,
+      }),
+    }
+  }
+
+  return {
+    getTasks: (filter: TaskFilter = 'all', noteId?: string, projectId?: string) =>
+      read<Task[]>({
+        ask: (clientKeys) => server.getTasks('all', undefined, undefined, clientKeys),
+        keep: (state, tasks) => ({ ...state, tasks }),
+        show: ({ tasks }) =>
+          tasks.filter(
+            (task) =>
+              (!noteId || task.noteId === noteId) &&
+              (!projectId || task.projectId === projectId) &&
+              matchesTaskFilter(task, filter, localMoment()),
+          ),
+        hasCopy: hasTasks,
+      }),
+
+    getTaskStats: () =>
+      read<TaskStats>({
+        ask: () => server.getTaskStats(),
+        keep: (state, taskStats) => ({ ...state, taskStats }),
+        show: (state, answer) =>
+          answer && !waitsForTasks(state) ? answer : computeTaskStats(state.tasks, localMoment()),
+        hasCopy: hasTasks,
+      }),
+
+    createTask(data: Parameters<ServerMembers['createTask']>[0]): Promise<Task> {
+      const op = newOp('task.create', `local-task:${randomUuid()}`, { data: { ...data } })
+      return write<Task>({
+        op,
+        direct() {
+          const { idMap } = loadTaskOfflineState(scopeNow())
+          const parentId = data.parentId && resolveMappedId(idMap, data.parentId)
+          return server.createTask({ ...data, ...(parentId && { parentId }), clientKey: op.id } as typeof data)
+        },
+        follow: (state, task) => ({ ...state, tasks: upsertTask(state.tasks, task) }),
+        local: ({ tasks }) => findTask(tasks, op.entityId),
+      })
+    },
+
+    updateTask: (id: string, data: Parameters<ServerMembers['updateTask']>[1]) =>
+      write(updateOp(id, { ...withSteps(data) })),
+
+    /** `isCompleted`: the state that is wanted, so that a tick made elsewhere is never taken back. */
+    async toggleTask(id: string, isCompleted?: boolean): Promise<TaskUpdateResult> {
+      const { tasks, idMap } = loadTaskOfflineState(scopeNow())
+      const task = tasks.find((one) => one.id === id || one.id === resolveMappedId(idMap, id))
+      if (!task && isCompleted === undefined) return server.toggleTask(id)
+      const isWanted = isCompleted ?? !(task && isDone(task))
+      return write(updateOp(id, { isCompleted: isWanted ? 1 : 0, status: isWanted ? 'done' : 'todo' }))
+    },
+
+    deleteTask: (id: string, age = 0) => remove('task.delete', id, server.deleteTask, Date.now() - age),
+
+    getHabits: (includeArchived = false, date?: string) =>
+      read<OfflineHabit[]>({
+        ask: () => server.getHabits(true, date),
+        keep: (state, habits) => ({ ...state, habits }),
+        show: ({ habits }) => habits.filter(({ archivedAt }) => includeArchived || !archivedAt),
+        hasCopy: hasHabits,
+      }),
+
+    getHabitStats: (includeArchived = false, date?: string) =>
+      read<HabitStats>({
+        ask: () => server.getHabitStats(includeArchived, date),
+        keep: (state, habitStats) => ({ ...state, habitStats }),
+        show: (state, answer) => answer ?? statsOf(state, includeArchived),
+        hasCopy: hasHabits,
+      }),
+
+    getHabitCheckinLog: (range: Parameters<ServerMembers['getHabitCheckinLog']>[0] = {}) =>
+      read<HabitCheckin[]>({
+        ask: () => server.getHabitCheckinLog(range),
+        keep: (state, rows) => ({
+          ...state,
+          checkins: rows.reduce((checkins, row) => upsertById(checkins, row), state.checkins),
+        }),
+        show: ({ checkins }) =>
+          checkins
+            .filter(
+              ({ checkinDate, habitArchivedAt }) =>
+                (!range.from || checkinDate >= range.from) &&
+                (!range.to || checkinDate <= range.to) &&
+                (range.includeArchived !== false || !habitArchivedAt),
+            )
+            .sort((a, b) => (a.checkinDate < b.checkinDate ? 1 : -1)),
+        hasCopy: ({ checkins, queue }) => checkins.length + queue.length > 0,
+      }),
+
+    createHabit(data: Parameters<ServerMembers['createHabit']>[0]) {
+      const op = newOp('habit.create', `local-habit:${randomUuid()}`, { data: { ...data } })
+      return write<OfflineHabit>({
+        op,
+        direct: () => server.createHabit({ ...data, clientKey: op.id } as typeof data),
+        follow: putHabit,
+        local: ({ habits }) => findHabit(habits, op.entityId),
+      })
+    },
+
+    updateHabit(id: string, data: Parameters<ServerMembers['updateHabit']>[1]) {
+      const change = withSteps(data)
+      return write<OfflineHabit>({
+        op: newOp('habit.update', id, { data: { ...change } }),
+        direct: (serverId) => server.updateHabit(serverId, change),
+        follow: putHabit,
+        local: ({ habits }, localId) => findHabit(habits, localId),
+      })
+    },
+
+    archiveHabit: (id: string, archived = true) =>
+      write<OfflineHabit>({
+        op: newOp('habit.archive', id, { archived }),
+        direct: (serverId) => server.archiveHabit(serverId, archived),
+        follow: putHabit,
+        local: ({ habits }, localId) => findHabit(habits, localId),
+      }),
+
+    deleteHabit: (id: string) => remove('habit.delete', id, (serverId) => server.deleteHabit(serverId)),
+
+    checkInHabit(id: string, data: Parameters<ServerMembers['checkInHabit']>[1]): Promise<HabitCheckin> {
+      const dated = { ...data, checkinDate: data.checkinDate || dateKeyFromToday(), step: nextStep() }
+      let made: HabitCheckin | undefined
+      return write<HabitCheckin>({
+        op: newOp('habit.checkin', id, { data: dated }),
+        direct: (serverId) => server.checkInHabit(serverId, dated),
+        follow: (state, checkin) => applyLocalCheckin(state, checkin.habitId, checkin),
+        apply(state, localId) {
+          const checkin = buildLocalCheckin(findHabit(state.habits, localId), dated)
+          made = checkin
+          return applyLocalCheckin(state, localId, checkin)
+        },
+        local: () => made as HabitCheckin,
+      })
+    },
+  }
+}
+
+/** However often the change is sent, and by whom. */
+function withSteps<T extends TaskChange | HabitChange>(change: T): T {
+  return {
+    ...(change.title !== undefined && { titleStep: nextStep() }),
+    ...('description' in change && { descriptionStep: nextStep() }),
+    ...change,
+  }
+}
+
+function putTasks(state: TaskOfflineState, { task, generatedTask }: TaskUpdateResult): TaskOfflineState {
+  const tasks = upsertTask(state.tasks, task)
+  return { ...state, tasks: generatedTask ? upsertTask(tasks, generatedTask) : tasks }
+}
+
+function putHabit(state: TaskOfflineState, habit: OfflineHabit): TaskOfflineState {
+  return { ...state, habits: upsertById(state.habits, habit) }
+}
+
+function findTask(tasks: readonly Task[], id: string): Task {
+  const task = tasks.find((one) => one.id === id)
+  if (!task) throw new Error(t('tasks.notKept'))
+  return task
+}
+
+function findHabit(habits: readonly OfflineHabit[], id: string): OfflineHabit {
+  const habit = habits.find((one) => one.id === id)
+  if (!habit) throw new Error(t('tasks.habitNotKept'))
+  return habit
+}
+
+function statsOf({ habits, habitStats, checkins }: TaskOfflineState, includeArchived: boolean): HabitStats {
+  const habitCount = habits.filter(({ archivedAt }) => includeArchived || !archivedAt).length
+  if (habitStats) return { ...habitStats, habitCount }
+  const count = (status: string) => checkins.filter((checkin) => checkin.status === status).length
+  return {
+    totalCheckins: checkins.length,
+    checkinDays: new Set(checkins.map(({ checkinDate }) => checkinDate)).size,
+    currentStreak: 0,
+    successCount: count('success'),
+    partialCount: count('partial'),
+    failureCount: count('failure'),
+    habitCount,
+  }
+}

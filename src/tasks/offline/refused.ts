@@ -1,0 +1,77 @@
+import type { Task, TaskChange } from '@/api/routes/tasks'
+import { t } from '@/i18n'
+import { afterDeletion, newOp, withOrphan, withWaiting } from './changes'
+import type { TaskOfflineOp } from './changesHere'
+import { orphanIdOf } from './orphans'
+import type { TaskSending } from './sending'
+import { loadTaskOfflineState, resolveMappedId } from './state'
+import '../texts'
+
+/** What the server refused: somebody has to try it again or to let it go. */
+export interface RefusedChange {
+  id: string
+  kind: TaskOfflineOp['kind']
+  title: string
+  message: string
+  /** The description that it brings. */
+  text: string
+  /** Others have deleted the task: trying again makes a new one. */
+  isOrphan: boolean
+}
+
+export function createRefusedChanges({ scopeNow, change, flush }: TaskSending) {
+  /** Changes that the server has refused, in all that is open now. */
+  function listRefused(): RefusedChange[] {
+    const { queue, tasks, habits, idMap } = loadTaskOfflineState(scopeNow())
+    const titles = new Map([...tasks, ...habits].map(({ id, title }) => [id, title]))
+    return queue
+      .filter(({ blocked }) => blocked)
+      .map(({ id, kind, entityId, data, name, isOrphan = false, lastError = '' }) => ({
+        id,
+        kind,
+        title: String(
+          data?.title || titles.get(resolveMappedId(idMap, entityId)) || titles.get(entityId) || name || '',
+        ),
+        message: isOrphan ? t('tasks.deletedMeanwhile') : lastError,
+        text: String(data?.description ?? ''),
+        isOrphan,
+      }))
+  }
+
+  function retry(opId: string): Promise<void> {
+    const again = (op: TaskOfflineOp) =>
+      op.isOrphan ? newOp(op.kind, op.entityId, { data: op.data ?? {} }) : { ...op, blocked: false, retryCount: 0 }
+    const scope = scopeNow()
+    change(
+      scope,
+      (state) =>
+        withWaiting({ ...state, queue: state.queue.map((op) => (op.id === opId ? again(op) : op)) }, scope.workspace),
+      true,
+    )
+    return flush()
+  }
+
+  /** What somebody writes in a task that others have deleted. */
+  function keepOrphan(task: Task, written: TaskChange): void {
+    change(scopeNow(), (state) => ({ ...state, queue: withOrphan(state.queue, task, written) }), true)
+  }
+
+  const restoreOrphan = (taskId: string) => retry(orphanIdOf(taskId))
+
+  /** The refused change goes, and with a refused creation all that builds on it. */
+  function discard(opId: string): void {
+    change(
+      scopeNow(),
+      (state) => {
+        const op = state.queue.find(({ id }) => id === opId)
+        if (!op) return state
+        const left = { ...state, queue: state.queue.filter((one) => one !== op) }
+        if (!op.kind.endsWith('.create')) return left
+        return afterDeletion(left, op.kind === 'task.create' ? 'task.delete' : 'habit.delete', op.entityId).state
+      },
+      true,
+    )
+  }
+
+  return { listRefused, retry, discard, keepOrphan, restoreOrphan }
+}

@@ -1,0 +1,263 @@
+import { inWorkspace, personalWorkspace } from '@/api/session'
+import { wait } from '@/lib/wait'
+import { getOfflineScope, inOneWindow, isServerAway } from '@/offline'
+import { afterDeletion, enqueue, habitsAfter, newOp, tasksAfter, withWaiting } from './changes'
+import type { TaskOfflineOp } from './changesHere'
+import { listWaitingPlans, sendWaitingPlans } from './planning'
+import { ageOf, isNotAboutTheChange, replayTaskQueues, type ServerMembers, unlessGone } from './replay'
+import {
+  getTaskOfflineUserId,
+  isLocalEntityId,
+  isStillOurs,
+  loadTaskOfflineState,
+  resolveMappedId,
+  saveTaskOfflineState,
+  type TaskOfflineState,
+  type TaskScope,
+  underWay,
+} from './state'
+
+/*
+ * How a question or a change of tasks gets to the server, or waits for it: what one asks for is answered from the copy on this
+ * device, with all that waits laid over it.
+ */
+
+export interface TaskOfflineOptions {
+  getServerUrl(): string
+  getWorkspaceId(): string
+}
+
+/** A read doesn't wait longer for what is on its way. */
+const flushTimeout = 3000
+const retryDelay = 20_000
+/** An address holds no more keys. */
+const maxAskedFor = 100
+
+export interface Write<T> {
+  op: TaskOfflineOp
+  /** With the server's id. */
+  direct(id: string): Promise<T>
+  /** What the server's answer means for the copy. */
+  follow(state: TaskOfflineState, answer: T): TaskOfflineState
+  /** What the caller gets when it has to wait. */
+  local(state: TaskOfflineState, id: string): T
+  apply?(state: TaskOfflineState, id: string): TaskOfflineState
+}
+
+interface Read<T> {
+  /** `clientKeys`: of what is being made, and may stand in the answer. */
+  ask(clientKeys: readonly string[]): Promise<T>
+  /** Puts the answer into the copy. */
+  keep(state: TaskOfflineState, answer: T): TaskOfflineState
+  /** What the caller gets, from the copy. */
+  show(state: TaskOfflineState, answer?: T): T
+  hasCopy(state: TaskOfflineState): boolean
+}
+
+export type TaskSending = ReturnType<typeof createTaskSending>
+
+export function createTaskSending(server: ServerMembers, options: TaskOfflineOptions) {
+  function scopeNow(): TaskScope {
+    return {
+      server: options.getServerUrl(),
+      user: getTaskOfflineUserId(),
+      workspace: options.getWorkspaceId() || personalWorkspace,
+      owner: getOfflineScope(),
+    }
+  }
+
+  let running: Promise<void> | undefined
+  let again: ReturnType<typeof setTimeout> | undefined
+
+  /** Sends what waits, in every space of the user. Never fails: what could not be sent goes on waiting. */
+  function flush(): Promise<void> {
+    if (!isOnline()) return Promise.resolve()
+    const scope = scopeNow()
+    function isCurrent(): boolean {
+      const now = scopeNow()
+      return isOnline() && now.server === scope.server && now.user === scope.user
+    }
+    running ??= replayTaskQueues(server, scope, isCurrent)
+      .then(async () => {
+        const send = () => sendWaitingPlans(resolveTaskId, server.createTaskReminder)
+        if (isCurrent()) await inOneWindow('sorna-task-plans', send)
+      })
+      .catch((error) => console.error('[task-offline] replay failed', error))
+      .finally(() => {
+        running = undefined
+        // The browser says "online" although the server is away: nothing else would ask again.
+        const isWaiting = loadTaskOfflineState(scope).queue.some(({ blocked }) => !blocked)
+        if (isWaiting || listWaitingPlans().length > 0) retryLater()
+      })
+    return running
+  }
+
+  function retryLater(): void {
+    clearTimeout(again)
+    again = setTimeout(flush, retryDelay)
+  }
+
+  /** The server's ids of what this page has made while answers to other questions were on their way. */
+  const madeHere: Record<string, string> = {}
+
+  function change(
+    scope: TaskScope,
+    next: (state: TaskOfflineState) => TaskOfflineState,
+    strict = false,
+  ): TaskOfflineState {
+    const state = next(loadTaskOfflineState(scope))
+    saveTaskOfflineState(scope, state, strict)
+    return state
+  }
+
+  /** Straight to the server, unless something of the same thing waits already or the server can't be reached. */
+  async function write<T>({ op, direct, follow, local, apply }: Write<T>): Promise<T> {
+    const scope = scopeNow()
+    const before = loadTaskOfflineState(scope)
+    const id = resolveMappedId(before.idMap, op.entityId)
+    const isCreation = op.kind.endsWith('.create')
+    const parentId = resolveMappedId(before.idMap, String(op.data?.parentId ?? ''))
+    const mustFollow =
+      isLocalEntityId(parentId) ||
+      (!isCreation &&
+        (isLocalEntityId(id) ||
+          before.queue.some((one) => !one.blocked && resolveMappedId(before.idMap, one.entityId) === id)))
+    let waiting = { ...op, entityId: isCreation ? op.entityId : id }
+    if (isOnline() && !mustFollow) {
+      const without = (state: TaskOfflineState) => ({ ...state, queue: state.queue.filter(({ id }) => id !== op.id) })
+      change(scope, (state) => ({ ...state, queue: [...state.queue, { ...waiting, ...underWay }] }))
+      try {
+        const answer = await direct(id)
+        if (isCreation) madeHere[op.entityId] = (answer as { id: string }).id
+        const state = change(scope, (fresh) =>
+          withWaiting(follow(withoutRefused(withoutMade(without(fresh), op), id, op), answer), scope.workspace),
+        )
+        if (state.queue.some(({ blocked }) => !blocked)) void flush()
+        return answer
+      } catch (error) {
+        change(scope, without)
+        if (!isServerAway(error) && !isNotAboutTheChange(error)) throw error
+        // It may be stored all the same: the next attempt brings the same key.
+        if (isCreation) waiting = { ...waiting, sent: true }
+      }
+    }
+    const state = change(
+      scope,
+      (fresh) => {
+        const known = { idMap: fresh.idMap, workspace: scope.workspace }
+        const applied = apply?.(fresh, id) ?? {
+          ...fresh,
+          tasks: tasksAfter(fresh.tasks, waiting, { ...known, known: fresh.tasks }),
+          habits: habitsAfter(fresh.habits, waiting, { ...known, known: fresh.habits }),
+        }
+        return { ...applied, queue: enqueue(fresh.queue, waiting) }
+      },
+      true,
+    )
+    if (mustFollow) void flush()
+    else retryLater()
+    return local(state, id)
+  }
+
+  async function read<T>({ ask, keep, show, hasCopy }: Read<T>): Promise<T> {
+    const scope = scopeNow()
+    // What is sent while the question is on its way may be missing in the answer.
+    const asked = loadTaskOfflineState(scope)
+    if (asked.queue.length > 0) await Promise.race([flush(), wait(flushTimeout)])
+    try {
+      const making = loadTaskOfflineState(scope)
+        .queue.filter(({ kind }) => kind.endsWith('.create'))
+        .slice(0, maxAskedFor)
+      const answer = await inWorkspace(scope.workspace, () => ask(making.map(({ id }) => id)))
+      const state = loadTaskOfflineState(scope)
+      const since = [...asked.queue.filter((op) => !state.queue.some(({ id }) => id === op.id)), ...state.queue]
+      const idMap = { ...state.idMap, ...idsOfMade(making, answer) }
+      const kept = { ...keep(state, answer), idMap: { ...madeHere, ...idMap } }
+      const next = { ...withWaiting(kept, scope.workspace, since), idMap }
+      saveTaskOfflineState(scope, next)
+      return show(next, answer)
+    } catch (error) {
+      const state = loadTaskOfflineState(scope)
+      if (!hasCopy(state) && state.updatedAt === 0) throw error
+      return show(withWaiting(state, scope.workspace))
+    }
+  }
+
+  async function remove<T>(
+    kind: 'task.delete' | 'habit.delete',
+    id: string,
+    direct: (id: string, age: number) => Promise<T>,
+    queuedAt = Date.now(),
+  ): Promise<T | { success: true }> {
+    const scope = scopeNow()
+    const before = loadTaskOfflineState(scope)
+    const serverId = resolveMappedId(before.idMap, id)
+    const isSending = before.queue.some(
+      (op) => !isStillOurs(op) && resolveMappedId(before.idMap, op.entityId) === serverId,
+    )
+    if (!afterDeletion(before, kind, id).isUnsent && isOnline() && !isLocalEntityId(serverId) && !isSending) {
+      try {
+        const answer = await direct(serverId, ageOf({ queuedAt })).catch(unlessGone)
+        change(scope, (state) => afterDeletion(state, kind, id).state)
+        return answer ?? { success: true }
+      } catch (error) {
+        if (!isServerAway(error)) throw error
+      }
+    }
+    change(
+      scope,
+      (state) => {
+        const { state: next, isUnsent } = afterDeletion(state, kind, id)
+        return isUnsent ? next : { ...next, queue: [...next.queue, newOp(kind, serverId, { queuedAt })] }
+      },
+      true,
+    )
+    retryLater()
+    return { success: true }
+  }
+
+  /** Gives the server's ids of what this device has made, as they are known now. */
+  function readTaskIds(): (id: string) => string {
+    const { idMap } = loadTaskOfflineState(scopeNow())
+    return (id) => resolveMappedId(idMap, id)
+  }
+
+  const resolveTaskId = (id: string) => readTaskIds()(id)
+
+  return { scopeNow, flush, change, write, read, remove, readTaskIds, resolveTaskId }
+}
+
+/** A list that was read while the thing was being made may hold it twice: as this device and as the server know it. */
+function withoutMade(state: TaskOfflineState, { entityId }: TaskOfflineOp): TaskOfflineState {
+  if (!isLocalEntityId(entityId)) return state
+  const isOther = ({ id }: { id: string }) => id !== entityId
+  return { ...state, tasks: state.tasks.filter(isOther), habits: state.habits.filter(isOther) }
+}
+
+/** A refused change that somebody has since made in another way no longer has a say in those fields. */
+function withoutRefused(state: TaskOfflineState, id: string, op: TaskOfflineOp): TaskOfflineState {
+  if (op.kind !== 'task.update' && op.kind !== 'habit.update') return state
+  const queue = state.queue.flatMap((one) => {
+    if (!one.blocked || one.kind !== op.kind || resolveMappedId(state.idMap, one.entityId) !== id) return one
+    const given = {
+      ...op.data,
+      ...('description' in (op.data ?? {}) && { descriptionBase: '', descriptionWriter: '' }),
+    }
+    const left = Object.entries(one.data ?? {}).filter(([name]) => !(name in given))
+    return left.length > 0 ? { ...one, data: Object.fromEntries(left) } : []
+  })
+  return { ...state, queue }
+}
+
+const isOnline = () => typeof navigator === 'undefined' || navigator.onLine !== false
+
+/** A list may overtake the answers to creations: by their keys it tells the server's ids of what it holds already. */
+function idsOfMade(making: readonly TaskOfflineOp[], answer: unknown): Record<string, string> {
+  if (making.length === 0 || !Array.isArray(answer)) return {}
+  const localIds = new Map(making.map(({ id, entityId }) => [id, entityId]))
+  const made = (answer as { id: string; clientKey?: string }[]).flatMap(({ id, clientKey = '' }) => {
+    const localId = localIds.get(clientKey)
+    return localId ? [[localId, id] as const] : []
+  })
+  return Object.fromEntries(made)
+}
