@@ -59,12 +59,37 @@ export async function drawFormula(latex: string, isBlock: boolean): Promise<Draw
     const size = { width: Math.ceil(width), height: bottom - offset }
     const page = { article: formula, styleText: style.textContent, background: 'transparent', width: size.width }
     const canvas = await paintPreviewSlice(page, { offset, height: size.height }, scale)
+    const depth = start + bottom - line.getBoundingClientRect().bottom
+    if (isBlock) return { address: canvas.toDataURL('image/png'), ...size, depth }
+    const blank = blankEdges(canvas)
+    // Some programs set every picture on the line, whatever reaches below it.
+    const below = Math.min(blank.below, Math.max(0, Math.floor(depth)))
+    const cut = cutRows(canvas, blank.above, below)
     return {
-      address: canvas.toDataURL('image/png'),
+      address: cut.toDataURL('image/png'),
       ...size,
-      depth: start + bottom - line.getBoundingClientRect().bottom,
+      height: size.height - blank.above - below,
+      depth: depth - below,
     }
   } finally {
     place.remove()
   }
+}
+
+/** How many lines of pixels, as a page counts them, have nothing in them. */
+function blankEdges(canvas: HTMLCanvasElement): { above: number; below: number } {
+  const { width, height } = canvas
+  const pixels = new Uint32Array(canvas.getContext('2d')?.getImageData(0, 0, width, height).data.buffer ?? [])
+  const first = pixels.findIndex(Boolean)
+  if (first < 0) return { above: 0, below: 0 }
+  const rows = (count: number) => Math.floor(count / width / scale)
+  return { above: rows(first), below: rows(pixels.length - 1 - pixels.findLastIndex(Boolean)) }
+}
+
+function cutRows(canvas: HTMLCanvasElement, above: number, below: number): HTMLCanvasElement {
+  const cut = document.createElement('canvas')
+  cut.width = canvas.width
+  cut.height = canvas.height - (above + below) * scale
+  cut.getContext('2d')?.drawImage(canvas, 0, -above * scale)
+  return cut
 }
