@@ -16,6 +16,7 @@ import { createKeyboardExtension } from './keyboard/keyboardRules'
 import { lineHeight } from './keyboard/lineHeight'
 import { writeBehind } from './keyboard/writeBehind'
 import { markdownRules } from './markdownRules'
+import { withTightMarks } from './markdownRules/tightMarks'
 import {
   blockEmbed,
   callouts,
@@ -37,6 +38,12 @@ import { undoRedo } from './undoRedo'
 import { blockHighlight } from './viewState/blockHighlight'
 import './texts'
 
+const starterKit = StarterKit.extend({
+  addExtensions() {
+    return (this.parent?.() ?? []).map(withTightMarks)
+  },
+})
+
 /**
  * Everything the visible editor is made of, each part in its place. Of two that answer the same key or typing rule, the
  * framework asks the one with the higher `priority` first, then the one further down. Nodes and marks carry the names of
@@ -47,7 +54,7 @@ export function editorExtensions(session: EditorSession): Extensions {
     createKeyboardExtension(session),
     writeBehind,
     takenBlock,
-    StarterKit.configure({
+    starterKit.configure({
       code: false,
       codeBlock: false,
       heading: { levels: [1, 2, 3, 4, 5, 6] },
@@ -65,7 +72,7 @@ export function editorExtensions(session: EditorSession): Extensions {
     placeholder,
     image.configure({ inline: true, allowBase64: true }),
     codeBlock,
-    Highlight.configure({ multicolor: true, HTMLAttributes: { class: 'highlight-mark' } }),
+    withTightMarks(Highlight.configure({ multicolor: true, HTMLAttributes: { class: 'highlight-mark' } })),
     TaskList.configure({ HTMLAttributes: { class: 'task-list' } }),
     taskItem.configure({
       nested: true,

@@ -1,0 +1,33 @@
+import { expect, it } from 'vitest'
+import { doc, openEditor, p, type } from '../testEditor'
+
+const written = (text: string) => {
+  const { editor } = openEditor(doc(p()))
+  editor.commands.focus('end')
+  type(editor, text)
+  return editor
+    .getHTML()
+    .replace(/<(\w+)[^>]*?(?: href="([^"]*)")?[^>]*>/g, (_, tag, href) => `<${tag}${href ? ` ${href}` : ''}>`)
+}
+
+it.each([
+  ['2 * 3 * 4', '<p>2 * 3 * 4</p>'],
+  ['a == b == c', '<p>a == b == c</p>'],
+  ['x ** y ** z', '<p>x ** y ** z</p>'],
+  ['a ~~ b ~~ c', '<p>a ~~ b ~~ c</p>'],
+  ['a *b c* d', '<p>a <em>b c</em> d</p>'],
+  ['a ==b== **c** ~~d~~', '<p>a <mark>b</mark> <strong>c</strong> <s>d</s></p>'],
+])('%s', (typed, expected) => {
+  expect(written(typed)).toBe(expected)
+})
+
+const link = '<a>https://a.test/b</a>'
+it.each([
+  ['See https://a.test/b. And', `<p>See ${link}. And</p>`],
+  ['“https://a.test/b”, he', `<p>“${link}”, he</p>`],
+  ['(see https://a.test/b).\nnext', `<p>(see ${link}).</p><p>next</p>`],
+  ['https://a.test/b on', `<p>${link} on</p>`],
+  ['`https://a.test/b.` on', '<p><code>https://a.test/b.</code> on</p>'],
+])('an address is a link within a sentence: %s', (typed, expected) => {
+  expect(written(typed)).toBe(expected)
+})
