@@ -1,0 +1,71 @@
+import { combineTransactionSteps, Extension, getChangedRanges } from '@tiptap/core'
+import { isHistoryTransaction } from '@tiptap/pm/history'
+import { type EditorState, Plugin, PluginKey } from '@tiptap/pm/state'
+import { tokenize } from 'linkifyjs'
+import { isAllowedLinkHref } from '@/content/linkRule'
+
+const opening = /^[("'“‘«「『（《[{]*$/
+const closing = /^[.,;:!?…)"'”’»」』）》\]}。，；：！？、]*$/
+
+/**
+ * A web address becomes a link once a blank or a new line follows, as the framework does it, but also within a sentence:
+ * before a full stop or a comma, in quotation marks.
+ */
+export const punctuatedLinks = Extension.create({
+  name: 'punctuatedLinks',
+
+  addProseMirrorPlugins() {
+    return [
+      new Plugin({
+        key: new PluginKey('punctuatedLinks'),
+        appendTransaction(transactions, before, state) {
+          if (!isBehindBlank(state) || !transactions.some(({ docChanged }) => docChanged)) return null
+          const isKept = transactions.some(
+            (transaction) => transaction.getMeta('preventAutolink') || isHistoryTransaction(transaction),
+          )
+          if (isKept) return null
+          const changed = getChangedRanges(combineTransactionSteps(before.doc, [...transactions]))
+          const end = changed.map(({ newRange }) => newRange).find(({ to }) => to === state.selection.from)
+          const word = end && finishedWord(state, end.from)
+          const address = word && findAddress(word.text)
+          const { link } = state.schema.marks
+          if (!address || !link) return null
+          const [from, to] = [word.from + address.start, word.from + address.end]
+          if (state.doc.rangeHasMark(from, to, link) || hasCode(state, from, to)) return null
+          return state.tr.addMark(from, to, link.create({ href: address.href }))
+        },
+      }),
+    ]
+  },
+})
+
+/** Asked at every key: most end no word. */
+function isBehindBlank({ selection: { $from, empty } }: EditorState): boolean {
+  return empty && ($from.parentOffset === 0 || /\s$/.test($from.nodeBefore?.text ?? ''))
+}
+
+/** The word that a blank or a new line at the caret has just ended. */
+function finishedWord({ doc, selection }: EditorState, changedFrom: number): { text: string; from: number } | null {
+  const { $from: caret } = selection
+  const changed = doc.resolve(changedFrom)
+  const isNewLine = !changed.sameParent(caret)
+  const { parent, parentOffset } = isNewLine ? changed : caret
+  if (!parent.isTextblock || parent.type.spec.code) return null
+  const text = parent.textBetween(0, parentOffset, undefined, ' ')
+  const words = text.trimEnd()
+  const start = words.search(/\S+$/)
+  const blockStart = isNewLine ? changed.start() : caret.start()
+  return start === -1 ? null : { text: words.slice(start), from: blockStart + start }
+}
+
+function findAddress(word: string): { href: string; start: number; end: number } | null {
+  const tokens = tokenize(word).map((token) => token.toObject('http'))
+  const [address, ...others] = tokens.filter(({ isLink }) => isLink)
+  if (!address || others.length > 0 || !isAllowedLinkHref(address.href)) return null
+  const isAlone = opening.test(word.slice(0, address.start)) && closing.test(word.slice(address.end))
+  return isAlone ? address : null
+}
+
+function hasCode({ doc, schema }: EditorState, from: number, to: number): boolean {
+  return !!schema.marks.code && doc.rangeHasMark(from, to, schema.marks.code)
+}
