@@ -14,7 +14,10 @@ const silentTags = new Set(['SCRIPT', 'STYLE', 'TEMPLATE', 'TITLE'])
 const punctuation = /[\p{P}\p{S}]/u
 const noCode = 'br, img, [data-math-inline], [data-footnote-ref]'
 const inAddress = '(?!&#?\\w+;)[^\\s<>[\\]`\\\\()]'
-const web = `(?<!\\w)(?:https?://|www\\.)(?:${inAddress}|\\((?:${inAddress})*\\))+(?<![?!.,:*_~'"])`
+const pieces = `(?:${inAddress}|\\((?:${inAddress})*\\))+`
+/** An address may end in a mark, unless one before it shows that both stand around it. */
+const whole = `(?<![\\w*~])https?://${pieces}(?<=[*_~])(?=[?!.,:'")]*(?:\\s|$))`
+const web = `${whole}|(?<!\\w)(?:https?://|www\\.)${pieces}(?<![?!.,:*_~'"])`
 const mail = '(?<![\\w.+-])[\\w.+-]+@[a-z\\d-]+(?:\\.[a-z\\d-]+)*\\.[a-z\\d-]*[a-z\\d]'
 const addressPattern = new RegExp(`(${web}|${mail})`, 'i')
 /** Readers take the marks behind a bare address for its end. */
@@ -179,7 +182,7 @@ function escapeText(node: Node, around: Surroundings): string {
   return parts
     .map((part, index) => {
       if (index % 2 === 0) return escapeProse(part, around)
-      if (endsAddress(parts.slice(index + 1, index + 3).join(''), node)) return part
+      if (!/[*_~]$/.test(part) && endsAddress(parts.slice(index + 1, index + 3).join(''), node)) return part
       if (!isLabel && !/^www\./i.test(part)) return `<${part}>`
       if (hasFewEscapes) return part
       // No address for any reader.

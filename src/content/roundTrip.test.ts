@@ -170,6 +170,7 @@ test.each([
   '| a | b |',
   '```js',
   'see https://a.b/c_d_e, or www.x.y/a_b',
+  'see <https://a.b/c_> and <https://a.b/c*>.',
   'ask a@b.org--or not',
   '\u3000\u3000段落',
 ])('the text %j stays text', (value) => {
