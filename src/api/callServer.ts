@@ -1,4 +1,13 @@
+import { realtimeClient } from './realtime'
 import { getAuthToken } from './session'
+
+/** Without an answer for so long, a question may lie on a dead connection. */
+const longSilence = 5000
+/** What comes as soon as the server is back need not be asked for again. */
+const lastAnswersDelay = 1000
+/** Questions without an answer so far, and when they were asked. */
+const waiting = new Map<AbortController, number>()
+let answeredAt = 0
 
 /** Everything but the headers, which are a plain record. */
 export interface ServerRequest extends Omit<RequestInit, 'headers'> {
@@ -35,12 +44,55 @@ export async function callServer<T>(
   startOver()
   try {
     const ownHeaders = { ...(token && { Authorization: `Bearer ${token}` }), ...timeZoneHeader(), ...headers }
-    const response = await send(address, { ...request, headers: ownHeaders, signal: controller.signal })
+    const ask = (signal: AbortSignal) => send(address, { ...request, headers: ownHeaders, signal })
+    const isRead = ['GET', 'HEAD'].includes(request.method?.toUpperCase() ?? 'GET')
+    const response = await (isRead ? askUntilAnswered(ask, controller.signal) : ask(controller.signal))
     return await read(response, startOver)
   } finally {
     clearTimeout(timer)
     signal?.removeEventListener('abort', abort)
   }
+}
+
+/**
+ * Browsers hold few connections to a server. If it falls silent on all of them, nobody hears of its return but the live line,
+ * which has one of its own: then what still waits is asked again.
+ */
+async function askUntilAnswered(
+  ask: (signal: AbortSignal) => Promise<Response>,
+  signal: AbortSignal,
+): Promise<Response> {
+  const attempt = new AbortController()
+  const abort = () => attempt.abort()
+  signal.addEventListener('abort', abort, { once: true })
+  if (signal.aborted) abort()
+  const askedAt = Date.now()
+  waiting.set(attempt, askedAt)
+  let isOld = false
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const stop = realtimeClient.on('open', () => {
+    if (Date.now() - askedAt < longSilence) return
+    isOld = true
+    timer = setTimeout(abort, lastAnswersDelay)
+  })
+  try {
+    const response = await ask(attempt.signal)
+    answeredAt = Date.now()
+    return response
+  } catch (error) {
+    if (!isOld || signal.aborted) throw error
+  } finally {
+    waiting.delete(attempt)
+    clearTimeout(timer)
+    stop()
+  }
+  return askUntilAnswered(ask, signal)
+}
+
+/** For how long the server has left unanswered whatever it was asked, in milliseconds. */
+export function lengthOfSilence(): number {
+  const now = Date.now()
+  return now - Math.max(answeredAt, Math.min(now, ...waiting.values()))
 }
 
 /** Days and task times are the device's. Asked each time, since devices travel. */

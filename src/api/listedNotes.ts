@@ -41,7 +41,7 @@ export function selectNotes({ parts }: SpaceListing, query: NoteQuery): NoteList
   return notes.sort((a, b) => b.isPinned - a.isPinned || compareBy(sortBy, direction, a, b) || compare(a.id, b.id))
 }
 
-function isBetween(time: string, from: string | undefined, to: string | undefined): boolean {
+export function isBetween(time: string, from: string | undefined, to: string | undefined): boolean {
   const changed = parseServerDate(time)
   const day = changed ? toDateKey(changed) : ''
   return (!from || day >= from) && (!to || day <= to)

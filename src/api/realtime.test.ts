@@ -103,7 +103,7 @@ it('gives up a line that has died without a word, and one that never opens, with
   }
   vi.advanceTimersByTime(55_000)
   expect(FakeSocket.all.map(({ readyState }) => readyState)).toEqual([3, 0])
-  vi.advanceTimersByTime(30_000)
+  vi.advanceTimersByTime(12_000)
   expect(FakeSocket.all.map(({ readyState }) => readyState)).toEqual([3, 3, 0])
   newest().open()
   expect(client.isOpen()).toBe(true)

@@ -94,6 +94,7 @@ const baseReconnectDelay = 1000
 const maxReconnectDelay = 30_000
 /** What is silent from one beat to the next is dead: that takes less than a minute to notice. */
 const heartbeatEvery = 25_000
+const openingTimeout = 10_000
 const reloadDelay = 300
 const stillHereDelay = 1000
 const base64Slice = 32_768
@@ -368,14 +369,17 @@ export class RealtimeClient {
   private startHeartbeat(isOpening: boolean): void {
     this.stopHeartbeat()
     this.isSilent = isOpening
-    this.heartbeatTimer = setInterval(() => {
-      if (this.isSilent) {
-        this.giveUpSocket()
-        return
-      }
-      this.isSilent = true
-      this.sendRaw({ type: 'ping' })
-    }, heartbeatEvery)
+    this.heartbeatTimer = setInterval(
+      () => {
+        if (this.isSilent) {
+          this.giveUpSocket()
+          return
+        }
+        this.isSilent = true
+        this.sendRaw({ type: 'ping' })
+      },
+      isOpening ? openingTimeout : heartbeatEvery,
+    )
   }
 
   private stopHeartbeat(): void {

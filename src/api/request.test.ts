@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { requestJson } from './plainRequest'
+import { realtimeClient } from './realtime'
 import type { Note } from './records'
 import { apiRequest } from './request'
 import { fetchPublic, guestRequest } from './routeHelpers'
@@ -164,6 +165,23 @@ describe('a network that fails', () => {
     await vi.advanceTimersByTimeAsync(200_000)
     await whole
     await stopped
+  })
+
+  it('asks again what a dead connection has swallowed, once the live line stands anew', async () => {
+    vi.useFakeTimers()
+    server
+      .mockImplementationOnce(silence)
+      .mockImplementationOnce(silence)
+      .mockImplementation(async () => json({ id: 'n' }))
+    const [read, written] = [apiRequest('/notes/n'), apiRequest('/tasks/t', { method: 'PUT', body: '{}' })]
+    const unanswered = expect(written).rejects.toThrow()
+    await vi.advanceTimersByTimeAsync(6000)
+    realtimeClient.emit('open', {})
+    await vi.advanceTimersByTimeAsync(1000)
+    await expect(read).resolves.toEqual({ id: 'n' })
+    await vi.advanceTimersByTimeAsync(30_000)
+    await unanswered
+    expect(server).toHaveBeenCalledTimes(3)
   })
 
   it('queues a note write that ran out of time; other writes and the caller’s own abort fail', async () => {

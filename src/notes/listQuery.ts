@@ -2,6 +2,7 @@ import { api } from '@/api'
 import type { NoteQuery } from '@/api/listedNotes'
 import type { ListedNote } from '@/api/realtime'
 import type { NoteListItem, SearchHit } from '@/api/records'
+import type { OnSilence } from '@/api/services'
 import { toDateKey } from '@/lib/dateKeys'
 import { parseServerDate } from '@/lib/serverTime'
 import type { AppState } from '@/shell/store'
@@ -29,26 +30,23 @@ export function noteListQuery({
   return JSON.stringify([viewMode, selectedNotebookId, [...selectedTagIds].sort(), searchQuery, day, sort.by, sort.dir])
 }
 
-export async function requestNotes({
-  viewMode,
-  selectedNotebookId,
-  selectedTagIds,
-  searchQuery,
-  day,
-  sort,
-}: NoteListView): Promise<NoteListItem[]> {
+export async function requestNotes(
+  { viewMode, selectedNotebookId, selectedTagIds, searchQuery, day, sort }: NoteListView,
+  onSilence?: OnSilence<NoteListItem[]>,
+): Promise<NoteListItem[]> {
   if (viewMode === 'search' && searchQuery) return (await searchNotes(searchQuery)).map(searchHitToListItem)
   const query: NoteQuery = { sortBy: sort.by, sortOrder: sort.dir, ...(day && { dateFrom: day, dateTo: day }) }
   const [firstTag] = selectedTagIds
-  if (viewMode === 'notebook' && selectedNotebookId) return api.getNotes({ notebookId: selectedNotebookId, ...query })
-  if (viewMode === 'favorites') return api.getNotes({ isFavorite: '1', ...query })
-  if (viewMode === 'trash') return api.getNotes({ isTrashed: '1', ...query })
+  if (viewMode === 'notebook' && selectedNotebookId)
+    return api.getNotes({ notebookId: selectedNotebookId, ...query }, onSilence)
+  if (viewMode === 'favorites') return api.getNotes({ isFavorite: '1', ...query }, onSilence)
+  if (viewMode === 'trash') return api.getNotes({ isTrashed: '1', ...query }, onSilence)
   if (viewMode === 'tag' && firstTag) {
     return selectedTagIds.length === 1
       ? api.getNotesWithTag(firstTag, query)
       : api.getNotesWithTags(selectedTagIds, query)
   }
-  return api.getNotes(query)
+  return api.getNotes(query, onSilence)
 }
 
 export function searchHitToListItem(hit: SearchHit): NoteListItem {

@@ -1,7 +1,6 @@
 import { exposeOfflineAttachments } from '@/api/attachmentAccess'
 import type { Note } from '@/api/records'
 import type { LocalNote } from '@/api/services'
-import { wait } from '@/lib/wait'
 import {
   asWritten,
   cacheNoteContent,
@@ -9,6 +8,7 @@ import {
   hasLeftDraftOf,
   holdLocalText,
   isNoteDetailCached,
+  isServerSilent,
   keepConfirmed,
 } from '@/offline'
 
@@ -19,7 +19,6 @@ interface CachedFirstOptions {
   onRevalidated?(remote: Note, cached: Note): unknown
 }
 
-const serverTimeout = 2000
 const comparedFields = ['version', 'title', 'content', 'contentText', 'updatedAt'] as const
 
 /** The copy on this device when it is complete, so that opening needs no network; the server's follows behind it. */
@@ -35,7 +34,7 @@ export async function loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated }
   const row = await getNote(noteId).catch(() => undefined)
   if (row) holdLocalText(row)
   // Whether the last words of a window that died still fit is for the server to say, if it is there.
-  if (!answered && hasLeftDraftOf(noteId)) await Promise.race([remote.catch(() => {}), wait(serverTimeout)])
+  if (!answered && hasLeftDraftOf(noteId)) await isServerSilent(remote)
   // A note that the caller holds already answers sooner than the device, and is newer than its copy.
   if (!answered && row && isNoteDetailCached(row)) {
     // Pictures that are here, too, are drawn from here at once.

@@ -8,7 +8,7 @@ import { getCurrentWorkspace } from '@/api/session'
 import { createLaterTries } from '@/lib/laterTries'
 import { latest } from '@/lib/latest'
 import { useLatest } from '@/lib/useLatest'
-import { deleteNote, getNote, isOfflineDataMode, putNote, syncNow } from '@/offline'
+import { deleteNote, getNote, isOfflineDataMode, isServerAway, putNote, syncNow } from '@/offline'
 import { type AppActions, useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { countNotesByDay, mayBelongToView, type NoteListView, noteListQuery, requestNotes } from './listQuery'
 import { useLockedNotebookIds } from './lockedNotebooks'
@@ -44,6 +44,7 @@ const listedFields = [
 /** The notes of the view, loaded whenever it changes and kept right by what the server tells. */
 export function useNoteRows(view: NoteListView): NoteRows {
   const actions = useAppActions()
+  const getState = useAppSnapshot()
   const notes = useAppValue(({ notes }) => notes)
   const refreshToken = useAppValue(({ notesRefreshToken }) => notesRefreshToken)
   const isAsking = useAppValue(({ isLoading }) => isLoading)
@@ -63,18 +64,33 @@ export function useNoteRows(view: NoteListView): NoteRows {
     // No row of the view before may pass for one of this.
     if (query !== loadedQuery.current) actions.setNotes([])
     loadedQuery.current = query
-    try {
-      const loaded = await requestNotes(view)
-      if (isLatest()) actions.setNotes(loaded)
-    } catch (error) {
-      if (isLatest() && !isAbort(error)) {
-        console.warn('[NoteList] fetch notes failed', error)
-        setFailed(true)
-      }
+    function fail(error: unknown): void {
+      if (!isLatest() || isAbort(error)) return
+      console.warn('[NoteList] fetch notes failed', error)
+      setFailed(true)
     }
-    if (!isLatest()) return
-    setAnsweredQuery(query)
-    actions.setLoading(false)
+    /** The server keeps silent, and the device's own list is shown. */
+    function follow(coming: Promise<NoteListItem[]>): void {
+      if (!isLatest()) return
+      tries.end()
+      const { notes } = getState()
+      coming.then(
+        (late) => {
+          if (!isLatest()) return
+          // What was done in the list meanwhile may be news to this answer.
+          if (getState().notes === notes) actions.setNotes(late)
+          else void reload()
+        },
+        (error) => {
+          if (!isLatest()) return
+          if (isServerAway(error)) tries.tryLater(askAgain)
+          else {
+            actions.setNotes([])
+            fail(error)
+          }
+        },
+      )
+    }
     // This was the device's own list, or none. The next one comes once the server answers.
     async function askAgain(): Promise<void> {
       try {
@@ -84,9 +100,19 @@ export function useNoteRows(view: NoteListView): NoteRows {
         if (isLatest()) tries.tryLater(askAgain)
       }
     }
+    try {
+      // Rows that the server has sent are newer than this device's copy.
+      const loaded = await requestNotes(view, getState().notes.length > 0 ? undefined : follow)
+      if (isLatest()) actions.setNotes(loaded)
+    } catch (error) {
+      fail(error)
+    }
+    if (!isLatest()) return
+    setAnsweredQuery(query)
+    actions.setLoading(false)
     if (isOfflineDataMode()) tries.tryLater(askAgain)
     else tries.end()
-  }, [actions, ask, tries])
+  }, [actions, ask, getState, tries])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another query or a raised token is what loads again
   useEffect(() => void reload(), [reload, query, refreshToken])

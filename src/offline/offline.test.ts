@@ -24,6 +24,36 @@ afterEach(() => {
 
 const copies = () => [...server.notes.values()].filter(({ id }) => id !== 'n1')
 
+it('shows what the device has while the server keeps silent, and then what that says', async () => {
+  const page = await openPage()
+  await page.api.getNote('n1')
+  await page.syncNow()
+  server.change('n1', { title: 'Changed elsewhere' })
+  let speak = () => {}
+  const silence = new Promise<undefined>((resolve) => {
+    speak = () => resolve(undefined)
+  })
+  server.before = () => silence
+  const titles = (notes: { title: string }[]) => notes.map(({ title }) => title)
+  const late = vi.fn()
+  const whole = page.api.getNotes()
+  expect(titles(await page.api.getNotes({}, (coming) => coming.then(late)))).toEqual(['Title'])
+
+  // Who can't take an answer later waits for it, until the page says that the server is away.
+  const isThere = vi.fn()
+  void whole.then(isThere)
+  await new Promise((resolve) => setTimeout(resolve, 1200))
+  expect(isThere).not.toHaveBeenCalled()
+  page.isServerGone.set(true)
+  expect(titles(await whole)).toEqual(['Title'])
+  expect(await page.api.getNote('n1')).toMatchObject({ title: 'Title' })
+
+  speak()
+  await vi.waitFor(() => expect(late).toHaveBeenCalled())
+  expect(titles(late.mock.lastCall?.[0])).toEqual(['Changed elsewhere'])
+  expect([page.isServerGone.get(), page.isOfflineDataMode()]).toEqual([false, false])
+})
+
 describe('one writer', () => {
   it('keeps what was typed without the server, over a reload and without any question', async () => {
     const first = await openPage()

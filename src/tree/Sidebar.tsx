@@ -2,11 +2,12 @@ import { PanelLeftDashed } from 'lucide-react'
 import { Activity, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
+import type { Tag } from '@/api/records'
 import { announce, on } from '@/lib/events'
 import { isComposing } from '@/lib/isComposing'
 import { nextRailMode, useRailMode } from '@/shell/railMode'
 import { useSiteConfig } from '@/shell/site'
-import { useAppActions, useAppValue } from '@/shell/store'
+import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { NotesOff, useAreNotesOff } from '@/workspace/NotesOff'
@@ -104,12 +105,16 @@ function RailModeButton() {
  */
 function useNotebooksAndTags(): boolean {
   const { refreshNotebooks, setTags } = useAppActions()
+  const getState = useAppSnapshot()
   const hasTags = useAppValue((state) => state.tags.length > 0)
   const [hasLoaded, setLoaded] = useState(false)
   useEffect(() => {
     const loads = joinLoads(async (isCurrent) => {
       try {
-        const [tags] = await Promise.all([api.getTags(), refreshNotebooks()])
+        const show = (tags: Tag[]) => isCurrent() && setTags(tags)
+        const isFirst = getState().tags.length === 0
+        const asked = api.getTags(undefined, isFirst ? (coming) => void coming.then(show, () => {}) : undefined)
+        const [tags] = await Promise.all([asked, refreshNotebooks()])
         if (!isCurrent()) return
         setTags(tags)
         setLoaded(true)
@@ -129,7 +134,7 @@ function useNotebooksAndTags(): boolean {
     return () => {
       for (const stop of stops) stop()
     }
-  }, [refreshNotebooks, setTags])
+  }, [refreshNotebooks, setTags, getState])
 
   return hasTags || hasLoaded
 }

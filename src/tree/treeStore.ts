@@ -3,7 +3,7 @@ import { getCurrentWorkspace, getTokenUserId } from '@/api/session'
 import { type TextKey, t } from '@/i18n'
 import { codeOf, messageOf, statusOf } from '@/lib/errors'
 import { createListeners } from '@/lib/listeners'
-import { isServerAway } from '@/offline'
+import { isServerAway, isServerSilent } from '@/offline'
 import { joinLoads } from './joinLoads'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
 import { applyTreeSortOrder, type KnowledgeTreeNode } from './model'
@@ -75,32 +75,24 @@ export function createTreeStore() {
   async function load(isCurrent: () => boolean): Promise<void> {
     clearTimeout(againTimer)
     set({ isLoading: true })
-    const [own, shared] = await Promise.allSettled([knowledgeTreeApi.list(), knowledgeTreeApi.listShared()])
+    const answers = Promise.allSettled([knowledgeTreeApi.list(), knowledgeTreeApi.listShared()])
+    if (!state.isKnown && (await isServerSilent(answers))) await showTreeOfDevice(isCurrent)
+    const [own, shared] = await answers
     if (!isCurrent()) return
     if (own.status === 'rejected') {
       // Nothing failed: it loads again once notes are on.
       if (codeOf(own.reason) === 'FEATURE_DISABLED') return
       // Without an answer at the start, the device shows what it has. Later, the last list is better.
       const status = statusOf(own.reason) ?? 0
-      const nodes = state.isKnown || (status >= 400 && status < 500) ? [] : await readTreeOfDevice()
+      const isVerdict = status >= 400 && status < 500
+      const isOfDevice = !state.isKnown && !isVerdict && (await showTreeOfDevice(isCurrent))
       if (!isCurrent()) return
       const isAway = isServerAway(own.reason)
       if (isAway) loadAgain()
-      if (nodes.length === 0) {
-        const isShown = state.isKnown || state.nodes.length > 0
-        const error = isShown && isAway ? null : failureMessage(own.reason, 'tree.load.failed')
-        set({ isLoading: false, error })
-        return
-      }
-      const isFirst = state.nodes.length === 0
-      const top = nodes.flatMap((node) => (node.parentId === null ? node.id : []))
-      listed = nodes
-      set({
-        nodes: withWaitingWrites(nodes),
-        isLoading: false,
-        error: null,
-        expanded: isFirst ? new Set(top) : state.expanded,
-      })
+      const isShown = isOfDevice || (isAway && (state.isKnown || state.nodes.length > 0))
+      // What the device has doesn't stand against the server's word.
+      const nodes = isShown || state.isKnown ? state.nodes : []
+      set({ nodes, isLoading: false, error: isShown ? null : failureMessage(own.reason, 'tree.load.failed') })
       return
     }
     const hasToWait = shared.status === 'rejected' && isServerAway(shared.reason)
@@ -114,7 +106,7 @@ export function createTreeStore() {
     listed = [...byId.values()].filter(({ isDeleted }) => !isDeleted)
     const nodes = withWaitingWrites(listed)
     const isOpenAtFirst = (node: KnowledgeTreeNode) => node.parentId === null || !!node.isExpanded
-    const isOpen = state.isKnown ? (node: KnowledgeTreeNode) => state.expanded.has(node.id) : isOpenAtFirst
+    const isOpen = (node: KnowledgeTreeNode) => state.expanded.has(node.id) || (!state.isKnown && isOpenAtFirst(node))
     set({
       nodes,
       isKnown: true,
@@ -126,6 +118,17 @@ export function createTreeStore() {
           : failureMessage(shared.reason, 'tree.load.sharedFailed'),
       expanded: new Set(nodes.filter(isOpen).map(({ id }) => id)),
     })
+  }
+
+  /** false: it has nothing of the space. */
+  async function showTreeOfDevice(isCurrent: () => boolean): Promise<boolean> {
+    const nodes = await readTreeOfDevice()
+    if (nodes.length === 0 || !isCurrent()) return false
+    const isFirst = state.nodes.length === 0
+    const top = nodes.flatMap((node) => (node.parentId === null ? node.id : []))
+    listed = nodes
+    set({ nodes: withWaitingWrites(nodes), error: null, expanded: isFirst ? new Set(top) : state.expanded })
+    return true
   }
 
   return {

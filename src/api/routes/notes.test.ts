@@ -80,6 +80,7 @@ it('lists the local notes of the workspace, newest first and without text, while
   expect(await list({})).toEqual(['4', '1'])
   expect(await list({ isTrashed: '1' })).toEqual(['2'])
   expect(await list({ isFavorite: '1' })).toEqual(['4'])
+  expect(await list({ dateFrom: '2026-05-01', dateTo: '2026-05-01' })).toEqual([])
   expect(await noteRoutes.getNotes()).toEqual([{ id: '3', updatedAt: '3', workspaceId: 'team' }])
 })
 

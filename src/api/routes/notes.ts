@@ -1,6 +1,6 @@
 import { randomUuid } from '@/lib/randomUuid'
 import { folderUnlockHeaders } from '../folderUnlock'
-import { type NoteQuery, selectNotes } from '../listedNotes'
+import { isBetween, type NoteQuery, selectNotes } from '../listedNotes'
 import type { Done, Note, NoteListItem, SearchHit } from '../records'
 import { apiRequest } from '../request'
 import {
@@ -142,7 +142,7 @@ export const noteRoutes = {
     }),
 }
 
-/** The local answer knows the newest-first order only; date ranges and other orders wait for the server. */
+/** The local answer knows the newest-first order only; other orders wait for the server. */
 function pickLocalNotes(notes: readonly LocalNote[], query: NoteQuery, workspaceId: string): NoteListItem[] {
   return notes
     .filter(
@@ -150,7 +150,8 @@ function pickLocalNotes(notes: readonly LocalNote[], query: NoteQuery, workspace
         (note.workspaceId || personalWorkspace) === workspaceId &&
         (!query.notebookId || note.notebookId === query.notebookId) &&
         (query.isFavorite !== '1' || !!note.isFavorite) &&
-        !!note.isTrashed === (query.isTrashed === '1'),
+        !!note.isTrashed === (query.isTrashed === '1') &&
+        isBetween(note.updatedAt, query.dateFrom, query.dateTo),
     )
     .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0))
     .map(({ content, __detailCached, __earlier, ...note }) => note)

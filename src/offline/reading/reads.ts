@@ -1,8 +1,10 @@
 import { exposeOfflineAttachments } from '@/api/attachmentAccess'
+import { lengthOfSilence } from '@/api/callServer'
 import type { Note } from '@/api/records'
 import type { LocalNote, OfflineReadHooks } from '@/api/services'
 import { t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
+import { createValue } from '@/lib/value'
 import { confirmDrafts, withConfirmedText } from '../drafts/drafts'
 import { learnServerText } from '../origin/ancestry'
 import { keepDueBase } from '../origin/grownFrom'
@@ -13,10 +15,16 @@ import { getAllNotes, getNote, isNoteDetailCached, putTextUnlessOlder } from '..
 import { asWritten, withWaiting } from './asWritten'
 
 /*
- * Reads ask the server first; the copy on this device answers when the server can't.
+ * Reads ask the server first; the copy on this device answers when the server can't, or keeps silent.
  */
 
 let showsOfflineData = false
+/** What the page says of the server. An answer that comes all the same knows better. */
+export const isServerGone = createValue(false)
+/** After it, people would rather see what they had. */
+const silenceDelay = 1000
+/** The server may be busy with something else that takes long. */
+const minPatience = 200
 
 export function setOfflineDataMode(on: boolean): void {
   showsOfflineData = on
@@ -28,22 +36,69 @@ export const isOfflineDataMode = () => showsOfflineData || navigator.onLine === 
 export async function readWithOfflineFallback<T>(
   network: () => Promise<T>,
   local: () => Promise<T>,
-  { onOnline, onFallback }: OfflineReadHooks<T> = {},
+  { onOnline, onFallback, onSilence }: OfflineReadHooks<T> = {},
 ): Promise<T> {
+  async function ask(): Promise<T> {
+    const answer = await network()
+    showsOfflineData = false
+    isServerGone.set(false)
+    onOnline?.(answer)
+    return answer
+  }
+  let copy: T | null = null
   if (navigator.onLine !== false || !isReady()) {
+    const coming = ask()
     try {
-      const answer = await network()
-      showsOfflineData = false
-      onOnline?.(answer)
-      return answer
+      copy = await readInSilence(coming, local, !!onSilence)
+      if (copy === null) return await coming
+      // Whoever has asked shows the copy first.
+      if (onSilence) setTimeout(onSilence, 0, coming)
     } catch (error) {
       if (isVerdict(error) || !isReady()) throw error
     }
   }
   showsOfflineData = true
-  const answer = await local()
+  const answer = copy ?? (await local())
   onFallback?.(answer)
   return answer
+}
+
+/**
+ * What this device has, once the server keeps silent. null: the server has answered or failed, or there is nothing here.
+ * Whoever can't take the answer later waits for it, unless the page says that the server is away.
+ */
+async function readInSilence<T>(coming: Promise<T>, local: () => Promise<T>, isFollowed: boolean): Promise<T | null> {
+  const isOver = () =>
+    isFollowed ? isServerSilent(coming) : isSilent(coming, isServerGone.get() ? silenceDelay : undefined)
+  for (let isLate = await isOver(); isLate; isLate = await isSilent(coming)) {
+    const copy = isReady() ? await local().catch(() => null) : null
+    // Of what isn't here, a slow server may well have something.
+    const isNothing = copy === null || (Array.isArray(copy) && copy.length === 0)
+    if (!isNothing || isServerGone.get()) return copy
+  }
+  return null
+}
+
+/** Whether it is time to show what this device has. */
+export function isServerSilent(coming: Promise<unknown>): Promise<boolean> {
+  return isSilent(coming, isServerGone.get() ? 0 : Math.max(minPatience, silenceDelay - lengthOfSilence()))
+}
+
+/** Whether the server keeps silent for so long, or until the page says that it is away. */
+function isSilent(coming: Promise<unknown>, patience?: number): Promise<boolean> {
+  return new Promise((resolve) => {
+    function end(isSilent: boolean): void {
+      clearTimeout(timer)
+      stop()
+      resolve(isSilent)
+    }
+    const timer = patience === undefined ? undefined : setTimeout(end, patience, true)
+    const stop = isServerGone.subscribe(() => isServerGone.get() && end(true))
+    coming.then(
+      () => end(false),
+      () => end(false),
+    )
+  })
 }
 
 /** The server answered, and the answer stands: a deleted or forbidden note is not to be shown from a copy. */

@@ -20,12 +20,20 @@ export function createAppActions({ getState, dispatch }: AppStore) {
   async function refreshNotebooks(): Promise<boolean> {
     const turn = ++lastAsked
     const workspaceId = getCurrentWorkspace()
-    try {
-      const notebooks = await api.getNotebooks()
-      if (getCurrentWorkspace() !== workspaceId) return refreshNotebooks()
-      if (turn < lastAnswered) return true
+    function show(notebooks: Notebook[]): void {
+      if (turn < lastAnswered || getCurrentWorkspace() !== workspaceId) return
       lastAnswered = turn
       dispatch({ type: 'SET_NOTEBOOKS', payload: notebooks })
+    }
+    try {
+      // What the server has said before is newer than this device's copy.
+      const isFirst = getState().notebooks.length === 0
+      const notebooks = await api.getNotebooks(
+        workspaceId,
+        isFirst ? (coming) => void coming.then(show, () => {}) : undefined,
+      )
+      if (getCurrentWorkspace() !== workspaceId) return refreshNotebooks()
+      show(notebooks)
       return true
     } catch (error) {
       console.error('[shell] failed to refresh notebooks:', error)

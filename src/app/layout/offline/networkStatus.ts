@@ -6,6 +6,7 @@ import {
   countQueuedWrites,
   endLongWait,
   getSyncSummary,
+  isServerGone,
   requestOfflineWorkspaceSync,
   SYNC_SNAPSHOT_APPLIED_EVENT,
   subscribeOfflineQueue,
@@ -139,6 +140,7 @@ export class NetworkTracker {
     this.wasOfflineSeen = false
     this.writesWhileOffline = 0
     this.isBelievedOnline = true
+    isServerGone.set(false)
     this.set({ isOnline: true })
     // Or what others write would come only with its next attempt.
     realtimeClient.retryNow()
@@ -176,6 +178,7 @@ export class NetworkTracker {
   private markOffline(): void {
     if (this.isBelievedOnline) this.offlineSince = Date.now()
     this.isBelievedOnline = false
+    isServerGone.set(true)
     this.wasOfflineSeen = true
     this.writesWhileOffline = Math.max(this.writesWhileOffline, countQueuedWrites())
     clearTimeout(this.recoveryTimer)

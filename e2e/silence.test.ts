@@ -1,0 +1,116 @@
+import { createServer, type IncomingMessage, request as sendOn } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Note, Notebook } from '@/api/records'
+import { openDesktopShell, openPhoneShell } from './shells'
+import { createWorld, editor, hasFetchedAhead, signIn, usedBefore, type World } from './world'
+
+let world: World
+let door: Awaited<ReturnType<typeof openDoor>>
+
+beforeAll(async () => {
+  world = await createWorld()
+  door = await openDoor(world.url)
+})
+afterAll(async () => {
+  door.close()
+  await world.close()
+})
+
+/** Stands before the server. Silent, it still brings the page, and takes in all that is asked, but answers nothing. */
+async function openDoor(address: string) {
+  const { hostname, port } = new URL(address)
+  const door = { isSilent: false, url: '', close: () => {} }
+  const isOpenTo = ({ url = '' }: IncomingMessage) => !door.isSilent || !/^\/(api|ws)\b/.test(url)
+  const server = createServer((request, response) => {
+    if (!isOpenTo(request)) return
+    const { method, url: path, headers } = request
+    const onward = sendOn({ hostname, port, method, path, headers }, (answer) => {
+      if (!isOpenTo(request)) return
+      response.writeHead(answer.statusCode ?? 502, answer.headers)
+      answer.pipe(response)
+    })
+    onward.on('error', () => response.destroy())
+    request.pipe(onward)
+  })
+  server.on('upgrade', (request, socket) => {
+    if (!isOpenTo(request)) return
+    const { method, url: path, headers } = request
+    const onward = sendOn({ hostname, port, method, path, headers })
+    onward.on('upgrade', (answer, far) => {
+      const lines = Object.entries(answer.headers).map(([name, value]) => `${name}: ${value}`)
+      socket.write(`HTTP/1.1 101 Switching Protocols\r\n${lines.join('\r\n')}\r\n\r\n`)
+      far.on('data', (bytes) => isOpenTo(request) && socket.write(bytes))
+      socket.on('data', (bytes) => isOpenTo(request) && far.write(bytes))
+      far.on('close', () => isOpenTo(request) && socket.destroy())
+      for (const end of [far, socket]) end.on('error', () => {})
+      socket.on('close', () => far.destroy())
+    })
+    onward.on('error', () => socket.destroy())
+    onward.end()
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  door.url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  door.close = () => {
+    server.closeAllConnections()
+    server.close()
+  }
+  return door
+}
+
+const atDoor = () => ({ ...world, url: door.url })
+
+const shells: Record<string, () => Promise<Page>> = {
+  async 'a browser'() {
+    const storageState = { cookies: [], origins: [{ origin: door.url, localStorage: usedBefore }] }
+    const page = await (await world.browser.newContext({ locale: 'en-US', storageState })).newPage()
+    await page.goto(door.url)
+    return page
+  },
+  'the desktop shell': async () => (await openDesktopShell(atDoor())).page,
+  async 'the phone app'() {
+    const { page } = await openPhoneShell(atDoor())
+    await page.getByLabel('Server Address').fill(door.url)
+    return page
+  },
+}
+
+it.each(Object.keys(shells))(
+  'a silent server hides nothing in %s, and gets what was written meanwhile',
+  async (name) => {
+    const [notebook] = await world.request<Notebook[]>('/notebooks')
+    function add(title: string): Promise<Note> {
+      const text = { content: 'Still here', contentText: 'Still here', contentFormat: 'markdown' }
+      return world.request<Note>('/notes', { method: 'POST', body: { notebookId: notebook?.id, title, ...text } })
+    }
+    const { id } = await add(`Open in ${name}`)
+    const page = await shells[name]!()
+    await page.evaluate(() => performance.setResourceTimingBufferSize(5000))
+    await signIn(page)
+    const row = (title: string) => page.locator('[data-note-id]', { hasText: title }).first()
+    await row(`Open in ${name}`).click()
+    await editor(page).waitFor()
+    await hasFetchedAhead(page)
+
+    door.isSilent = true
+    await page.reload()
+    const timeout = 5000
+    await editor(page).getByText('Still here').waitFor({ timeout })
+    // On phones, the note stands before the list, and the tree is in the drawer.
+    await row(`Open in ${name}`).waitFor({ timeout, state: 'attached' })
+    if (name !== 'the phone app') await page.getByRole('treeitem', { name: `Open in ${name}` }).waitFor({ timeout })
+    await editor(page).click()
+    await page.keyboard.press('ControlOrMeta+End')
+    await page.keyboard.type(', and written on')
+    // By now, the silence holds all connections that browsers have for one server.
+    await page.waitForTimeout(8000)
+
+    door.isSilent = false
+    await add(`New for ${name}`)
+    await row(`New for ${name}`).waitFor({ state: 'attached', timeout: 30_000 })
+    const stored = async () => (await world.request<Note>(`/notes/${id}`)).content
+    await expect.poll(stored, { timeout: 30_000 }).toBe('Still here, and written on')
+    await page.context().close()
+  },
+)
