@@ -2,6 +2,7 @@ import { type CSSProperties, Fragment, memo } from 'react'
 import {
   findHighlight,
   highlightColors,
+  typewriters,
   usualMargins,
   usualPage,
   type WordHyperlink,
@@ -19,6 +20,7 @@ const headingSizes = [22, 18, 16, 14, 12, 11]
 const markerWidth = 22
 const emptyLine = '\u200b'
 const linkColor = '#0563c1'
+const textFonts = '"Times New Roman", SimSun, serif'
 const codeFonts = 'Consolas, "Courier New", SimSun, monospace'
 
 /** Every length hangs on one variable, the size of a point: zooming draws nothing anew. */
@@ -37,7 +39,7 @@ export const DocxPages = memo(function DocxPages({ document }: { document: WordI
         width: pt(pageSize.w),
         minHeight: pt(pageSize.h),
         padding: [margins.top, margins.right, margins.bottom, margins.left].map(pt).join(' '),
-        font: `${pt(12)}/1.5 "Times New Roman", SimSun, serif`,
+        font: `${pt(12)}/1.5 ${textFonts}`,
       }}
       className="mx-auto bg-white text-black shadow-sm"
     >
@@ -75,28 +77,37 @@ function Paragraph({ paragraph }: { paragraph: WordParagraph }) {
 }
 
 function styleOfParagraph(paragraph: WordParagraph): CSSProperties {
-  const { alignment = 'left', headingLevel, spacing = {}, shading } = paragraph
+  const { alignment = 'left', headingLevel, spacing = {}, shading, styleId = '' } = paragraph
   const { before, after, line, lineRule } = spacing
   const heading = headingLevel ? headingSizes[headingLevel - 1] : undefined
+  const { paddingLeft, ...indent } = indentOf(paragraph)
   return {
     textAlign: alignment,
     whiteSpace: 'pre-wrap',
     overflowWrap: 'anywhere',
     ...(heading && { fontSize: pt(heading), fontWeight: 700 }),
-    ...indentOf(paragraph),
+    ...indent,
+    ...(!shading && { paddingLeft }),
     lineHeight: line && (lineRule === 'exact' || lineRule === 'atLeast' ? pt(line) : line),
-    margin: `${before === undefined ? (heading ? '0.83em' : 0) : pt(before)} 0 ${after === undefined ? '0.5em' : pt(after)}`,
-    ...(shading && { background: `#${shading}`, padding: '2px 6px', fontFamily: codeFonts }),
+    margin: `${before === undefined ? (heading ? '0.83em' : 0) : pt(before)} 0 ${after === undefined ? '0.5em' : pt(after)} ${(shading && paddingLeft) || 0}`,
+    // Quotes have a background, too; all else is code.
+    ...(shading && {
+      background: `#${shading}`,
+      padding: '2px 6px',
+      fontFamily: /^quote/i.test(styleId) ? undefined : codeFonts,
+    }),
   }
 }
 
 function indentOf({ indent, list, headingLevel }: WordParagraph): CSSProperties {
   if (indent) {
     const { left = 0, right, firstLine, hanging = 0 } = indent
+    // The list itself says how far its markers stand out.
+    const isItem = list && !headingLevel && !hanging && !firstLine && left >= markerWidth
     return {
       paddingLeft: ifSet(left + hanging),
       paddingRight: ifSet(right),
-      textIndent: ifSet(hanging ? -hanging : firstLine),
+      textIndent: isItem ? pt(-markerWidth) : ifSet(hanging ? -hanging : firstLine),
     }
   }
   // Headings with numbers begin where the text does.
@@ -130,7 +141,8 @@ function Run({ run, base }: { run: WordRun; base?: WordRunProps }) {
     textDecoration: lines || undefined,
     fontSize: position ? '0.7em' : ifSet(fontSize),
     verticalAlign: position,
-    fontFamily: fontFamily && `"${fontFamily.replace(/["\\]/g, '')}", "Times New Roman", SimSun, serif`,
+    fontFamily:
+      fontFamily && `"${fontFamily.replace(/["\\]/g, '')}", ${typewriters.test(fontFamily) ? codeFonts : textFonts}`,
     color: color && color !== 'auto' ? `#${color}` : undefined,
     backgroundColor: highlight && (highlightColors[findHighlight(highlight) ?? ''] ?? highlight),
   }

@@ -164,6 +164,10 @@ export const quoteStylePattern = /^(?:intense )?quot(?:e|ations)(?: ([2-9]))?(?:
 /** How the style of code is called, which names the language: "Code python". */
 export const codeStylePattern = /^(?:quote (?:[2-9] )?)?code ([\w+#.-]{1,30})$/i
 
+/** Fonts that set code. */
+export const typewriters =
+  /^(?:consolas|courier|menlo|monaco|lucida console|andale mono|cascadia|jetbrains|fira code|source code|sf mono|.*\bmono\b)/i
+
 /** The only highlights that Word has, by the names that it writes. */
 export const highlightColors: Record<string, string> = {
   yellow: '#ffff00',

@@ -1,9 +1,6 @@
-import { codeStylePattern, gapStyle } from '../word/wordIr'
+import { codeStylePattern, gapStyle, typewriters } from '../word/wordIr'
 
 /* Word has no code: it is what stands in a typewriter's letters while the rest of the document does not. */
-
-const typewriters =
-  /^(?:consolas|courier|menlo|monaco|lucida console|andale mono|cascadia|jetbrains|fira code|source code|sf mono|.*\bmono\b)/i
 
 const codeNames = /^(?:code|source code|html preformatted|preformatted text|代码|源代码|html 预设格式)/i
 /** Lines without letters would go. */

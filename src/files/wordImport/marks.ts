@@ -2,7 +2,7 @@
 
 /** Before the count, its format, and what Word shows for it: "3:decimal:2.3". */
 export const numberMark = 'sorna-number:'
-/** Before the place where a paragraph or a table begins, and for items of lists their level and format: "720:0:bullet". */
+/** Before the place where a paragraph or a table begins, and for items of lists their level, format and list: "720:0:bullet:3". */
 export const placeMark = 'sorna-place:'
 /** Before the colour of a run. */
 export const colorMark = 'sorna-color:'

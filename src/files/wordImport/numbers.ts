@@ -21,7 +21,7 @@ export function markNumbers(document: string, numberingXml: string, stylesXml: s
     const item = count(placeIn(settings), styleId)
     const left = item?.left ?? styles.get(styleId ?? '')?.left
     if (!item) return left ? `${start}${bookmark(placeMark + left)}${open}${settings}` : whole
-    const place = bookmark(`${placeMark}${left ?? 0}:${item.ilvl}:${item.numFmt}`)
+    const place = bookmark(`${placeMark}${left ?? 0}:${item.ilvl}:${item.numFmt}:${item.numId}`)
     const number = bookmark(`${numberMark}${item.count}:${item.numFmt}:${item.marker}`)
     return start + place + (item.numFmt === 'bullet' ? '' : number) + open + settings
   })

@@ -10,6 +10,7 @@ import { colorMark, placeMark, ruleMark } from './marks'
 /** A step or a bullet that what follows may belong to. */
 interface Item {
   level: number
+  list: string
   path: string
   quotes: number
   left: number
@@ -58,11 +59,13 @@ export function placeParagraphs(document: Part): string[] {
       return holder
     }
 
-    function placeItem(part: Part, quotes: number, { level = 0, isOrdered, left }: Marks): void {
-      items = items.filter((item) => item.level < level && item.quotes <= quotes)
+    function placeItem(part: Part, quotes: number, { level = 0, list, isOrdered, left }: Marks): void {
+      // Some documents have a list of its own for each level.
+      const isOuter = (item: Item) => item.level < level || (item.list !== list && item.left < left - tolerance)
+      items = items.filter((item) => isOuter(item) && item.quotes <= quotes)
       const around = items.at(-1)
       const path = join(around?.path, ...quotesIn(quotes, around), isOrdered ? 'ol' : 'ul', 'li')
-      items.push({ level, path, quotes, left })
+      items.push({ level, list, path, quotes, left })
       if (!hasContent(part)) part.children?.push(...lineOf(blankLine))
       follow(part, 'p', `${path}:fresh`)
     }
@@ -147,6 +150,7 @@ interface Marks {
   /** Of a list's item. */
   level?: number
   isOrdered?: boolean
+  list: string
   left: number
   isRule: boolean
 }
@@ -163,11 +167,12 @@ function takeMarks(part: Part): Marks {
   }
   take(part)
   const place = marks.find((name) => name.startsWith(placeMark))?.slice(placeMark.length)
-  const [left = '', level, numFmt] = place?.split(':') ?? []
+  const [left = '', level, numFmt, list = ''] = place?.split(':') ?? []
   const { numbering, indent } = part
   return {
     ...(numbering && { level: Number(numbering.level), isOrdered: numbering.isOrdered }),
     ...(level && { level: Number(level), isOrdered: numFmt !== 'bullet' }),
+    list,
     left: Number(indent?.start ?? left) || 0,
     isRule: (marks.includes(ruleMark) || /^horizontal line$/i.test(part.styleName ?? '')) && !hasContent(part),
   }
