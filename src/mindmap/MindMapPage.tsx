@@ -265,7 +265,7 @@ function OpenMindMap({
   const [isOutlineOpen, setOutlineOpen] = useState(false)
   const [isMinimapShown, setMinimapShown] = useState(!isPhone)
   const [isSearchOpen, setSearchOpen] = useState(false)
-  const area = useRef<HTMLElement>(null)
+  const area = useRef<HTMLDivElement>(null)
   const isSpaceHeld = useRef(false)
   const fit = useRef<(persists: boolean) => void>(() => {})
   const rootText = useEditor(editor, (state) => state.document.root.text)
@@ -296,7 +296,7 @@ function OpenMindMap({
     search: () => (isSearchOpen ? closeSearch() : setSearchOpen(true)),
   }
   return (
-    <main ref={area} className="flex min-h-0 min-w-0 flex-1 flex-col">
+    <div ref={area} className="flex min-h-0 min-w-0 flex-1 flex-col">
       <MindMapHeader
         editor={editor}
         view={view}
@@ -336,6 +336,6 @@ function OpenMindMap({
         </span>
         <span>{t('mindMap.dragToMove')}</span>
       </footer>
-    </main>
+    </div>
   )
 }

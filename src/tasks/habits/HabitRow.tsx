@@ -60,7 +60,7 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
         style={{ backgroundColor: habit.color || '#10b981' }}
         className="size-2.5 shrink-0 rounded-full"
       />
-      <h3 className="flex min-w-0 flex-1 items-center gap-2">
+      <h2 className="flex min-w-0 flex-1 items-center gap-2">
         <span className="truncate font-medium">{habit.title}</span>
         {habit.todayStatus && (
           <span className={clsx('shrink-0 rounded-[4px] px-1.5 text-sm', checkinStatusClass(habit.todayStatus))}>
@@ -69,7 +69,7 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
         )}
         {isArchived && <Badge>{t('habits.status.archived')}</Badge>}
         {habit.creatorName && <span className="truncate text-sm text-tertiary">{habit.creatorName}</span>}
-      </h3>
+      </h2>
       <Input
         value={note}
         placeholder={t('habits.notePlaceholder')}

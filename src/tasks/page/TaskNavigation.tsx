@@ -103,6 +103,8 @@ export function TaskStrip({ children, ...props }: TaskNavigationProps) {
       'flex h-10 shrink-0 items-center gap-1.5 rounded-full border px-3 text-sm',
       isActive ? 'border-transparent bg-active font-medium text-accent-strong' : 'border-line text-secondary',
     )
+  // On the chosen one's tint, paler letters could hardly be read.
+  const number = (isActive: boolean) => clsx('tabular-nums', !isActive && 'opacity-70')
   return (
     <nav
       aria-label={t('tasks.title')}
@@ -120,13 +122,13 @@ export function TaskStrip({ children, ...props }: TaskNavigationProps) {
           className={pill(tab === 'tasks' && filter === value)}
         >
           {t(labelKey)}
-          <span className="tabular-nums opacity-70">{stats?.[count]}</span>
+          <span className={number(tab === 'tasks' && filter === value)}>{stats?.[count]}</span>
         </button>
       ))}
       {planTabs.map(({ value, labelKey }) => (
         <button key={value} type="button" onClick={() => onTab(value)} className={pill(tab === value)}>
           {t(labelKey)}
-          {value === 'habits' && !!openHabits && <span className="tabular-nums opacity-70">{openHabits}</span>}
+          {value === 'habits' && !!openHabits && <span className={number(tab === value)}>{openHabits}</span>}
         </button>
       ))}
       {children}

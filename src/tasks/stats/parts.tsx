@@ -73,7 +73,7 @@ interface StatsSectionProps {
 export function StatsSection({ title, description, children }: StatsSectionProps) {
   return (
     <section className="min-w-0">
-      <h3 className="font-medium">{title}</h3>
+      <h2 className="font-medium">{title}</h2>
       {description && <p className="text-sm text-tertiary">{description}</p>}
       <div className="pt-2">{children}</div>
     </section>
