@@ -91,6 +91,7 @@ function heightAt(view: EditorView, position: number): number {
   return block.top + (block.length > 0 ? (position - block.from) / block.length : 0) * block.height
 }
 
+/** Footnotes stand below the text, wherever they are defined: as anchors they would lead there. */
 function collectScrollAnchors(preview: HTMLElement, length: number): Anchor[] {
   const origin = preview.getBoundingClientRect().top - preview.scrollTop
   const tops = new Map<number, number>()
@@ -99,6 +100,7 @@ function collectScrollAnchors(preview: HTMLElement, length: number): Anchor[] {
   }
   add(0, 0)
   for (const element of preview.querySelectorAll<HTMLElement>('[data-md-pos]')) {
+    if (element.closest('[data-footnotes]')) continue
     add(Number(element.dataset.mdPos), element.getBoundingClientRect().top - origin)
   }
   add(length, Math.max(0, preview.scrollHeight - preview.clientHeight))
