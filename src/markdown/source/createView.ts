@@ -9,9 +9,9 @@ import {
   toggleComment,
   undo,
 } from '@codemirror/commands'
-import { markdown, markdownLanguage } from '@codemirror/lang-markdown'
+import { insertNewlineContinueMarkupCommand, markdown, markdownLanguage } from '@codemirror/lang-markdown'
 import { languages } from '@codemirror/language-data'
-import { Compartment, EditorState, type Extension, Text } from '@codemirror/state'
+import { Compartment, EditorState, type Extension, Prec, Text } from '@codemirror/state'
 import { type Command, drawSelection, dropCursor, EditorView, keymap, placeholder, ViewPlugin } from '@codemirror/view'
 import { followTabKey } from '@/lib/followTabKey'
 import { appearance, listMarkTags, themeFor } from './appearance'
@@ -67,7 +67,12 @@ export const markdownSyntax = markdown({
   extensions: [listMarkTags, frontMatter],
 })
 
-const sheetLook: Extension = [EditorView.lineWrapping, markdownSyntax, appearance]
+/** An empty item ends its list, also the second one, which else would get a blank line above. */
+const listEnd = Prec.high(
+  keymap.of([{ key: 'Enter', run: insertNewlineContinueMarkupCommand({ nonTightLists: false }) }]),
+)
+
+const sheetLook: Extension = [EditorView.lineWrapping, listEnd, markdownSyntax, appearance]
 
 interface MarkdownViewOptions {
   parent: HTMLElement

@@ -1,10 +1,10 @@
 import { expect, it, onTestFinished } from 'vitest'
 import { createMarkdownView, localTextSource } from './createView'
 
-it('the key that opens the shortcut help hides nothing, and Tab indents once somebody is at work', () => {
+function open(text: string) {
   const view = createMarkdownView({
     parent: document.body,
-    source: localTextSource('a line'),
+    source: localTextSource(text),
     editable: true,
     isDark: false,
     placeholder: '',
@@ -15,6 +15,19 @@ it('the key that opens the shortcut help hides nothing, and Tab indents once som
     const event = new KeyboardEvent('keydown', { key, keyCode, bubbles: true, cancelable: true, ...modifiers })
     view.contentDOM.dispatchEvent(event)
   }
+  return { view, press }
+}
+
+it.each(['- one', '1. one', '- [ ] one', '- one\n- two'])('Enter twice ends a list: %j', (text) => {
+  const { view, press } = open(text)
+  view.dispatch({ selection: { anchor: text.length } })
+  press('Enter', 13)
+  press('Enter', 13)
+  expect(view.state.doc.toString()).toBe(`${text}\n`)
+})
+
+it('the key that opens the shortcut help hides nothing, and Tab indents once somebody is at work', () => {
+  const { view, press } = open('a line')
   // Where "/" is Shift+7.
   press('/', 55, { ctrlKey: true, shiftKey: true })
   press('Tab', 9)
