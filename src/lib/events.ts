@@ -36,6 +36,8 @@ export interface SornaEvents {
   'sorna:open-note': { noteId: string }
   /** Notes were written past the lists, which load again. */
   'sorna:notes-changed': { noteId: string } | undefined
+  /** A Word document of the note has a new version. For scripts around the page. */
+  'sorna:note-updated': { noteId: string }
   /** The note list comes to the screen and takes the keyboard. */
   'sorna:focus-note-list': undefined
   'sorna:open-note-link': {

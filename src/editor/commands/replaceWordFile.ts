@@ -5,6 +5,7 @@ import type { Transaction } from '@tiptap/pm/state'
 import { replaceWordAttachment, wordFileLabel } from '@/files/wordNoteService'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
+import { announce } from '@/lib/events'
 import { toast } from '@/shell/feedback'
 import type { EditorSession } from '../editorSession'
 import { isEditorWritable } from '../isEditorWritable'
@@ -24,6 +25,7 @@ export async function replaceWordFile(session: EditorSession, fileId: string, fi
     const isHere = isEditorWritable(editor) && session.getNote().id === noteId
     if (!isHere || !relinkWordFile(editor, fileId, stored)) throw new Error(t('word.linkGone'))
     toast.success(t('word.replaced'))
+    announce('sorna:note-updated', { noteId })
   } catch (error) {
     toast.error(messageOf(error, t('word.replaceFailed')))
     throw error

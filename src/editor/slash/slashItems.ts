@@ -97,8 +97,8 @@ const entries: Record<Category, readonly Entry[]> = {
   ],
   catInsert: [
     ['image', Image, 'image picture photo 图片 插图', insertPictures],
-    ['video', Film, 'video movie bilibili youtube mp4 视频 记录片', insertVideoLink],
     ['attachmentLibrary', FileSearch, 'fj attachment file library 附件 文件 文件管理', insertLibraryFile],
+    ['video', Film, 'video movie bilibili youtube mp4 视频 记录片', insertVideoLink],
     ['table', Table2, 'table grid 表格', (session) => insertTableOfSize(session, 3, 3)],
   ],
   catAI: [['ai', Sparkles, 'ai assistant write 写作 助手 智能', openAiAssistant]],
