@@ -1,6 +1,7 @@
 import { DOMSerializer, DOMParser as DocumentParser, Node, type Schema } from '@tiptap/pm/model'
 import type { RichTextDocument, RichTextNode } from './formats'
 import { getHeadlessSchema, getInlineImageSchema } from './headlessExtensions'
+import { withHexColors } from './schema/textStyle'
 
 const digits = { sup: '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾ⁿ', sub: '₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎ₙ' }
 let inertDocument: Document | null = null
@@ -25,26 +26,17 @@ export function richTextToHtml(
   const container = inertElement()
   const { content } = Node.fromJSON(schema, withKnownTypes(richText, schema))
   container.append(DOMSerializer.fromSchema(schema).serializeFragment(content, { document: container.ownerDocument }))
-  // The page writes colours its own way; the document means the one that was chosen.
   for (const element of container.querySelectorAll('[style]')) {
-    element.setAttribute(
-      'style',
-      (element.getAttribute('style') ?? '').replace(/rgb\((\d+), (\d+), (\d+)\)/g, hexColor),
-    )
+    element.setAttribute('style', withHexColors(element.getAttribute('style') ?? ''))
   }
   return container.innerHTML
-}
-
-function hexColor(_: string, ...channels: string[]): string {
-  const digits = channels.slice(0, 3).map((channel) => Number(channel).toString(16).padStart(2, '0'))
-  return `#${digits.join('')}`
 }
 
 /**
  * Marks that the schema lacks go, and text without letters; of nodes that it lacks the content stays: better than losing
  * the note.
  */
-function withKnownTypes(node: RichTextNode, schema: Schema): RichTextNode {
+export function withKnownTypes(node: RichTextNode, schema: Schema): RichTextNode {
   const known = { ...node }
   if (node.marks) known.marks = node.marks.filter(({ type }) => type in schema.marks)
   if (node.content) {

@@ -170,7 +170,6 @@ test.each([
   '| a | b |',
   '```js',
   'see https://a.b/c_d_e, or www.x.y/a_b',
-  'see <https://a.b/c_> and <https://a.b/c*>.',
   'ask a@b.org--or not',
   '\u3000\u3000段落',
 ])('the text %j stays text', (value) => {
@@ -200,6 +199,7 @@ test.each([
   ],
   ['[`code`](a) [x \\] [y]](b)', '[`code`](a) [x \\] \\[y\\]](b)'],
   ['**https://a.b/c** (https://a.b/c).', '**https://a.b/c** (https://a.b/c).'],
+  ['see <https://a.b/c_>, <https://a.b/c*>.', 'see <https://a.b/c_>, <https://a.b/c*>.'],
   ['[**https://a.b/c**](https://d.e)', '[**https://a.b/c**](https://d.e)'],
   ['10<sup>2</sup> H<sub>2</sub>O', '10² H₂O'],
   ['- [ ] a\n- b\n- [x] c', '- [ ] a\n\n* b\n\n- [x] c'],

@@ -1,5 +1,4 @@
 import type { Extensions } from '@tiptap/core'
-import { Highlight } from '@tiptap/extension-highlight'
 import { TaskList } from '@tiptap/extension-list'
 import { TextAlign } from '@tiptap/extension-text-align'
 import { StarterKit } from '@tiptap/starter-kit'
@@ -7,7 +6,7 @@ import { code } from '@/content/schema/code'
 import { link } from '@/content/schema/link'
 import { tableCell, tableHeader } from '@/content/schema/tables'
 import { taskItem } from '@/content/schema/taskItem'
-import { textStyleExtras } from '@/content/schema/textStyle'
+import { highlight, textStyleExtras } from '@/content/schema/textStyle'
 import { t } from '@/i18n'
 import { blockIds } from './blockIds'
 import type { EditorSession } from './editorSession'
@@ -72,7 +71,7 @@ export function editorExtensions(session: EditorSession): Extensions {
     placeholder,
     image.configure({ inline: true, allowBase64: true }),
     codeBlock,
-    withTightMarks(Highlight.configure({ multicolor: true, HTMLAttributes: { class: 'highlight-mark' } })),
+    withTightMarks(highlight.configure({ HTMLAttributes: { class: 'highlight-mark' } })),
     TaskList.configure({ HTMLAttributes: { class: 'task-list' } }),
     taskItem.configure({
       nested: true,

@@ -2,7 +2,7 @@ import type { Node, Schema } from '@tiptap/pm/model'
 import { detectFormat, type RichTextDocument, type RichTextNode } from '@/content/formats'
 import { getInlineImageSchema } from '@/content/headlessExtensions'
 import { markdownToHtml } from '@/content/markdownToHtml'
-import { htmlToRichText } from '@/content/richTextHtml'
+import { htmlToRichText, withKnownTypes } from '@/content/richTextHtml'
 import { tiptapSchemaRepair } from '@/content/schemaRepair'
 import { paragraphsOf } from './plainText'
 
@@ -14,7 +14,7 @@ export function parseRichTextContent(content: string | null | undefined, schema:
   const text = content ?? ''
   const format = detectFormat(text)
   if (format === 'empty') return emptyDocument(schema)
-  for (const read of readers(text, format)) {
+  for (const read of readers(text, format, schema)) {
     try {
       const document = schema.nodeFromJSON(read())
       checkDocument(document)
@@ -37,13 +37,14 @@ function isPlainLine({ type, marks, childCount, firstChild }: Node): boolean {
   return isPlain && marks.length === 0 && childCount === 1 && !!firstChild?.isText && firstChild.marks.length === 0
 }
 
-function readers(text: string, format: 'tiptap-json' | 'html' | 'md'): (() => RichTextNode)[] {
+function readers(text: string, format: 'tiptap-json' | 'html' | 'md', schema: Schema): (() => RichTextNode)[] {
   const fromHtml = (html: string) => htmlToRichText(html, getInlineImageSchema())
   if (format === 'html') return [() => fromHtml(text)]
   // Broken JSON looks like Markdown, and would lose its signs to it.
   if (format === 'md') return /^\s*[{[]/.test(text) ? [] : [() => fromHtml(markdownToHtml(text))]
   const stored = () => asDocument(JSON.parse(text) as RichTextNode)
-  return [stored, () => tidy(stored()), () => repaired(stored())]
+  // The repair goes through HTML, which has no place for all that blocks may say of themselves.
+  return [stored, () => tidy(stored()), () => withKnownTypes(tidy(stored()), schema), () => repaired(stored())]
 }
 
 const asDocument = (node: RichTextNode) => (node.type === 'doc' ? node : { type: 'doc', content: [node] })

@@ -54,7 +54,15 @@ export function isValidFontSize(text: string | null | undefined): boolean {
 
 /** A style that an element lacks is no value, not an empty one. */
 function styleAttribute(property: string, attribute: Attribute | undefined): Attribute {
-  return { ...attribute, parseHTML: (element) => getStyleProperty(element, property) || null }
+  return { ...attribute, parseHTML: (element) => withHexColors(getStyleProperty(element, property) ?? '') || null }
+}
+
+/** Browsers write colours their own way, also into the clipboard; notes mean the one that was chosen. */
+export function withHexColors(style: string): string {
+  return style.replace(/rgb\((\d+), ?(\d+), ?(\d+)\)/g, (_, ...channels: string[]) => {
+    const digits = channels.slice(0, 3).map((channel) => Number(channel).toString(16).padStart(2, '0'))
+    return `#${digits.join('')}`
+  })
 }
 
 const color = Color.extend({
@@ -71,7 +79,8 @@ export const highlight = Highlight.extend({
     return {
       color: {
         ...parent?.color,
-        parseHTML: (element) => element.dataset.color || getStyleProperty(element, 'background-color') || null,
+        parseHTML: (element) =>
+          withHexColors(element.dataset.color || (getStyleProperty(element, 'background-color') ?? '')) || null,
       },
     }
   },
