@@ -56,8 +56,7 @@ export async function replaceSelectedImage(session: EditorSession): Promise<void
       toast.error(t('tiptap.imageFileInvalid'))
       return
     }
-    toast.info(t('tiptap.imageReplacing'))
-    const url = await uploadPicture(session, file)
+    const url = await toast.during(t('tiptap.imageReplacing'), uploadPicture(session, file))
     if (replacePicture(session, anchor, src, url)) toast.success(t('tiptap.imageReplaceSuccess'))
     else toast.error(t('tiptap.imageReplaceTargetChanged'))
   } catch (error) {
@@ -102,8 +101,8 @@ function seenWidth({ editor }: EditorSession, width: number | null, rotation: nu
  * nothing left to turn. A failure is the dialog's, which then stays open.
  */
 export async function saveEditedImage(session: EditorSession, edit: PictureEdit, picture: Blob): Promise<void> {
-  toast.info(t('tiptap.imageEditUploading'))
-  const url = await uploadPicture(session, toEditedImageFile(picture, edit.filename))
+  const file = toEditedImageFile(picture, edit.filename)
+  const url = await toast.during(t('tiptap.imageEditUploading'), uploadPicture(session, file))
   const { width } = edit
   const look = { src: url, rotation: 0, flipX: false, ...(edit.rotation % 180 !== 0 && { width, height: null }) }
   const isReplaced = replaceMedia(session, edit.anchor, { type: 'image', src: edit.src }, look)

@@ -38,9 +38,8 @@ export function insertImageFromFile(session: EditorSession): Promise<void> {
   return atThisPlace(session, async (anchor) => {
     const file = await pickFile('image/*')
     if (!file) return
-    toast.info(t('tiptap.imageUploading'))
     try {
-      const { url } = await session.uploadFile(file)
+      const { url } = await toast.during(t('tiptap.imageUploading'), session.uploadFile(file))
       if (insertNode(session, anchor, 'image', { src: url })) toast.success(t('tiptap.imageUploadSuccess'))
     } catch (error) {
       console.error('Attachment upload failed, falling back to base64:', error)

@@ -25,9 +25,9 @@ export async function localizeSelectedImage(session: EditorSession): Promise<voi
   const anchor = holdPicture(session)
   if (!anchor) return
   underWay.add(session)
-  toast.info(t('tiptap.imageLocalizing'))
   try {
-    const { url } = await api.attachments.importRemoteImage(anchor.noteId, src.trim(), 'image-action')
+    const arriving = api.attachments.importRemoteImage(anchor.noteId, src.trim(), 'image-action')
+    const { url } = await toast.during(t('tiptap.imageLocalizing'), arriving)
     if (!session.editor) return
     if (replacePicture(session, anchor, src, url)) toast.success(t('tiptap.imageLocalizeSuccess'))
     else toast.error(t('tiptap.imageLocalizeTargetChanged'))

@@ -106,11 +106,15 @@ function findEnd(text: string, before: string): number {
   return found === -1 ? text.length : found + last.length
 }
 
+/** Which toast says that a file is on its way. */
+const announced = new WeakMap<File, number>()
+
 /** Pictures show by themselves that they are there. */
 const followByToasts: FollowFile = (file, state, error = '') => {
+  toast.dismiss(announced.get(file) ?? 0)
   if (state === 'failed') toast.error(error)
   else if (withPictureType(file).type.startsWith('image/')) return
-  else if (state === 'uploading') toast.info(t('tiptap.attachmentUploading'))
+  else if (state === 'uploading') announced.set(file, toast.info(t('tiptap.attachmentUploading'), 0))
   else if (state === 'done') toast.success(t('tiptap.attachmentUploaded'))
 }
 

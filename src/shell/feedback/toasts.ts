@@ -29,6 +29,11 @@ export const toast = {
   error: (message: string, duration?: number) => add('error', message, duration),
   info: (message: string, duration?: number, action?: ToastAction) => add('info', message, duration, action),
   warning: (message: string, duration?: number) => add('warning', message, duration),
+  /** Says what is under way until it is done: what became of it stands alone. */
+  during<T>(message: string, work: Promise<T>): Promise<T> {
+    const id = add('info', message, 0)
+    return work.finally(() => toast.dismiss(id))
+  },
   dismiss(id: number): void {
     toasts.set(toasts.get().filter((entry) => entry.id !== id))
   },
