@@ -41,7 +41,7 @@ export function formatRelative(
 }
 
 /** Beside a word that says what it is the time of: saved, written. */
-export const formatClock = form(twoDigits)
+export const formatClock = form({ timeStyle: 'short' })
 /** Where the very second tells one save from another. */
 export const formatToTheSecond = form({ dateStyle: 'medium', timeStyle: 'medium' })
 /** Lines of a log. */

@@ -46,7 +46,7 @@ function EmptyScreen() {
         <FileText className="mb-3 size-9 stroke-[1.1] text-faint max-md:hidden" />
         <p className="font-medium text-md text-secondary">{t('editor.selectNote')}</p>
         {mayCreate && (
-          <Button variant="ghost" onClick={() => announce('sorna:new-note')}>
+          <Button variant="ghost" onClick={() => announce('sorna:new-note')} className="text-accent-strong">
             {t('editor.orCreateNew')}
           </Button>
         )}
