@@ -3,6 +3,7 @@ import { createRequire } from 'node:module'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Notebook } from '@/api/records'
+import { mainPages, openMainPage } from './mainPages'
 import { admin, createWorld, type World } from './world'
 
 /*
@@ -11,11 +12,6 @@ import { admin, createWorld, type World } from './world'
  */
 
 const title = 'Minutes of the general assembly about the new roof, the boiler and the garden fence'
-
-const pages = {
-  en: ['Notes', 'Tasks', 'Daily records', 'Mind Maps', 'Files', 'Share management', 'AI Chat', 'Settings'],
-  'zh-CN': ['笔记', '待办事项', '每日记录', '思维导图', '文件管理', '分享管理', 'AI 问答', '设置'],
-}
 
 let world: World
 beforeAll(async () => {
@@ -37,27 +33,6 @@ beforeAll(async () => {
   await fetch(`${world.url}/api/files/upload`, { method: 'POST', headers, body: form })
 })
 afterAll(() => world.close())
-
-async function openPage(page: Page, name: string): Promise<void> {
-  // Every window begins there.
-  if (name === pages.en[0] || name === pages['zh-CN'][0]) return page.locator('main').waitFor()
-  const isPhone = isNarrow(page)
-  if (isPhone) await page.locator('[data-mobile-drawer-trigger]:visible').first().click()
-  await page.getByRole('navigation').getByRole('button', { name, exact: true }).first().click()
-  if (name !== pages.en[7] && name !== pages['zh-CN'][7]) {
-    // An open note has one, too, and may still be there.
-    const isPage = { hasNot: page.locator('textarea'), hasNotText: /^(All Notes|所有笔记)$/ }
-    await page.getByRole('heading', { level: 1 }).filter(isPage).first().waitFor()
-    return
-  }
-  await page
-    .getByRole('dialog')
-    .getByRole('tab', { name: /^(Data|数据管理)$/ })
-    .click()
-  await page.getByRole('dialog').getByRole('tabpanel').getByRole('heading').first().waitFor()
-}
-
-const isNarrow = (page: Page) => (page.viewportSize()?.width ?? 0) < 768
 
 /** These two stand between the parts of the page, where they belong. */
 const context = { exclude: [['[role=tooltip]'], ['[role=separator]']] }
@@ -114,8 +89,8 @@ test.each([390, 1024, 1280, 1440, 1920])('at %i px, at least twenty letters of a
     expect(fewest, `${place} at ${width}`).toBeGreaterThanOrEqual(20)
     expect(cutHeadings, `${place} at ${width}`).toEqual([])
   }
-  for (const name of pages.en) {
-    await openPage(page, name)
+  for (const name of mainPages.en) {
+    await openMainPage(page, name)
     // There the list of notes is folded, and one opens them from the tree.
     if (name === 'Notes' && width === 1024) await page.locator('aside').getByText(title).first().click()
     if (name === 'AI Chat' && width < 768) await page.getByRole('button', { name: 'Expand chat list' }).click()
@@ -152,8 +127,8 @@ test.each([
     await page.locator(`html.${theme}`).waitFor({ state: 'attached' })
     await page.evaluate(checker)
     const found: string[] = []
-    for (const name of pages[language]) {
-      await openPage(page, name)
+    for (const name of mainPages[language]) {
+      await openMainPage(page, name)
       await page.waitForTimeout(700)
       const faults = await page.evaluate(
         async ({ context, options }) => {

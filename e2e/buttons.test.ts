@@ -1,0 +1,125 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Note, Notebook } from '@/api/records'
+import type { Task } from '@/api/routes/tasks'
+import { toDateKey } from '@/lib/dateKeys'
+import { mainPages, openMainPage } from './mainPages'
+import { admin, createWorld, editor, type World } from './world'
+
+/* Rows and cards show their buttons when somebody is at them. Nobody may press one that can't be seen. */
+
+let world: World
+let note: Note
+beforeAll(async () => {
+  world = await createWorld()
+  const post = <T>(path: string, body: unknown) => world.request<T>(path, { method: 'POST', body })
+  const [notebook] = await world.request<Notebook[]>('/notebooks')
+  const text = { content: 'The roof first.', contentText: 'The roof first.', contentFormat: 'markdown' }
+  note = await post<Note>('/notes', { notebookId: notebook?.id, title: 'House', ...text })
+  const tag = await post<{ id: string }>('/tags', { name: 'repairs', color: '#3b82f6' })
+  await post(`/tags/note/${note.id}/tag/${tag.id}`, {})
+  await post(`/shares/note/${note.id}/comments`, { content: 'Who climbs up?' })
+  await post('/shares', { noteId: note.id, permission: 'view' })
+  const project = await post<{ id: string }>('/task-projects', { name: 'Summer', color: '#3b82f6', icon: '📁' })
+  const task = await post<Task>('/tasks', { title: 'Ask for offers', projectId: project.id, priority: 1 })
+  await post('/tasks', { title: 'Find three addresses', parentId: task.id })
+  const plan = { date: toDateKey(new Date()), taskIds: [task.id], focusTaskIds: [] }
+  await world.request('/user-preferences/task-day-plans', { method: 'PUT', body: plan })
+  await post('/mindmaps', {
+    title: 'Garden',
+    data: JSON.stringify({ root: { id: 'root', text: 'Garden', children: [] } }),
+  })
+  await post('/diary', { contentText: 'The first snow.' })
+  await post('/ai/conversations', { title: 'Boilers' })
+  const { token } = await post<{ token: string }>('/auth/login', admin)
+  const form = new FormData()
+  form.set('file', new File(['We met.'], 'minutes.txt', { type: 'text/plain' }))
+  const headers = { Authorization: `Bearer ${token}` }
+  await fetch(`${world.url}/api/files/upload`, { method: 'POST', headers, body: form })
+})
+afterAll(() => world.close())
+
+/** Buttons in there that take presses and can't be seen, one of each name, marked by their place in the answer. */
+function findUnseen(place: Element): string[] {
+  const unseen: string[] = []
+  const buttons = 'button, a[href], [role=button]'
+  for (const button of place.matches(buttons) ? [place] : place.querySelectorAll(buttons)) {
+    button.removeAttribute('data-unseen')
+    const isThere = button.checkVisibility({ visibilityProperty: true }) && !button.matches(':disabled, [inert] *')
+    if (!isThere || getComputedStyle(button).pointerEvents === 'none') continue
+    let opacity = 1
+    for (let at: Element | null = button; at; at = at.parentElement) opacity *= Number(getComputedStyle(at).opacity)
+    const name = button.getAttribute('aria-label') ?? button.textContent ?? ''
+    if (opacity > 0.2 || unseen.includes(name)) continue
+    button.setAttribute('data-unseen', String(unseen.push(name) - 1))
+  }
+  return unseen
+}
+
+/** With a mouse, they come when it points at them, and when the keyboard is on them. */
+async function expectSeenByMouse(page: Page, place: string): Promise<void> {
+  const waiting = await page.locator('body').evaluate(findUnseen)
+  const buttons = await Promise.all(waiting.map((_, index) => page.waitForSelector(`[data-unseen="${index}"]`)))
+  for (const [index, button] of buttons.entries()) {
+    const expectSeen = (how: string) =>
+      expect.poll(() => button.evaluate(findUnseen), { message: `${place}, ${waiting[index]}, ${how}` }).toEqual([])
+    await button.hover({ force: true })
+    await expectSeen('pointed at')
+    await page.mouse.move(0, 0)
+    await page.keyboard.press('Tab')
+    await button.focus()
+    await expectSeen('with the keyboard on it')
+  }
+}
+
+/** Phones enlarge the page around a field with smaller letters. */
+function findSmallFields(): string[] {
+  const fields = document.querySelectorAll('input, textarea, select, [contenteditable=true]')
+  return [...fields]
+    .filter((field) => field.checkVisibility() && Number.parseFloat(getComputedStyle(field).fontSize) < 16)
+    .map((field) => `${field.getAttribute('aria-label')}, too small`)
+}
+
+test.each([
+  { device: 'mouse', width: 1440, height: 900 },
+  { device: 'tablet', width: 1180, height: 820 },
+  { device: 'phone', width: 390, height: 844 },
+])('no button can be pressed that nobody sees ($device)', async ({ device, width, height }) => {
+  const isPhone = device === 'phone'
+  const page = await world.open({
+    viewport: { width, height },
+    hasTouch: device !== 'mouse',
+    isMobile: isPhone,
+    reducedMotion: 'reduce',
+  })
+  page.setDefaultTimeout(15_000)
+  const look = async (place: string) => {
+    await page.waitForTimeout(500) // until the page is filled
+    if (device === 'mouse') return expectSeenByMouse(page, place)
+    await expect.poll(() => page.locator('body').evaluate(findUnseen), { message: place }).toEqual([])
+    if (isPhone) await expect.poll(() => page.evaluate(findSmallFields), { message: place }).toEqual([])
+  }
+  for (const name of mainPages.en) {
+    await openMainPage(page, name)
+    await look(name)
+    if (name !== 'Tasks' || isPhone) continue
+    for (const view of ['Board', 'My Day']) {
+      await page.getByRole('button', { name: view, exact: true }).click()
+      await look(view)
+    }
+  }
+  await openNote(page, note)
+  await look('Open note')
+  await page.context().close()
+})
+
+/** With its comments beside it. */
+async function openNote(page: Page, { id }: Note): Promise<void> {
+  await page.goto(`${world.url}/`)
+  await page.locator(`[role=option][data-note-id="${id}"]`).click()
+  await editor(page).waitFor()
+  await page.evaluate((noteId) => {
+    window.dispatchEvent(new CustomEvent('sorna:inline-comments:open', { detail: { noteId } }))
+  }, id)
+  await page.getByText('Who climbs up?').waitFor()
+}
