@@ -39,6 +39,8 @@ interface TreeHostProps {
   rowHeight?: number
   /** How the tree is shown. */
   View: ComponentType<TreeViewProps>
+  /** One level at a time. */
+  byLevel?: boolean
 }
 
 const FolderPasswordDialog = dialogOnFirstUse(async () => (await import('./FolderPasswordDialog')).FolderPasswordDialog)
@@ -49,7 +51,7 @@ const NodePermissionsDialog = dialogOnFirstUse(
 const TreeMovePanel = dialogOnFirstUse(async () => (await import('./TreeMovePanel')).TreeMovePanel)
 
 /** One view of the content tree with all that it opens: menus, the move panel, the password dialog. */
-export function TreeHost({ variant, className, rowHeight: ownHeight, View }: TreeHostProps) {
+export function TreeHost({ variant, className, rowHeight: ownHeight, View, byLevel = false }: TreeHostProps) {
   const isActive = useTreeSurfaceActive(variant)
   const tree = useTreeNodes(isActive)
   const unlocked = useUnlockedFolderIds()
@@ -101,6 +103,7 @@ export function TreeHost({ variant, className, rowHeight: ownHeight, View }: Tre
             accessible={visible.filter((node) => isNodeUnlocked(node, unlocked))}
             grouping={groupTreeChildren(tree.nodes)}
             rowHeight={rowHeight}
+            byPath={byLevel}
             onClose={() => actions.setMoving(null)}
             onMove={async (parentId) => {
               if (parentId === moving.parentId || (await actions.move(moving, parentId))) actions.setMoving(null)

@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import { FolderInput, FolderRoot, X } from 'lucide-react'
 import { useEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -7,13 +8,14 @@ import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
 import { ScrollArea } from '@/ui/ScrollArea'
 import { VirtualRows } from '@/ui/VirtualRows'
 import {
+  applyTreeSortOrder,
   collectDescendantIds,
   groupTreeChildren,
   type KnowledgeTreeNode,
   listTreeRows,
   type TreeChildren,
 } from './model'
-import { nodeTitle } from './nodeTitle'
+import { nodePath, nodeTitle } from './nodeTitle'
 import { NodeIcon } from './TreeRow'
 
 interface TreeMovePanelProps {
@@ -22,6 +24,8 @@ interface TreeMovePanelProps {
   accessible: readonly KnowledgeTreeNode[]
   grouping: TreeChildren
   rowHeight: number
+  /** The tree isn't seen as a whole: each place is named by its path. */
+  byPath?: boolean
   onMove(parentId: string | null): void
   onClose(): void
 }
@@ -29,14 +33,25 @@ interface TreeMovePanelProps {
 const entry = 'ui-row disabled:cursor-not-allowed disabled:opacity-50'
 
 /** Where a node may go: the same as dragging it, for fingers and keyboards. */
-export function TreeMovePanel({ node, accessible, grouping, rowHeight, onMove, onClose }: TreeMovePanelProps) {
+export function TreeMovePanel({
+  node,
+  accessible,
+  grouping,
+  rowHeight,
+  byPath = false,
+  onMove,
+  onClose,
+}: TreeMovePanelProps) {
   const { t } = useTranslation()
   const scroller = useRef<HTMLDivElement>(null)
   const closeButton = useRef<HTMLButtonElement>(null)
   const targets = useMemo(() => {
     const below = collectDescendantIds(node.id, grouping)
     const children = groupTreeChildren(accessible)
-    return listTreeRows(children.get(null) ?? [], children, () => true).flatMap(({ node: target, level }) => {
+    const rows = byPath
+      ? applyTreeSortOrder([...accessible], 'title-asc').map((one) => ({ node: one, level: 0 }))
+      : listTreeRows(children.get(null) ?? [], children, () => true)
+    return rows.flatMap(({ node: target, level }) => {
       const isPossible =
         target &&
         target.id !== node.id &&
@@ -45,7 +60,7 @@ export function TreeMovePanel({ node, accessible, grouping, rowHeight, onMove, o
         (target.sharedRootId ?? null) === (node.sharedRootId ?? null)
       return isPossible ? { target, level } : []
     })
-  }, [node, accessible, grouping])
+  }, [node, accessible, grouping, byPath])
 
   useLayer(true, onClose)
   useEffect(() => {
@@ -72,7 +87,7 @@ export function TreeMovePanel({ node, accessible, grouping, rowHeight, onMove, o
         {!node.sharedRootId && (
           <button type="button" disabled={!node.parentId} onClick={() => onMove(null)} className={entry}>
             <FolderRoot className="size-3.5 text-faint" />
-            {t('tree.move.root')}
+            {t(byPath ? 'tree.move.rootOfSpace' : 'tree.move.root')}
           </button>
         )}
         {targets.length === 0 && !node.parentId && (
@@ -80,7 +95,7 @@ export function TreeMovePanel({ node, accessible, grouping, rowHeight, onMove, o
         )}
         <VirtualRows
           count={targets.length}
-          rowHeight={rowHeight}
+          rowHeight={byPath ? Math.max(44, rowHeight) : rowHeight}
           scroller={scroller}
           row={(index) => {
             const { target, level } = targets[index] as (typeof targets)[number]
@@ -90,10 +105,15 @@ export function TreeMovePanel({ node, accessible, grouping, rowHeight, onMove, o
                 type="button"
                 onClick={() => onMove(target.id)}
                 style={{ paddingLeft: 8 + level * 12 }}
-                className={entry}
+                className={clsx(entry, byPath && 'h-11!')}
               >
                 <NodeIcon node={target} />
-                <span className="min-w-0 flex-1 truncate">{nodeTitle(target)}</span>
+                <span className="min-w-0 flex-1 truncate">
+                  {nodeTitle(target)}
+                  {byPath && (
+                    <span className="block truncate text-quaternary text-xs">{nodePath(target, accessible)}</span>
+                  )}
+                </span>
               </button>
             )
           }}

@@ -42,7 +42,7 @@ export interface KnowledgeTreeNode {
 
 /** Parent id (null for the roots) to its children, in the order of the views. */
 export type TreeChildren = ReadonlyMap<string | null, readonly KnowledgeTreeNode[]>
-type TreeIndex = ReadonlyMap<string, KnowledgeTreeNode>
+export type TreeIndex = ReadonlyMap<string, KnowledgeTreeNode>
 
 /** One line of the outline: a node, or the field that names a new one. */
 export type TreeRowEntry =

@@ -9,6 +9,14 @@ const noteCommandsOfTree = ['toggle_pin', 'toggle_favorite', 'toggle_lock', 'con
 /** Stands for a note that is still loading. */
 const blank = {} as Note
 
+/** Shorter than elsewhere: the entry stands below the note's name. */
+function markLabel(id: string, { isPinned, isFavorite, isLocked, contentFormat }: Note): TextIn<'tree.menu'> {
+  if (id === 'toggle_pin') return isPinned ? 'unpin' : 'pin'
+  if (id === 'toggle_favorite') return isFavorite ? 'unfavorite' : 'favorite'
+  if (id === 'toggle_lock') return isLocked ? 'unlock' : 'lock'
+  return contentFormat === 'markdown' ? 'toRichText' : 'toMarkdown'
+}
+
 /** What can be done with a node. Marks and format are those of the loaded note, and wait for it. */
 export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): ContextMenuItem[] {
   const { canCreate, canEdit, canManageMembers, canMove, canDelete, canDownload, canReshare } = node.access.capabilities
@@ -40,9 +48,11 @@ export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): C
     ],
     'sep-note-flags':
       isNote && isOwn && canEdit
-        ? note
-          ? noteCommandItems(noteCommandsOfTree, [note])
-          : noteCommandItems(noteCommandsOfTree, [blank]).map((entry) => ({ ...entry, disabled: true }))
+        ? noteCommandItems(noteCommandsOfTree, [note ?? blank]).map((entry) => ({
+            ...entry,
+            label: t(`tree.menu.${markLabel(entry.id, note ?? blank)}`),
+            disabled: !note || entry.disabled,
+          }))
         : [],
     'sep-manage': [
       !isNote && canEdit && item('change_icon'),

@@ -1,5 +1,12 @@
 import { t } from '@/i18n'
-import type { KnowledgeTreeNode } from './model'
+import { getNodeAncestors, type KnowledgeTreeNode, type TreeIndex } from './model'
 
 /** What a node is called wherever it is shown or named. */
 export const nodeTitle = ({ title }: Pick<KnowledgeTreeNode, 'title'>) => title || t('common.untitledNote')
+
+/** The folders above a node, or the section in which a root stands. */
+export function nodePath(node: KnowledgeTreeNode, nodes: readonly KnowledgeTreeNode[] | TreeIndex): string {
+  const above = getNodeAncestors(node, nodes)
+  if (above.length > 0) return above.map(({ title }) => title).join(' / ')
+  return t(node.sharedRootId ? 'tree.sharedWithMe' : 'tree.currentSpace')
+}

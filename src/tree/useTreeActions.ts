@@ -209,7 +209,7 @@ export function useTreeActions(variant: TreeVariant) {
           // Its latest version, which may have grown while the question stood, and so may its name.
           const latest = await api.getNote(note.id).catch(() => note)
           const joined = joinTexts(node.title, title, latest.title)
-          if ((await renameNote({ app, getState }, latest, joined)) === null) {
+          if ((await renameNote({ app, getState }, latest, joined, t('tree.renamed'))) === null) {
             treeStore.patchNode(node.id, { title: joined })
           }
           return

@@ -921,6 +921,7 @@ export const en = {
       heading: 'Move "{{title}}"',
       close: 'Close',
       root: 'Top level',
+      rootOfSpace: 'Top level of this space',
       noTargets: 'Nowhere to move it to',
       done: 'Moved',
       failed: 'Move failed',

@@ -886,6 +886,7 @@ export const zhCN = {
       heading: '移动“{{title}}”',
       close: '关闭移动面板',
       root: '根目录',
+      rootOfSpace: '当前空间根目录',
       noTargets: '没有可用目标节点',
       done: '已移动',
       failed: '移动失败',

@@ -42,7 +42,7 @@ const detailsHeight = 14
 
 /** The content tree one level at a time, with the documents used last. */
 export function NavigatorKnowledgeTree({ variant = 'mobile' }: { variant?: TreeVariant }) {
-  return <TreeHost variant={variant} rowHeight={variant === 'mobile' ? 44 : undefined} View={NavigatorView} />
+  return <TreeHost variant={variant} rowHeight={variant === 'mobile' ? 44 : undefined} View={NavigatorView} byLevel />
 }
 
 function NavigatorView(props: TreeViewProps) {

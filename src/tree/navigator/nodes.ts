@@ -1,4 +1,3 @@
-import { t } from '@/i18n'
 import { groupBy } from '@/lib/groupBy'
 import {
   compareTreeNodes,
@@ -8,6 +7,7 @@ import {
   type TreeChildren,
   type TreeSortMode,
 } from '../model'
+import { nodePath } from '../nodeTitle'
 import type { RecentNodeEntry } from '../treePrefs'
 
 /* The tree read level by level, by words and by what was opened last. */
@@ -41,11 +41,7 @@ export function readNavigatorNodes(nodes: readonly KnowledgeTreeNode[], mode: Tr
       return sorted.filter((_, index) => titles?.[index]?.includes(wanted))
     },
     getNodeAncestors: (node) => getNodeAncestors(node, byId),
-    getNodePathLabel(node) {
-      const above = getNodeAncestors(node, byId)
-      if (above.length > 0) return above.map(({ title }) => title).join(' / ')
-      return t(node.sharedRootId ? 'tree.sharedWithMe' : 'tree.currentSpace')
-    },
+    getNodePathLabel: (node) => nodePath(node, byId),
   }
 }
 
