@@ -11,7 +11,7 @@ import {
   Palette,
   Pilcrow,
 } from 'lucide-react'
-import { type ComponentProps, type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
+import { type ComponentProps, type MouseEvent, type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isMermaidLanguage } from '@/content/diagrams'
 import { normalizeCodeLanguage } from '@/content/runtime/codeLanguageLabel'
@@ -20,6 +20,7 @@ import { useValue } from '@/lib/value'
 import { useCopy } from '@/platform/useCopy'
 import { Popover } from '@/ui/Popover'
 import { editableState } from '../../editableState'
+import { isEditorWritable } from '../../isEditorWritable'
 import { clampIndent } from '../../keyboard/indent'
 import type { NodeViewProps } from '../componentNodeView'
 import { ChoiceList } from './ChoiceList'
@@ -62,7 +63,13 @@ export function CodeBlockView(view: NodeViewProps) {
       onPointerEnter={() => tools === 'none' && setTools('shown')}
       className={clsx('code-block-wrapper', hidesSource && 'shows-diagram')}
     >
-      <div contentEditable={false} data-node-control className="code-block-toolbar">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard reaches the code by itself */}
+      <div
+        contentEditable={false}
+        data-node-control
+        onMouseDown={(event) => hidesSource || putCaretIntoCode(event, view)}
+        className="code-block-toolbar"
+      >
         {tools === 'none' ? (
           <button type="button" onFocus={() => setTools('focused')} className="code-block-tool-btn keeps-label">
             {normalizeCodeLanguage(language)}
@@ -111,6 +118,16 @@ export function CodeBlockView(view: NodeViewProps) {
       />
     </div>
   )
+}
+
+/** A click between the buttons would give the text the focus, but no caret. Menus of theirs hang elsewhere on the page. */
+function putCaretIntoCode(event: MouseEvent, { editor, getPos }: NodeViewProps): void {
+  const { target, currentTarget } = event
+  const isBetween = target instanceof Element && currentTarget.contains(target) && !target.closest('button')
+  const position = getPos()
+  if (!isBetween || event.button !== 0 || position === undefined || !isEditorWritable(editor)) return
+  event.preventDefault()
+  editor.commands.focus(position + 1, { scrollIntoView: false })
 }
 
 interface Toggle {
