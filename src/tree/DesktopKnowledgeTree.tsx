@@ -181,8 +181,8 @@ function NothingHere({ isFiltering }: { isFiltering: boolean }) {
 }
 
 /**
- * Shows where the open note stands: once for each note, or every save would pull the tree back to it. A note found by
- * the filter is shown in its place when the filter goes.
+ * Shows where the open note stands: once for each of its places, or every save would pull the tree back to it. A note
+ * found by the filter is shown in its place when the filter goes.
  */
 function useReveal(
   isWanted: boolean,
@@ -190,13 +190,14 @@ function useReveal(
   activeNoteId: string | undefined,
   scrollTo: (id: string) => void,
 ): void {
-  const revealed = useRef<string>(null)
+  const revealed = useRef<Pick<KnowledgeTreeNode, 'id' | 'parentId'>>(null)
   useEffect(() => {
     if (!activeNoteId) revealed.current = null
-    if (!isWanted || !activeNoteId || revealed.current === activeNoteId) return
+    if (!isWanted || !activeNoteId) return
     const node = nodes.find((entry) => entry.resourceType === 'note' && entry.resourceId === activeNoteId)
-    if (!node) return
-    revealed.current = activeNoteId
+    const last = revealed.current
+    if (!node || (last?.id === node.id && last.parentId === node.parentId)) return
+    revealed.current = node
     const { expanded } = treeStore.get()
     const above = getNodeAncestors(node, nodes).map(({ id }) => id)
     if (above.some((id) => !expanded.has(id))) treeStore.setExpanded(new Set([...expanded, ...above]))
