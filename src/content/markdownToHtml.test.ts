@@ -39,6 +39,7 @@ test.each([
     '<table><thead><tr><th>a</th><th>b</th><th>c</th></tr></thead><tbody><tr><td>1</td><td></td><td><code>x|y</code></td></tr><tr><td>2</td><td></td><td></td></tr></tbody></table>',
   ],
   ['comments, which only their writer sees', 'a <!-- b --> c\n\n<!-- d -->\n\ne', '<p>a  c</p><p>e</p>'],
+  ['lists of attributes, which are for programs', '# a\n\n{: id="x"}\n\nb', '<h1>a</h1><p>b</p>'],
   ['HTML blocks', '<p style="text-align:center">**a**</p>', '<p style="text-align:center">**a**</p>'],
   [
     'formulas',

@@ -38,6 +38,7 @@ const inlineTags: Record<string, string> = { Emphasis: 'em', StrongEmphasis: 'st
 const videoLink = new RegExp(`^\\[${videoLinkLabel}\\]\\(.*(?:\\n|$)`)
 /** A block id and the white space before it, at the end of a text. */
 const endingMarker = /(?:^|(?<!\s)\s+)\^(blk_[\w-]{6,})\s*$/
+const attributeList = /^\s*\{:[^}]*\}\s*$/
 const calloutPattern = /^<p([^>]*)>\s*(\[!([\w-]+)\][+-]?)[ \t]*/
 
 /** Not sanitised: HTML in the Markdown passes through. */
@@ -171,6 +172,8 @@ class MarkdownRenderer {
     }
     switch (node.name) {
       case 'Paragraph':
+        // Meant for other programs: the preview leaves it out, too.
+        if (this.use === 'page' && attributeList.test(this.textOf(node))) return bare('')
         return this.paragraph(node)
       case 'Blockquote': {
         const { html, blockId } = this.blocks(childrenOf(node), 'last')

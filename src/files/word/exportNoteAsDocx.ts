@@ -1,3 +1,4 @@
+import { calloutKindOf } from '@/content/callouts'
 import { type ContentFormat, detectFormat, type RichTextDocument } from '@/content/formats'
 import { getInlineImageSchema } from '@/content/headlessExtensions'
 import { withLinkTitles } from '@/content/linkTitles'
@@ -33,7 +34,18 @@ export function documentOf(content: string, contentFormat?: ContentFormat): Rich
     }
   }
   const isMarkdown = contentFormat === 'markdown' || detectFormat(content) === 'md'
-  return htmlToRichText(isMarkdown ? markdownToHtml(content, 'document') : content, getInlineImageSchema())
+  const html = isMarkdown ? asPreviewed(markdownToHtml(content, 'document')) : content
+  return htmlToRichText(html, getInlineImageSchema())
+}
+
+/** The preview of Markdown knows more words for callouts than rich text does, and leaves out lists of attributes. */
+function asPreviewed(html: string): string {
+  return html
+    .replace(/<p[^>]*>\s*\{:[^{}<]*\}\s*<\/p>/g, '')
+    .replace(
+      /(<blockquote[^>]*>\s*<p[^>]*>\s*\[!)([\w-]+)(?=\])/g,
+      (_, start: string, word: string) => start + (calloutKindOf(word) ?? word),
+    )
 }
 
 export const downloadDocxBlob = (blob: Blob, name: string) => saveBlob(blob, withDocxEnding(name))

@@ -206,3 +206,11 @@ it('names the notes that a text leads to, and tells which pictures it lacks', as
   expect(strFromU8(parts['word/document.xml'] as Uint8Array)).toContain('Garden')
   expect(onPictureLost.mock.calls).toEqual([['/lost.png']])
 })
+
+it('Markdown reads as in its preview', async () => {
+  const markdown = '> [!faq]- Why?\n> So\n\n{: id="x"}'
+  const document = await exportNoteAsDocx(markdown, 'Plan', undefined, { contentFormat: 'markdown' })
+  const text = strFromU8(unzipSync(await bytesOf(document))['word/document.xml'] as Uint8Array)
+  expect(text).toContain('Why?')
+  expect(text).not.toMatch(/faq|id=&quot;x|\{:/)
+})
