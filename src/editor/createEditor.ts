@@ -6,6 +6,7 @@ import { captureMarks } from '@/shell/taskCapture'
 import { getActiveListKind } from './activeList'
 import { withBlockIds } from './blockIds'
 import { handleImageClick } from './commands/images'
+import { copiedFootnotes, dropWithFootnotes } from './copiedFootnotes'
 import { forgetCut } from './cutLines'
 import type { EditorSession } from './editorSession'
 import { emptyBlockId } from './emptyBlockId'
@@ -16,7 +17,6 @@ import { awaitsComponents } from './nodes/componentNodeView'
 import { parseRichTextContent } from './parseRichTextContent'
 import { handlePaste } from './paste/handlePaste'
 import { getCachedPlainText } from './plainText'
-import { dropNumbered } from './renumberFootnotes'
 import { moveNoteLinkPicker } from './viewState/noteLinkTrigger'
 import './texts'
 
@@ -31,7 +31,7 @@ interface EditorSettings {
 /** The one place where editors are made: their extensions, their answers to the page, and what follows every change. */
 export function createEditor({ session, content, editable, onDocumentChange }: EditorSettings): Editor {
   return new NoteEditor({
-    extensions: [...editorExtensions(session), sessionFollower(session), emptyBlockId],
+    extensions: [...editorExtensions(session), sessionFollower(session), emptyBlockId, copiedFootnotes],
     editable,
     // Parsed with the editor's own schema, which exists by then.
     onBeforeCreate({ editor }) {
@@ -84,6 +84,6 @@ function editorProps(session: EditorSession): EditorProps {
     },
     handlePaste: (view, event, slice) => handlePaste(session, view, event, slice),
     handleDrop: (view, event, slice, moved) =>
-      handleDrop(session, view, event, moved) || (!moved && dropNumbered(view, event, slice)),
+      handleDrop(session, view, event, moved) || (!moved && dropWithFootnotes(view, event, slice)),
   }
 }

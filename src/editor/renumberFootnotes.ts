@@ -1,7 +1,5 @@
 import { type Fragment, type Node, Slice } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
-import { dropPoint } from '@tiptap/pm/transform'
-import type { EditorView } from '@tiptap/pm/view'
 import { type Footnotes, findRenumbered, renameFootnotes } from '@/content/joinFootnotes'
 import { type FootnoteUse, findClashes } from '@/content/passageFootnotes'
 
@@ -28,19 +26,6 @@ export function numberPassage(passage: Slice, document: Node, { from, to }: { fr
   )
   if (names.size === 0) return passage
   return Slice.fromJSON(document.type.schema, renameFootnotes(passage.toJSON(), names))
-}
-
-/** The same for what is dragged here from elsewhere. false: the framework may drop it as it is. */
-export function dropNumbered(view: EditorView, { clientX, clientY }: DragEvent, dragged: Slice): boolean {
-  const { doc, tr } = view.state
-  const pointed = view.posAtCoords({ left: clientX, top: clientY })?.pos
-  if (pointed === undefined) return false
-  const place = dropPoint(doc, pointed, dragged) ?? pointed
-  const passage = numberPassage(dragged, doc, { from: place, to: place })
-  if (passage === dragged) return false
-  view.focus()
-  view.dispatch(tr.replaceRange(place, place, passage).setMeta('uiEvent', 'drop'))
-  return true
 }
 
 function readUse(content: Fragment, isMeant: (position: number) => boolean = () => true): FootnoteUse {

@@ -10,6 +10,7 @@ import { t } from '@/i18n'
 import { withLineFeeds } from '@/lib/withLineFeeds'
 import { showChoiceDialog } from '@/shell/feedback'
 import { insertAt } from '../commands/insertMedia'
+import { takeFootnotes } from '../copiedFootnotes'
 import { pasteCut } from '../cutLines'
 import { closedNoteLinkPicker, type EditorSession } from '../editorSession'
 import type { InsertAnchor } from '../insertAnchor'
@@ -73,7 +74,11 @@ function paste(
   if (linkSelectedText(view, text)) return
   // Copied in an editor of ours: the framework has read it back as it was.
   if (slice.size > 0 && /\bdata-pm-slice=/.test(rawHtml)) {
-    insertSlice(view, event, slice, (transaction, replaced) => pasteCut(session.getNote().id, transaction, replaced))
+    const { passage, footnotes } = takeFootnotes(slice, rawHtml, view.state.doc)
+    insertSlice(view, event, passage, (transaction, replaced) => {
+      pasteCut(session.getNote().id, transaction, replaced)
+      if (footnotes.length > 0) transaction.insert(transaction.doc.content.size, footnotes)
+    })
     return
   }
   const links = wikiLinksToAnchors(text, t('editorTabs.noTitle'))

@@ -206,13 +206,32 @@ describe('footnotes of a pasted passage are numbered on', () => {
     )
   })
 
+  it('also when only their sentence was copied, and in their own note they stay', () => {
+    const theirs = doc({ type: 'paragraph', content: [{ type: 'text', text: 'theirs' }, footnote('1')] }, p('end'), {
+      type: 'footnoteDefinition',
+      attrs: { identifier: '1', content: 'another' },
+    })
+    const source = openEditor(theirs)
+    const { view } = source.editor
+    const html = view.serializeForClipboard(view.state.doc.slice(1, 8, true)).dom.innerHTML
+    const clipboardData = { files: [], getData: (type: string) => (type === 'text/html' ? html : 'theirs') }
+    const event = { clipboardData, preventDefault() {} } as unknown as ClipboardEvent
+    const target = openEditor(own)
+    for (const { editor } of [target, target, source]) {
+      select(editor, editor === source.editor ? 'end' : 'here')
+      editor.view.pasteHTML(html, event)
+    }
+    expect(footnotesOf(target)).toEqual(['1', '2', '2', '1 my source', '2 another'])
+    expect(footnotesOf(source)).toEqual(['1', '1', '1 another'])
+  })
+
   it('dragged from another note', () => {
     const theirs = { type: 'paragraph', content: [{ type: 'text', text: 'theirs' }, footnote('1')] }
     const definition = { type: 'footnoteDefinition', attrs: { identifier: '1', content: 'another' } }
     const dragged = openEditor(doc(theirs, definition)).editor.state.doc
     const { editor, session } = openEditor(own)
     vi.spyOn(editor.view, 'posAtCoords').mockReturnValue({ pos: 8, inside: 7, affinity: 0 })
-    const event = { dataTransfer: { files: [] } } as unknown as DragEvent
+    const event = { dataTransfer: { files: [], getData: () => '' } } as unknown as DragEvent
     editor.view.someProp('handleDrop', (drop) => drop(editor.view, event, dragged.slice(0), false))
     expect(footnotesOf({ editor, session })).toEqual(expected)
   })

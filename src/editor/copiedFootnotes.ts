@@ -1,0 +1,91 @@
+import { Extension } from '@tiptap/core'
+import { DOMSerializer, type Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
+import { Plugin } from '@tiptap/pm/state'
+import { dropPoint } from '@tiptap/pm/transform'
+import type { EditorView } from '@tiptap/pm/view'
+import { renameFootnotes } from '@/content/joinFootnotes'
+import { nextNumber } from '@/content/passageFootnotes'
+import { numberPassage } from './renumberFootnotes'
+
+/*
+ * A reference is copied with its sentence, but its footnote stands at the end of the note. So the reference takes along what
+ * that says: in another note the same number may mean another footnote, or none.
+ */
+
+const written = 'data-footnote-content'
+
+export const copiedFootnotes = Extension.create({
+  name: 'copiedFootnotes',
+  addProseMirrorPlugins() {
+    const { editor } = this
+    const clipboardSerializer = new FootnoteSerializer(editor.schema, () => editor.state.doc)
+    return [new Plugin({ props: { clipboardSerializer } })]
+  },
+})
+
+class FootnoteSerializer extends DOMSerializer {
+  constructor(
+    schema: Schema,
+    private readonly getDocument: () => Node,
+  ) {
+    super(DOMSerializer.nodesFromSchema(schema), DOMSerializer.marksFromSchema(schema))
+  }
+
+  override serializeFragment(...[fragment, options, target]: Parameters<DOMSerializer['serializeFragment']>) {
+    const copy = super.serializeFragment(fragment, options, target)
+    const references = copy.querySelectorAll('sup[data-footnote-ref]')
+    const footnotes = references.length > 0 ? readFootnotes(this.getDocument().content) : undefined
+    for (const reference of references) {
+      const content = footnotes?.get(reference.getAttribute('data-footnote-ref') ?? '')
+      if (content) reference.setAttribute(written, content)
+    }
+    return copy
+  }
+}
+
+/** A passage as it fits into a text, and the footnotes that this needs for it. */
+export function takeFootnotes(passage: Slice, html: string, document: Node): { passage: Slice; footnotes: Node[] } {
+  const { schema } = document.type
+  const copied = new DOMParser().parseFromString(html, 'text/html').querySelectorAll(`sup[${written}]`)
+  const own = readFootnotes(passage.content)
+  const known = readFootnotes(document.content)
+  const taken = new Set([...own.keys(), ...known.keys()])
+  const names = new Map<string, string>()
+  const footnotes: Node[] = []
+  for (const reference of copied) {
+    const identifier = reference.getAttribute('data-footnote-ref') ?? ''
+    const content = reference.getAttribute(written) ?? ''
+    if (own.has(identifier) || names.has(identifier) || known.get(identifier) === content) continue
+    const same = [...known].find(([, text]) => text === content)?.[0]
+    const name = same ?? (taken.has(identifier) ? nextNumber(taken) : identifier)
+    names.set(identifier, name)
+    taken.add(name)
+    if (same === undefined) footnotes.push(schema.node('footnoteDefinition', { identifier: name, content }))
+  }
+  if (names.size === 0) return { passage, footnotes }
+  return { passage: Slice.fromJSON(schema, renameFootnotes(passage.toJSON(), names)), footnotes }
+}
+
+/** What is dragged here from elsewhere. false: the framework may drop it as it is. */
+export function dropWithFootnotes(view: EditorView, event: DragEvent, dragged: Slice): boolean {
+  const { doc, tr } = view.state
+  const pointed = view.posAtCoords({ left: event.clientX, top: event.clientY })?.pos
+  if (pointed === undefined) return false
+  const place = dropPoint(doc, pointed, dragged) ?? pointed
+  const taken = takeFootnotes(dragged, event.dataTransfer?.getData('text/html') ?? '', doc)
+  const passage = numberPassage(taken.passage, doc, { from: place, to: place })
+  if (passage === dragged && taken.footnotes.length === 0) return false
+  tr.replaceRange(place, place, passage)
+  if (taken.footnotes.length > 0) tr.insert(tr.doc.content.size, taken.footnotes)
+  view.focus()
+  view.dispatch(tr.setMeta('uiEvent', 'drop'))
+  return true
+}
+
+function readFootnotes(content: Fragment): Map<string, string> {
+  const found = new Map<string, string>()
+  content.descendants(({ type, attrs }) => {
+    if (type.name === 'footnoteDefinition') found.set(attrs.identifier, attrs.content)
+  })
+  return found
+}
