@@ -165,7 +165,7 @@ export {
   nameAmongWaiting,
   readAgainIfTaken,
 } from './reading/asWritten'
-export { isOfflineDataMode, isServerGone, isServerSilent, keepConfirmed } from './reading/reads'
+export { isOfflineDataMode, isServerGone, isServerSilent, keepConfirmed, unlessServerGone } from './reading/reads'
 export { isOutOfReach, isServerAway, readNoteFromServer } from './reading/serverNote'
 export { type CodedError, makeCodedError } from './saveChain/codedError'
 export { installSaveChain } from './saveChain/install'

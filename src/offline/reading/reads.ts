@@ -68,9 +68,8 @@ export async function readWithOfflineFallback<T>(
  * Whoever can't take the answer later waits for it, unless the page says that the server is away.
  */
 async function readInSilence<T>(coming: Promise<T>, local: () => Promise<T>, isFollowed: boolean): Promise<T | null> {
-  const isOver = () =>
-    isFollowed ? isServerSilent(coming) : isSilent(coming, isServerGone.get() ? silenceDelay : undefined)
-  for (let isLate = await isOver(); isLate; isLate = await isSilent(coming)) {
+  let isLate = await (isFollowed ? isServerSilent(coming) : isAskedInVain(coming))
+  for (; isLate; isLate = await isSilent(coming)) {
     const copy = isReady() ? await local().catch(() => null) : null
     // Of what isn't here, a slow server may well have something.
     const isNothing = copy === null || (Array.isArray(copy) && copy.length === 0)
@@ -82,6 +81,17 @@ async function readInSilence<T>(coming: Promise<T>, local: () => Promise<T>, isF
 /** Whether it is time to show what this device has. */
 export function isServerSilent(coming: Promise<unknown>): Promise<boolean> {
   return isSilent(coming, isServerGone.get() ? 0 : Math.max(minPatience, silenceDelay - lengthOfSilence()))
+}
+
+/** The same for whoever can't take the answer later. */
+function isAskedInVain(coming: Promise<unknown>): Promise<boolean> {
+  return isSilent(coming, isServerGone.get() ? silenceDelay : undefined)
+}
+
+/** For rooms with copies of their own: nobody waits long for a server of which the page says that it is away. */
+export async function unlessServerGone<T>(coming: Promise<T>): Promise<T> {
+  if (await isAskedInVain(coming)) throw new TypeError('offline')
+  return coming
 }
 
 /** Whether the server keeps silent for so long, or until the page says that it is away. */

@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import type { NewTask, Task } from '@/api/routes/tasks'
+import { isServerGone } from '@/offline'
 import { createTaskOfflineMembers } from './api'
 import type { ServerMembers } from './replay'
 import { isLocalEntityId } from './state'
@@ -91,6 +92,16 @@ describe('without the server', () => {
     expect(server.reminders).toEqual([[trip?.id, 30]])
     expect(page.resolveTaskId(parent.id)).toBe(trip?.id)
     expect(page.pending()).toBe(0)
+  })
+
+  it('a silent one keeps no list waiting once the page says that it is away', async () => {
+    const page = openPage()
+    await page.members.createTask({ title: 'Known here' })
+    server.members.getTasks = () => new Promise(() => {})
+    const read = page.members.getTasks()
+    isServerGone.set(true)
+    expect(await read).toMatchObject([{ title: 'Known here' }])
+    isServerGone.set(false)
   })
 
   it('a task that came after the list can be changed, and one that went stays away', async () => {

@@ -1,7 +1,7 @@
 import { getJson, sendJson } from '@/api/routeHelpers'
 import { getCurrentWorkspace } from '@/api/session'
 import { announce } from '@/lib/events'
-import { getOfflineScope, isServerAway, openShelf } from '@/offline'
+import { getOfflineScope, isServerAway, openShelf, unlessServerGone } from '@/offline'
 import { isLocalEntityId } from './state'
 
 /*
@@ -22,7 +22,7 @@ export function dropPlanCopies(): void {
 export async function readPlanning<T>(path: string, nothingYet: T, onAway = () => {}): Promise<T> {
   const key = `${copyPrefix}${getOfflineScope()}:${encodeURIComponent(getCurrentWorkspace())}`
   try {
-    const answer = await getJson<T>(path)
+    const answer = await unlessServerGone(getJson<T>(path))
     const others = readCopies(key).filter(([known]) => known !== path)
     try {
       localStorage.setItem(key, JSON.stringify([...others, [path, answer]].slice(-maxCopies)))

@@ -1,6 +1,6 @@
 import { inWorkspace, personalWorkspace } from '@/api/session'
 import { wait } from '@/lib/wait'
-import { getOfflineScope, inOneWindow, isServerAway } from '@/offline'
+import { getOfflineScope, inOneWindow, isServerAway, unlessServerGone } from '@/offline'
 import { afterDeletion, enqueue, habitsAfter, newOp, tasksAfter, withWaiting } from './changes'
 import type { TaskOfflineOp } from './changesHere'
 import { listWaitingPlans, sendWaitingPlans } from './planning'
@@ -168,7 +168,7 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
       const making = loadTaskOfflineState(scope)
         .queue.filter(({ kind }) => kind.endsWith('.create'))
         .slice(0, maxAskedFor)
-      const answer = await inWorkspace(scope.workspace, () => ask(making.map(({ id }) => id)))
+      const answer = await unlessServerGone(inWorkspace(scope.workspace, () => ask(making.map(({ id }) => id))))
       const state = loadTaskOfflineState(scope)
       const since = [...asked.queue.filter((op) => !state.queue.some(({ id }) => id === op.id)), ...state.queue]
       const idMap = { ...state.idMap, ...idsOfMade(making, answer) }
