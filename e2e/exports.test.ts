@@ -102,7 +102,7 @@ it('a year of amounts and a long formula fit the page, and no amount is cut', as
     content: [name, ...Array.from({ length: 13 }, () => text)].map(cell),
   })
   const latex = Array.from({ length: 60 }, (_, power) => `a_{${power}}x^{${power}}`).join('+')
-  const table = { type: 'table', content: [row('Item', 'Month'), row('Transportation', '1,234.50')] }
+  const table = { type: 'table', content: [row('Item', 'Month'), row('Transportation', '1,234.5 €')] }
   await write('Budget', table, { type: 'mathBlock', attrs: { latex } })
   const alone = await openDrawing('Budget')
   const look = await alone.evaluate(async () => {

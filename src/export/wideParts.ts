@@ -16,9 +16,11 @@ const longWord = new RegExp(`\\S{${maxWordLength}}(?=\\S)`, 'g')
 /** In cells, pictures and formulas ask for no more, and shrink to what they get. */
 const maxWidthInCell = { picture: 100, formula: 240 }
 const maxMeasuredRows = 200
-const amount = /[^\s\p{L}]{0,8}\d(?:[^\s\p{L}]|[年月日元]|[ \u00a0\u202f](?=\d{3}(?!\d)))*/gu
+/** With its sign, which many languages part from it by a blank. */
+const amount =
+  /(?:\p{Sc}[ \u00a0\u202f])?[^\s\p{L}]{0,8}\d(?:[^\s\p{L}]|[年月日元]|[ \u00a0\u202f](?=\d{3}(?!\d)|[\p{Sc}%‰]))*/gu
 /** What browsers take for two words, such as a day. */
-const brokenAmount = /\d.*[-–/\s年月日元]/
+const brokenAmount = /\s|\d.*[-–/年月日元]/
 const anyAmount = /\d/
 /** Browsers round columns, and each draws letters a little differently on paper. */
 const spare = 2
