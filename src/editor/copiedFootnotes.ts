@@ -45,6 +45,8 @@ class FootnoteSerializer extends DOMSerializer {
 
 /** A passage as it fits into a text, and the footnotes that this needs for it. */
 export function takeFootnotes(passage: Slice, html: string, document: Node): { passage: Slice; footnotes: Node[] } {
+  // Long passages are read twice only where it matters.
+  if (!html.includes(written)) return { passage, footnotes: [] }
   const { schema } = document.type
   const copied = new DOMParser().parseFromString(html, 'text/html').querySelectorAll(`sup[${written}]`)
   const own = readFootnotes(passage.content)
