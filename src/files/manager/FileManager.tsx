@@ -39,13 +39,8 @@ import { FileTable } from './FileTable'
 import { FileUploadDialog } from './FileUploadDialog'
 import { buildFileGroups, type FileGroupMode } from './fileGroups'
 import { filePageSizes } from './stored'
-import {
-  type FileManagerCategory,
-  type FileManagerState,
-  type FileSort,
-  type ReferenceFilter,
-  useFileManager,
-} from './useFileManager'
+import type { FileManagerCategory, FileSort, ReferenceFilter } from './useFileList'
+import { type FileManagerState, useFileManager } from './useFileManager'
 import '../texts'
 
 interface FileManagerProps {

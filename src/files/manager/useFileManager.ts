@@ -1,166 +1,49 @@
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { api } from '@/api'
-import type { AttachmentFolder, FileStats, LibraryFile } from '@/api/routes/files'
+import type { LibraryFile } from '@/api/routes/files'
 import { getCurrentWorkspace, inWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { announce, on } from '@/lib/events'
-import { latest } from '@/lib/latest'
 import { useLatest } from '@/lib/useLatest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { copyDirectLink, saveFile } from '../fileActions'
 import { formatFileSize } from '../formats'
 import type { ImageLinkFormat } from '../links'
 import type { FileGroupMode } from './fileGroups'
-import {
-  clearFileListCache,
-  fileListCacheKey,
-  openFileListCache,
-  readFileListCache,
-  watchFileChanges,
-} from './listCache'
-import {
-  loadCollapsedGroups,
-  loadFileManagerPageSize,
-  loadGroupMode,
-  storeCollapsedGroups,
-  storeGroupMode,
-  storePageSize,
-} from './stored'
+import { watchFileChanges } from './listCache'
+import { loadCollapsedGroups, loadGroupMode, storeCollapsedGroups, storeGroupMode, storePageSize } from './stored'
+import { type FileManagerCategory, useFileList } from './useFileList'
+import { useFileSelection } from './useFileSelection'
+import { useFileTotals } from './useFileTotals'
 import '../texts'
 
-export type FileManagerCategory = 'all' | 'image' | 'file' | 'myUploads' | 'unreferenced'
-export type ReferenceFilter = 'all' | 'referenced' | 'unreferenced'
-export type FileSort = 'created_desc' | 'created_asc' | 'size_desc' | 'size_asc' | 'name_asc' | 'name_desc'
 type FileViewMode = 'grid' | 'list'
-
-interface Query {
-  category: FileManagerCategory
-  reference: ReferenceFilter
-  sort: FileSort
-  q: string
-  page: number
-  pageSize: number
-}
-
-interface Shown {
-  /** Which question these entries answer. */
-  key: string
-  items: LibraryFile[]
-  total: number
-}
 
 export type FileManagerState = ReturnType<typeof useFileManager>
 
-const searchDelay = 300
 const copiedFor = 1200
 /** Several uploads in a row ask for the list once. */
 const changeDelay = 250
-const nothing: Shown = { key: '', items: [], total: 0 }
 
 /** Everything that the file manager knows and does; its components only draw. */
 export function useFileManager() {
-  const [query, setQuery] = useState<Query>(() => ({
-    category: 'all',
-    reference: 'all',
-    sort: 'created_desc',
-    q: '',
-    page: 1,
-    pageSize: loadFileManagerPageSize(),
-  }))
-  const [shown, setShown] = useState(nothing)
-  const [load, setLoad] = useState<'loading' | 'failed' | 'ready'>('loading')
-  const [stats, setStats] = useState<FileStats>()
-  const [reclaimable, setReclaimable] = useState<{ items: number; bytes: number }>()
-  const [folders, setFolders] = useState<readonly AttachmentFolder[]>()
-  const [search, setSearch] = useState('')
   const [view, setView] = useState<FileViewMode>('list')
   const [grouping, setGrouping] = useState(loadGroupMode)
   const [collapsed, setCollapsed] = useState(loadCollapsedGroups)
   const [isHost, setHost] = useState(false)
   const [openId, setOpenId] = useState<string | null>(null)
-  const [isSelecting, setSelecting] = useState(false)
-  const [selectedIds, setSelectedIds] = useState<ReadonlySet<string>>(new Set())
   const [busy, setBusy] = useState<'uploading' | 'deleting' | 'cleaning' | null>(null)
-  const [copiedId, setCopiedId] = useState<string | null>(null)
-  const [downloadingId, setDownloadingId] = useState<string | null>(null)
+  const selection = useFileSelection()
+  const list = useFileList({ isHost, onChoice: selection.clear })
+  const { stats, reclaimable, folders, refreshTotals, loadFolders, setReclaimable, forgetStats } = useFileTotals()
+  const { isSelecting, selectedIds, setSelecting } = selection
+  const { shown, loadPage, choose, beginAnew } = list
+  const now = useLatest({ openId, busy, selectedIds, selection, dropShown: list.dropShown })
 
-  const [askList] = useState(latest)
-  const [askTotals] = useState(latest)
-  /** What is still to be sent, while anything is. */
-  const uploads = useRef<{ file: File; workspaceId: string }[] | null>(null)
-  const now = useLatest({ query, shown, isHost, openId, busy, selectedIds, downloadingId })
-
-  const loadPage = useCallback(async () => {
-    const { query: asked, isHost: inHost } = now.current
-    const { category, reference, sort, q, page, pageSize } = asked
-    const isMine = category === 'myUploads'
-    const key = fileListCacheKey(category, isMine ? reference : '', sort, q, page, pageSize, inHost)
-    const isLatest = askList()
-    const cached = readFileListCache(key)
-    if (cached) {
-      setShown({ key, items: cached.items, total: cached.total })
-      setLoad('ready')
-      return
-    }
-    setLoad('loading')
-    const keep = openFileListCache()
-    try {
-      const { items, total } = await api.files.list({
-        ...((category === 'image' || category === 'file') && { category }),
-        ...((isMine || category === 'unreferenced') && { filter: category }),
-        ...(isMine && reference !== 'all' && { myUploadsRef: reference }),
-        ...(q && { q }),
-        sort,
-        page,
-        pageSize,
-      })
-      keep(key, { items, total })
-      if (!isLatest()) return
-      setShown({ key, items, total })
-      setLoad('ready')
-    } catch (error) {
-      if (!isLatest()) return
-      console.error('[FileManager] list failed:', error)
-      // Entries that answer this very question stay; others would pass for its answer.
-      if (now.current.shown.key === key) toast.error(messageOf(error, t('files.loadFailed')))
-      else setShown(nothing)
-      setLoad(now.current.shown.key === key ? 'ready' : 'failed')
-    }
-  }, [askList])
-
-  const refreshTotals = useCallback(async () => {
-    const isLatest = askTotals()
-    const [totals, dryRun] = await Promise.allSettled([
-      api.files.stats(),
-      api.dataFile.cleanupOrphans({ dryRun: true }),
-    ])
-    if (!isLatest()) return
-    if (totals.status === 'fulfilled') setStats(totals.value)
-    else console.error('[FileManager] stats failed:', totals.reason)
-    if (dryRun.status === 'fulfilled') {
-      setReclaimable({ items: dryRun.value.totalRemovedItems, bytes: dryRun.value.totalFreedBytes })
-    } else {
-      console.error('[FileManager] reclaimable scan failed:', dryRun.reason)
-      setReclaimable(undefined)
-    }
-  }, [askTotals])
-
-  const loadFolders = useCallback(async () => {
-    try {
-      setFolders((await api.attachmentFolders.list()).folders ?? [])
-    } catch (error) {
-      console.error('[FileManager] folders failed:', error)
-    }
-  }, [])
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another question, another page
-  useEffect(() => void loadPage(), [loadPage, query, isHost])
-
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the selection is the one that holds then
   useEffect(() => {
     watchFileChanges()
-    void refreshTotals()
-    void loadFolders()
     let timer: ReturnType<typeof setTimeout> | undefined
     const stops = [
       on('sorna:storage-changed', () => {
@@ -171,75 +54,30 @@ export function useFileManager() {
         }, changeDelay)
       }),
       on('sorna:workspace-changed', () => {
-        setSelectedIds(new Set())
-        setShown(nothing)
-        setStats(undefined)
-        setQuery((before) => ({ ...before, page: 1 }))
+        now.current.selection.clear()
+        forgetStats()
+        beginAnew()
         void refreshTotals()
       }),
     ]
     return () => {
       for (const stop of stops) stop()
       clearTimeout(timer)
-      // Answers that are still on their way change nothing any more.
-      askList()
-      askTotals()
     }
-  }, [loadPage, refreshTotals, loadFolders, askList, askTotals])
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only the typed text starts the wait
-  useEffect(() => {
-    const text = search.trim()
-    if (text === now.current.query.q) return
-    const timer = setTimeout(() => choose({ q: text }), searchDelay)
-    return () => clearTimeout(timer)
-  }, [search])
-
-  /** Any other choice leads back to the first page, and the selection goes with what was on screen. */
-  const choose = (change: Partial<Query>): void => {
-    setSelectedIds(new Set())
-    setQuery((before) => ({ ...before, page: 1, ...change }))
-  }
+  }, [loadPage, refreshTotals, beginAnew])
 
   const removeShown = (gone: readonly string[]) => {
-    clearFileListCache()
-    const { shown: before, query: asked, openId: open } = now.current
-    const items = before.items.filter(({ id }) => !gone.includes(id))
-    setShown({ ...before, items, total: Math.max(0, before.total - gone.length) })
-    setSelectedIds((before) => new Set([...before].filter((id) => !gone.includes(id))))
-    if (open && gone.includes(open)) setOpenId(null)
-    if (items.length === 0 && asked.page > 1) setQuery((before) => ({ ...before, page: before.page - 1 }))
+    now.current.dropShown(gone)
+    now.current.selection.drop(gone)
+    if (now.current.openId && gone.includes(now.current.openId)) setOpenId(null)
   }
 
-  const uploadFiles = async (files: readonly File[]) => {
-    if (files.length === 0) return
-    const workspaceId = getCurrentWorkspace()
-    const chosen = files.map((file) => ({ file, workspaceId }))
-    // Those that come meanwhile join the queue.
-    if (uploads.current) {
-      uploads.current.push(...chosen)
-      return
-    }
-    const queue = chosen
-    uploads.current = queue
-    setBusy('uploading')
-    let arrived = 0
-    for (const { file, workspaceId } of queue) {
-      try {
-        await inWorkspace(workspaceId, () => api.files.upload(file))
-        arrived += 1
-      } catch (error) {
-        console.error('[FileManager] upload failed:', error)
-        toast.error(`${file.name}: ${messageOf(error, t('files.uploadFailed'))}`)
-      }
-    }
-    uploads.current = null
-    setBusy(null)
-    if (arrived === 0) return
-    const failed = queue.length - arrived
-    toast.success(t(failed ? 'files.uploadedSome' : 'files.uploaded', { n: arrived, failed }))
-    choose({ page: 1 })
-  }
+  const uploadFiles = useUploads(setBusy, () => choose({ page: 1 }))
+  const { copiedId, downloadingId, onFile } = useFileCommands({
+    open: setOpenId,
+    toggle: selection.toggle,
+    removeShown,
+  })
 
   const deleteSelected = async () => {
     const ids = [...now.current.selectedIds]
@@ -302,17 +140,130 @@ export function useFileManager() {
     }
   }
 
+  const pageIds = shown.items.map(({ id }) => id)
+  const isPageSelected = pageIds.length > 0 && pageIds.every((id) => selectedIds.has(id))
+
+  return {
+    query: list.query,
+    shown,
+    load: list.load,
+    stats,
+    reclaimable,
+    folders,
+    search: list.search,
+    view,
+    grouping,
+    collapsed,
+    isHost,
+    openId,
+    isSelecting,
+    selectedIds,
+    isPageSelected,
+    busy,
+    copiedId,
+    downloadingId,
+    onFile,
+    setSearch: list.setSearch,
+    setView,
+    setOpenId,
+    choose,
+    uploadFiles,
+    deleteSelected,
+    cleanUp,
+    loadFolders,
+    removeShown,
+    selectedHere: pageIds.filter((id) => selectedIds.has(id)).length,
+    pages: list.pages,
+    retry: loadPage,
+    goTo: (page: number) => choose({ page }),
+    chooseCategory: (category: FileManagerCategory) => {
+      if (!isHost) setView(category === 'file' ? 'list' : 'grid')
+      choose({ category, ...(category === 'myUploads' && { reference: 'all' }) })
+    },
+    choosePageSize: (pageSize: number) => {
+      storePageSize(pageSize)
+      choose({ pageSize })
+    },
+    chooseGrouping: (mode: FileGroupMode) => {
+      storeGroupMode(mode)
+      setGrouping(mode)
+    },
+    toggleGroup: (key: string) => {
+      const next = new Set(collapsed)
+      if (!next.delete(key)) next.add(key)
+      storeCollapsedGroups(next)
+      setCollapsed(next)
+    },
+    toggleSelecting: () => {
+      setSelecting(!isSelecting)
+      selection.clear()
+    },
+    togglePage: () => selection.togglePage(pageIds, isPageSelected),
+    clearSelection: selection.clear,
+    toggleHost: () => {
+      setHost(!isHost)
+      setSelecting(false)
+      if (!isHost) setView('grid')
+      choose(isHost ? {} : { category: 'all' })
+    },
+    renameShown: list.renameShown,
+  }
+}
+
+/** Files go one after the other. `onArrived`: some of them have. */
+function useUploads(setBusy: (busy: 'uploading' | null) => void, onArrived: () => void) {
+  /** What is still to be sent, while anything is. */
+  const uploads = useRef<{ file: File; workspaceId: string }[] | null>(null)
+
+  return async (files: readonly File[]) => {
+    if (files.length === 0) return
+    const workspaceId = getCurrentWorkspace()
+    const chosen = files.map((file) => ({ file, workspaceId }))
+    // Those that come meanwhile join the queue.
+    if (uploads.current) {
+      uploads.current.push(...chosen)
+      return
+    }
+    const queue = chosen
+    uploads.current = queue
+    setBusy('uploading')
+    let arrived = 0
+    for (const { file, workspaceId } of queue) {
+      try {
+        await inWorkspace(workspaceId, () => api.files.upload(file))
+        arrived += 1
+      } catch (error) {
+        console.error('[FileManager] upload failed:', error)
+        toast.error(`${file.name}: ${messageOf(error, t('files.uploadFailed'))}`)
+      }
+    }
+    uploads.current = null
+    setBusy(null)
+    if (arrived === 0) return
+    const failed = queue.length - arrived
+    toast.success(t(failed ? 'files.uploadedSome' : 'files.uploaded', { n: arrived, failed }))
+    onArrived()
+  }
+}
+
+interface FileCommands {
+  open(id: string): void
+  toggle(id: string): void
+  removeShown(gone: readonly string[]): void
+}
+
+/** What one does with a single file. */
+function useFileCommands({ open, toggle, removeShown }: FileCommands) {
+  const [copiedId, setCopiedId] = useState<string | null>(null)
+  const [downloadingId, setDownloadingId] = useState<string | null>(null)
+  const now = useLatest({ downloadingId })
+
   /** Always the same functions, so that one changed card is drawn alone. */
   // biome-ignore lint/correctness/useExhaustiveDependencies: they read what holds now
   const onFile = useMemo(
     () => ({
-      open: setOpenId,
-      toggle: (id: string) =>
-        setSelectedIds((before) => {
-          const next = new Set(before)
-          if (!next.delete(id)) next.add(id)
-          return next
-        }),
+      open,
+      toggle,
       copy: async (file: LibraryFile, format: ImageLinkFormat = 'url') => {
         if (!(await copyDirectLink(file, format))) return
         setCopiedId(file.id)
@@ -344,82 +295,5 @@ export function useFileManager() {
     }),
     [],
   )
-
-  const pageIds = shown.items.map(({ id }) => id)
-  const isPageSelected = pageIds.length > 0 && pageIds.every((id) => selectedIds.has(id))
-
-  return {
-    query,
-    shown,
-    load,
-    stats,
-    reclaimable,
-    folders,
-    search,
-    view,
-    grouping,
-    collapsed,
-    isHost,
-    openId,
-    isSelecting,
-    selectedIds,
-    isPageSelected,
-    busy,
-    copiedId,
-    downloadingId,
-    onFile,
-    setSearch,
-    setView,
-    setOpenId,
-    choose,
-    uploadFiles,
-    deleteSelected,
-    cleanUp,
-    loadFolders,
-    removeShown,
-    selectedHere: pageIds.filter((id) => selectedIds.has(id)).length,
-    pages: Math.max(1, Math.ceil(shown.total / query.pageSize)),
-    retry: loadPage,
-    goTo: (page: number) => choose({ page }),
-    chooseCategory: (category: FileManagerCategory) => {
-      if (!isHost) setView(category === 'file' ? 'list' : 'grid')
-      choose({ category, ...(category === 'myUploads' && { reference: 'all' }) })
-    },
-    choosePageSize: (pageSize: number) => {
-      storePageSize(pageSize)
-      choose({ pageSize })
-    },
-    chooseGrouping: (mode: FileGroupMode) => {
-      storeGroupMode(mode)
-      setGrouping(mode)
-    },
-    toggleGroup: (key: string) => {
-      const next = new Set(collapsed)
-      if (!next.delete(key)) next.add(key)
-      storeCollapsedGroups(next)
-      setCollapsed(next)
-    },
-    toggleSelecting: () => {
-      setSelecting(!isSelecting)
-      setSelectedIds(new Set())
-    },
-    togglePage: () => {
-      const others = [...selectedIds].filter((id) => !pageIds.includes(id))
-      setSelectedIds(new Set(isPageSelected ? others : [...others, ...pageIds]))
-    },
-    clearSelection: () => setSelectedIds(new Set()),
-    toggleHost: () => {
-      setHost(!isHost)
-      setSelecting(false)
-      if (!isHost) setView('grid')
-      choose(isHost ? {} : { category: 'all' })
-    },
-    renameShown: (id: string, filename: string) => {
-      clearFileListCache()
-      setShown((before) => ({
-        ...before,
-        items: before.items.map((item) => (item.id === id ? { ...item, filename } : item)),
-      }))
-    },
-  }
+  return { copiedId, downloadingId, onFile }
 }

@@ -1,0 +1,141 @@
+import { useCallback, useEffect, useState } from 'react'
+import { api } from '@/api'
+import type { LibraryFile } from '@/api/routes/files'
+import { t } from '@/i18n'
+import { messageOf } from '@/lib/errors'
+import { latest } from '@/lib/latest'
+import { useLatest } from '@/lib/useLatest'
+import { toast } from '@/shell/feedback'
+import { clearFileListCache, fileListCacheKey, openFileListCache, readFileListCache } from './listCache'
+import { loadFileManagerPageSize } from './stored'
+import '../texts'
+
+export type FileManagerCategory = 'all' | 'image' | 'file' | 'myUploads' | 'unreferenced'
+export type ReferenceFilter = 'all' | 'referenced' | 'unreferenced'
+export type FileSort = 'created_desc' | 'created_asc' | 'size_desc' | 'size_asc' | 'name_asc' | 'name_desc'
+
+export interface FileQuery {
+  category: FileManagerCategory
+  reference: ReferenceFilter
+  sort: FileSort
+  q: string
+  page: number
+  pageSize: number
+}
+
+interface Shown {
+  /** Which question these entries answer. */
+  key: string
+  items: LibraryFile[]
+  total: number
+}
+
+const searchDelay = 300
+const nothing: Shown = { key: '', items: [], total: 0 }
+
+/** What was asked for, and the page of files that answers it. `onChoice`: another question was asked. */
+export function useFileList({ isHost, onChoice }: { isHost: boolean; onChoice(): void }) {
+  const [query, setQuery] = useState<FileQuery>(() => ({
+    category: 'all',
+    reference: 'all',
+    sort: 'created_desc',
+    q: '',
+    page: 1,
+    pageSize: loadFileManagerPageSize(),
+  }))
+  const [shown, setShown] = useState(nothing)
+  const [load, setLoad] = useState<'loading' | 'failed' | 'ready'>('loading')
+  const [search, setSearch] = useState('')
+  const [ask] = useState(latest)
+  const now = useLatest({ query, shown, isHost })
+
+  const loadPage = useCallback(async () => {
+    const { query: asked, isHost: inHost } = now.current
+    const { category, reference, sort, q, page, pageSize } = asked
+    const isMine = category === 'myUploads'
+    const key = fileListCacheKey(category, isMine ? reference : '', sort, q, page, pageSize, inHost)
+    const isLatest = ask()
+    const cached = readFileListCache(key)
+    if (cached) {
+      setShown({ key, items: cached.items, total: cached.total })
+      setLoad('ready')
+      return
+    }
+    setLoad('loading')
+    const keep = openFileListCache()
+    try {
+      const { items, total } = await api.files.list({
+        ...((category === 'image' || category === 'file') && { category }),
+        ...((isMine || category === 'unreferenced') && { filter: category }),
+        ...(isMine && reference !== 'all' && { myUploadsRef: reference }),
+        ...(q && { q }),
+        sort,
+        page,
+        pageSize,
+      })
+      keep(key, { items, total })
+      if (!isLatest()) return
+      setShown({ key, items, total })
+      setLoad('ready')
+    } catch (error) {
+      if (!isLatest()) return
+      console.error('[FileManager] list failed:', error)
+      // Entries that answer this very question stay; others would pass for its answer.
+      if (now.current.shown.key === key) toast.error(messageOf(error, t('files.loadFailed')))
+      else setShown(nothing)
+      setLoad(now.current.shown.key === key ? 'ready' : 'failed')
+    }
+  }, [ask])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another question, another page
+  useEffect(() => void loadPage(), [loadPage, query, isHost])
+
+  // An answer that is still on its way changes nothing any more.
+  useEffect(() => () => void ask(), [ask])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only the typed text starts the wait
+  useEffect(() => {
+    const text = search.trim()
+    if (text === now.current.query.q) return
+    const timer = setTimeout(() => choose({ q: text }), searchDelay)
+    return () => clearTimeout(timer)
+  }, [search])
+
+  /** Any other choice leads back to the first page. */
+  const choose = (change: Partial<FileQuery>): void => {
+    onChoice()
+    setQuery((before) => ({ ...before, page: 1, ...change }))
+  }
+
+  /** Another space: nothing of the last one stays on the screen. */
+  const beginAnew = useCallback(() => {
+    setShown(nothing)
+    setQuery((before) => ({ ...before, page: 1 }))
+  }, [])
+
+  return {
+    query,
+    shown,
+    load,
+    search,
+    setSearch,
+    loadPage,
+    choose,
+    beginAnew,
+    pages: Math.max(1, Math.ceil(shown.total / query.pageSize)),
+    dropShown: (gone: readonly string[]) => {
+      clearFileListCache()
+      const { shown: before, query: asked } = now.current
+      const items = before.items.filter(({ id }) => !gone.includes(id))
+      setShown({ ...before, items, total: Math.max(0, before.total - gone.length) })
+      if (items.length === 0 && asked.page > 1) setQuery((before) => ({ ...before, page: before.page - 1 }))
+    },
+    renameShown: (id: string, filename: string) => {
+      clearFileListCache()
+      setShown((before) => ({
+        ...before,
+        items: before.items.map((item) => (item.id === id ? { ...item, filename } : item)),
+      }))
+    },
+  }
+}

@@ -1,0 +1,58 @@
+import { useCallback, useEffect, useState } from 'react'
+import { api } from '@/api'
+import type { AttachmentFolder, FileStats } from '@/api/routes/files'
+import { latest } from '@/lib/latest'
+
+interface Reclaimable {
+  items: number
+  bytes: number
+}
+
+/** How much there is, how much of it nobody uses, and the folders. */
+export function useFileTotals() {
+  const [stats, setStats] = useState<FileStats>()
+  const [reclaimable, setReclaimable] = useState<Reclaimable>()
+  const [folders, setFolders] = useState<readonly AttachmentFolder[]>()
+  const [ask] = useState(latest)
+
+  const refreshTotals = useCallback(async () => {
+    const isLatest = ask()
+    const [totals, dryRun] = await Promise.allSettled([
+      api.files.stats(),
+      api.dataFile.cleanupOrphans({ dryRun: true }),
+    ])
+    if (!isLatest()) return
+    if (totals.status === 'fulfilled') setStats(totals.value)
+    else console.error('[FileManager] stats failed:', totals.reason)
+    if (dryRun.status === 'fulfilled') {
+      setReclaimable({ items: dryRun.value.totalRemovedItems, bytes: dryRun.value.totalFreedBytes })
+    } else {
+      console.error('[FileManager] reclaimable scan failed:', dryRun.reason)
+      setReclaimable(undefined)
+    }
+  }, [ask])
+
+  const loadFolders = useCallback(async () => {
+    try {
+      setFolders((await api.attachmentFolders.list()).folders ?? [])
+    } catch (error) {
+      console.error('[FileManager] folders failed:', error)
+    }
+  }, [])
+
+  useEffect(() => {
+    void refreshTotals()
+    void loadFolders()
+    return () => void ask()
+  }, [refreshTotals, loadFolders, ask])
+
+  return {
+    stats,
+    reclaimable,
+    folders,
+    refreshTotals,
+    loadFolders,
+    setReclaimable,
+    forgetStats: () => setStats(undefined),
+  }
+}
