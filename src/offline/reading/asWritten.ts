@@ -9,9 +9,9 @@ import {
   baseOf,
   hasContentFields,
   joinAncestry,
-  joinSentTitle,
   learnServerText,
   markOf,
+  titleBeside,
 } from '../origin/ancestry'
 import type { Ancestry } from '../origin/ancestryRecords'
 import { holdText, keepSent, prepareJoin, recallServerText, recallSharedBase } from '../origin/grownFrom'
@@ -100,10 +100,11 @@ async function serverContentOf({ id, content }: Note): Promise<string | undefine
   return hasWaitingWords(id) ? recallSharedBase(id) : content
 }
 
-/** The copy has the name that somebody gave the note here, which is still news to the server. */
+/** The copy may have a name that somebody gave the note here, and that is still news to the server. */
 function serverTitleOf(copy: Named, waiting: readonly OfflineQueueItem[]): string {
-  const named = waiting.find((item) => typeof item.body?.title === 'string' && versionOf(item) >= copy.version)
-  return named?.ancestry?.base?.titleText ?? copy.title
+  const named = waiting.filter((item) => typeof item.body?.title === 'string' && versionOf(item) >= copy.version)
+  const newest = Math.max(...named.map(versionOf))
+  return named.find((item) => versionOf(item) === newest)?.ancestry?.base?.titleText ?? copy.title
 }
 
 const versionOf = ({ body }: OfflineQueueItem) => Number(body?.version ?? 0)
@@ -113,23 +114,15 @@ export function nameAmongWaiting(note: Named, title: string): string {
   return joinTexts(note.title, title, titleAsWritten(note, listWaitingTexts(note.id)))
 }
 
-/** With what each of them has made of it, from the oldest on, and what the server had made of it by then. */
+/** As the server will have it: each name comes there in its turn, and is joined with what it finds. */
 function titleAsWritten(copy: Named, waiting: readonly OfflineQueueItem[]): string {
-  const named = waiting
-    .filter(({ body }) => typeof body?.title === 'string')
-    .sort((a, b) => versionOf(a) - versionOf(b))
-  let base = named[0]?.ancestry?.base?.titleText ?? serverTitleOf(copy, waiting)
-  let title = base
-  function takeServerTitle(next = base): void {
-    title = joinSentTitle(copy.id, { base, own: title, others: next })
-    base = next
-  }
-  for (const item of named) {
-    takeServerTitle(item.ancestry?.base?.titleText)
-    title = joinSentTitle(copy.id, { base, own: String(item.body?.title), others: title }, item.ancestry)
-  }
-  if (named.every((item) => versionOf(item) < copy.version)) takeServerTitle(copy.title)
-  return title
+  return waiting.reduce(
+    (title, { body, ancestry }) => {
+      if (typeof body?.title !== 'string') return title
+      return titleBeside({ id: copy.id, title }, body.title, ancestry) ?? body.title
+    },
+    serverTitleOf(copy, waiting),
+  )
 }
 
 /**
