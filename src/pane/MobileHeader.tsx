@@ -67,7 +67,7 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
       </div>
       {!isCompact && (
         <>
-          <SyncStatusButton compact {...saveState} onManualSync={controller.manualSync} />
+          <SyncStatusButton compact size="lg" {...saveState} onManualSync={controller.manualSync} />
           <IconButton
             size="lg"
             label={t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}

@@ -19,8 +19,10 @@ interface SyncState {
 
 interface SyncStatusButtonProps extends SyncState {
   onManualSync(): void
-  /** The icon alone, in the phone's header. */
+  /** The icon alone, where there is little room. */
   compact?: boolean
+  /** For fingers. */
+  size?: 'lg'
 }
 
 const looks: Record<SyncStatus, { Icon: typeof Check; color: string }> = {
@@ -41,6 +43,7 @@ export function SyncStatusButton({
   lastSyncedAt,
   onManualSync,
   compact = false,
+  size,
 }: SyncStatusButtonProps) {
   // Draws anew when the language changes, and as time passes.
   useTranslation()
@@ -57,7 +60,7 @@ export function SyncStatusButton({
         type="button"
         aria-label={compact ? joined(label, tooltip) : undefined}
         disabled={syncStatus === 'saving'}
-        data-size={compact ? 'lg' : undefined}
+        data-size={size}
         onClick={() => {
           showNextTry()
           onManualSync()
@@ -77,7 +80,7 @@ export function SyncStatusButton({
             color,
           )}
         >
-          <Icon className={clsx(compact ? 'size-[18px]' : 'size-[13px]', syncStatus === 'saving' && 'animate-spin')} />
+          <Icon className={clsx(!compact && 'size-[13px]', syncStatus === 'saving' && 'animate-spin')} />
         </span>
         {!compact && <span className="text-tertiary max-lg:hidden">{label}</span>}
       </button>
