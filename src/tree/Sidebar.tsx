@@ -6,6 +6,7 @@ import type { Tag } from '@/api/records'
 import { announce, on } from '@/lib/events'
 import { isComposing } from '@/lib/isComposing'
 import { nextRailMode, useRailMode } from '@/shell/railMode'
+import { matchesFixedKey } from '@/shell/shortcuts'
 import { useSiteConfig } from '@/shell/site'
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
@@ -146,8 +147,7 @@ function useTreeKey(root: RefObject<HTMLElement | null>): void {
       if (root.current?.getClientRects().length) requestAnimationFrame(() => announce('sorna:focus-knowledge-tree'))
     }
     const focusByKey = (event: KeyboardEvent) => {
-      if (isComposing(event) || !event.shiftKey || !(event.ctrlKey || event.metaKey)) return
-      if (event.key.toLowerCase() !== 'k') return
+      if (isComposing(event) || !matchesFixedKey('tree', event)) return
       event.preventDefault()
       focusTree()
     }

@@ -2,7 +2,7 @@ import { type Editor, Extension } from '@tiptap/core'
 import { NodeSelection, Plugin, TextSelection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { followTabKey } from '@/lib/followTabKey'
-import { detectShortcutPlatform, matchesShortcut } from '@/shell/shortcuts'
+import { detectShortcutPlatform, isApplicationKey } from '@/shell/shortcuts'
 import type { EditorSession } from '../editorSession'
 import { joinAdjacentLists } from '../joinLists'
 import { editLink } from '../links'
@@ -53,12 +53,12 @@ export function createKeyboardExtension(session: EditorSession) {
                 focusedAt = Date.now()
                 return false
               },
-              // Tab is kept from lists and tables, too, which have their own use for it. The help has its keys to itself:
-              // where "/" is Shift+7, they would number the line as well.
+              // Tab is kept from lists and tables, too, which have their own use for it. The application has its keys to
+              // itself: where "/" is Shift+7, those of the help would number the line as well.
               keydown(view, event) {
                 letCaretGo(view)
                 if (Date.now() - focusedAt < focusDelay && goToEdge(view, event)) return true
-                return event.key === 'Tab' ? !isIndenting : isChord(event) && matchesShortcut('shortcut-help', event)
+                return event.key === 'Tab' ? !isIndenting : isApplicationKey(event)
               },
             },
           },
@@ -97,8 +97,6 @@ function goToEdge(view: EditorView, event: KeyboardEvent): boolean {
   event.preventDefault()
   return true
 }
-
-const isChord = ({ ctrlKey, metaKey, altKey }: KeyboardEvent) => ctrlKey || metaKey || altKey
 
 /** Backspace at a block's very start takes back its indentation first, then its being a heading. */
 function leaveIndentOrHeading(editor: Editor): boolean {

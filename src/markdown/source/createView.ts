@@ -14,6 +14,7 @@ import { languages } from '@codemirror/language-data'
 import { Compartment, EditorState, type Extension, Prec, Text } from '@codemirror/state'
 import { type Command, drawSelection, dropCursor, EditorView, keymap, placeholder, ViewPlugin } from '@codemirror/view'
 import { followTabKey } from '@/lib/followTabKey'
+import { isApplicationKey } from '@/shell/shortcuts'
 import { appearance, listMarkTags, themeFor } from './appearance'
 import { blockMarkerSet, markersIn } from './blockMarkerSet'
 import { findInText } from './findInText'
@@ -32,7 +33,13 @@ export interface TextSource {
   forget(view: EditorView): void
 }
 
-/** Comments are for programs: here they hide what was written, by a key that opens the help where "/" needs Shift. */
+/** Else the one that leads into the tree would delete a line as well. */
+const applicationKeys = Prec.highest(EditorView.domEventHandlers({ keydown: isApplicationKey }))
+
+/** The component knows Ctrl+Shift+Z on some systems only. */
+const redoKey = { key: 'Mod-Shift-z', run: redo, preventDefault: true }
+
+/** Comments are for programs: here they hide what was written. */
 const proseKeymap = defaultKeymap.filter(({ run }) => run !== toggleComment && run !== toggleBlockComment)
 
 const tabLeavesText = ViewPlugin.define((view) => ({
@@ -47,7 +54,7 @@ const liveSlot = new Compartment()
 /** `before`: what could be undone in the editor that showed this text until now. */
 export function localTextSource(text: string, before?: unknown): TextSource {
   const past = before ? historyField.init(() => before) : []
-  const extensions = [past, history(), keymap.of(historyKeymap)]
+  const extensions = [past, history(), keymap.of([...historyKeymap, redoKey])]
   return {
     text,
     extensions,
@@ -96,6 +103,7 @@ export function createMarkdownView(options: MarkdownViewOptions): EditorView {
     // The component would look for other line ends, which takes three times as long.
     doc: Text.of(source.text.split('\n')),
     extensions: [
+      applicationKeys,
       sourceSlot.of(source.extensions),
       EditorState.allowMultipleSelections.of(true),
       drawSelection(),

@@ -7,6 +7,7 @@ export {
   matchesShortcut,
 } from './bindings'
 export { type FormatAction, FormatShortcutInterceptor } from './FormatShortcutInterceptor'
+export { fixedKeys, isApplicationKey, matchesFixedKey } from './fixedKeys'
 export { groupShortcutCommands } from './groups'
 export { withShortcutHint } from './hints'
 export {

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { getAuthToken } from '@/api/session'
 import { on } from '@/lib/events'
+import { matchesFixedKey } from '@/shell/shortcuts'
 import type { CaptureSource } from '@/shell/taskCapture'
 import { dialogOnFirstUse } from '@/ui/onFirstUse'
 import { emptySource, readSelection } from './selectedText'
@@ -31,8 +32,7 @@ export function TaskQuickCapture() {
       setSource({ ...remembered.current, ...given })
     }
     const openByKey = (event: KeyboardEvent) => {
-      const isKey = (event.metaKey || event.ctrlKey) && event.shiftKey && event.key.toLowerCase() === 'a'
-      if (!isKey || event.repeat || !getAuthToken()) return
+      if (!matchesFixedKey('taskCapture', event) || event.repeat || !getAuthToken()) return
       event.preventDefault()
       open()
     }

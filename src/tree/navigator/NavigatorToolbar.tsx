@@ -1,7 +1,7 @@
 import { ChevronsDownUp, ChevronsUpDown, Plus } from 'lucide-react'
 import type { RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
-import { formatKeyCombo } from '@/shell/shortcuts'
+import { fixedKeys, formatKeyCombo } from '@/shell/shortcuts'
 import { IconButton } from '@/ui/IconButton'
 import type { SearchScope } from '@/ui/SearchScopeSwitch'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
@@ -45,7 +45,7 @@ export function NavigatorToolbar(props: NavigatorToolbarProps) {
       <Plus />
     </IconButton>
   )
-  const keys = formatKeyCombo(['Mod', 'Shift', 'K'])
+  const keys = formatKeyCombo(fixedKeys.tree)
   const search = (
     <TreeFilterBox
       {...props}

@@ -1,0 +1,77 @@
+import { describe, expect, it, onTestFinished } from 'vitest'
+import { doc, openEditor, p } from '@/editor/testEditor'
+import { createMarkdownView, localTextSource } from '@/markdown/source/createView'
+import { type Chord, fixedKeys, type ShortcutCommand, setShortcutOverride, shortcutCommands } from '@/shell/shortcuts'
+
+/** What a key does to the text of an editor in which somebody has just written "two". */
+interface Writing {
+  page: HTMLElement
+  read(): string
+}
+
+const editors: Record<'rich-text' | 'markdown', () => Writing> = {
+  'rich-text'() {
+    const { editor } = openEditor(doc(p('one'), p('')))
+    editor.chain().setTextSelection(editor.state.doc.content.size).insertContent('two').run()
+    return { page: editor.view.dom, read: () => editor.getText({ blockSeparator: '\n' }) }
+  },
+  markdown() {
+    const view = createMarkdownView({
+      parent: document.body,
+      source: localTextSource('one\n'),
+      editable: true,
+      isDark: false,
+      placeholder: '',
+      extensions: [],
+    })
+    onTestFinished(() => view.destroy())
+    view.dispatch({ selection: { anchor: 4 } })
+    view.dispatch({ ...view.state.replaceSelection('two'), userEvent: 'input' })
+    return { page: view.contentDOM, read: () => view.state.doc.toString() }
+  },
+}
+
+/** "/" as on keyboards where it is Shift+7. */
+const keyCodes: Record<string, number> = { '/': 55, Enter: 13 }
+
+function press(page: HTMLElement, chord: Chord): void {
+  const key = chord.at(-1) ?? ''
+  page.dispatchEvent(
+    new KeyboardEvent('keydown', {
+      key,
+      keyCode: keyCodes[key] ?? key.charCodeAt(0),
+      ctrlKey: chord.includes('Mod'),
+      altKey: chord.includes('Alt'),
+      shiftKey: chord.includes('Shift'),
+      bubbles: true,
+      cancelable: true,
+    }),
+  )
+}
+
+describe.each(['rich-text', 'markdown'] as const)('in a %s editor', (kind) => {
+  it("the application's own keys leave the text alone, also those that people have chosen", () => {
+    const keysOf = ({ defaultKeys, surfaceKeys }: ShortcutCommand) =>
+      [defaultKeys, surfaceKeys?.web].flatMap((keys) => keys?.linux ?? []).map((chord) => chord.join('+'))
+    // In a text, Ctrl+K makes links and Ctrl+F searches the text.
+    const inTexts = shortcutCommands.filter(({ scope }) => scope === 'editor').flatMap(keysOf)
+    const elsewhere = shortcutCommands.filter(({ scope }) => scope !== 'editor').flatMap(keysOf)
+    const own = elsewhere.filter((keys) => !inTexts.includes(keys)).map((keys) => keys.split('+'))
+    const chosen = ['Mod', 'Shift', 'Enter']
+    for (const chord of [...Object.values(fixedKeys), ...own, chosen]) {
+      if (chord === chosen) setShortcutOverride('shortcut-help', 'linux', [chosen])
+      const { page, read } = editors[kind]()
+      press(page, chord)
+      expect(read(), chord.join('+')).toBe('one\ntwo')
+    }
+  })
+
+  it('the keys of undo and redo do what their list says', () => {
+    const { page, read } = editors[kind]()
+    const keysOf = (id: string) => shortcutCommands.find((command) => command.id === id)?.defaultKeys.linux?.[0] ?? []
+    press(page, keysOf('undo'))
+    expect(read()).toBe('one\n')
+    press(page, keysOf('redo'))
+    expect(read()).toBe('one\ntwo')
+  })
+})
