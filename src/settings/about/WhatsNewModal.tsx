@@ -9,6 +9,7 @@ import { Dialog } from '@/ui/Dialog'
 import { EmptyState } from '@/ui/EmptyState'
 import { Spinner } from '@/ui/Spinner'
 import { useLatestRelease } from '../useLatestRelease'
+import { withOwnKeys } from './keysInNews'
 import { PageText } from './PageText'
 import { getChangelogUrl, readPageFile } from './pageFiles'
 import { releaseListUrl } from './versions'
@@ -68,7 +69,7 @@ interface ChangelogEntry {
   version: string
   /** YYYY-MM-DD */
   date?: string
-  /** Markdown, in Chinese; `bodyEn` in English. */
+  /** Markdown, in Chinese; `bodyEn` in English. Keys stand there by their commands' names. */
   body: string
   bodyEn?: string
 }
@@ -85,7 +86,7 @@ function Entry({ entry: { version, date, body, bodyEn }, isNew }: { entry: Chang
         {isNew && <Badge tone="accent">{t('whatsNew.newBadge')}</Badge>}
         {date && <time className="ml-auto text-quaternary text-sm">{date}</time>}
       </h3>
-      <PageText>{text}</PageText>
+      <PageText>{withOwnKeys(text)}</PageText>
     </section>
   )
 }
