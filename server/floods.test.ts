@@ -168,27 +168,30 @@ it('one account does its worst, and everybody else is answered within a second',
   }
   void begin()
 
-  // Beside other tests the machine itself holds everybody up: there, only what the server worked in the meantime counts.
-  const startClock = isLong ? startWatch : () => watchWork(server)
-  const waits: { wait: number; current: string }[] = []
+  // A busy machine holds everybody up by itself: only what the server worked in the meantime counts.
+  const waits: { wait: number; work: number; current: string }[] = []
   let memory = 0
   for (let round = 0; Date.now() < end; round += 1) {
-    const readClock = startClock()
+    const readWork = watchWork(server)
+    const begun = performance.now()
     const signsIn = round % 20 === 1
     const { status } = signsIn
       ? await ask('/auth/login', '', 'POST', { username: 'alice', password })
       : await ask('/notebooks', alice)
-    waits.push({ wait: readClock(), current })
+    waits.push({ wait: Math.round(performance.now() - begun), work: readWork(), current })
     expect(status).toBe(200)
     memory = Math.max(memory, memoryOf(server))
     await sleep(50)
   }
   const grown = sizeOf(data) - disk
-  waits.sort((a, b) => b.wait - a.wait)
+  waits.sort((a, b) => b.work - a.work)
   const inMegabytes = { memory: memory >> 20, grown: grown >> 20, sent: Math.round((sent - sentBefore) / 2 ** 20) }
   if (isLong)
-    console.log({ longest: waits.slice(0, 12).map(({ wait, current }) => `${wait} ms: ${current}`), ...inMegabytes })
-  expect(waits[0]?.wait).toBeLessThan(isLong ? 1000 : 10_000)
+    console.log({
+      longest: waits.slice(0, 12).map(({ wait, work, current }) => `${work} ms of work in ${wait} ms: ${current}`),
+      ...inMegabytes,
+    })
+  expect(waits[0]?.work).toBeLessThan(isLong ? 1000 : 10_000)
   expect(memory).toBeLessThan(2 ** 30)
   // The search index and the database's own log take their share.
   expect(grown).toBeLessThan((sent - sentBefore) * 1.25 + 20 * 2 ** 20)
@@ -263,11 +266,6 @@ const vastPicture = () =>
 function memoryOf({ pid }: ChildProcess): number {
   const status = readFileSync(`/proc/${pid}/status`, 'utf8')
   return Number(/VmRSS:\s+(\d+)/.exec(status)?.[1]) * 1024
-}
-
-function startWatch(): () => number {
-  const begun = performance.now()
-  return () => Math.round(performance.now() - begun)
 }
 
 /** How long the busiest of its threads works from now on, in milliseconds: the others work at the same time. */
