@@ -5,6 +5,7 @@ import {
   englishEnding,
   halfDayEnding,
   type Matcher,
+  periods,
   type TimeOfDay,
   until,
 } from './matchers'
@@ -82,6 +83,12 @@ const before = ({ text }: Context, { start }: TextRange) => text.slice(Math.max(
 
 const behind = ({ text }: Context, { end }: TextRange) => text.slice(end, end + nearby)
 
+function isBesideTime({ text, time }: Context, { start, end }: TextRange): boolean {
+  if (!time) return false
+  const between = time.range.start >= end ? text.slice(end, time.range.start) : text.slice(time.range.end, start)
+  return /^[\s,，]*(?:on\s+)?$/i.test(between)
+}
+
 export const dates: readonly Matcher<Day>[] = [
   {
     pattern: /(?:(今年|明年|后年|(?<!\d)\d{4}年)\s*)?(\d{1,2})月(\d{1,2})[日号](?:[之以]前|前(?![台面门厅排锋后]))?/g,
@@ -94,11 +101,15 @@ export const dates: readonly Matcher<Day>[] = [
       isRange(context, range) ? undefined : namedDay(Number(month), day, written, context),
   },
   {
-    // "3/15" with nothing around it; "3/5" may be a fraction, "3.15" and "3-15" anything.
-    pattern: /(?<![\w.:/~-])(?<!\S)(?:(?:on|by|due)\s+)?(\d{1,2})\/(\d{1,2})(?=$|[\s,，。;；])/g,
+    // "3/15" with nothing around it, and any beside a time; "3/5" may be a fraction, "3.15" and "3-15" anything.
+    pattern: new RegExp(
+      `(?<![\\w.:/~-])(?<!\\S)(?:(?:on|by|due)\\s+)?(\\d{1,2})/(\\d{1,2})(?=$|[\\s,，。;；]|${periods})`,
+      'gi',
+    ),
     read([all, month, day], context, range) {
       const isAtEdge = /^[a-z]/i.test(all) || !before(context, range).trim() || !behind(context, range).trim()
-      if (Number(day) <= 12 || !isAtEdge || isRange(context, range)) return undefined
+      const isDay = isBesideTime(context, range) || (Number(day) > 12 && isAtEdge)
+      if (!isDay || isRange(context, range)) return undefined
       return asDay(nextMonthAndDay(Number(month), Number(day), context))
     },
   },

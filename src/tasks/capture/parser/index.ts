@@ -16,6 +16,7 @@ import {
   remindMe,
   times,
 } from './matchers'
+import { hasUnreadDay, namesThing } from './mentions'
 import { findProtectedRanges, mergeRanges, overlaps, type TextRange } from './ranges'
 import { repeatRules } from './repeats'
 
@@ -38,9 +39,8 @@ const mayTellTime = new RegExp(
 
 /** Finds day, time, repetition and reminder in one typed line, in Chinese and English. Runs on every key. */
 export function parseQuickCapture(text = '', now = new Date()): QuickCaptureParse {
-  if (!mayTellTime.test(text)) {
-    return { cleanTitle: text.trim(), taskPatch: {}, reminderOffsets: [], recognizedRanges: [] }
-  }
+  const asTyped = { cleanTitle: text.trim(), taskPatch: {}, reminderOffsets: [], recognizedRanges: [] }
+  if (!mayTellTime.test(text)) return asTyped
   const context: Context = { text, now, protectedRanges: findProtectedRanges(text) }
   const written = choose(collect(times, context), byPriority, byStart, byLength)
   const half = written?.isOpen ? choose(collect(halves, context), byStart) : undefined
@@ -50,8 +50,12 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   }
   context.time = time
   const repeat = choose(collect(repeatRules, context), byStart, byPriority, byLength)
-  const found = choose(collect(dates, context), byStart, byLength)
+  const days = collect(dates, context).filter(({ range }) => !namesThing(context, range))
+  const found = choose(days, byStart, byLength)
   const date = found && repeat && overlaps(found.range, repeat.range) ? undefined : found
+  const later = date || repeat || time ? undefined : relativeDue(context)
+  const isUnderstood = date ?? repeat ?? time ?? later
+  if (isUnderstood && hasUnreadDay(context, [date?.range, repeat?.range, later?.range])) return asTyped
 
   const consumed: TextRange[] = []
 
@@ -72,11 +76,10 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   }
   Object.assign(taskPatch, repeat?.patch)
 
-  const later = relativeDue(context)
   const offset = choose(collect(reminderOffsets, context), byPriority, byStart, byLength)
   const reminder = choose(collect(remindMe, context), byStart)
   let offsets: number[] = []
-  if (later && !baseDay) {
+  if (later) {
     taskPatch.dueDate = toDateKey(later.due)
     taskPatch.dueAt = localMoment(later.due)
     offsets = [0]

@@ -11,7 +11,7 @@ export interface Context {
   now: Date
   protectedRanges: readonly TextRange[]
   /** The time that was chosen before dates are looked for. */
-  time?: TimeOfDay
+  time?: Found<TimeOfDay>
 }
 
 export type Found<T> = T & { range: TextRange }
@@ -34,7 +34,7 @@ interface Time extends TimeOfDay {
 }
 
 /** "今晚" and "明早" are a day and half a word of a time. */
-const periods = '凌晨|早上|上午|中午|下午|傍晚|晚上|(?<=[今明每])(?:晚上?|早上?)'
+export const periods = '凌晨|早上|上午|中午|下午|傍晚|晚上|(?<=[今明每])(?:晚上?|早上?)'
 
 /** What people do on a day, without the words that only begin so: "交通" is no "交". */
 const deeds =

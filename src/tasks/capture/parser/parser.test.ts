@@ -162,6 +162,35 @@ it.each([
   expect(parse(text)).toBe(result)
 })
 
+/** A day that isn't read leaves the line alone: what else was understood would move it to today or tomorrow. */
+it.each([
+  ['Dentist 1/15 3pm', 'Dentist | 2026-01-15T15:00 |  | '],
+  ['3pm 3/5 dentist', 'dentist | 2026-03-05T15:00 |  | '],
+  ['1/15上午10点打疫苗', '打疫苗 | 2026-01-15T10:00 |  | '],
+  ['Finish the Friday report tomorrow', 'Finish the Friday report | 2025-06-12 |  | '],
+  ['明天下午3点讨论下周的计划', '讨论下周的计划 | 2025-06-12T15:00 |  | '],
+  ['Buy Christmas presents tomorrow', 'Buy Christmas presents | 2025-06-12 |  | '],
+  ['去3号会议室开会 下午3点', '去3号会议室开会 | 2025-06-11T15:00 |  | '],
+  ['5th floor meeting 3pm', '5th floor meeting | 2025-06-11T15:00 |  | '],
+  alone('15号上午10点打疫苗'),
+  alone('十五号下午3点体检'),
+  alone('下周 3点开会'),
+  alone('下周 周五 3点 开会'),
+  alone('月底 9点 盘点'),
+  alone('3天后下午3点开会'),
+  alone('周三或周四 9点 聚餐'),
+  alone('每月 9点交房租'),
+  alone('Dentist on the 28th 3pm'),
+  alone('15/1 15:00 call'),
+  alone('1.15 3pm dentist'),
+  alone('Friday next week 3pm'),
+  alone('in 3 days 3pm call'),
+  alone('Finish the Friday report'),
+  alone('Finish the Friday report 3pm'),
+])('%s', (text, result) => {
+  expect(parse(text)).toBe(result)
+})
+
 it('marks what it has understood, and takes no time over odd lines', () => {
   const text = '和设计组 明天下午3点'
   const segments = splitRecognizedSegments(text, parseQuickCapture(text, now).recognizedRanges)
@@ -170,6 +199,9 @@ it('marks what it has understood, and takes no time over odd lines', () => {
     ['明天下午3点', true],
   ])
   const started = performance.now()
-  for (const part of ['![', '1 ', '每 ', '[a](', ' ', 'at ', '1:']) parseQuickCapture(part.repeat(20_000), now)
+  for (const part of ['![', '1 ', '每 ', '[a](', ' ', 'at ', '1:', '十', 'in a ', 'on ', 'next ']) {
+    parseQuickCapture(part.repeat(20_000), now)
+    parseQuickCapture(`3pm ${part.repeat(20_000)}`, now)
+  }
   expect(performance.now() - started).toBeLessThan(2000)
 })

@@ -1,0 +1,67 @@
+import { monthNames, weekdayNames } from './dates'
+import { type Context, periods } from './matchers'
+import { overlaps, type TextRange } from './ranges'
+
+const number = '(?:(?<!\\d)\\d{1,3}|[一二两三四五六七八九十几半]{1,3})'
+const clock = `(?=\\s*(?:(?:at|by)\\s+|@\\s*)?\\d{1,2}(?:\\s*[:：点]|\\s*[ap]\\.?m)|\\s*(?:${periods}))`
+const ordinal = '(?<!\\d)\\d{1,2}(?:st|nd|rd|th)\\b'
+/** "3号楼" and "3日游" are no days. */
+const numbered =
+  '[\\d线楼店院机门厅馆桌房车位柜台站厂井仓库区栋床铺窗选球文电游内间]|会议室|教室|出口|登机|航站|公路|病房|技师|诊室'
+const holidays =
+  /元旦|除夕|春节|元宵|清明|端午|中秋|国庆|劳动节|圣诞|平安夜|情人节|christmas|easter|thanksgiving|halloween|new year/i
+
+/** Whatever sounds like a day or a repetition, read or not. What is past counts for nothing: no task is due then. */
+const days = new RegExp(
+  [
+    `(?<![\\d第a-z])(?:\\d{1,2}|[一二三四五六七八九十廿]{1,3})[号日](?!${numbered})`,
+    '(?<![\\d个第])(?:\\d{1,2}|[一二三四五六七八九十]{1,2}|正|腊)月',
+    '(?<![一上])(?:下{1,2}个?|这个?|本)(?:周|星期|礼拜|月)',
+    '(?<![一两上每个])(?:周|星期|礼拜)[一二三四五六日天末]',
+    '月[底末初]|年[底末初]|明年|后年|(?<!\\d)初[一二三四五六七八九十]',
+    '后天|[今明][天日晚早]|每个?(?:周|星期|月|年|季|隔)',
+    `${number}\\s*个?(?:天|周|星期|礼拜|月|年)[之以]?后`,
+    `(?<![\\d:/.-])(?!24/7)(?:[0-2]?\\d|3[01])/(?:[0-2]?\\d|3[01])(?![\\d:]|\\s+(?:of|cups?|[tk]?g|lbs?|oz|tsp|tbsp|litres?|miles?)\\b)`,
+    `(?<![\\w:/.-])\\d{1,2}[.-]\\d{1,2}\\.?(?!\\d)${clock}`,
+    '(?<![\\w/.-])(?:\\d{4}[-/.]\\d{1,2}[-/.]\\d{1,2}|\\d{1,2}[-.]\\d{1,2}[-.]\\d{4})(?!\\d)',
+    `\\b(?:on|by|due|before|until|from)\\s+(?:the\\s+)?${ordinal}(?!\\s+(?:floor|st|street|ave|avenue)\\b)`,
+    `${ordinal}(?=\\s*(?:$|[,;:)]|of\\b)|${clock})`,
+    '\\b(?:next|this|following|coming)\\s+(?:week|month|year|quarter)|\\bweekend\\b|\\bend of (?:the )?(?:week|month|year)',
+    `(?<!\\blast\\s)\\b(?!(?:sun|sat|wed)\\b)(?:${weekdayNames})s?\\b`,
+    `\\b(?:${monthNames})\\.?\\s+\\d{1,2}(?![\\d:]|\\s*[ap]\\.?m)|(?<!\\d)\\d{1,2}\\s+(?:${monthNames})\\b`,
+    `\\b(?:in|by|until)\\s+(?:${monthNames})\\b`,
+    '\\b(?:today|tonight|tomorrow|tmrw?)\\b',
+    '\\b(?:in\\s+)?(?:an?|one|two|three|few|\\d{1,3})\\s+(?:days?|weeks?|months?|years?)(?:\\s+(?:from|later)\\b|(?<=\\bin\\s.{1,20}))',
+    '\\b(?:every|each)\\s+(?:other|second|day|week|month|year|quarter|morning|evening|night)',
+    '\\b(?:daily|weekly|monthly|quarterly|yearly|annually)(?=\\s*$|[,.;]|\\s+(?:at\\s+)?\\d)',
+    holidays.source,
+  ].join('|'),
+  'gi',
+)
+
+/** "The Friday report" is a report, on whatever day it is finished. */
+export function namesThing({ text }: Context, { start, end }: TextRange): boolean {
+  const isBehindArticle = /\b(?:the|an?|my|our|your|his|her|their)\s+$/i.test(text.slice(Math.max(0, start - 8), start))
+  return isBehindArticle && /^\s+(?!at\b|by\b|in\b)[a-z]/i.test(text.slice(end, end + 8))
+}
+
+/** "下周的计划", "tomorrow's slides". */
+const belongs = new RegExp(`['’]s\\b|(?:的|计划|安排|工作)(?!\\s*(?:\\d|${periods}))`, 'y')
+
+/**
+ * Whether a day stands in the text that nothing has read: what else was understood may belong to it, and would set a
+ * wrong one. Beside a day that was read, "tomorrow's slides" and "Christmas presents" are only things.
+ */
+export function hasUnreadDay(context: Context, read: readonly (TextRange | undefined)[]): boolean {
+  const { text, protectedRanges } = context
+  const known = [...protectedRanges, ...read.filter((range) => range !== undefined)]
+  const isSet = read.some(Boolean)
+  for (const { 0: word, index } of text.matchAll(days)) {
+    const range = { start: index, end: index + word.length }
+    if (known.some((one) => overlaps(one, range))) continue
+    belongs.lastIndex = range.end
+    const isThing = holidays.test(word) || belongs.test(text) || namesThing(context, range)
+    if (!isSet || !isThing) return true
+  }
+  return false
+}
