@@ -3,11 +3,11 @@ import { type RealtimeMessages, type Room, realtimeClient } from './realtime'
 import { getCurrentWorkspace, personalWorkspace } from './session'
 
 /**
- * Calls `read` whenever others have changed something in that list of the open space, or may have while the line was away:
- * one call after the other, and later once more where it answers false, since nobody tells of it again. On the server,
- * `publishRoom` tells those who may see the list, without what it says.
+ * Calls `read` whenever others have changed something in that list of the open space, or of the one that is named, or may
+ * have while the line was away: one call after the other, and later once more where it answers false, since nobody tells of
+ * it again. On the server, `publishRoom` tells those who may see the list, without what it says.
  */
-export function followRoom(room: Room, read: () => Promise<boolean>): () => void {
+export function followRoom(room: Room, read: () => Promise<boolean>, workspaceId?: string): () => void {
   const tries = createLaterTries()
   let isReading = false
   let isStale = false
@@ -31,7 +31,7 @@ export function followRoom(room: Room, read: () => Promise<boolean>): () => void
 
   const stopOpening = realtimeClient.on('open', readAgain)
   const stopFollowing = realtimeClient.on(`${room}:changed`, (change) => {
-    if (isFromElsewhere(change)) void readAgain()
+    if (isFromElsewhere(change, workspaceId)) void readAgain()
   })
   return () => {
     isOver = true
@@ -42,7 +42,10 @@ export function followRoom(room: Room, read: () => Promise<boolean>): () => void
 }
 
 /** Whether others have changed something in the open space, or this user in another window. */
-export function isFromElsewhere({ workspaceId, actorConnectionId }: RealtimeMessages['moments:changed']): boolean {
+export function isFromElsewhere(
+  { workspaceId, actorConnectionId }: RealtimeMessages['moments:changed'],
+  followed = getCurrentWorkspace(),
+): boolean {
   const isOwn = !!actorConnectionId && actorConnectionId === realtimeClient.getConnectionId()
-  return (workspaceId ?? personalWorkspace) === getCurrentWorkspace() && !isOwn
+  return (workspaceId ?? personalWorkspace) === followed && !isOwn
 }

@@ -10,8 +10,10 @@ import { formatLocalDateTime } from '@/notes/journals/slashItems'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { PageHeader } from '@/shell/PageHeader'
+import { useAppActions } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
+import { switchWorkspace } from '@/workspace/workspaces'
 import { DailyJournalView } from './journal/DailyJournalView'
 import { MomentsCalendar } from './moments/calendar/MomentsCalendar'
 import { unsentFor } from './moments/newMoment'
@@ -45,6 +47,7 @@ export function DailyRecordsHub() {
   /** Somebody asked for it, and has the keyboard in the composer. */
   const [isWriting, setWriting] = useState(false)
   const [calendarDay, setCalendarDay] = useState(() => dateKeyFromToday())
+  const { setViewMode } = useAppActions()
   const dateField = useRef<HTMLInputElement>(null)
   useEffect(
     () =>
@@ -62,8 +65,13 @@ export function DailyRecordsHub() {
     writeChoice(viewKey, next)
   }
 
-  const writeMomentOn = (key: string) => {
-    unsentFor(workspaceId).beginOn(key)
+  /** A moment for one's own journal never stands in a team's composer. The window goes along, as it does to a journal's note. */
+  const writeMomentOn = (key: string, space = workspaceId) => {
+    if (space !== workspaceId) {
+      switchWorkspace(space)
+      setViewMode('diary')
+    }
+    unsentFor(space).beginOn(key)
     show('moments')
     setWriting(true)
   }

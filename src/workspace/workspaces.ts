@@ -58,21 +58,21 @@ export function useShownSpace() {
 }
 
 /**
- * May the user put something new at the top of the current space? A reader is told so before they try; while the list
+ * May the user put something new at the top of a space? A reader is told so before they try; while the list
  * isn't there yet, the server decides.
  */
-export function mayWriteInSpace(): boolean {
-  return mayWriteIn(list.get().find(({ id }) => id === getCurrentWorkspace()))
+export function mayWriteInSpace(workspaceId = getCurrentWorkspace()): boolean {
+  return mayWriteIn(list.get().find(({ id }) => id === workspaceId))
 }
 
 export function mayWriteIn(workspace: Workspace | undefined): boolean {
   return workspace?.role !== 'viewer' && workspace?.role !== 'commenter'
 }
 
-export function useMayWriteInSpace(): boolean {
+export function useMayWriteInSpace(workspaceId?: string): boolean {
   useWorkspaces()
   useCurrentWorkspace()
-  return mayWriteInSpace()
+  return mayWriteInSpace(workspaceId)
 }
 
 /** Why the server refused, in its own words; `otherwise` where it gave no verdict. */

@@ -18,7 +18,7 @@ import {
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
-import type { Note } from '@/api/records'
+import { isWritableNote, type Note } from '@/api/records'
 import type { DiaryPost } from '@/api/routes/diary'
 import type { NoteBacklink } from '@/api/routes/notes'
 import { personalWorkspace } from '@/api/session'
@@ -53,7 +53,8 @@ import '../texts'
 interface DailyJournalViewProps {
   selectedDate: string
   onDateChange(day: string): void
-  onWriteMoment(day: string): void
+  /** In the space whose journal is shown. */
+  onWriteMoment(day: string, workspaceId: string): void
   journalScope: JournalScope
   onJournalScopeChange(scope: JournalScope): void
   /** null in one's own space. */
@@ -255,7 +256,10 @@ export function DailyJournalView({
                     onClick={openJournal}
                     className="block w-full rounded-b-card px-4 pt-3 pb-3.5 text-left hover:bg-hover"
                   >
-                    <JournalExcerpt text={excerptNoteContent(note.content, note.contentText)} />
+                    <JournalExcerpt
+                      text={excerptNoteContent(note.content, note.contentText)}
+                      mayWrite={isWritableNote(note)}
+                    />
                     {updatedAt && (
                       <span className="mt-3 flex items-center gap-1.5 text-sm text-tertiary">
                         <Clock className="size-3.5" />
@@ -278,7 +282,11 @@ export function DailyJournalView({
                   />
                 )}
               </section>
-              <DayMoments moments={day.moments} onWriteMoment={() => onWriteMoment(selectedDate)} />
+              <DayMoments
+                moments={day.moments}
+                workspaceId={spaceOf(scope)}
+                onWriteMoment={() => onWriteMoment(selectedDate, spaceOf(scope))}
+              />
               <LinkedPages backlinks={day.backlinks} onOpen={openLinkedNote} />
             </>
           ) : hasFailed ? (
@@ -316,9 +324,11 @@ export function DailyJournalView({
         <section className="py-4">
           <header className="flex items-center justify-between pb-1">
             <h3 className="font-semibold">{t('dailyRecords.children')}</h3>
-            <IconButton label={t('dailyRecords.newChild')} disabled={isCreatingChild} onClick={createChild}>
-              {isCreatingChild ? <Spinner /> : <Plus />}
-            </IconButton>
+            {canWrite && (
+              <IconButton label={t('dailyRecords.newChild')} disabled={isCreatingChild} onClick={createChild}>
+                {isCreatingChild ? <Spinner /> : <Plus />}
+              </IconButton>
+            )}
           </header>
           {children.length === 0 ? (
             <button
@@ -348,20 +358,26 @@ export function DailyJournalView({
   )
 }
 
-function JournalExcerpt({ text }: { text: string }) {
+function JournalExcerpt({ text, mayWrite }: { text: string; mayWrite: boolean }) {
   const { t } = useTranslation()
   if (text) return <span className="block whitespace-pre-wrap break-words text-md leading-relaxed">{text}</span>
   return (
     <>
       <span className="block font-medium text-secondary">{t('dailyRecords.emptyText')}</span>
-      <span className="block text-sm text-tertiary">{t('dailyRecords.emptyTextHint')}</span>
+      {mayWrite && <span className="block text-sm text-tertiary">{t('dailyRecords.emptyTextHint')}</span>}
     </>
   )
 }
 
-function DayMoments({ moments, onWriteMoment }: { moments: readonly DiaryPost[]; onWriteMoment(): void }) {
+interface DayMomentsProps {
+  moments: readonly DiaryPost[]
+  workspaceId: string
+  onWriteMoment(): void
+}
+
+function DayMoments({ moments, workspaceId, onWriteMoment }: DayMomentsProps) {
   const { t } = useTranslation()
-  const mayWrite = useMayWriteInSpace()
+  const mayWrite = useMayWriteInSpace(workspaceId)
   return (
     <section>
       <header className="flex items-center justify-between border-line border-b pb-1.5">

@@ -31,9 +31,10 @@ interface JournalDay {
   canWrite: boolean
 }
 
-/** What belongs to one day: its journal, and the moments of the space that is open. */
+/** What belongs to one day: its journal, and the moments of the same space. */
 export function useJournalDay(dateKey: string, scope: JournalScope) {
   const key = `${scope.key} ${dateKey}`
+  const space = spaceOf(scope)
   const [day, setDay] = useState<JournalDay | null>(null)
   const [failedKey, setFailedKey] = useState('')
   const [ask] = useState(latest)
@@ -41,7 +42,7 @@ export function useJournalDay(dateKey: string, scope: JournalScope) {
   const reload = useCallback(async () => {
     const isLatest = ask()
     try {
-      const [status, { items }] = await Promise.all([checkJournal(dateKey, scope), readMoments(dateKey)])
+      const [status, { items }] = await Promise.all([checkJournal(dateKey, scope), readMoments(dateKey, space)])
       const noteId = status.exists ? status.noteId : null
       const [note, backlinks] = noteId ? await Promise.all([api.getNote(noteId), linksTo(noteId)]) : [null, []]
       if (!isLatest()) return
@@ -53,7 +54,7 @@ export function useJournalDay(dateKey: string, scope: JournalScope) {
       setFailedKey(key)
       toast.error(failureMessage(error, 'dailyRecords.loadFailed'))
     }
-  }, [ask, key, dateKey, scope])
+  }, [ask, key, dateKey, scope, space])
 
   useEffect(() => {
     void reload()
@@ -62,12 +63,16 @@ export function useJournalDay(dateKey: string, scope: JournalScope) {
 
   useEffect(
     () =>
-      followRoom('moments', async () => {
-        const read = await readMoments(dateKey).catch(() => null)
-        if (read) setDay((before) => before && (before.key === key ? { ...before, moments: read.items } : before))
-        return read !== null
-      }),
-    [key, dateKey],
+      followRoom(
+        'moments',
+        async () => {
+          const read = await readMoments(dateKey, space).catch(() => null)
+          if (read) setDay((before) => before && (before.key === key ? { ...before, moments: read.items } : before))
+          return read !== null
+        },
+        space,
+      ),
+    [key, dateKey, space],
   )
 
   const noteId = day?.key === key ? (day.note?.id ?? '') : null
@@ -95,8 +100,8 @@ export function useJournalDay(dateKey: string, scope: JournalScope) {
   return { day: day?.key === key ? day : null, hasFailed: failedKey === key, reload }
 }
 
-const readMoments = (dateKey: string) =>
-  api.getDiaryTimeline(null, maxMoments, { from: dateKey, to: addDaysToDateKey(dateKey, 1) })
+const readMoments = (dateKey: string, space: string) =>
+  api.getDiaryTimeline(null, maxMoments, { from: dateKey, to: addDaysToDateKey(dateKey, 1) }, space)
 
 /** The day shows without them, too. */
 async function linksTo(noteId: string): Promise<NoteBacklink[] | null> {
