@@ -1,0 +1,38 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { DiaryTimeline } from '@/api/routes/diary'
+import { createWorld, type World } from './world'
+
+let world: World
+beforeAll(async () => {
+  world = await createWorld()
+})
+afterAll(() => world.close())
+
+const make = <T>(path: string, body: object) => world.request<T>(path, { method: 'POST', body })
+
+async function enter(page: Page, space: string) {
+  await page.getByRole('button', { name: /^Workspace:/ }).click()
+  await page.getByRole('dialog').getByRole('button', { name: space }).first().click()
+}
+
+it("a moment recorded for one's own journal stays out of the team whose window is open", async () => {
+  const team = await make<{ id: string }>('/workspaces', { name: 'Garden club' })
+  await make(`/diary?workspaceId=${team.id}`, { contentText: 'The club meets at five.' })
+  const page = await world.open()
+  await enter(page, 'Garden club')
+  await page.getByRole('button', { name: 'Daily records', exact: true }).click()
+  await page.getByRole('button', { name: "Today's journal" }).click()
+  await page.getByText('The club meets at five.').waitFor()
+  await page.getByRole('button', { name: 'Personal journal' }).click()
+  await page.getByText('The club meets at five.').waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Record a moment' }).click()
+  await page.getByPlaceholder("What's on your mind...").fill('I would rather stay at home.')
+  await page.getByRole('button', { name: 'Post', exact: true }).click()
+  await page.getByRole('article').getByText('I would rather stay at home.').waitFor()
+  const textsIn = async (query: string) =>
+    (await world.request<DiaryTimeline>(`/diary/timeline${query}`)).items.map(({ contentText }) => contentText)
+  expect(await textsIn(`?workspaceId=${team.id}`)).toEqual(['The club meets at five.'])
+  expect(await textsIn('')).toEqual(['I would rather stay at home.'])
+  await page.context().close()
+})
