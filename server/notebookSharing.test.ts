@@ -2,6 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import type { Attachment, Note, Notebook, Tag, User } from '@/api/records'
 import type {
   ManagedPublicationComment,
+  NotebookPermissionSummary,
   NotebookPublication,
   PublicNote,
   PublicNotebookInfo,
@@ -92,6 +93,28 @@ it('takes nothing by a link from those who have more, and gives nobody more than
   await ann.ask(at(`permission-overrides/${await idOf(cid)}`), { method: 'PUT', body: rule })
   expect(await joinBy(cid, token)).toMatchObject({ status: 409, body: { code: 'ACCESS_LIMITED' } })
   expect([await statusOf(cid, inside), (await members()).length]).toEqual([404, 2])
+})
+
+it('names all who may open a folder: its members, and whoever comes by the team, a folder above or a rule', async () => {
+  const team = (await post<{ id: string }>(ann, '/workspaces', { name: 'Club' })).id
+  const { code } = await post<{ code: string }>(ann, `/workspaces/${team}/invites`, { role: 'commenter' })
+  await post(ben, '/workspaces/join', { code })
+  const dan = await server.register(`dan${turn}`)
+  const above = await post<Notebook>(ann, '/notebooks', { name: 'Plans', workspaceId: team })
+  folder = await post<Notebook>(ann, '/notebooks', { name: 'Spring', workspaceId: team, parentId: above.id })
+  await post(ann, `/notebooks/${above.id}/members`, { userId: await idOf(dan), role: 'editor' })
+  const admitted = async () =>
+    (await ann.ask<NotebookPermissionSummary>(at('permission-summary'))).body.admitted.map(
+      ({ username, permission }) => [username?.slice(0, 3), permission],
+    )
+  expect(await admitted()).toEqual([
+    ['ben', 'comment'],
+    ['dan', 'write'],
+  ])
+  const rule = { permission: 'none', allowDownload: true, allowReshare: false }
+  await ann.ask(at(`permission-overrides/${benId}`), { method: 'PUT', body: rule })
+  await post(ann, at('members'), { userId: await idOf(dan), role: 'viewer' })
+  expect([await admitted(), (await members()).length]).toEqual([[], 2])
 })
 
 it('leaves the owner, and one’s own rights, alone; "editor" takes nothing from who holds more', async () => {

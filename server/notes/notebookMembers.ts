@@ -1,3 +1,4 @@
+import type { AdmittedUser } from '@/api/routes/publication'
 import type { NotebookMember } from '@/api/routes/sharing'
 import { holds } from '../access'
 import { createInvitationLimits } from '../invitationLimits'
@@ -61,6 +62,30 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
       const isKnown = reader.role === 'admin' || member.userId === reader.id
       const role = right === 'owner' ? 'owner' : holds(right, 'write') ? 'editor' : 'viewer'
       return { ...member, email: isKnown ? member.email : null, role }
+    })
+  }
+
+  /** Who may open the folder without being one of its members. */
+  function listAdmitted(notebook: StoredNotebook): AdmittedUser[] {
+    const rows = db
+      .prepare(
+        `WITH team AS (SELECT userId FROM workspace_members WHERE workspaceId = @workspaceId)
+         SELECT id AS userId, displayName, username, avatarUrl, IIF(id IN team, 'workspace', 'grant') AS source FROM users
+         WHERE id IN (SELECT userId FROM team
+             UNION SELECT userId FROM node_grants WHERE node IN (SELECT value FROM json_each(@path)))
+           AND id <> @owner AND isDisabled = 0
+           AND id NOT IN (SELECT userId FROM node_grants WHERE node = @node AND kind = 'member' AND isAway = 0)
+         ORDER BY username`,
+      )
+      .all({
+        workspaceId: notebook.workspaceId,
+        path: JSON.stringify(access.pathOf(notebook.node)),
+        owner: ownerOf(notebook),
+        node: notebook.node,
+      }) as Omit<AdmittedUser, 'permission'>[]
+    return rows.flatMap((person) => {
+      const right = access.heldOn({ id: person.userId }, notebook)?.right
+      return right ? { ...person, permission: right === 'maintain' ? 'write' : right } : []
     })
   }
 
@@ -183,7 +208,20 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
     for (const userId of userIds) realtime.publishRightsChanged(userId)
   }
 
-  return { ownerOf, ownerNames, list, refuseSubject, give, leave, join, change, remove, removeJoined, tell }
+  return {
+    ownerOf,
+    ownerNames,
+    list,
+    listAdmitted,
+    refuseSubject,
+    give,
+    leave,
+    join,
+    change,
+    remove,
+    removeJoined,
+    tell,
+  }
 }
 
 function accessLimited(): Refusal {

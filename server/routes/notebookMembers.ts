@@ -60,7 +60,8 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
 
   app.get<OneThing>('/notebooks/:id/permission-summary', (request): NotebookPermissionSummary => {
     const user = auth.requireUser(request)
-    return { members: members.list(user, managed(user, request.params.id)) }
+    const notebook = managed(user, request.params.id)
+    return { members: members.list(user, notebook), admitted: members.listAdmitted(notebook) }
   })
 
   app.post<OneThing>('/notebooks/:id/members', (request) => {

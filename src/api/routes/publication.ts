@@ -20,6 +20,13 @@ export type PublicationMode = 'public' | 'link' | 'code' | 'password'
 export interface NotebookPermissionSummary {
   /** The owner among them. */
   members: NotebookMember[]
+  /** Whoever else may open the notebook: by their workspace, a folder above, or a rule for them alone. */
+  admitted: AdmittedUser[]
+}
+
+export interface AdmittedUser extends Omit<NotebookMember, 'role' | 'source'> {
+  permission: Exclude<OverridePermission, 'none'>
+  source: 'workspace' | 'grant'
 }
 
 export interface OwnershipTransferResult {

@@ -17,10 +17,12 @@ import './texts'
 
 export function MemberTable({ sharing, onTransferred }: { sharing: NotebookSharing; onTransferred(): void }) {
   const { t } = useTranslation()
-  const { me, owner, others, selected, setSelected, isBusy, mayTransfer } = sharing
+  const { me, owner, others, admitted, selected, setSelected, isBusy, mayTransfer } = sharing
   const [search, setSearch] = useState('')
   const [isTransferring, setTransferring] = useState(false)
   const shown = findMembers(others, search)
+  const shownAdmitted = findMembers(admitted, search)
+  const hasCaption = others.length > 0 || admitted.length === 0
   // Nobody changes their own rights.
   const selectable = shown.filter(({ userId }) => userId !== me?.id)
   const areAllSelected = selectable.length > 0 && selectable.every(({ userId }) => selected.has(userId))
@@ -92,8 +94,8 @@ export function MemberTable({ sharing, onTransferred }: { sharing: NotebookShari
           </Row>
         </>
       )}
-      <Caption>{t('notebookSharing.collaborators')}</Caption>
-      {shown.length === 0 && (
+      {hasCaption && <Caption>{t('notebookSharing.collaborators')}</Caption>}
+      {hasCaption && shown.length === 0 && (
         <p className="px-3 pt-2 pb-5 text-center text-tertiary">
           {t(others.length === 0 ? 'notebookSharing.noOthers' : 'notebookSharing.noMatch')}
         </p>
@@ -145,6 +147,25 @@ export function MemberTable({ sharing, onTransferred }: { sharing: NotebookShari
           )
         })}
       </ul>
+      {shownAdmitted.length > 0 && (
+        <>
+          <Caption>{t('notebookSharing.admitted')}</Caption>
+          <ul>
+            {shownAdmitted.map((person) => (
+              <li key={person.userId}>
+                <Row
+                  member={person}
+                  isOwn={person.userId === me?.id}
+                  about={t(person.source === 'workspace' ? 'notebookSharing.byWorkspace' : 'notebookSharing.byGrant')}
+                  box={<span className="size-4" />}
+                >
+                  <span className="text-tertiary">{t(`notebookSharing.${person.permission}`)}</span>
+                </Row>
+              </li>
+            ))}
+          </ul>
+        </>
+      )}
       {isTransferring && (
         <TransferDialog sharing={sharing} onClose={() => setTransferring(false)} onTransferred={onTransferred} />
       )}
@@ -157,7 +178,7 @@ function Caption({ children }: { children: ReactNode }) {
 }
 
 interface RowProps {
-  member: NotebookMember
+  member: Omit<NotebookMember, 'role'>
   isOwn: boolean
   about: string
   box: ReactNode

@@ -18,11 +18,11 @@ interface OverviewProps {
 export function Overview({ sharing, onOpen, onTransferred }: OverviewProps) {
   const { t } = useTranslation()
   const [isAdding, setAdding] = useState(false)
-  const { members, scope, invitation, publication, publicUrl, inviteUrl } = sharing
+  const { members, admitted, scope, invitation, publication, publicUrl, inviteUrl } = sharing
   const Icon = { private: Lock, invite: Link2, public: Globe }[scope]
   const permission = publication?.permission
   const about = {
-    private: t('notebookSharing.privateText'),
+    private: t(admitted.length > 0 ? 'notebookSharing.admittedText' : 'notebookSharing.privateText'),
     invite: t(invitation?.role === 'editor' ? 'notebookSharing.inviteEdit' : 'notebookSharing.inviteView'),
     public: t(
       permission === 'write'
@@ -48,7 +48,7 @@ export function Overview({ sharing, onOpen, onTransferred }: OverviewProps) {
         />
       </section>
       <section>
-        <Heading title={t('notebookSharing.allCollaborators')} count={members.length}>
+        <Heading title={t('notebookSharing.allCollaborators')} count={members.length + admitted.length}>
           <Button
             size="sm"
             variant="outline"

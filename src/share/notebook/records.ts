@@ -26,7 +26,10 @@ export function scopeOf(
   return invitation ? 'invite' : 'private'
 }
 
-export function findMembers(members: readonly NotebookMember[], search: string): readonly NotebookMember[] {
+export function findMembers<T extends Omit<NotebookMember, 'role'>>(
+  members: readonly T[],
+  search: string,
+): readonly T[] {
   const sought = search.trim().toLowerCase()
   if (!sought) return members
   return members.filter(({ displayName, username, email }) =>

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
 import type { User } from '@/api/records'
 import {
+  type AdmittedUser,
   type NotebookPermissionOverride,
   type NotebookPublication,
   notebookPermissionApi,
@@ -21,6 +22,7 @@ import './texts'
 interface Loaded {
   me: User | null
   members: NotebookMember[]
+  admitted: AdmittedUser[]
   invitation: NotebookShareLink | null
   publication: NotebookPublication | null
   rules: NotebookPermissionOverride[]
@@ -41,6 +43,7 @@ export type NotebookSharing = ReturnType<typeof useNotebookSharing>
 const nothing: Loaded = {
   me: null,
   members: [],
+  admitted: [],
   invitation: null,
   publication: null,
   rules: [],
@@ -59,15 +62,16 @@ export function useNotebookSharing(notebook: SharedFolder) {
 
   const load = useCallback(async () => {
     const isLatest = ask()
-    const [me, { members }, invitation, publication, { direct: rules, inheritsFromParent }] = await Promise.all([
-      api.getMe(),
-      notebookPermissionApi.getSummary(id),
-      api.getNotebookShareLink(id),
-      publicationApi.getPublication(id),
-      publicationApi.getPermissionOverrides(id),
-    ])
+    const [me, { members, admitted }, invitation, publication, { direct: rules, inheritsFromParent }] =
+      await Promise.all([
+        api.getMe(),
+        notebookPermissionApi.getSummary(id),
+        api.getNotebookShareLink(id),
+        publicationApi.getPublication(id),
+        publicationApi.getPermissionOverrides(id),
+      ])
     if (!isLatest()) return
-    setLoaded({ me, members, invitation, publication, rules, inheritsFromParent })
+    setLoaded({ me, members, admitted, invitation, publication, rules, inheritsFromParent })
     setSelected(new Set())
   }, [ask, id])
 
