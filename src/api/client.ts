@@ -23,6 +23,7 @@ import { packageImportRoutes } from './routes/packageImports'
 import { sharingRoutes } from './routes/sharing'
 import { siteRoutes } from './routes/site'
 import { tagRoutes } from './routes/tags'
+import { taskLabelRoutes } from './routes/taskLabels'
 import { taskRoutes } from './routes/tasks'
 import { transferRoutes } from './routes/transfer'
 import { createSupersedingSearch } from './supersedingSearch'
@@ -47,6 +48,7 @@ const plain = {
   ...blockRoutes,
   ...tagRoutes,
   ...taskRoutes,
+  ...taskLabelRoutes,
   ...habitRoutes,
   ...diaryRoutes,
   ...journalRoutes,

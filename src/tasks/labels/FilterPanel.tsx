@@ -1,14 +1,13 @@
 import clsx from 'clsx'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { DueRange, TaskLabel, TaskSmartFilter } from '@/api/routes/taskLabels'
 import type { TaskProject } from '@/api/routes/tasks'
 import { Button } from '@/ui/Button'
 import { Input } from '@/ui/Input'
 import { Select } from '@/ui/Select'
 import { taskPriorities } from '../rows/marks'
 import { LabelChip } from './LabelDialogs'
-import type { TaskLabel } from './metadata'
-import type { DueRange, TaskSmartFilter } from './smartFilter'
 import '../texts'
 
 interface FilterPanelProps {

@@ -2,6 +2,8 @@ import clsx from 'clsx'
 import { Check, Pencil, Trash2 } from 'lucide-react'
 import { type RefObject, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { TaskLabel } from '@/api/routes/taskLabels'
 import { isComposing } from '@/lib/isComposing'
 import { showConfirmDialog } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
@@ -14,7 +16,6 @@ import { isDone } from '../model/tree'
 import { ColorSwatches } from '../projects/ProjectDialog'
 import { projectColors } from '../projects/useTaskProjects'
 import { titleText } from '../rows/titleParts'
-import { type TaskLabel, taskMetadata } from './metadata'
 import type { TaskLabels } from './useTaskMetadata'
 import '../texts'
 
@@ -39,7 +40,7 @@ export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
       confirmText: t('common.delete'),
       danger: true,
     })
-    if (isAgreed && (await store.attempt(() => taskMetadata.deleteLabel(id)))) onDeleted(id)
+    if (isAgreed && (await store.attempt(() => api.taskMetadata.deleteLabel(id)))) onDeleted(id)
   }
   return (
     <Dialog
@@ -52,7 +53,7 @@ export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
       <LabelForm
         field={newName}
         action={t('tasks.smart.create')}
-        onSave={(label) => store.attempt(() => taskMetadata.createLabel(label))}
+        onSave={(label) => store.attempt(() => api.taskMetadata.createLabel(label))}
       />
       <div className="mt-4 divide-y divide-line">
         {store.metadata.labels.map((label) =>
@@ -63,7 +64,7 @@ export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
                 action={t('common.save')}
                 onCancel={() => setEdited(null)}
                 onSave={async (fields) => {
-                  const isSaved = await store.attempt(() => taskMetadata.updateLabel(label.id, fields))
+                  const isSaved = await store.attempt(() => api.taskMetadata.updateLabel(label.id, fields))
                   if (isSaved) setEdited(null)
                   return isSaved
                 }}

@@ -2,6 +2,8 @@ import clsx from 'clsx'
 import { Bookmark, ChevronDown, ListPlus, SlidersHorizontal, Tag, Tags, X } from 'lucide-react'
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { TaskSavedView, TaskSmartFilter } from '@/api/routes/taskLabels'
 import type { Task } from '@/api/routes/tasks'
 import { useNow } from '@/lib/clock'
 import { showConfirmDialog, showPromptDialog } from '@/shell/feedback'
@@ -20,7 +22,6 @@ import { TaskTitleView } from '../rows/TaskTitleView'
 import { titleText } from '../rows/titleParts'
 import { FilterPanel } from './FilterPanel'
 import { AssignLabelsDialog, LabelsDialog } from './LabelDialogs'
-import { type TaskSavedView, taskMetadata } from './metadata'
 import {
   countActiveFilterGroups,
   emptyTaskSmartFilter,
@@ -28,7 +29,6 @@ import {
   formatSmartViewDue,
   isSmartFilterActive,
   sortSmartViewTasks,
-  type TaskSmartFilter,
 } from './smartFilter'
 import { type TaskLabels, useTaskMetadata } from './useTaskMetadata'
 import '../texts'
@@ -64,7 +64,7 @@ export function TaskSmartViewShell({ children }: { children: ReactNode }) {
     const name = await showPromptDialog({ title: t('tasks.smart.saveView'), placeholder: t('tasks.smart.viewName') })
     if (!name?.trim()) return
     await attempt(async () => {
-      const { view } = await taskMetadata.createView({ name, filters: filter })
+      const { view } = await api.taskMetadata.createView({ name, filters: filter })
       setActiveViewId(view.id)
     })
   }
@@ -75,7 +75,7 @@ export function TaskSmartViewShell({ children }: { children: ReactNode }) {
       confirmText: t('common.delete'),
       danger: true,
     })
-    if (!isAgreed || !(await attempt(() => taskMetadata.deleteView(id)))) return
+    if (!isAgreed || !(await attempt(() => api.taskMetadata.deleteView(id)))) return
     if (id === activeViewId) clear()
   }
 
@@ -85,7 +85,7 @@ export function TaskSmartViewShell({ children }: { children: ReactNode }) {
         <Button
           size="sm"
           variant="ghost"
-          onClick={() => void attempt(() => taskMetadata.updateView(activeView.id, filter))}
+          onClick={() => void attempt(() => api.taskMetadata.updateView(activeView.id, filter))}
         >
           {t('tasks.smart.updateView')}
         </Button>

@@ -1,11 +1,7 @@
 import { expect, it } from 'vitest'
+import type { TaskSmartFilter } from '@/api/routes/taskLabels'
 import type { Task } from '@/api/routes/tasks'
-import {
-  emptyTaskSmartFilter,
-  filterTasksBySmartFilter,
-  isSmartFilterActive,
-  type TaskSmartFilter,
-} from './smartFilter'
+import { emptyTaskSmartFilter, filterTasksBySmartFilter, isSmartFilterActive } from './smartFilter'
 
 const task = (id: string, fields: Partial<Task> = {}) =>
   ({ id, title: id, isCompleted: 0, status: 'todo', priority: 2, projectId: null, ...fields }) as Task

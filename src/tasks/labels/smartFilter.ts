@@ -1,19 +1,7 @@
-import type { Task, TaskPriority, TaskStatus } from '@/api/routes/tasks'
+import type { DueRange, TaskSmartFilter } from '@/api/routes/taskLabels'
+import type { Task } from '@/api/routes/tasks'
 import { matchesTaskFilter } from '../model/filter'
 import { isDone } from '../model/tree'
-
-export type DueRange = 'all' | 'pending' | 'today' | 'week' | 'overdue' | 'completed'
-
-export interface TaskSmartFilter {
-  labelIds: string[]
-  labelMode: 'any' | 'all'
-  priorities: TaskPriority[]
-  statuses: TaskStatus[]
-  due: DueRange
-  keyword: string
-  /** null: tasks without a project; missing: any. */
-  projectId?: string | null
-}
 
 export function emptyTaskSmartFilter(): TaskSmartFilter {
   return {

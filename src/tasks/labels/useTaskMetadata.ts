@@ -1,23 +1,26 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { api } from '@/api'
+import type { TaskMetadata } from '@/api/routes/taskLabels'
 import type { Task, TaskProject } from '@/api/routes/tasks'
+import { personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
-import { emptyTaskMetadata, type TaskMetadata, taskMetadata } from './metadata'
 import '../texts'
 
 export type TaskLabels = ReturnType<typeof useTaskMetadata>
 
+const nothingYet: TaskMetadata = { workspaceId: personalWorkspace, labels: [], assignments: {}, views: [] }
+
 /** Labels, views and projects of the space; and its tasks, read again whenever a screen with them opens. */
 export function useTaskMetadata() {
-  const [metadata, setMetadata] = useState<TaskMetadata>(emptyTaskMetadata)
+  const [metadata, setMetadata] = useState(nothingYet)
   const [projects, setProjects] = useState<readonly TaskProject[]>([])
   const [tasks, setTasks] = useState<readonly Task[] | 'failed' | null>(null)
 
   const reload = useCallback(async () => {
     try {
-      const [loaded, known] = await Promise.all([taskMetadata.read(), api.getTaskProjects()])
+      const [loaded, known] = await Promise.all([api.taskMetadata.read(), api.getTaskProjects()])
       setMetadata(loaded)
       setProjects(known)
     } catch (error) {
@@ -56,7 +59,7 @@ export function useTaskMetadata() {
       attempt,
       setLabels: async (taskId: string, before: string[], labelIds: string[]) => {
         putLabels(taskId, labelIds)
-        if (!(await attempt(() => taskMetadata.setLabels(taskId, labelIds)))) putLabels(taskId, before)
+        if (!(await attempt(() => api.taskMetadata.setLabels(taskId, labelIds)))) putLabels(taskId, before)
       },
       toggle: async (task: Task) => {
         const isCompleted = task.isCompleted ? 0 : 1
