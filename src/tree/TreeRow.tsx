@@ -8,7 +8,8 @@ import { nodeTitle } from './nodeTitle'
 import type { TreeVariant } from './useTreeNodes'
 
 export interface TreeRowHandlers {
-  open(node: KnowledgeTreeNode): void
+  /** A document may open beside the one that stands there. */
+  open(node: KnowledgeTreeNode, isBeside?: boolean): void
   toggle(node: KnowledgeTreeNode): void
   openCreateMenu(node: KnowledgeTreeNode, anchor: DOMRect): void
   openMenuAt(x: number, y: number, node: KnowledgeTreeNode): void
@@ -102,7 +103,7 @@ export const TreeRow = memo(function TreeRow({
         type="button"
         tabIndex={-1}
         title={title}
-        onClick={() => handlers.open(node)}
+        onClick={(event) => handlers.open(node, event.ctrlKey || event.metaKey)}
         className="flex h-full min-w-0 flex-1 items-center gap-1.5 text-left outline-none"
       >
         <NodeIcon node={node} />

@@ -105,9 +105,9 @@ export function useTreeActions(variant: TreeVariant) {
       setOpen,
       toggle,
 
-      open: (node: KnowledgeTreeNode): void => {
+      open: (node: KnowledgeTreeNode, isBeside = false): void => {
         if (node.nodeType === 'folder') toggle(node)
-        else openNote(node)
+        else openNote(node, isBeside ? { direction: 'right' } : {})
       },
       openBeside: (node: KnowledgeTreeNode, direction: 'right' | 'down') => openNote(node, { direction }),
 

@@ -84,7 +84,8 @@ function NavigatorView(props: TreeViewProps) {
 
   const { openCreateMenu, openMenuAt } = props.handlers
   const handlers = useMemo((): TreeRowHandlers => {
-    const open = (node: KnowledgeTreeNode) => (node.nodeType === 'folder' ? enter(node) : actions.open(node))
+    const open: TreeRowHandlers['open'] = (node, isBeside) =>
+      node.nodeType === 'folder' ? enter(node) : actions.open(node, isBeside)
     return { open, toggle: enter, openCreateMenu, openMenuAt }
   }, [actions, enter, openCreateMenu, openMenuAt])
 

@@ -65,7 +65,7 @@ export const NavigatorRow = memo(function NavigatorRow({
         type="button"
         tabIndex={-1}
         title={title}
-        onClick={() => handlers.open(node)}
+        onClick={(event) => handlers.open(node, event.ctrlKey || event.metaKey)}
         className="flex h-full min-w-0 flex-1 items-center gap-2 text-left outline-none"
       >
         <span className={clsx('grid shrink-0 place-items-center', isDesktop ? 'w-4' : 'w-5 text-xl [&_svg]:size-4')}>
