@@ -19,25 +19,10 @@ describe('placement', () => {
   })
 
   it.each([
-    ['right', { left: 300, right: 492, top: 100 }, { width: 160, height: 100 }, { side: 'right', top: 0 }],
-    [
-      'left for want of room',
-      { left: 700, right: 892, top: 100 },
-      { width: 160, height: 100 },
-      { side: 'left', top: 0 },
-    ],
-    [
-      'right with equal room',
-      { left: 100, right: 900, top: 100 },
-      { width: 160, height: 100 },
-      { side: 'right', top: 0 },
-    ],
-    [
-      'up from the bottom',
-      { left: 300, right: 492, top: 550 },
-      { width: 160, height: 100 },
-      { side: 'right', top: -58 },
-    ],
+    ['right', { left: 300, right: 492, top: 100 }, { width: 160, height: 100 }, { x: 496, y: 100 }],
+    ['left for want of room', { left: 700, right: 892, top: 100 }, { width: 160, height: 100 }, { x: 536, y: 100 }],
+    ['right with equal room', { left: 100, right: 900, top: 100 }, { width: 160, height: 100 }, { x: 904, y: 100 }],
+    ['up from the bottom', { left: 300, right: 492, top: 550 }, { width: 160, height: 100 }, { x: 496, y: 492 }],
   ])('opens the flyout %s', (_, entry, flyout, expected) => {
     expect(placeFlyout(entry, flyout, view)).toEqual(expected)
   })

@@ -100,7 +100,7 @@ function OpenMenu({ x, y, items, menuRef, onAction, header, hint }: Omit<Context
       style={{ position: 'fixed', left: point.x, top: point.y, zIndex: 100 }}
       className={clsx(
         'ui-panel w-48 origin-top-left animate-menu-in select-none p-[5px]',
-        'max-sm:max-h-[calc(100dvh-16px)] max-sm:overflow-y-auto max-sm:overscroll-contain',
+        'max-h-[calc(100dvh-16px)] overflow-y-auto overscroll-contain',
       )}
     >
       {header && (
@@ -203,7 +203,7 @@ interface SubmenuProps {
 function Submenu({ item, open, menuPoint, onOpen, onKeepOpen, onCloseSoon, onChoose }: SubmenuProps) {
   const entryRef = useRef<HTMLDivElement>(null)
   const flyoutRef = useRef<HTMLDivElement>(null)
-  const [place, setPlace] = useState<{ side: 'left' | 'right'; top: number }>({ side: 'right', top: 0 })
+  const [place, setPlace] = useState({ x: 0, y: 0 })
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a menu that moves takes its flyout along
   useLayoutEffect(() => {
@@ -213,11 +213,15 @@ function Submenu({ item, open, menuPoint, onOpen, onKeepOpen, onCloseSoon, onCho
       const flyout = flyoutRef.current
       if (!entry || !flyout) return
       const next = placeFlyout(entry, { width: flyout.offsetWidth, height: flyout.offsetHeight }, viewport())
-      setPlace((before) => (before.side === next.side && before.top === next.top ? before : next))
+      setPlace((before) => (before.x === next.x && before.y === next.y ? before : next))
     }
     update()
-    window.addEventListener('resize', update)
-    return () => window.removeEventListener('resize', update)
+    const listening = new AbortController()
+    const { signal } = listening
+    window.addEventListener('resize', update, { signal })
+    // Where the menu scrolls, its flyout goes with the entry.
+    document.addEventListener('scroll', update, { capture: true, signal })
+    return () => listening.abort()
   }, [open, menuPoint])
 
   const hovers = () => window.matchMedia?.('(min-width: 640px) and (hover: hover)').matches
@@ -227,7 +231,6 @@ function Submenu({ item, open, menuPoint, onOpen, onKeepOpen, onCloseSoon, onCho
       ref={entryRef}
       onMouseEnter={() => !item.disabled && hovers() && onOpen()}
       onMouseLeave={() => hovers() && onCloseSoon()}
-      className="relative"
     >
       <button
         type="button"
@@ -251,11 +254,9 @@ function Submenu({ item, open, menuPoint, onOpen, onKeepOpen, onCloseSoon, onCho
           tabIndex={-1}
           onMouseEnter={onKeepOpen}
           onMouseLeave={onCloseSoon}
-          style={{ top: place.top, zIndex: 101 }}
-          className={clsx(
-            'ui-panel absolute max-h-[calc(100dvh-16px)] w-max min-w-40 max-w-72 overflow-y-auto overscroll-contain p-[5px] max-sm:hidden',
-            place.side === 'right' ? 'left-full ml-1' : 'right-full mr-1',
-          )}
+          // Not within the menu's box: that scrolls, and would cut it.
+          style={{ left: place.x, top: place.y, zIndex: 101 }}
+          className="ui-panel fixed max-h-[calc(100dvh-16px)] w-max min-w-40 max-w-72 overflow-y-auto overscroll-contain p-[5px] max-sm:hidden"
         >
           {item.children?.map((child) => (
             <Entry key={child.id} item={child} small onChoose={onChoose} />

@@ -19,18 +19,18 @@ export function placeMenu(requested: { x: number; y: number }, menu: Size, view:
   }
 }
 
-/** The side on which a flyout opens, and its top edge relative to the entry it belongs to. */
+/** Beside the entry that it belongs to, on the side with more room. */
 export function placeFlyout(
   entry: { left: number; right: number; top: number },
   flyout: Size,
   view: Size,
-): { side: 'left' | 'right'; top: number } {
+): { x: number; y: number } {
   const roomRight = view.width - margin - entry.right - gap
   const roomLeft = entry.left - margin - gap
-  const lowestTop = Math.max(margin, view.height - margin - flyout.height)
+  const isRight = roomRight >= flyout.width || roomRight >= roomLeft
   return {
-    side: roomRight >= flyout.width || roomRight >= roomLeft ? 'right' : 'left',
-    top: Math.min(Math.max(entry.top, margin), lowestTop) - entry.top,
+    x: isRight ? entry.right + gap : entry.left - gap - flyout.width,
+    y: clamp(entry.top, margin, view.height - margin - flyout.height),
   }
 }
 

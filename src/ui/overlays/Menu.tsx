@@ -19,7 +19,7 @@ export interface MenuProps {
   className?: string
 }
 
-const panel = 'ui-panel ui-menu z-popover animate-menu-in'
+const panel = 'ui-panel ui-menu z-popover max-h-(--radix-dropdown-menu-content-available-height) animate-menu-in'
 
 /** A menu that hangs on a button. For one at the pointer's place see `ContextMenu`. */
 export function Menu({
@@ -44,7 +44,7 @@ export function Menu({
           collisionPadding={8}
           onPointerDownOutside={swallowTapOutside}
           onCloseAutoFocus={returnToText}
-          className={clsx(panel, 'max-h-(--radix-dropdown-menu-content-available-height)', className)}
+          className={clsx(panel, className)}
         >
           {children}
         </Radix.Content>
