@@ -1,5 +1,14 @@
 import type { Note } from '@/api/records'
 import {
+  type BlockPatchRequest,
+  type BlockPatchResult,
+  createBlockPatchOperationId,
+  isBlockPatchFallbackError,
+  isBlockPatchTimeout,
+  isRetryableBlockPatchError,
+  isServerUnreachable,
+} from '@/api/routes/blockPatches'
+import {
   cacheNoteContent,
   confirmNoteSave,
   isSharedHere,
@@ -11,15 +20,6 @@ import {
   traceStep,
 } from '@/offline'
 import type { AppActions } from '@/shell/store'
-import {
-  type BlockPatchRequest,
-  type BlockPatchResult,
-  createBlockPatchOperationId,
-  isBlockPatchFallbackError,
-  isBlockPatchTimeout,
-  isRetryableBlockPatchError,
-  isServerUnreachable,
-} from './blockPatchRequest'
 import { savers, type TextOnItsWay } from './noteSavers'
 import type { EditorUpdate, NoteEditorInputs, SaveAcknowledgement } from './saveContract'
 

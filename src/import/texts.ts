@@ -371,15 +371,6 @@ const zhCN = {
     finished: '导入完成，共 {{count}} 篇笔记',
     importFailed: '导入失败：{{reason}}',
   },
-  miCloudJobs: {
-    create: '创建小米导入任务失败: ',
-    read: '读取小米导入任务失败: ',
-    events: '连接导入进度失败: {{status}}',
-    cancel: '取消导入失败: ',
-    retry: '重试失败项失败: ',
-    goesOn: '导入任务仍在后台运行，但进度连接已中断：',
-    network: '网络错误',
-  },
   urlImport: {
     title: '从 URL 导入文章',
     description:
@@ -900,15 +891,6 @@ const en = {
     finished: 'Imported {{count}} notes',
     finished_one: 'Imported {{count}} note',
     importFailed: 'The import failed: {{reason}}',
-  },
-  miCloudJobs: {
-    create: 'The import could not be started: ',
-    read: 'The import could not be looked at: ',
-    events: 'The progress could not be followed: {{status}}',
-    cancel: 'The import could not be cancelled: ',
-    retry: 'The failed notes could not be tried again: ',
-    goesOn: 'The import goes on, but can’t be followed any more: ',
-    network: 'network error',
   },
   urlImport: {
     title: 'Import From URL',

@@ -1,6 +1,6 @@
+import { postBlockPatch } from '@/api/routes/blockPatches'
 import { computeMarkdownBlockPatch } from '@/content/markdownBlocks'
 import { useEditorReadyWatchdog } from '@/content/runtime'
-import { postBlockPatch } from '@/editor/blockPatchRequest'
 import type { BlockFormat } from '@/editor/blockSaver'
 import { useNoteSaver } from '@/editor/useNoteSaver'
 import type { MarkdownEditorInputs } from './editorInputs'

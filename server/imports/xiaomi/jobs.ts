@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { MiCloudImportJob } from '@/api/miCloudImport'
+import type { MiCloudImportJob } from '@/api/routes/phoneImports'
 import { convertText } from '../../contentWorker'
 import { parseOwn } from '../../json'
 import { serverTimestamp } from '../../notes/time'

@@ -1,7 +1,7 @@
 import { Readable } from 'node:stream'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import type { MiCloudImportJob } from '@/api/miCloudImport'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
+import type { MiCloudImportJob } from '@/api/routes/phoneImports'
 import { openDatabase } from '../../db'
 import { startTestServer, type TestServer, type Visitor } from '../../testServer'
 import { dateIn } from '../memos'

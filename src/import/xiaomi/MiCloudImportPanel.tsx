@@ -2,7 +2,15 @@ import { RefreshCw, Unplug } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
-import type { MiCloudImportJob } from '@/api/miCloudImport'
+import {
+  cancelMiCloudImportJob,
+  createMiCloudImportJob,
+  followMiCloudImportJob,
+  getActiveMiCloudImportJob,
+  isMiCloudJobFinished,
+  type MiCloudImportJob,
+  retryFailedMiCloudImport,
+} from '@/api/routes/phoneImports'
 import { messageOf } from '@/lib/errors'
 import { formatSortableDay } from '@/lib/formatDate'
 import { Button } from '@/ui/Button'
@@ -14,14 +22,6 @@ import { HelpBox, HelpLink, HelpSteps } from '../HelpBox'
 import { type Memo, MemoChoice } from '../MemoChoice'
 import { ImportPanel, ImportReport, ImportStatusLine, useReloadNotes } from '../parts'
 import { clearMiCloudCookie, loadMiCloudCookie, saveMiCloudCookie } from './cookie'
-import {
-  cancelMiCloudImportJob,
-  createMiCloudImportJob,
-  followMiCloudImportJob,
-  getActiveMiCloudImportJob,
-  isMiCloudJobFinished,
-  retryFailedMiCloudImport,
-} from './miCloudJobs'
 import '../texts'
 
 interface CloudMemo extends Memo {

@@ -3,6 +3,12 @@ import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { PersonalAccessToken, TokenNotebookOption } from '@/api/routes/accounts'
+import {
+  type CreatedToken,
+  changeTokenNotebooks,
+  createAccessToken,
+  getTokenNotebookOptions,
+} from '@/api/routes/tokens'
 import { messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
@@ -13,9 +19,8 @@ import { WaitingLine } from '@/ui/Spinner'
 import { LoadFailed } from '../security/LoadFailed'
 import { AccessTokenDialog } from './AccessTokenDialog'
 import { AccessTokenRow } from './AccessTokenRow'
-import { accessTokenRequest } from './accessTokenRequest'
 import { type AccessTokenForm, emptyTokenForm } from './accessTokens'
-import { type CreatedToken, TokenRevealDialog } from './TokenRevealDialog'
+import { TokenRevealDialog } from './TokenRevealDialog'
 import { TokenUsageOverview } from './TokenUsageOverview'
 import './texts'
 
@@ -30,8 +35,7 @@ export function AccessTokensPage() {
 
   const loadNotebooks = async () => {
     try {
-      const answer = await accessTokenRequest<{ notebooks?: TokenNotebookOption[] }>('/tokens/notebook-options')
-      setNotebooks(answer.notebooks ?? [])
+      setNotebooks(await getTokenNotebookOptions())
     } catch (error) {
       toast.error(messageOf(error, t('accessTokens.notebooksFailed')))
     }
@@ -48,15 +52,14 @@ export function AccessTokensPage() {
   }
 
   const create = async (form: AccessTokenForm) => {
-    const answer = await accessTokenRequest<CreatedToken>('/tokens', 'POST', form)
+    const answer = await createAccessToken(form)
     setCreateOpen(false)
     setCreated(answer)
     void load()
   }
 
   const edit = async ({ id }: PersonalAccessToken, { resourceMode, notebookResources }: AccessTokenForm) => {
-    const path = `/tokens/${encodeURIComponent(id)}/resources`
-    await accessTokenRequest(path, 'PATCH', { resourceMode, notebookResources })
+    await changeTokenNotebooks(id, { resourceMode, notebookResources })
     toast.success(t('accessTokens.updated'))
     setEditing(null)
     void load()

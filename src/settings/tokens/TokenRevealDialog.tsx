@@ -1,17 +1,13 @@
 import { Check, Copy, KeyRound } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { CreatedToken } from '@/api/routes/tokens'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { WarningLine } from '@/ui/Field'
 import './texts'
-
-export interface CreatedToken {
-  name: string
-  token: string
-}
 
 /** The only time that the token can be read. */
 export function TokenRevealDialog({ created, onClose }: { created: CreatedToken; onClose(): void }) {

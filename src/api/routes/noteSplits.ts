@@ -1,9 +1,9 @@
-import { getBaseUrl } from '@/api'
-import { callServer, isAbort } from '@/api/callServer'
-import type { Note, NoteSplitRequest, NoteSplitResult } from '@/api/records'
-import { route } from '@/api/routeHelpers'
 import { resolvedLanguage, t } from '@/i18n'
-import './texts'
+import { callServer, isAbort } from '../callServer'
+import type { Note, NoteSplitRequest, NoteSplitResult } from '../records'
+import { route } from '../routeHelpers'
+import { getBaseUrl } from '../serverAddress'
+import '../texts'
 
 const requestTimeout = 60_000
 

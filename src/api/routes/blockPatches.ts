@@ -1,13 +1,11 @@
-import { callServer, isAbort } from '@/api/callServer'
-import type { ContentFormat } from '@/api/records'
-import { route } from '@/api/routeHelpers'
-import { getBaseUrl } from '@/api/serverAddress'
-import type { MarkdownBlockPatchOperation } from '@/content/markdownBlocks'
-import type { BlockPatchOperation } from '@/content/richTextPatch'
 import { t } from '@/i18n'
 import { isRecord } from '@/lib/isRecord'
 import { randomUuid } from '@/lib/randomUuid'
-import './texts'
+import { callServer, isAbort } from '../callServer'
+import type { ContentFormat } from '../records'
+import { route } from '../routeHelpers'
+import { getBaseUrl } from '../serverAddress'
+import '../texts'
 
 /* Saving a note block by block: only what changed is sent, against a version of the note that both sides know. */
 
@@ -16,7 +14,8 @@ export interface BlockPatchRequest {
   expectedNoteVersion: number
   /** A request sent again under the same id is applied once. */
   operationId: string
-  operations: MarkdownBlockPatchOperation[] | BlockPatchOperation[]
+  /** Of Markdown (`src/content/markdownBlocks.ts`) or rich text (`src/content/richTextPatch.ts`). */
+  operations: readonly object[]
 }
 
 export interface BlockPatchResult {

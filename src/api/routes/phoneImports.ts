@@ -1,13 +1,26 @@
-import { callServer } from '@/api/callServer'
-import { readEvents } from '@/api/eventStream'
-import type { MiCloudImportJob } from '@/api/miCloudImport'
-import { apiErrorFrom } from '@/api/request'
-import { route, withQuery, workspaceQuery } from '@/api/routeHelpers'
-import { getBaseUrl } from '@/api/serverAddress'
 import { type TextIn, t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
 import { wait } from '@/lib/wait'
+import { callServer } from '../callServer'
+import { readEvents } from '../eventStream'
+import { apiErrorFrom } from '../request'
+import { route, withQuery, workspaceQuery } from '../routeHelpers'
+import { getBaseUrl } from '../serverAddress'
 import '../texts'
+
+/** Notes on their way from the cloud, as the server tells it. */
+export interface MiCloudImportJob {
+  id: string
+  /** The first three: still at work. */
+  status: 'queued' | 'running' | 'cancelling' | 'completed' | 'partial' | 'failed' | 'cancelled'
+  processed: number
+  total: number
+  succeeded: number
+  failed: number
+  currentExternalId?: string
+  errors: string[]
+  error?: string
+}
 
 const maxReconnects = 5
 const base = '/micloud/import-jobs'

@@ -1,0 +1,40 @@
+import { callServer } from '../callServer'
+import { route } from '../routeHelpers'
+import { getBaseUrl } from '../serverAddress'
+import type { NewAccessToken, TokenNotebookOption } from './accounts'
+
+export interface CreatedToken {
+  name: string
+  token: string
+}
+
+/** What a new token may be limited to. */
+export async function getTokenNotebookOptions(): Promise<TokenNotebookOption[]> {
+  const { notebooks } = await accessTokenRequest<{ notebooks?: TokenNotebookOption[] }>('/tokens/notebook-options')
+  return notebooks ?? []
+}
+
+/** The answer alone holds the token's text. */
+export const createAccessToken = (token: NewAccessToken) => accessTokenRequest<CreatedToken>('/tokens', 'POST', token)
+
+type TokenNotebooks = Pick<NewAccessToken, 'resourceMode' | 'notebookResources'>
+
+export function changeTokenNotebooks(id: string, notebooks: TokenNotebooks): Promise<unknown> {
+  return accessTokenRequest(route`/tokens/${id}/resources`, 'PATCH', notebooks)
+}
+
+/** Nothing here waits for a better moment: a token is made now, or not at all. */
+function accessTokenRequest<T>(path: string, method = 'GET', body?: object): Promise<T> {
+  const call = {
+    method,
+    credentials: 'include' as const,
+    headers: { 'Content-Type': 'application/json' },
+    body: body && JSON.stringify(body),
+  }
+  return callServer(`${getBaseUrl()}${path}`, call, async (response) => {
+    // A body that is no JSON, from a proxy for example, says nothing.
+    const answer = (await response.json().catch(() => ({}))) as { error?: string } | null
+    if (!response.ok) throw new Error(answer?.error || `HTTP ${response.status}`)
+    return answer as T
+  })
+}
