@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import type { TextChange } from '@/lib/textChanges'
 import { extractFinalAnswer, parseTagList, removeReasoningBlocks, stripReasoning } from './answers'
+import { blankBetween } from './blanks'
 import { materialFor } from './material'
 import { changesOverLater } from './overLater'
 import { buildAssistPrompt, chunkText, pickRelevantParagraphs } from './prompts'
@@ -109,4 +110,18 @@ it.each([
   const changes = changesOverLater(asked, answer, now)
   const apply = (text: string, { from, to, insert }: TextChange) => text.slice(0, from) + insert + text.slice(to)
   expect(changes && [...changes].reverse().reduce(apply, now)).toBe(joined)
+})
+
+it.each([
+  ['It rained.', 'Then it stopped.', ' '],
+  ['I went to the', '**old** harbour', ' '],
+  ['It rained. ', 'Then', ''],
+  ['It rained.', '\n\nThen', ''],
+  ['It rained', ', and', ''],
+  ['(', 'Then', ''],
+  ['', 'Then', ''],
+  ['下雨了。', '后来', ''],
+  ['下雨了', 'then', ''],
+])('parts "%s" and "%s" as a writer would', (before, after, blank) => {
+  expect(blankBetween(before, after)).toBe(blank)
 })

@@ -1,11 +1,12 @@
-import { Fragment, type Schema, Slice } from '@tiptap/pm/model'
+import { Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
 import { type EditorState, Selection, type Transaction } from '@tiptap/pm/state'
+import { blankBetween } from '@/ai/text/blanks'
 import { placeCaretBehind } from '@/content/schema/typedBlock'
 import { t } from '@/i18n'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import type { EditorSession } from '../editorSession'
-import { insertionEnd } from '../insertAnchor'
+import { clampPosition, insertionEnd } from '../insertAnchor'
 import { paragraphsOf } from '../plainText'
 import { answerOverLater } from './answerOverLater'
 import '../texts'
@@ -74,7 +75,27 @@ export function insertAiResult(
     return
   }
   if (place === 'behind') anchor.from = anchor.to
-  if (!session.anchors.insert(anchor, content)) tellPlaceLost(text)
+  const isOfLine = place === 'behind' && !isCode && anchor.active
+  if (!session.anchors.insert(anchor, isOfLine ? withBlanks(state.doc, anchor.to, content) : content)) {
+    tellPlaceLost(text)
+  }
+}
+
+/** The answer's first and last words join the line that it is put into. */
+function withBlanks(document: Node, position: number, { content, openStart, openEnd }: Slice): Slice {
+  const { parent, parentOffset } = document.resolve(clampPosition(document, position))
+  const [before, after] = [parent.textBetween(0, parentOffset), parent.textBetween(parentOffset, parent.content.size)]
+  const blocks = [...content.content]
+  const blank = Fragment.from(document.type.schema.text(' '))
+  const [first, last] = [blocks[0], blocks.at(-1)]
+  if (openEnd > 0 && last?.isTextblock && blankBetween(last.textContent, after)) {
+    blocks[blocks.length - 1] = last.copy(last.content.append(blank))
+  }
+  if (openStart > 0 && first?.isTextblock && blankBetween(before, first.textContent)) {
+    const words = (blocks[0] ?? first).content
+    blocks[0] = first.copy(blank.append(words))
+  }
+  return new Slice(Fragment.from(blocks), openStart, openEnd)
 }
 
 function putBelow({ doc, schema, tr }: EditorState, position: number, content: Fragment): Transaction {

@@ -180,6 +180,24 @@ describe('an answer of the assistant', () => {
   })
 })
 
+it.each([
+  ['It rained.', '', 'Then *it* stopped.', 'paragraph("It rained. Then ", italic("it"), " stopped.")'],
+  ['It rained.', 'We went out.', 'Then it stopped.', 'paragraph("It rained. Then it stopped. We went out.")'],
+  ['It rained. ', '', 'Then it stopped.', 'paragraph("It rained. Then it stopped.")'],
+  ['下雨了。', '', '后来停了。', 'paragraph("下雨了。后来停了。")'],
+])(
+  'what the assistant goes on with behind "%s" and before "%s" is a sentence of its own',
+  (before, after, answer, expected) => {
+    const { editor, session } = openEditor(doc(p(before + after)))
+    vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 0, left: 0, right: 0 })
+    editor.commands.setTextSelection(1 + before.length)
+    openAiAssistant(session)
+    const { document, from, to } = (session.aiAssistance.get() as AiAssistance).asked
+    insertAiResult(session, answer, 'behind', readNoteForAssistant(document, from, to).contentOf)
+    expect(outline(editor)).toBe(expected)
+  },
+)
+
 describe('note links', () => {
   const note = { id: '0b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d', title: 'Plan' }
 

@@ -2,6 +2,7 @@ import type { Text } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
 import { type ReactNode, useEffect, useState } from 'react'
 import { AiAssistOnFirstUse } from '@/ai/AiAssistOnFirstUse'
+import { blankBetween } from '@/ai/text/blanks'
 import { changesOverLater } from '@/ai/text/overLater'
 import { stripBlockMarkerTokens } from '@/content/blockMarkers'
 import { placeAssistant, tellPlaceLost, tellPutBelow } from '@/editor/commands/aiAssistant'
@@ -48,7 +49,12 @@ export function useAiAssistant(view: EditorView | null, places: InsertPlaces): {
 
   const { place, asked, ...inputs } = assistance
   const insert = (text: string) => {
-    if (!places.insert(view, place, () => text)) tellPlaceLost(text)
+    const withBlanks = ({ state: { doc } }: EditorView, { to }: InsertPlace) => {
+      const line = doc.lineAt(to)
+      const [before, after] = [doc.sliceString(line.from, to), doc.sliceString(to, line.to)]
+      return blankBetween(before, text) + text + blankBetween(text, after)
+    }
+    if (!places.insert(view, place, withBlanks)) tellPlaceLost(text)
   }
 
   /** Others may have changed the words since they were asked about. */
