@@ -1,6 +1,6 @@
 import { broadcastLogout, clearServerUrl, getBaseUrl, getServerUrl, setServerUrl } from '@/api'
-import { callServer, isAbort } from '@/api/callServer'
 import type { User } from '@/api/records'
+import { askWhoIsSignedIn } from '@/api/routes/signIn'
 import { getAuthToken, isSessionOver, tokenKey } from '@/api/session'
 import { readChoice } from '@/lib/choices'
 import { announce } from '@/lib/events'
@@ -163,18 +163,12 @@ function asLocalAuth(answer: unknown): { token: string; user: User } | null {
 
 async function askServer(token: string): Promise<User | 'refused' | 'away' | 'failed'> {
   try {
-    return await callServer(`${getBaseUrl()}/me`, { token, timeout: verifyTimeout }, async (response) => {
-      const body: (Partial<User> & { code?: string }) | null = await response.json().catch((error: unknown) => {
-        if (isAbort(error)) throw error
-        return null
-      })
-      const { status } = response
-      // A hotel's sign-in page answers everything, and says nothing of the session.
-      if (!body) return 'away'
-      if (response.ok) return body.id ? (body as User) : 'failed'
-      if (isSessionOver({ status, code: body.code })) return 'refused'
-      return status >= 500 || [408, 425, 429].includes(status) ? 'away' : 'failed'
-    })
+    const { ok, status, body } = await askWhoIsSignedIn(getBaseUrl(), { token, timeout: verifyTimeout })
+    // A hotel's sign-in page answers everything, and says nothing of the session.
+    if (!body) return 'away'
+    if (ok) return body.id ? (body as User) : 'failed'
+    if (isSessionOver({ status, code: body.code })) return 'refused'
+    return status >= 500 || [408, 425, 429].includes(status) ? 'away' : 'failed'
   } catch {
     return 'away' // no network, or too slow
   }

@@ -2,7 +2,7 @@ import { ShieldCheck } from 'lucide-react'
 import { Dialog } from 'radix-ui'
 import { type SubmitEvent, useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { callServer } from '@/api/callServer'
+import { sendSecondFactor } from '@/api/routes/signIn'
 import { storeAuthToken } from '@/api/session'
 import { useSending } from '@/shell/feedback/useSending'
 import { buildAppPathUrl, readRedirect } from '@/shell/paths'
@@ -25,17 +25,8 @@ interface CodeDialogProps {
   isAnswering: { current: boolean }
 }
 
-interface VerifyAnswer {
-  ok: boolean
-  token?: string
-  user?: object
-  code?: string
-  error?: string
-}
-
 /** Long enough to read why the password is asked for again. */
 const readingDelay = 300
-const noAnswer: VerifyAnswer = { ok: false }
 /** Never settles: the form stays busy until the page starts over. */
 const pageGone = new Promise<never>(() => {})
 
@@ -58,14 +49,16 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
   }, [challenge, isAnswering, setError, t])
 
   const verify = async () => {
-    const answer = await sendCode(challenge, code).catch(() => noAnswer)
-    if (isTicketOver(answer.code)) {
+    const { ticket, verifyUrl } = challenge
+    const answer = await sendSecondFactor(verifyUrl, { ticket, code, deviceId: getDeviceId() }).catch(() => null)
+    const body = answer?.body ?? {}
+    if (isTicketOver(body.code)) {
       setError(t('twoFactorCode.expired'))
       setTimeout(startOver, readingDelay)
       return pageGone
     }
-    if (answer.ok && answer.token && answer.user) {
-      storeAuthToken(answer.token)
+    if (answer?.ok && body.token && body.user) {
+      storeAuthToken(body.token)
       noteNewSignIn(challenge.username)
       clearTwoFactorChallenge()
       const target = readRedirect(location.search)
@@ -73,7 +66,7 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
       else location.reload()
       return pageGone
     }
-    if (answer.code !== 'TFA_INVALID_CODE') throw new Error(answer.error || t('twoFactorCode.failed'))
+    if (body.code !== 'TFA_INVALID_CODE') throw new Error(body.error || t('twoFactorCode.failed'))
     setCode('')
     throw new Error(t('twoFactorCode.codeInvalid'))
   }
@@ -171,18 +164,4 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
 function startOver(): void {
   clearTwoFactorChallenge()
   location.reload()
-}
-
-function sendCode({ ticket, verifyUrl }: TwoFactorLoginChallenge, code: string): Promise<VerifyAnswer> {
-  const call = {
-    method: 'POST',
-    token: null,
-    cache: 'no-store' as const,
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ ticket, code: code.trim(), deviceId: getDeviceId() }),
-  }
-  return callServer(verifyUrl, call, async (response): Promise<VerifyAnswer> => {
-    const body: Omit<VerifyAnswer, 'ok'> = (await response.json().catch(() => null)) ?? {}
-    return { ...body, ok: response.ok }
-  })
 }

@@ -1,5 +1,5 @@
-import { callServer } from '@/api/callServer'
 import type { User } from '@/api/records'
+import { askWhoIsSignedIn, type SignInAnswer, type SignInBody, sendPassword } from '@/api/routes/signIn'
 import { getServerUrl, normalizeServerUrl, setServerUrl } from '@/api/serverAddress'
 import { clearCurrentWorkspace, getAuthToken, isSessionOver, storeAuthToken, tokenKey } from '@/api/session'
 import { t } from '@/i18n'
@@ -40,7 +40,9 @@ export async function switchToAccount(account: AccountToSwitchTo): Promise<Accou
   const stored = await loadAccountHistoryToken(account.id)
   if (!stored.ok) return stored.error === 'TOKEN_UNAVAILABLE' ? signInAgain(account) : { status: 'storage_error' }
   const { token } = stored
-  const answer = await ask(`${account.serverUrl}/api/me`, { token, timeout: answerTimeout, cache: 'no-store' })
+  const answer = await answerTo(
+    askWhoIsSignedIn(`${account.serverUrl}/api`, { token, timeout: answerTimeout, cache: 'no-store' }),
+  )
   if (answer instanceof Error) return unreachable(answer)
   const { status, body } = answer
   if (isSessionOver({ status, code: body.code })) return signInAgain(account, body.error)
@@ -56,12 +58,9 @@ async function signInAgain(account: AccountToSwitchTo, message?: string): Promis
   if (!(await saveBeforeLeaving())) return { status: 'stayed' }
   const remembered = await loadRememberedCredentials()
   if (!holdsPasswordOf(remembered, account)) return requireSignIn(account, message)
-  const answer = await ask(`${account.serverUrl}/api/auth/login`, {
-    method: 'POST',
-    token: null,
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ username: account.username, password: remembered.password, deviceId: getDeviceId() }),
-  })
+  const { username } = account
+  const credentials = { username, password: remembered.password, deviceId: getDeviceId() }
+  const answer = await answerTo(sendPassword(account.serverUrl, credentials))
   if (answer instanceof Error) return unreachable(answer)
   const { status, body } = answer
   if (status === 429 || status >= 500) return { status: 'network_error', message: body.error || `HTTP ${status}` }
@@ -144,18 +143,11 @@ export function holdsPasswordOf(
   )
 }
 
-type Body = Partial<User> & { token?: string; user?: User; code?: string; error?: string }
-
 /** An error instead of an answer: the server was not reached. */
-async function ask(
-  address: string,
-  call: Parameters<typeof callServer>[1],
-): Promise<{ ok: boolean; status: number; body: Body } | Error> {
+async function answerTo(question: Promise<SignInAnswer>): Promise<(SignInAnswer & { body: SignInBody }) | Error> {
   try {
-    return await callServer(address, call, async (response) => {
-      const body: Body = (await response.json().catch(() => null)) ?? {}
-      return { ok: response.ok, status: response.status, body }
-    })
+    const answer = await question
+    return { ...answer, body: answer.body ?? {} }
   } catch (error) {
     return error instanceof Error ? error : new Error()
   }

@@ -1,5 +1,5 @@
-import { callServer } from '@/api/callServer'
 import type { User } from '@/api/records'
+import { type SignInAnswer, type SignInBody, sendPassword, sendSecondFactor } from '@/api/routes/signIn'
 import { t } from '@/i18n'
 import { getDeviceId } from './deviceId'
 import './texts'
@@ -26,11 +26,12 @@ export class SignInError extends Error {
   }
 }
 
-type SignInAnswer = { signedIn: SignedIn } | { secondFactor: SecondFactorRequest }
+type SignInStep = { signedIn: SignedIn } | { secondFactor: SecondFactorRequest }
 
-export async function signInWithPassword(server: string, username: string, password: string): Promise<SignInAnswer> {
+export async function signInWithPassword(server: string, username: string, password: string): Promise<SignInStep> {
   const name = username.trim()
-  const answer = await post(`${server}/api/auth/login`, { username: name, password }, t('auth.loginFailed'))
+  const question = sendPassword(server, { username: name, password, deviceId: getDeviceId() })
+  const answer = await accepted(question, t('auth.loginFailed'))
   const needsCode = answer.requires2FA || answer.requiresTwoFactor || answer.twoFactorRequired
   if (needsCode && answer.ticket) {
     return { secondFactor: { ticket: answer.ticket, username: answer.username || name, server } }
@@ -40,35 +41,19 @@ export async function signInWithPassword(server: string, username: string, passw
 
 export async function verifySecondFactor({ ticket, server }: SecondFactorRequest, code: string): Promise<SignedIn> {
   const failed = t('auth.twoFactor.verifyFailed')
-  return completed(await post(`${server}/api/auth/2fa/verify`, { ticket, code: code.trim() }, failed), failed)
+  const question = sendSecondFactor(`${server}/api/auth/2fa/verify`, { ticket, code, deviceId: getDeviceId() })
+  return completed(await accepted(question, failed), failed)
 }
 
-type Answer = Partial<SignedIn> & {
-  ticket?: string
-  username?: string
-  requires2FA?: boolean
-  requiresTwoFactor?: boolean
-  twoFactorRequired?: boolean
-  error?: string
-  code?: string
+/** A refusal in words that people read. */
+async function accepted(question: Promise<SignInAnswer>, failed: string): Promise<SignInBody> {
+  const answer = await question
+  const body = answer.body ?? {}
+  if (!answer.ok) throw new SignInError(body.error || failed, body.code)
+  return body
 }
 
-/** Without a token: nobody is signed in yet. */
-function post(address: string, body: object, failed: string): Promise<Answer> {
-  const call = {
-    method: 'POST',
-    token: null,
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ ...body, deviceId: getDeviceId() }),
-  }
-  return callServer(address, call, async (response) => {
-    const answer: Answer = (await response.json().catch(() => null)) ?? {}
-    if (!response.ok) throw new SignInError(answer.error || failed, answer.code)
-    return answer
-  })
-}
-
-function completed({ token, user }: Answer, failed: string): SignedIn {
+function completed({ token, user }: SignInBody, failed: string): SignedIn {
   if (!token || !user) throw new SignInError(failed)
   return { token, user }
 }

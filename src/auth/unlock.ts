@@ -1,6 +1,7 @@
 import { getServerUrl, setServerUrl } from '@/api'
-import { callServer, isAbort } from '@/api/callServer'
+import { isAbort } from '@/api/callServer'
 import type { User } from '@/api/records'
+import { askWhoIsSignedIn, type SignInAnswer } from '@/api/routes/signIn'
 import { noteSessionEnd, storeAuthToken } from '@/api/session'
 import { type TextIn, t } from '@/i18n'
 import type { SignedIn } from './loginFlow'
@@ -47,26 +48,23 @@ function failure(text: TextIn<'quickLoginUnlock'>, message?: string): { failure:
 /** The server becomes the current one only once it has accepted the session. */
 async function signInWith({ token, serverUrl }: QuickLogin, screen: AbortSignal): Promise<UnlockResult> {
   const server = serverUrl || getServerUrl()
-  let answer: { status: number; user: User | null }
+  let answer: SignInAnswer
   try {
     const call = { token, timeout: answerTimeout, cache: 'no-store', signal: screen } as const
-    answer = await callServer(`${server}/api/me`, call, async (response) => {
-      const body = await response.json()
-      return { status: response.status, user: response.ok ? body : null }
-    })
+    answer = await askWhoIsSignedIn(`${server}/api`, call)
   } catch (error) {
-    // Something else than the server may have answered: the sign-in page of a hotel's network, for one.
-    return failure(isAbort(error) || error instanceof SyntaxError ? 'noAnswer' : 'noNetwork')
+    return failure(isAbort(error) ? 'noAnswer' : 'noNetwork')
   }
-  const { status, user } = answer
+  const { ok, status, body } = answer
+  if (!body) return failure('noAnswer')
   if (status === 401 || status === 403) {
     await disableQuickLogin()
     noteSessionEnd(true)
     return failure('sessionOver')
   }
-  if (!user?.id) return failure('noAnswer')
+  if (!ok || !body.id) return failure('noAnswer')
   if (screen.aborted) return 'login-page'
   if (server !== getServerUrl()) setServerUrl(server)
   storeAuthToken(token)
-  return { session: { token, user } }
+  return { session: { token, user: body as User } }
 }
