@@ -1,7 +1,7 @@
 import { sha1 } from '@noble/hashes/legacy.js'
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
 import { parseAddress, resolveAttachmentUrl } from '@/api/attachmentAccess'
-import { callServer } from '@/api/callServer'
+import { fetchAsReader } from '@/api/fetchFile'
 import { getBaseUrl } from '@/api/serverAddress'
 import { findPictureAddresses, type Stretch } from '@/content/markdownTargets'
 import { messageOf } from '@/lib/errors'
@@ -120,10 +120,8 @@ interface Downloaded {
   filename: string | null
 }
 
-/** Only for addresses from `ownAddress`: the request carries the session's token. */
 function download(address: string): Promise<Downloaded> {
-  const call = address.startsWith('blob:') ? { token: null } : { credentials: 'include' as const }
-  return callServer(address, call, async (response) => {
+  return fetchAsReader(address, { credentials: 'include' }, async (response) => {
     if (!response.ok) throw new Error(`HTTP ${response.status}`)
     const bytes = new Uint8Array(await response.arrayBuffer())
     if (bytes.length === 0) throw new Error('empty body')

@@ -1,3 +1,4 @@
+import { fetchFile } from '@/api/fetchFile'
 import { readAsDataUrl } from '@/lib/readAsDataUrl'
 
 /* The fonts and rules of this page, for documents that have to stand alone. */
@@ -71,8 +72,7 @@ export async function embedFonts(isChosen: (family: string) => boolean): Promise
 const withoutQuotes = (family: string) => family.replace(/["']/g, '')
 
 async function fetchFont(address: string): Promise<string> {
-  const response = await fetch(address)
-  if (!response.ok) throw new Error(`HTTP ${response.status}`)
+  const response = await fetchFile(address)
   return readAsDataUrl(await response.blob())
 }
 

@@ -1,5 +1,4 @@
-import { callServer } from '@/api/callServer'
-import { getBaseUrl } from '@/api/serverAddress'
+import { fetchAsReader } from '@/api/fetchFile'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
@@ -37,12 +36,8 @@ export async function inlinePreviewPictures(root: ParentNode, failures: FailedRe
   })
 }
 
-/** Only the session's own server learns who asks. */
-async function fetchPicture(address: string): Promise<string> {
-  const url = new URL(address, location.href)
-  const isOwn = url.origin === new URL(getBaseUrl(), location.href).origin
-  if (isOwn) return callServer(url.href, { credentials: 'include', timeout: pictureTimeout }, readPicture)
-  return readPicture(await fetch(url, { credentials: 'omit', signal: AbortSignal.timeout(pictureTimeout) }))
+function fetchPicture(address: string): Promise<string> {
+  return fetchAsReader(address, { credentials: 'include', timeout: pictureTimeout }, readPicture)
 }
 
 async function readPicture(response: Response): Promise<string> {

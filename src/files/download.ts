@@ -1,5 +1,6 @@
 import { api, resolveAttachmentUrl } from '@/api'
 import { followDownloadLink, saveHeldFile } from '@/api/downloadLink'
+import { fetchFile } from '@/api/fetchFile'
 import { t } from '@/i18n'
 import { hasMediaStore, isNativeApp, maxPhoneFile } from '@/platform/nativeApp'
 import { toast } from '@/shell/feedback'
@@ -57,8 +58,7 @@ export async function downloadAttachment(url: string, filename: string): Promise
     return
   }
   // Sites that share their pictures with everybody refuse requests that carry cookies.
-  const response = await fetch(address, { credentials: isOwn ? 'include' : 'same-origin' })
-  if (!response.ok) throw new Error(`HTTP ${response.status}`)
+  const response = await fetchFile(address, { credentials: isOwn ? 'include' : 'same-origin' })
   if (hasMediaStore() && Number(response.headers.get('content-length')) >= maxPhoneFile) {
     // The phone's browser saves it from its signed address.
     void response.body?.cancel()

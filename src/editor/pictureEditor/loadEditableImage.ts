@@ -1,7 +1,6 @@
 import { resolveAttachmentUrl } from '@/api/attachmentAccess'
-import { callServer } from '@/api/callServer'
+import { fetchAsReader } from '@/api/fetchFile'
 import { dataUrlToBlob } from '../commands/downloads'
-import { isOwnAttachment } from '../nodes/images/imageSource'
 import { renderTransformedImage, type Transform } from './canvas'
 
 export interface EditableImage {
@@ -40,14 +39,10 @@ async function isJpeg(blob: Blob): Promise<boolean> {
   return first === 0xff && second === 0xd8
 }
 
-/** Our own server wants to know who asks; others get nothing to know us by, and refuse it where they are open to all. */
 async function fetchPicture(src: string): Promise<Blob> {
   if (src.startsWith('data:')) return dataUrlToBlob(src)
-  const address = resolveAttachmentUrl(src)
-  function read(response: Response): Promise<Blob> {
+  return fetchAsReader(resolveAttachmentUrl(src), {}, (response) => {
     if (!response.ok) throw new Error(`fetch failed: ${response.status}`)
     return response.blob()
-  }
-  if (isOwnAttachment(address)) return callServer(address, {}, read)
-  return read(await fetch(address, { credentials: 'omit' }))
+  })
 }

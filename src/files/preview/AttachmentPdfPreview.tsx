@@ -3,6 +3,7 @@ import { ChevronLeft, ChevronRight, FileX } from 'lucide-react'
 import type { PDFDocumentProxy } from 'pdfjs-dist'
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { fetchFile } from '@/api/fetchFile'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { withInlineParam } from '../links'
@@ -28,8 +29,7 @@ export function AttachmentPdfPreview(file: PreviewProps) {
     const leaving = new AbortController()
     let close = () => {}
     const open = async () => {
-      const response = await fetch(withInlineParam(url), { signal: leaving.signal })
-      if (!response.ok) throw new Error(`HTTP ${response.status}`)
+      const response = await fetchFile(withInlineParam(url), { signal: leaving.signal })
       const [data, { openPdf }] = await Promise.all([response.arrayBuffer(), import('./pdfRenderer')])
       if (leaving.signal.aborted) return
       const task = openPdf(data)

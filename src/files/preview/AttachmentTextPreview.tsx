@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { Check, Copy, TriangleAlert, WrapText } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { fetchFile } from '@/api/fetchFile'
 import { highlightTreeToHtml } from '@/content/highlightedCode'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { sanitizeDisplayHtml, sanitizeSvg } from '@/content/sanitize'
@@ -117,8 +118,7 @@ export function AttachmentTextPreview(file: PreviewProps) {
 /** Reads a text file, or the beginning of a large one. */
 async function readText(url: string, isPartial: boolean, signal: AbortSignal): Promise<string> {
   const headers = isPartial ? { Range: `bytes=0-${TEXT_PREVIEW_RANGE_BYTES - 1}` } : undefined
-  const response = await fetch(url, { headers, signal })
-  if (!response.ok) throw new Error(`HTTP ${response.status}`)
+  const response = await fetchFile(url, { headers, signal })
   const bytes = new Uint8Array(await response.arrayBuffer())
   return decodeText(isPartial ? bytes.subarray(0, TEXT_PREVIEW_RANGE_BYTES) : bytes, isPartial)
 }

@@ -1,6 +1,8 @@
 // The older build: phones rarely have the newest browser.
+
 import { GlobalWorkerOptions, getDocument, type PDFDocumentLoadingTask } from 'pdfjs-dist/legacy/build/pdf.mjs'
 import workerUrl from 'pdfjs-dist/legacy/build/pdf.worker.min.mjs?url'
+import { fetchFile } from '@/api/fetchFile'
 
 /** Character maps, without which Chinese files stay blank, stand-ins for common fonts, and decoders of rare pictures. */
 const helpers = import.meta.glob<string>(
@@ -15,7 +17,7 @@ const helpers = import.meta.glob<string>(
 const helperUrls = new Map(Object.entries(helpers).map(([path, url]) => [path.split('/').pop(), url]))
 
 /** Into the browser's own store, where the first document finds it. */
-export const loadPdfWorker = async () => (await fetch(workerUrl)).blob()
+export const loadPdfWorker = async () => (await fetchFile(workerUrl)).blob()
 
 export function openPdf(data: ArrayBuffer): PDFDocumentLoadingTask {
   GlobalWorkerOptions.workerSrc ||= workerUrl
@@ -30,8 +32,7 @@ export function openPdf(data: ArrayBuffer): PDFDocumentLoadingTask {
 
 class PackedHelpers {
   async fetch({ filename }: { filename: string }): Promise<Uint8Array> {
-    const response = await fetch(helperUrls.get(filename) ?? `missing:${filename}`)
-    if (!response.ok) throw new Error(`HTTP ${response.status}: ${filename}`)
+    const response = await fetchFile(helperUrls.get(filename) ?? `missing:${filename}`)
     return new Uint8Array(await response.arrayBuffer())
   }
 }

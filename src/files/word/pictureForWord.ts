@@ -1,4 +1,5 @@
 import { resolveAttachmentUrl } from '@/api'
+import { fetchFile } from '@/api/fetchFile'
 import { imageTransformCss, normalizeImageRotation, parseBooleanAttr } from '@/content/schema/image'
 
 /** A picture that Word can show, and its size in pixels. */
@@ -21,11 +22,11 @@ const orientationTag = 0x0112
 /** null when the picture can't be had. */
 export async function fetchPictureForWord(address: string, turns: PictureTurns): Promise<WordPicture | null> {
   try {
-    const response = await fetch(resolveAttachmentUrl(address), {
+    const response = await fetchFile(resolveAttachmentUrl(address), {
       credentials: 'same-origin',
       signal: AbortSignal.timeout(pictureTimeout),
     })
-    return response.ok ? await prepare(await response.blob(), turns) : null
+    return await prepare(await response.blob(), turns)
   } catch {
     return null // its address stands in its place
   }

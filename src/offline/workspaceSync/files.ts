@@ -1,5 +1,5 @@
-import { callServer, isAbort } from '@/api/callServer'
-import { getBaseUrl } from '@/api/serverAddress'
+import { isAbort } from '@/api/callServer'
+import { fetchWatchedAttachment } from '@/api/fetchFile'
 import { t } from '@/i18n'
 import { messageOf, nameOf } from '@/lib/errors'
 import { forEachFew } from '@/lib/forEachFew'
@@ -192,22 +192,6 @@ async function download(id: string, signal: AbortSignal): Promise<Blob> {
 }
 
 function downloadOnce(id: string, signal: AbortSignal): Promise<Blob> {
-  const address = `${getBaseUrl()}/attachments/${encodeURIComponent(id)}`
-  const call = {
-    headers: { Accept: 'application/json' },
-    cache: 'no-store',
-    signal,
-    timeout: standstillTimeout,
-  } as const
-  return callServer(address, call, async (response, goesOn) => {
-    if (!response.ok) throw new Error(t('workspaceSync.fileFailed', { status: response.status }))
-    if (!response.body) return response.blob()
-    const watched = new TransformStream<Uint8Array, Uint8Array>({
-      transform(piece, reader) {
-        goesOn()
-        reader.enqueue(piece)
-      },
-    })
-    return new Response(response.body.pipeThrough(watched), response).blob()
-  })
+  const failure = (status: number) => t('workspaceSync.fileFailed', { status })
+  return fetchWatchedAttachment(id, { signal, timeout: standstillTimeout, failure })
 }

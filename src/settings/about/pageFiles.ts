@@ -1,3 +1,4 @@
+import { fetchFile } from '@/api/fetchFile'
 import { APP_VERSION } from '@/lib/appVersion'
 
 export const getChangelogUrl = () => pageFile('changelog.json')
@@ -9,8 +10,4 @@ export function getAuthorStoryUrl(language: string): string {
   return pageFile(language.toLowerCase().startsWith('zh') ? 'story.zh.md' : 'story.en.md')
 }
 
-export async function readPageFile(address: string): Promise<Response> {
-  const response = await fetch(address, { cache: 'no-cache' })
-  if (!response.ok) throw new Error(`HTTP ${response.status}`)
-  return response
-}
+export const readPageFile = (address: string) => fetchFile(address, { cache: 'no-cache' })

@@ -1,5 +1,5 @@
 import { api } from '@/api'
-import { callServer } from '@/api/callServer'
+import { fetchAsReader, fetchFile } from '@/api/fetchFile'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import type { TaskBackupTask } from './format'
@@ -54,11 +54,11 @@ export function findTaskImages(tasks: readonly TaskBackupTask[]): FoundPicture[]
 /** A picture that the server has lost is replaced by one that says so, or it would stop the whole backup. */
 export function fetchTaskImage({ sourceAttachmentId: id, taskSourceId, filename }: FoundPicture): Promise<Blob> {
   const address = api.taskAttachments.urlFor(id, taskSourceId)
-  return callServer(address, { credentials: 'include' }, async (response) => {
+  return fetchAsReader(address, { credentials: 'include' }, async (response) => {
     if (response.status === 404 || response.status === 410) {
       console.warn(`[task-backup] attachment ${id} returned HTTP ${response.status}; using a visible placeholder`)
       reportMissingTaskImage()
-      return (await fetch(lostPicture)).blob()
+      return (await fetchFile(lostPicture)).blob()
     }
     if (!response.ok) {
       const { status } = response

@@ -1,0 +1,54 @@
+import { parseAddress } from './attachmentAccess'
+import { callServer, type ServerCall } from './callServer'
+import { route } from './routeHelpers'
+import { getBaseUrl } from './serverAddress'
+
+/** A file from an address that loads by itself, as `resolveAttachmentUrl` gives it, or one that lies beside the page. */
+export async function fetchFile(address: string | URL, request?: RequestInit): Promise<Response> {
+  const response = await fetch(address, request)
+  if (!response.ok) throw new Error(`HTTP ${response.status}`)
+  return response
+}
+
+type FileCall = Pick<ServerCall, 'credentials' | 'timeout'>
+
+/**
+ * A file with the rights of whoever is signed in. Only our own server learns who asks: others get nothing to know us by, and
+ * refuse it where they are open to all. `read` judges the answer.
+ */
+export async function fetchAsReader<T>(
+  address: string,
+  call: FileCall,
+  read: (response: Response) => T | Promise<T>,
+): Promise<T> {
+  const url = parseAddress(address)
+  // A file that this page holds has the page's origin, too.
+  const isOwn = url?.protocol !== 'blob:' && url?.origin === parseAddress(getBaseUrl())?.origin
+  if (isOwn) return callServer(address, call, read)
+  const signal = call.timeout ? AbortSignal.timeout(call.timeout) : undefined
+  return read(await fetch(address, { credentials: 'omit', signal }))
+}
+
+interface WatchedCall {
+  signal: AbortSignal
+  /** So long may the download stand still. */
+  timeout: number
+  failure(status: number): string
+}
+
+/** A whole attachment, however long it takes while something arrives. */
+export function fetchWatchedAttachment(id: string, { failure, ...call }: WatchedCall): Promise<Blob> {
+  const address = getBaseUrl() + route`/attachments/${id}`
+  const headers = { Accept: 'application/json' }
+  return callServer(address, { ...call, headers, cache: 'no-store' }, async (response, goesOn) => {
+    if (!response.ok) throw new Error(failure(response.status))
+    if (!response.body) return response.blob()
+    const watched = new TransformStream<Uint8Array, Uint8Array>({
+      transform(piece, reader) {
+        goesOn()
+        reader.enqueue(piece)
+      },
+    })
+    return new Response(response.body.pipeThrough(watched), response).blob()
+  })
+}
