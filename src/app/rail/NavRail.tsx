@@ -32,6 +32,7 @@ export function NavRail({ tree }: { tree?: TreeColumn }) {
   const { setViewMode, setSelectedNotebook, setMobileSidebar } = useAppActions()
   const groups = groupRailItems(useWorkspaceFeatures())
   const areNotesOff = useAreNotesOff()
+  const { hasOthers } = useShownSpace()
 
   const open = (mode: ViewMode) => {
     setViewMode(mode)
@@ -52,18 +53,6 @@ export function NavRail({ tree }: { tree?: TreeColumn }) {
       {tree ? <DesktopHead tree={tree} /> : <MobileHead />}
       <Divider />
       <div className="flex min-h-0 w-full flex-1 flex-col items-center gap-0.5 overflow-y-auto overflow-x-hidden py-px [scrollbar-width:none]">
-        {tree?.isFolded && (
-          <>
-            <RailButton
-              icon={NotebookText}
-              name={t('sidebar.allNotes')}
-              isLabelShown={isLabelShown}
-              isCurrent={viewMode === 'all'}
-              onClick={() => open('all')}
-            />
-            <Divider />
-          </>
-        )}
         {groups.map((items, index) => (
           <Fragment key={items[0]?.group}>
             {index > 0 && <Divider />}
@@ -82,8 +71,27 @@ export function NavRail({ tree }: { tree?: TreeColumn }) {
           </Fragment>
         ))}
         <Spaces isLabelShown={isLabelShown} closeDrawer={isMobile ? () => setMobileSidebar(false) : undefined} />
+        {/* Below the others: pages that fold the tree must not move what is under the mouse. */}
+        {tree?.isFolded && (
+          <>
+            <Divider />
+            <RailButton
+              icon={NotebookText}
+              name={t('sidebar.allNotes')}
+              isLabelShown={isLabelShown}
+              isCurrent={viewMode === 'all'}
+              onClick={() => open('all')}
+            />
+          </>
+        )}
       </div>
       <Divider />
+      {tree?.isFolded && (
+        <>
+          <WorkspaceLayoutMenu isOnRail />
+          {hasOthers && <WorkspaceSwitcher isOnRail />}
+        </>
+      )}
       <RailButton
         icon={Settings}
         name={t('sidebar.settings')}
@@ -124,17 +132,12 @@ function Accounts({ isLabelShown }: { isLabelShown: boolean }) {
 
 function DesktopHead({ tree: { isFolded, toggle } }: { tree: TreeColumn }) {
   const { t } = useTranslation()
-  const { hasOthers } = useShownSpace()
   return (
-    <>
-      <RailButton
-        icon={isFolded ? PanelLeftOpen : PanelLeftClose}
-        name={t(isFolded ? 'common.expand' : 'common.collapse')}
-        onClick={toggle}
-      />
-      {isFolded && <WorkspaceLayoutMenu isOnRail />}
-      {isFolded && hasOthers && <WorkspaceSwitcher isOnRail />}
-    </>
+    <RailButton
+      icon={isFolded ? PanelLeftOpen : PanelLeftClose}
+      name={t(isFolded ? 'common.expand' : 'common.collapse')}
+      onClick={toggle}
+    />
   )
 }
 
