@@ -2,6 +2,7 @@ import { type Content, Editor, Extension } from '@tiptap/core'
 import type { EditorProps } from '@tiptap/pm/view'
 import { t } from '@/i18n'
 import { isComposing } from '@/lib/isComposing'
+import { keepSelectedText } from '@/shell/selectedText'
 import { captureMarks } from '@/shell/taskCapture'
 import { getActiveListKind } from './activeList'
 import { withBlockIds } from './blockIds'
@@ -62,6 +63,10 @@ function sessionFollower(session: EditorSession) {
       session.anchors.map([transaction, ...appendedTransactions])
       moveNoteLinkPicker([transaction, ...appendedTransactions], session)
       session.listKind.set(getActiveListKind(editor.state))
+    },
+    onDestroy() {
+      const { doc, selection } = this.editor.state
+      keepSelectedText(session.getNote().id, getCachedPlainText(doc.cut(selection.from, selection.to).content))
     },
   })
 }

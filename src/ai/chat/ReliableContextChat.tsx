@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import type { AiDiagnostics, ReliableContextMode } from '@/api/records'
 import { reliableAsk } from '@/api/reliableStream'
 import { on } from '@/lib/events'
+import { selectedTextOf } from '@/shell/selectedText'
 import { useAppValue } from '@/shell/store'
 import { useIsPhone } from '@/ui/useIsPhone'
 import { refreshAiStatus, useAiStatus } from '../useAiStatus'
@@ -47,8 +48,10 @@ export function ReliableContextChat(props: KnowledgeChatProps) {
 
   const chooseMode = (next: ReliableContextMode) => {
     setMode(next)
-    // What is selected on the page is meant, until other words are put there.
-    if (next === 'selection' && !selectedText.trim()) setSelectedText(String(getSelection() ?? '').trim())
+    // What is selected on the page is meant, or was in the note before, until other words are put there.
+    if (next === 'selection' && !selectedText.trim()) {
+      setSelectedText(String(getSelection() ?? '').trim() || selectedTextOf(activeNote?.id))
+    }
   }
 
   const isDimmed = (mode === 'current-note' && !activeNote) || (mode === 'selection' && !selectedText.trim())

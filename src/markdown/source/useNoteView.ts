@@ -18,6 +18,7 @@ import { typedTitleField } from '@/editor/typedTitle'
 import type { TextKey } from '@/i18n'
 import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
+import { keepSelectedText } from '@/shell/selectedText'
 import { captureMarks } from '@/shell/taskCapture'
 import type { TitleHandle } from '@/ui/TitleField'
 import { insertLinkTemplate } from '../commands/insertion'
@@ -119,6 +120,8 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
     return () => {
       callOff()
       opened.current = null
+      const { from, to } = created.view.state.selection.main
+      keepSelectedText(latest.current.inputs.note.id, created.view.state.sliceDoc(from, to))
       created.session.close()
       afterPaint(() => created.view.destroy())
       setCurrent(null)
