@@ -20,7 +20,7 @@ import { refusalText } from '@/workspace/workspaces'
 import { PriorityFlag, taskPriorities } from '../rows/marks'
 import { captureToTaskInbox } from './inbox'
 import { parseQuickCapture } from './parser'
-import { globalSource } from './selectedText'
+import { globalSource, maxTitleLength, titleFrom } from './selectedText'
 import '../texts'
 
 interface UnsentCapture {
@@ -39,8 +39,6 @@ interface TaskCaptureDialogProps {
   onClose(): void
 }
 
-const maxTitleLength = 180
-
 /** Without a title of its own, a source is called by its kind. */
 const sourceLabels: Partial<Record<string, TextKey>> = {
   note: 'tasks.capture.currentNote',
@@ -57,7 +55,7 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
   const [unsent] = useState(() => (selected && !isOld ? undefined : findUnsent()))
   const [keptAs] = useState(() => unsent?.id ?? randomUuid())
   const [source, setSource] = useState(unsent?.words.source ?? opened)
-  const [title, setTitle] = useState(() => unsent?.words.title ?? firstLine(selected))
+  const [title, setTitle] = useState(() => unsent?.words.title ?? titleFrom(selected))
   const [description, setDescription] = useState(
     () => unsent?.words.description ?? (selected.length > maxTitleLength || /\n/.test(selected) ? selected : ''),
   )
@@ -221,10 +219,6 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
       </div>
     </Dialog>
   )
-}
-
-function firstLine(text: string): string {
-  return (text.split(/\r?\n/).find((line) => line.trim()) ?? '').trim().slice(0, maxTitleLength)
 }
 
 /** What was typed last and neither sent nor cleared, unless another open window has it. */

@@ -11,6 +11,20 @@ export const emptySource: CaptureSource = {
 const containers =
   '[data-task-capture-source], [data-note-id], [data-diary-id], .ProseMirror, .cm-content, [contenteditable="true"]'
 
+export const maxTitleLength = 180
+
+/** What makes a line of Markdown an item, a heading or a quotation is no part of a task's name. */
+const lineMarks = /^(?:(?:>|#{1,6}(?=\s)|[-*+](?=\s)|\d{1,9}[.)](?=\s+\[[ x]\]\s))\s*)*(?:\[[ x]\](?:\s+|$))?/i
+
+/** The first line that says something. */
+export function titleFrom(text: string): string {
+  for (const line of text.split(/\r?\n/)) {
+    const words = line.trim().replace(lineMarks, '')
+    if (words) return words.slice(0, maxTitleLength)
+  }
+  return ''
+}
+
 /** The open page alone. */
 export function globalSource(): CaptureSource {
   return { ...emptySource, sourceId: location.pathname || null, sourceTitle: document.title || null }
