@@ -9,6 +9,7 @@ const tag = /<[a-z][^<>]*>/i
 
 /** The note as Markdown that can be given away and come back; undefined: it holds what Markdown can't. */
 export async function plainMarkdown(note: Required<StoredContent>): Promise<string | undefined> {
+  if (!note.content.trim()) return ''
   if (note.contentFormat === 'html') return undefined
   let markdown = note.content
   if (note.contentFormat === 'tiptap-json') {

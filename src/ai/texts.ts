@@ -205,6 +205,7 @@ const zhCN = {
   aiFailure: {
     emptyAnswer: 'AI 没有给出任何内容，请再试一次',
     noText: '这里还没有文字',
+    noServer: '连接不到服务器，请稍后再试',
   },
   aiPrompts: {
     readInParts: '当前笔记过长，已分为 {{length}} 段进行处理。',
@@ -570,6 +571,7 @@ const en = {
   aiFailure: {
     emptyAnswer: 'The AI answered without a word. Ask again.',
     noText: 'There is no text yet.',
+    noServer: 'The server can’t be reached. Try again later.',
   },
   aiPrompts: {
     readInParts: 'This note is long. AI reads it in {{length}} parts.',
