@@ -6,7 +6,7 @@ import { timeZoneOf } from '../clientTime'
 import { flagOf, type Input, inputOf, numberOf, textOf } from '../input'
 import { parseOwn } from '../json'
 import { type ObjectStorage, openObjectStorage } from '../objectStorage'
-import { invalid, notFound, saidBy, sayTo } from '../refusal'
+import { invalid, notFound, type Said, saidBy, sayTo } from '../refusal'
 import type { OneThing, RouteFamily } from '../services'
 import { type CalendarTask, writeTaskCalendar } from '../tasks/calendarFile'
 import { createTaskStore } from '../tasks/tasks'
@@ -200,7 +200,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
   app.get('/task-calendar/export-targets', (request) => {
     const user = auth.requireUser(request)
     const targets = db.prepare('SELECT * FROM task_calendar_copies WHERE userId = ? ORDER BY rowid').all(user.id)
-    return { targets: (targets as StoredTarget[]).map(targetShown) }
+    return { targets: (targets as StoredTarget[]).map((one) => targetShown(one, request)) }
   })
 
   app.post('/task-calendar/export-targets', (request) => {
@@ -218,7 +218,10 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
          .join(', ')})`,
     ).run({ id, userId: feed.userId, feedId: feed.id, ...fields })
     return {
-      target: targetShown(db.prepare('SELECT * FROM task_calendar_copies WHERE id = ?').get(id) as StoredTarget),
+      target: targetShown(
+        db.prepare('SELECT * FROM task_calendar_copies WHERE id = ?').get(id) as StoredTarget,
+        request,
+      ),
     }
   })
 
@@ -241,7 +244,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
       `UPDATE task_calendar_copies SET ${names.map((name) => `${name} = @${name}`).join(', ')} WHERE id = @id`,
     ).run(next)
     const isFileLeft = isElsewhere && !(await removeFile(stored))
-    return { target: targetShown(next), ...(isFileLeft && { fileRemains: isFileLeft }) }
+    return { target: targetShown(next, request), ...(isFileLeft && { fileRemains: isFileLeft }) }
   })
 
   /** The target goes whatever its storage says. */
@@ -277,7 +280,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
       db.prepare(
         `UPDATE task_calendar_copies SET lastStatus = 'failed', lastError = ?, lastExportAt = ?, failures = failures + 1,
            nextTryAt = ? WHERE id = ?`,
-      ).run(reasonOf(error).slice(0, 1000), now.toISOString(), new Date(now.getTime() + delay).toISOString(), stored.id)
+      ).run(JSON.stringify(saidBy(error)), now.toISOString(), new Date(now.getTime() + delay).toISOString(), stored.id)
       return error
     }
   }
@@ -319,15 +322,24 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
   app.addHook('onClose', async () => clearInterval(timer))
 }
 
-function targetShown(target: StoredTarget): CalendarExportTarget {
-  const { sealedSecret, storedHash, failures, nextTryAt, enabled, usePathStyle, ...rest } = target
+function targetShown(target: StoredTarget, request: FastifyRequest): CalendarExportTarget {
+  const { sealedSecret, storedHash, failures, nextTryAt, enabled, usePathStyle, lastError, ...rest } = target
   const publicUrl = storedHash && `${target.publicBaseUrl.replace(/\/+$/, '')}/${keyOf(target)}`
-  return { ...rest, enabled: enabled === 1, usePathStyle: usePathStyle === 1, publicUrl }
+  return {
+    ...rest,
+    enabled: enabled === 1,
+    usePathStyle: usePathStyle === 1,
+    lastError: lastError && sayTo(request)(readSaid(lastError)),
+    publicUrl,
+  }
 }
 
-function reasonOf(error: unknown, request?: FastifyRequest): string {
-  return request ? sayTo(request)(saidBy(error)) : messageOf(error)
+/** Stored in both languages, since nobody asks while a copy is made. Earlier ones are plain text. */
+function readSaid(text: string): Said {
+  return text.startsWith('{"en":') ? parseOwn<Said>(text) : { en: text, zh: text }
 }
+
+const reasonOf = (error: unknown, request: FastifyRequest) => sayTo(request)(saidBy(error))
 
 const hashOf = (text: string) => createHash('sha256').update(text).digest('hex')
 

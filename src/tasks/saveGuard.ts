@@ -24,7 +24,8 @@ export function installTaskUpdateSafety(): void {
       const isWordOfGone = 'title' in changes && statusOf(error) === 404
       if (!isTextOrDate && !isWordOfGone) {
         const isRule = 'repeatRule' in changes || 'repeatRuleJson' in changes
-        toast.error(`${t(isRule ? 'tasks.ruleSaveFailed' : 'tasks.saveFailed')}：${taskSaveErrorText(error)}`)
+        const failure = t(isRule ? 'tasks.ruleSaveFailed' : 'tasks.saveFailed')
+        toast.error(failure + t('common.colon') + taskSaveErrorText(error))
       }
       throw error
     }
