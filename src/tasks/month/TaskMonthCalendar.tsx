@@ -113,7 +113,8 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
                 }}
                 className={clsx(
                   'min-h-14 min-w-0 cursor-default bg-bg p-1',
-                  day === today && 'bg-accent-muted',
+                  // A wash over the page's colour: below lies that of the lines.
+                  day === today && 'bg-linear-to-r from-accent-muted to-accent-muted',
                   day.slice(0, 7) !== month.slice(0, 7) && 'text-quaternary [&>*]:opacity-60',
                   target === day
                     ? 'shadow-[inset_0_0_0_2px_var(--color-accent-primary)]'

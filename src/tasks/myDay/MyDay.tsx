@@ -1,16 +1,15 @@
 import clsx from 'clsx'
-import { Plus, RefreshCw, Search, Star, Sun, TriangleAlert, X } from 'lucide-react'
+import { Plus, RefreshCw, Star, Sun, TriangleAlert, X } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Task } from '@/api/routes/tasks'
 import { useNow } from '@/lib/clock'
 import { formatMyDay } from '@/lib/formatDate'
-import { isComposing } from '@/lib/isComposing'
 import { toast } from '@/shell/feedback'
 import { EmptyState } from '@/ui/EmptyState'
 import { firstClick } from '@/ui/firstClick'
 import { IconButton } from '@/ui/IconButton'
-import { Input } from '@/ui/Input'
+import { SearchField } from '@/ui/SearchField'
 import { Spinner } from '@/ui/Spinner'
 import { refusalText } from '@/workspace/workspaces'
 import { isTaskOverdue } from '../model/filter'
@@ -236,20 +235,16 @@ export function MyDay(props: PlanProps) {
             </ul>
           </div>
           <div className="min-w-0 border-line @3xl:w-80 shrink-0 px-4 pt-4 pb-6 @max-3xl:border-t @3xl:border-l md:px-6">
-            <div className="relative pb-4">
-              <Search className="pointer-events-none absolute top-2.5 left-2.5 size-4 text-faint" />
-              <Input
-                value={search}
-                placeholder={t('myDay.search')}
-                aria-label={t('myDay.search')}
-                onChange={(event) => setSearch(event.target.value)}
-                onKeyDown={(event) => {
-                  const [first] = offered
-                  if (event.key === 'Enter' && !isComposing(event.nativeEvent) && query && first) add(first.id)
-                }}
-                className="pl-8"
-              />
-            </div>
+            <form
+              onSubmit={(event) => {
+                event.preventDefault()
+                const [first] = offered
+                if (query && first) add(first.id)
+              }}
+              className="pb-4"
+            >
+              <SearchField label={t('myDay.search')} value={search} onChange={setSearch} />
+            </form>
             <h2 className="pb-1 font-semibold text-md">{t(query ? 'myDay.searchResults' : 'myDay.suggestions')}</h2>
             {offered.length === 0 && <p className="py-3 text-tertiary">{t('myDay.noSuggestions')}</p>}
             <ul className="-mx-2">

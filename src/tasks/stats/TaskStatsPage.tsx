@@ -57,7 +57,7 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
   const archived = habits.filter(({ archivedAt }) => archivedAt).length
   const tabs = (['overview', 'tasks', 'habits'] as const).map((name) => [name, t(`stats.tabs.${name}`)] as const)
   return (
-    <div className="mx-auto max-w-5xl space-y-6">
+    <div className="max-w-5xl space-y-6">
       <div className="flex flex-wrap items-center justify-between gap-4">
         <StatsTabs value={tab} values={tabs} label={t('stats.title')} onChange={setTab} />
         <div className="flex items-center gap-4">
