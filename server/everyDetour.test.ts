@@ -6,7 +6,7 @@ import type { PackageImportPreview } from '@/api/routes/packageImports'
 import type { NotebookPublication } from '@/api/routes/publication'
 import type { NotebookMember, NotebookShareLink, NoteShare } from '@/api/routes/sharing'
 import type { TaskTemplate } from '@/api/routes/tasks'
-import type { NodeMember } from '@/tree/knowledgeTreeApi'
+import type { NodeMember } from '@/api/routes/tree'
 import { defaultAdminPassword } from './services'
 import { startTestServer, type TestServer, type Visitor } from './testServer'
 

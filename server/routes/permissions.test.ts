@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import type { Note, Notebook, NoteListItem, SearchHit, User } from '@/api/records'
-import type { NodeMember, NodeRole } from '@/tree/knowledgeTreeApi'
+import type { NodeMember, NodeRole } from '@/api/routes/tree'
 import type { KnowledgeTreeNode } from '@/tree/model'
 import { startTestServer, type TestServer, type Visitor } from '../testServer'
 

@@ -1,5 +1,5 @@
 import type { User } from '@/api/records'
-import type { NodeMember, NodeRole } from '@/tree/knowledgeTreeApi'
+import type { NodeMember, NodeRole } from '@/api/routes/tree'
 import { inputOf, textOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { createNotebookMembers, notOneself } from '../notes/notebookMembers'

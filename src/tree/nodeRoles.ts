@@ -1,5 +1,5 @@
+import type { NodeMember, NodeRole } from '@/api/routes/tree'
 import { t } from '@/i18n'
-import type { NodeMember, NodeRole } from './knowledgeTreeApi'
 import './texts'
 
 /** In the order of every list. */

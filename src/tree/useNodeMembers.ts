@@ -1,11 +1,12 @@
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
 import type { User } from '@/api/records'
+import type { NodeMember, NodeRole } from '@/api/routes/tree'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import { knowledgeTreeApi, type NodeMember, type NodeRole } from './knowledgeTreeApi'
+import { knowledgeTreeApi } from './knowledgeTreeApi'
 import { memberName } from './nodeRoles'
 import './texts'
 

@@ -1,0 +1,95 @@
+import { t } from '@/i18n'
+import { callServer } from '../callServer'
+import { always, alwaysWorkspaceQuery, route, withQuery } from '../routeHelpers'
+import { getBaseUrl } from '../serverAddress'
+
+export interface NewTreeNode {
+  /** null for a root. */
+  parentId: string | null
+  nodeType: 'folder' | 'note' | 'markdown'
+  title: string
+  /** Of a document, which is then never made twice. */
+  id?: string
+}
+
+export type NodeRole = 'readonly' | 'editor' | 'maintainer' | 'admin'
+
+export interface NodeMember {
+  userId: string
+  displayName: string | null
+  username: string
+  email: string | null
+  avatarUrl: string | null
+  /** `none`: shut out, which no role that people choose says. */
+  rolePreset: NodeRole | 'none'
+}
+
+class TreeRequestError extends Error {
+  override readonly name = 'TreeRequestError'
+  status: number
+  code?: string
+  payload: Record<string, unknown>
+
+  constructor(status: number, payload: Record<string, unknown>) {
+    const { error, code } = payload
+    super(typeof error === 'string' && error ? error : t('app.requestFailed', { status }))
+    this.status = status
+    this.code = typeof code === 'string' ? code : undefined
+    this.payload = payload
+  }
+}
+
+/** The nodes themselves are described where they are drawn, in `src/tree/model.ts`. */
+interface TreeAnswer {
+  nodes?: unknown
+}
+
+/** `knowledgeTreeApi` (`src/tree`) adds the order of the views, and what is known of the open space already. */
+export const treeRequests = {
+  list: (workspaceId: string, includeDeleted: boolean) =>
+    ask<TreeAnswer>(withQuery('/', { workspaceId: always(workspaceId), includeDeleted: includeDeleted ? 1 : 0 })),
+  /** What others shared with the user: the shared roots and everything below them. */
+  listShared: (workspaceId: string) =>
+    ask<TreeAnswer>(withQuery('/shared-with-me', { workspaceId: always(workspaceId) })),
+
+  create: <Node>(workspaceId: string, body: NewTreeNode) =>
+    ask<Node>(withQuery('/nodes', { workspaceId: always(workspaceId) }), 'POST', body),
+  update: (id: string, patch: { title?: string; isExpanded?: boolean }) =>
+    ask<unknown>(withQuery(route`/nodes/${id}`, alwaysWorkspaceQuery()), 'PATCH', patch),
+  move: (id: string, body: { parentId: string | null }) => ask<unknown>(route`/nodes/${id}/move`, 'PUT', body),
+  reorder: (items: readonly object[]) => ask<unknown>('/reorder', 'PUT', { items }),
+  /** `promote` takes only the node away; its children move up. */
+  remove: (id: string, mode: 'subtree' | 'promote') => ask<unknown>(withQuery(route`/nodes/${id}`, { mode }), 'DELETE'),
+  restore: (id: string, includeSubtree = true) => ask<unknown>(route`/nodes/${id}/restore`, 'POST', { includeSubtree }),
+  history: (id: string) => ask<unknown>(route`/nodes/${id}/history`),
+
+  getPermissions: (id: string) =>
+    ask<{ direct: NodeMember[]; inheritsFromParent: boolean }>(route`/nodes/${id}/permissions`),
+  setPermission: (id: string, subject: string, rolePreset: NodeRole) =>
+    ask<unknown>(route`/nodes/${id}/permissions`, 'PUT', { subject, rolePreset }),
+  clearPermission: (id: string, subject: string) => ask<unknown>(route`/nodes/${id}/permissions/${subject}`, 'DELETE'),
+
+  unlockFolder: (id: string, password: string) =>
+    ask<{ unlockToken: string }>(route`/nodes/${id}/unlock`, 'POST', { password }),
+  /** `currentPassword` is left out while the folder has none. */
+  setFolderPassword: (id: string, body: { currentPassword?: string; newPassword: string }) =>
+    ask<unknown>(route`/nodes/${id}/password`, 'PUT', body),
+  removeFolderPassword: (id: string, currentPassword: string) =>
+    ask<unknown>(route`/nodes/${id}/password`, 'DELETE', { currentPassword }),
+}
+
+/** Tree requests are never queued and never repeated: they work now or fail now. */
+function ask<T>(path: string, method = 'GET', body?: object): Promise<T> {
+  const call = {
+    method,
+    headers: body && { 'Content-Type': 'application/json' },
+    cache: 'no-store' as const,
+    body: body && JSON.stringify(body),
+  }
+  return callServer(`${getBaseUrl()}/knowledge-tree${path}`, call, async (response) => {
+    // A body that is no JSON, from a proxy for example, says nothing.
+    const answer: unknown = await response.json().catch(() => ({}))
+    if (!response.ok) throw new TreeRequestError(response.status, (answer ?? {}) as Record<string, unknown>)
+    return answer as T
+  })
+}
