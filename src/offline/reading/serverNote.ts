@@ -1,12 +1,11 @@
 import type { Note } from '@/api/records'
-import { apiRequest } from '@/api/request'
-import { route } from '@/api/routeHelpers'
+import { readNoteOnServer } from '@/api/serverReads'
 import { codeOf, statusOf } from '@/lib/errors'
 import { learnServerText } from '../origin/ancestry'
 
 /** The server's own copy, or an error: never a copy from this device. */
 export async function readNoteFromServer(noteId: string): Promise<Note> {
-  const note = await apiRequest<Note>(route`/notes/${noteId}`)
+  const note = await readNoteOnServer(noteId)
   learnServerText(note)
   return note
 }

@@ -1,7 +1,7 @@
+import { bearerRequest } from '@/api/bearerRequest'
 import { realtimeClient } from '@/api/realtime'
-import type { Note, Notebook, NoteListItem, Tag } from '@/api/records'
-import { apiRequest } from '@/api/request'
-import { withQuery, workspaceQuery } from '@/api/routeHelpers'
+import type { Note, Notebook, NoteListItem } from '@/api/records'
+import { listOnServer, listSharedIds } from '@/api/serverReads'
 import type { LocalNote } from '@/api/services'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
@@ -33,7 +33,6 @@ import { forgetListings, listKnownSpaces } from '../store/listings'
 import { deleteAllOf, getAllNotebooks, getAllTags, putNotebooks, putTags, setMeta } from '../store/lists'
 import { deleteNotes, getAllNotes, putCompleteNoteUnlessOlder, putNoteListItems } from '../store/notes'
 import { setOfflineSyncUser, startOfflineWorkspaceSync } from '../workspaceSync'
-import { bearerRequest } from './bearerRequest'
 
 /*
  * Brings this device and the server into step: what waits is sent, conflicts become copies, and the lists are pulled.
@@ -251,13 +250,11 @@ async function pullServerLists(): Promise<void> {
   const userId = getCurrentUserId()
   const workspace = getCurrentWorkspace()
   const isHere = (record: Listed) => (record.workspaceId || personalWorkspace) === workspace
-  /** Never from what a phone remembers of its start. */
-  const list = <T>(path: string) => apiRequest<T[]>(withQuery(path, workspaceQuery(workspace)), { cache: 'no-store' })
-  const [listing, tags] = await Promise.allSettled([readSpaceListing(workspace), list<Tag>('/tags')])
+  const [listing, tags] = await Promise.allSettled([readSpaceListing(workspace), listOnServer('tags', workspace)])
   if (getCurrentUserId() !== userId) throw new Error('offline')
   // A server of before has a list for each.
   const isOneByOne = listing.status === 'fulfilled' && listing.value === null
-  const [notebooks, notes] = isOneByOne ? await pullOneByOne(list, isHere) : [listing, listing]
+  const [notebooks, notes] = isOneByOne ? await pullOneByOne(workspace, isHere) : [listing, listing]
   if (listing.status === 'fulfilled' && listing.value) await storeListing(workspace, listing.value)
   if (tags.status === 'fulfilled') {
     await deleteAllOf('tags', missing(await getAllTags(), tags.value, isHere))
@@ -288,14 +285,17 @@ async function pullServerLists(): Promise<void> {
 }
 
 async function pullOneByOne(
-  list: <T>(path: string) => Promise<T[]>,
+  workspace: string,
   isHere: (record: Listed) => boolean,
 ): Promise<[PromiseSettledResult<Notebook[]>, PromiseSettledResult<NoteListItem[]>]> {
   const userId = getCurrentUserId()
   const isShared = (note: LocalNote) => !note.workspaceId && !!note.userId && note.userId !== userId
   // Notes made after this moment may be missing from the server's answer.
   const [localNotes, waitingBefore] = [(await getAllNotes()).filter(isHere), notesWithUnsentChanges()]
-  const [notebooks, notes] = await Promise.allSettled([list<Notebook>('/notebooks'), list<NoteListItem>('/notes')])
+  const [notebooks, notes] = await Promise.allSettled([
+    listOnServer('notebooks', workspace),
+    listOnServer('notes', workspace),
+  ])
   if (getCurrentUserId() !== userId) throw new Error('offline')
   if (notebooks.status === 'fulfilled') {
     await deleteAllOf('notebooks', missing(await getAllNotebooks(), notebooks.value, isHere))
@@ -322,12 +322,9 @@ function isLeft({ workspaceId }: Listed): boolean {
 /** What others shared is in no list of one's own: it stays here for as long as it is shared. */
 async function findUnshared(notes: readonly LocalNote[]): Promise<string[]> {
   if (notes.length === 0) return []
-  const path = withQuery('/knowledge-tree/shared-with-me', { workspaceId: personalWorkspace })
+  const shared = await listSharedIds()
   // Without an answer, all of it may still be shared.
-  const answer = await apiRequest<{ nodes: { resourceId: string }[] }>(path).catch(() => null)
-  if (!Array.isArray(answer?.nodes)) return []
-  const named = new Set(answer.nodes.map(({ resourceId }) => resourceId))
-  return notes.filter(({ id }) => !named.has(id)).map(({ id }) => id)
+  return shared ? notes.filter(({ id }) => !shared.has(id)).map(({ id }) => id) : []
 }
 
 function missing(local: readonly Listed[], listed: readonly Listed[], isHere: (record: Listed) => boolean): string[] {

@@ -1,5 +1,5 @@
-import { callServer } from '@/api/callServer'
-import { getBaseUrl } from '@/api/serverAddress'
+import { callServer } from './callServer'
+import { getBaseUrl } from './serverAddress'
 
 interface BearerAnswer {
   ok: boolean
@@ -11,8 +11,8 @@ interface BearerAnswer {
 const requestTimeout = 30_000
 
 /**
- * One plain request with the session's token: no offline queue, no forced sign-out. Fails only when no answer comes, with
- * an `AbortError` when the time runs out.
+ * A write that has waited, sent as it was kept: one plain request with the session's token, no offline queue, no forced
+ * sign-out. Fails only when no answer comes, with an `AbortError` when the time runs out.
  */
 export function bearerRequest(path: string, method = 'GET', body?: unknown): Promise<BearerAnswer> {
   const call = {
