@@ -177,7 +177,9 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
                     </span>
                     {posts.slice(0, 3).map((post) => (
                       <span key={post.id} className="flex items-center gap-1 text-sm text-tertiary max-md:hidden">
-                        <span className={clsx('min-w-0', posts.length === 1 ? 'line-clamp-3' : 'truncate')}>
+                        <span
+                          className={clsx('min-w-0', posts.length === 1 ? 'wrap-anywhere line-clamp-3' : 'truncate')}
+                        >
                           {preview(post, 60) || t('diary.mediaEntry')}
                         </span>
                         <MediaMarks post={post} />
@@ -226,7 +228,7 @@ function CalendarDayPanel({ dateKey, items, workspaceId, onWriteEntry, onLocateI
     <section className="max-h-80 overflow-y-auto p-4 lg:max-h-none">
       {dateKey && (
         <header className="flex items-center gap-2 pb-2">
-          <h2 className="font-semibold tabular-nums">{dateKey}</h2>
+          <h2 className="shrink-0 whitespace-nowrap font-semibold tabular-nums">{dateKey}</h2>
           {items.length > 0 && <Badge>{t('diary.calendarEntryCount', { count: items.length })}</Badge>}
           <span className="flex-1" />
           {mayWrite && (
