@@ -4,9 +4,8 @@ import ICAL from 'ical.js'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { TaskActivityEvent } from '@/api/additions'
 import type { CalendarExportTarget, CalendarFeed } from '@/api/routes/habits'
+import type { DayPlan, TimeBlock } from '@/api/routes/taskPlans'
 import type { Task, TaskUpdateResult } from '@/api/routes/tasks'
-import type { DayPlan } from '@/tasks/planning/myDay'
-import type { TimeBlock } from '@/tasks/planning/planner'
 import { startTestServer, type TestServer, type Visitor } from '../testServer'
 
 let server: TestServer

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
+import type { DayPlan } from '@/api/routes/taskPlans'
 import { isTimeWithinReach } from '@/lib/dateKeys'
-import { type DayPlan, normalizeDayPlanIds } from '@/tasks/planning/myDay'
+import { normalizeDayPlanIds } from '@/tasks/planning/myDay'
 import { requireDay } from '../clientTime'
 import { type Input, inputOf, numberOf, textOf } from '../input'
 import { parseOwn } from '../json'

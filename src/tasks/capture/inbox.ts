@@ -1,5 +1,5 @@
 import { api } from '@/api'
-import { route, withQuery } from '@/api/routeHelpers'
+import { capturePath, planChanges, planPaths } from '@/api/routes/taskPlans'
 import type { Task } from '@/api/routes/tasks'
 import { getCurrentWorkspace } from '@/api/session'
 import { listWaitingPlans, readPlanning, sendPlanning } from '../offline/planning'
@@ -10,23 +10,17 @@ export interface TaskInboxItem extends Task {
   inboxAt: string
 }
 
-const inbox = '/user-preferences/task-inbox'
-
 /** Without the server, too: then with what was captured and organised here, and not as it is now. */
 export async function listTaskInbox(): Promise<{ items: TaskInboxItem[]; isNow: boolean }> {
   const workspaceId = getCurrentWorkspace()
   let isNow = true
-  const { items } = await readPlanning<{ items: TaskInboxItem[] }>(
-    withQuery(inbox, { workspaceId }),
-    { items: [] },
-    () => {
-      isNow = false
-    },
-  )
+  const { items } = await readPlanning<{ items: TaskInboxItem[] }>(planPaths.inbox(), { items: [] }, () => {
+    isNow = false
+  })
   const waiting = listWaitingPlans()
   const organized = new Set(waiting.map(({ words }) => words.path))
   const captured = waiting.flatMap(({ id, words: { path, body }, keptAt }) =>
-    path === `${inbox}/capture` && body?.workspaceId === workspaceId
+    path === capturePath && body?.workspaceId === workspaceId
       ? { ...(body as unknown as TaskInboxItem), ...capturedFields(body), id, inboxAt: new Date(keptAt).toISOString() }
       : [],
   )
@@ -34,7 +28,7 @@ export async function listTaskInbox(): Promise<{ items: TaskInboxItem[]; isNow: 
   return {
     items: [
       ...captured.filter(({ id }) => !known.has(id)).reverse(),
-      ...items.filter(({ id }) => !organized.has(inbox + route`/${id}`)),
+      ...items.filter(({ id }) => !organized.has(planChanges.organize(id).path)),
     ],
     isNow,
   }
@@ -70,7 +64,7 @@ export async function captureToTaskInbox(
   reminders: readonly number[],
 ): Promise<{ task?: Task; count?: number }> {
   const body = { ...capture, workspaceId: getCurrentWorkspace() }
-  const change = { method: 'POST', path: `${inbox}/capture`, body, reminders } as const
+  const change = { ...planChanges.capture(body), reminders }
   const answer = await sendPlanning<{ task?: Task; count?: number }>(capture.clientKey, change, {})
   const { task } = answer
   // The task is safe; a reminder that fails can be set there.
@@ -80,6 +74,6 @@ export async function captureToTaskInbox(
 
 /** Out of the inbox; the task itself stays. */
 export function deleteTaskInboxItem(id: string): Promise<{ count?: number }> {
-  const path = inbox + route`/${id}`
-  return sendPlanning<{ count?: number }>(path, { method: 'DELETE', path }, {})
+  const change = planChanges.organize(id)
+  return sendPlanning<{ count?: number }>(change.path, change, {})
 }

@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { Plus, RefreshCw, Star, Sun, TriangleAlert, X } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { DayPlan } from '@/api/routes/taskPlans'
 import type { Task } from '@/api/routes/tasks'
 import { useNow } from '@/lib/clock'
 import { formatMyDay } from '@/lib/formatDate'
@@ -18,7 +19,6 @@ import { Meter } from '../panels/Meter'
 import { PlanningPanel, type PlanProps, useExpanded } from '../panels/PlanningPanel'
 import { useFreshLoad } from '../panels/useFreshLoad'
 import {
-  type DayPlan,
   emptyDayPlan,
   isDueOn,
   maxFocusTasks,

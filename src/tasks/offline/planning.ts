@@ -1,4 +1,4 @@
-import { getJson, sendJson } from '@/api/routeHelpers'
+import { type PlanChange, readPlans, sendPlanChange } from '@/api/routes/taskPlans'
 import { getCurrentWorkspace } from '@/api/session'
 import { announce } from '@/lib/events'
 import { getOfflineScope, isServerAway, openShelf, unlessServerGone } from '@/offline'
@@ -22,7 +22,7 @@ export function dropPlanCopies(): void {
 export async function readPlanning<T>(path: string, nothingYet: T, onAway = () => {}): Promise<T> {
   const key = `${copyPrefix}${getOfflineScope()}:${encodeURIComponent(getCurrentWorkspace())}`
   try {
-    const answer = await unlessServerGone(getJson<T>(path))
+    const answer = await unlessServerGone(readPlans<T>(path))
     const others = readCopies(key).filter(([known]) => known !== path)
     try {
       localStorage.setItem(key, JSON.stringify([...others, [path, answer]].slice(-maxCopies)))
@@ -47,23 +47,19 @@ function readCopies(key: string): [path: string, answer: unknown][] {
   }
 }
 
-interface WaitingPlan {
-  method: 'POST' | 'PUT' | 'DELETE'
-  path: string
-  body?: Record<string, unknown>
+interface WaitingPlan extends PlanChange {
   /** Of a captured task: minutes before it is due. */
   reminders?: readonly number[]
 }
 
 /** `id`: a later change under the same one takes its place. `meanwhile`: the answer while it waits. */
 export async function sendPlanning<T>(id: string, change: WaitingPlan, meanwhile: T): Promise<T> {
-  const { method, path, body } = change
   const isEarly = holdsLocalIds(change)
   try {
     // Kept first: the page may be closed before the answer comes.
     shelf().keep(id, change)
     if (!isEarly) {
-      const answer = await sendJson<T>(method, path, body)
+      const answer = await sendPlanChange<T>(change)
       shelf().drop(id)
       return answer
     }
@@ -96,7 +92,7 @@ export async function sendWaitingPlans(
     const change = JSON.parse(text) as WaitingPlan
     if (isLocalEntityId(/local-task:[0-9a-f-]+/.exec(text)?.[0])) continue
     try {
-      const answer = await sendJson<{ task?: { id: string } }>(change.method, change.path, change.body)
+      const answer = await sendPlanChange<{ task?: { id: string } }>(change)
       const { task } = answer ?? {}
       madeId = task?.id
       if (task) await Promise.allSettled((change.reminders ?? []).map((offset) => remind(task.id, offset)))

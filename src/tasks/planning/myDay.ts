@@ -1,18 +1,8 @@
+import type { DayPlan } from '@/api/routes/taskPlans'
 import type { Task } from '@/api/routes/tasks'
 import { taskDatePart, taskDueDay } from '../model/fields'
 import { isTaskOverdue } from '../model/filter'
 import { isDone } from '../model/tree'
-
-/** What somebody means to do on one day, in one space. */
-export interface DayPlan {
-  date: string
-  /** "personal" or the workspace's id. */
-  workspaceId: string
-  taskIds: string[]
-  focusTaskIds: string[]
-  /** null: not stored yet. */
-  updatedAt: string | null
-}
 
 const maxPlannedTasks = 200
 export const maxFocusTasks = 3

@@ -1,12 +1,5 @@
+import type { TimeBlock } from '@/api/routes/taskPlans'
 import { addDaysToDateKey, clockOf, parseLocalDateKey, toDateKey } from '@/lib/dateKeys'
-
-/** An hour given to a task. Both ends are instants, as ISO text in UTC. */
-export interface TimeBlock {
-  id: string
-  taskId: string
-  startAt: string
-  endAt: string
-}
 
 export const PLANNER_ESTIMATE_PRESETS = [15, 30, 45, 60, 90, 120, 180] as const
 export const PLANNER_BLOCK_LENGTHS = [...PLANNER_ESTIMATE_PRESETS, 240] as const

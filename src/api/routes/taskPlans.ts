@@ -1,0 +1,73 @@
+import { alwaysWorkspaceQuery, getJson, route, sendJson, withQuery } from '../routeHelpers'
+import type { Task } from './tasks'
+
+/*
+ * Inbox, day plans and hours. The device keeps answers and changes under their paths (`src/tasks/offline/planning.ts`), so
+ * what is asked and what is changed are records here, which it sends when it can.
+ */
+
+/** What somebody means to do on one day, in one space. */
+export interface DayPlan {
+  date: string
+  /** "personal" or the workspace's id. */
+  workspaceId: string
+  taskIds: string[]
+  focusTaskIds: string[]
+  /** null: not stored yet. */
+  updatedAt: string | null
+}
+
+/** An hour given to a task. Both ends are instants, as ISO text in UTC. */
+export interface TimeBlock {
+  id: string
+  taskId: string
+  startAt: string
+  endAt: string
+}
+
+/** An hour as the server lists it, with what it says of its task. */
+export interface PlannedBlock extends TimeBlock {
+  taskTitle: string
+  isCompleted: Task['isCompleted']
+  estimatedMinutes: number | null
+}
+
+export interface PlanChange {
+  method: 'POST' | 'PUT' | 'DELETE'
+  path: string
+  body?: Record<string, unknown>
+}
+
+const blocks = '/user-preferences/task-time-blocks'
+const dayPlans = '/user-preferences/task-day-plans'
+const inbox = '/user-preferences/task-inbox'
+export const capturePath = `${inbox}/capture`
+
+export const planPaths = {
+  day: (date: string) => withQuery(dayPlans, { date, ...alwaysWorkspaceQuery() }),
+  hours: (range: { from: string; to: string }) => withQuery(blocks, { ...alwaysWorkspaceQuery(), ...range }),
+  inbox: () => withQuery(inbox, alwaysWorkspaceQuery()),
+}
+
+export const planChanges = {
+  saveDay: (body: Record<string, unknown>): PlanChange => ({ method: 'PUT', path: dayPlans, body }),
+  capture: (body: Record<string, unknown>): PlanChange => ({ method: 'POST', path: capturePath, body }),
+  /** Out of the inbox; the task itself stays. */
+  organize: (taskId: string): PlanChange => ({ method: 'DELETE', path: inbox + route`/${taskId}` }),
+}
+
+export const readPlans = <T>(path: string) => getJson<T>(path)
+
+export const sendPlanChange = <T>({ method, path, body }: PlanChange) => sendJson<T>(method, path, body)
+
+type Hours = Pick<TimeBlock, 'startAt' | 'endAt'> & { timeZone: string }
+
+export function createTimeBlock(block: Hours & Pick<TimeBlock, 'taskId'>): Promise<PlannedBlock> {
+  return sendJson('POST', blocks, block)
+}
+
+export function updateTimeBlock(id: string, hours: Hours): Promise<PlannedBlock> {
+  return sendJson('PUT', blocks + route`/${id}`, hours)
+}
+
+export const deleteTimeBlock = (id: string) => sendJson('DELETE', blocks + route`/${id}`)
