@@ -1,6 +1,6 @@
-import { parseAddress } from './attachmentAccess'
+import { parseAddress, registerSignedAttachmentUrls } from './attachmentAccess'
 import { callServer, type ServerCall } from './callServer'
-import { route } from './routeHelpers'
+import { directJson, requestFailed, route, withQuery } from './routeHelpers'
 import { getBaseUrl } from './serverAddress'
 
 /** A file from an address that loads by itself, as `resolveAttachmentUrl` gives it, or one that lies beside the page. */
@@ -51,4 +51,11 @@ export function fetchWatchedAttachment(id: string, { failure, ...call }: Watched
     })
     return new Response(response.body.pipeThrough(watched), response).blob()
   })
+}
+
+/** The right to see a note's files, for pages on which that note isn't open. */
+export async function allowFilesOf(noteId: string): Promise<void> {
+  const path = withQuery('/attachments/access/urls', { noteId })
+  const { urls } = await directJson<{ urls: Record<string, string> }>(path, { failure: requestFailed })
+  registerSignedAttachmentUrls(urls)
 }

@@ -1,7 +1,7 @@
 import { MonitorOff } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { fetchPublic } from '@/api/routeHelpers'
+import { api } from '@/api'
 import { UserPreferencesProvider } from '@/auth/UserPreferencesProvider'
 import { whenIdle } from '@/lib/whenIdle'
 import { isDesktopApp } from '@/platform/desktopBridge'
@@ -83,9 +83,8 @@ function useWebUiSwitch(): boolean {
 
 async function isWebUiEnabled(): Promise<boolean> {
   try {
-    const response = await fetchPublic('/settings', { cache: 'no-store' })
-    const settings: { web_ui_enabled?: string } | null = response.ok ? await response.json() : null
-    return settings?.web_ui_enabled !== 'false'
+    const settings = await api.getSiteSettingsPublic()
+    return settings.web_ui_enabled !== 'false'
   } catch {
     return true // a server that can't say so has not switched it off
   }

@@ -1,5 +1,7 @@
+import { callServer } from '../callServer'
 import type { Note } from '../records'
 import { always, getJson, getUnlocked, route, sendJson, withQuery } from '../routeHelpers'
+import { getBaseUrl } from '../serverAddress'
 import type { NoteBacklink } from './notes'
 
 export interface NoteBlockSummary {
@@ -27,6 +29,8 @@ export interface KnowledgeGraph {
   edges: { sourceNoteId: string; targetNoteId: string; linkType: 'note' | 'block' }[]
 }
 
+const resolveTimeout = 10_000
+
 export const blockRoutes = {
   getNoteBlocks: (noteId: string, limit = 500) =>
     getJson<{ blocks: NoteBlockSummary[] }>(withQuery(route`/blocks/note/${noteId}`, { limit: always(limit) })),
@@ -37,4 +41,17 @@ export const blockRoutes = {
   getBlockBacklinks: (noteId: string, blockId: string) =>
     getJson<{ backlinks: NoteBacklink[] }>(route`/blocks/${noteId}/${blockId}/backlinks`),
   getKnowledgeGraph: (noteId?: string) => getUnlocked<KnowledgeGraph>(withQuery('/blocks/graph', { noteId })),
+}
+
+/** As much of an answer as may be missing, when something else than the server gives it. */
+interface BlockPlace {
+  note?: { id?: unknown }
+  block?: { blockId?: unknown } | null
+  redirect?: { redirected?: unknown }
+}
+
+/** Where a link leads now. A click doesn't wait long for it, nor does it sign anybody out: null where the server doesn't say. */
+export function findLinkedBlock(link: string): Promise<BlockPlace | null> {
+  const address = getBaseUrl() + withQuery('/blocks/resolve', { link })
+  return callServer(address, { timeout: resolveTimeout }, (response) => (response.ok ? response.json() : null))
 }

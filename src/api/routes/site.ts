@@ -50,6 +50,8 @@ const defaultSettings: PublicSiteSettings = {
   feature_personal_import_enabled: 'true',
 }
 
+const probeTimeout = 3000
+
 export const siteRoutes = {
   getSiteSettingsPublic: async (): Promise<PublicSiteSettings> => {
     const response = await fetchPublic('/settings', { cache: 'no-store' })
@@ -97,4 +99,14 @@ export const siteRoutes = {
     ),
   setNoteIcon: (noteId: string, icon: string | null) =>
     sendJson<{ icon: string | null }>('PUT', route`/user-preferences/note-icons/${noteId}`, { icon }),
+}
+
+/** An old server without this route is there all the same. */
+export async function isServerReachable(): Promise<boolean> {
+  try {
+    const answer = await fetchPublic('/health', { method: 'HEAD', cache: 'no-store', timeout: probeTimeout })
+    return answer.ok || answer.status === 404
+  } catch {
+    return false
+  }
 }

@@ -2,7 +2,7 @@ import { api } from '@/api'
 import { isAbort } from '@/api/callServer'
 import type { Attachment, Note } from '@/api/records'
 import type { ApiError } from '@/api/request'
-import { directJson, route, workspaceQuery } from '@/api/routeHelpers'
+import { importedNote } from '@/api/routes/wordImports'
 import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
@@ -92,18 +92,10 @@ export async function runDocxImport({
   const stored: Attachment[] = []
   try {
     const text = { title, contentFormat: 'tiptap-json' } as const
-    const created = await docxImportRequest<Note>('POST', '/notes', {
-      signal,
-      body: {
-        ...text,
-        ...workspaceQuery(),
-        id,
-        notebookId,
-        isImport: true,
-        content: JSON.stringify(EMPTY_RICH_TEXT_DOC),
-        contentText: '',
-      },
-    })
+    const empty = { content: JSON.stringify(EMPTY_RICH_TEXT_DOC), contentText: '' }
+    const created = await tellingWhatFailed({ signal }, (call) =>
+      importedNote.create({ ...text, ...empty, id, notebookId, isImport: true }, call),
+    )
     if (imageCount > 0) {
       metrics.uploadedImages = 0
       report('upload', 50, t('wordImport.says.upload', { count: imageCount }))
@@ -118,10 +110,9 @@ export async function runDocxImport({
 
     report('save', 88)
     const request = { signal, timeout: 180 * seconds }
-    const saved = await docxImportRequest<Note>('PUT', route`/notes/${id}`, {
-      ...request,
-      body: { ...text, content, contentText, version: created.version },
-    })
+    const saved = await tellingWhatFailed(request, (call) =>
+      importedNote.update(id, { ...text, content, contentText, version: created.version }, call),
+    )
     const expected = { id, contentText, contentFormat: text.contentFormat, version: created.version + 1 }
     const lack = verifySavedWordImport(
       expected,
@@ -131,7 +122,7 @@ export async function runDocxImport({
     if (lack) throw new DocxImportError('SAVE_INTEGRITY_FAILED', lack)
 
     report('verify', 96)
-    const note = await docxImportRequest<Note>('GET', route`/notes/${id}`, request)
+    const note = await tellingWhatFailed(request, (call) => importedNote.read(id, call))
     const difference = verifyReloadedWordImport(saved, note)
     if (difference) throw new DocxImportError('VERIFY_FAILED', difference)
 
@@ -166,23 +157,14 @@ function nextFrame(): Promise<void> {
   })
 }
 
-interface ImportRequest {
-  signal?: AbortSignal
-  timeout?: number
-  body?: object
-}
-
-/** Straight to the server: an import that can't reach it fails, and never waits in the queue. */
-async function docxImportRequest<T>(
-  method: 'GET' | 'POST' | 'PUT' | 'DELETE',
-  path: string,
-  { signal, timeout = 120 * seconds, body }: ImportRequest,
+async function tellingWhatFailed<T>(
+  { signal, timeout = 120 * seconds }: { signal: AbortSignal; timeout?: number },
+  request: (call: { signal: AbortSignal; timeout: number }) => Promise<T>,
 ): Promise<T> {
   try {
-    const failure = (status: number) => `HTTP ${status}`
-    return await directJson<T>(path, { method, signal, timeout, body, credentials: 'include', failure })
+    return await request({ signal, timeout })
   } catch (error) {
-    if (signal?.aborted) throw importError('IMPORT_CANCELLED', 'cancelled')
+    if (signal.aborted) throw importError('IMPORT_CANCELLED', 'cancelled')
     if (isAbort(error)) throw importError('SAVE_TIMEOUT', 'timeout', { seconds: timeout / seconds })
     const { status, message } = error as Partial<ApiError>
     if (status === 409) throw importError('SAVE_CONFLICT', 'conflict', { reason: message ?? '' })
@@ -243,7 +225,7 @@ export async function rollbackDocxImport({
   title,
   attachmentIds,
 }: ImportRemains): Promise<ImportRemains | null> {
-  const request = { timeout: 30 * seconds }
+  const call = { timeout: 30 * seconds }
   async function isDone(work: Promise<unknown>): Promise<boolean> {
     try {
       await work
@@ -253,10 +235,9 @@ export async function rollbackDocxImport({
       return status === 404
     }
   }
-  const path = route`/notes/${noteId}`
   let note: ImportRemains['note'] = 'there'
-  if (await isDone(docxImportRequest('DELETE', path, request))) note = 'gone'
-  else if (await isDone(docxImportRequest('PUT', path, { ...request, body: { isTrashed: 1 } }))) note = 'trashed'
+  if (await isDone(importedNote.remove(noteId, call))) note = 'gone'
+  else if (await isDone(importedNote.update(noteId, { isTrashed: 1 }, call))) note = 'trashed'
   const isGone = await Promise.all(attachmentIds.map((id) => isDone(api.attachments.remove(id))))
   const left = attachmentIds.filter((_, index) => !isGone[index])
   return note === 'gone' && left.length === 0 ? null : { noteId, title, note, attachmentIds: left }

@@ -1,5 +1,5 @@
 import { realtimeClient } from '@/api/realtime'
-import { fetchPublic } from '@/api/routeHelpers'
+import { isServerReachable } from '@/api/routes/site'
 import { on } from '@/lib/events'
 import { wait } from '@/lib/wait'
 import {
@@ -24,7 +24,6 @@ export interface NetworkStatus {
 const probeEvery = 30_000
 /** Nobody should read for long that the server is away when it isn't. */
 const probeOfflineEvery = 10_000
-const probeTimeout = 3000
 const probeAgainDelay = 1000
 /** By then, lists and the open note have been read again, even on a slow line. */
 const recoveryShownFor = 15_000
@@ -203,15 +202,5 @@ export class NetworkTracker {
     const isSame = next.isOnline === isOnline && next.wasOffline === wasOffline && next.pendingCount === pendingCount
     this.status = next
     if (!isSame) this.onChange(next)
-  }
-}
-
-/** An old server without this route is there all the same. */
-async function isServerReachable(): Promise<boolean> {
-  try {
-    const answer = await fetchPublic('/health', { method: 'HEAD', cache: 'no-store', timeout: probeTimeout })
-    return answer.ok || answer.status === 404
-  } catch {
-    return false
   }
 }

@@ -1,11 +1,8 @@
-import { getBaseUrl } from '@/api'
-import { callServer } from '@/api/callServer'
-import { withQuery } from '@/api/routeHelpers'
+import { findLinkedBlock } from '@/api/routes/blocks'
 import { type NoteLinkTarget, parseNoteLink } from '@/content/noteLink'
 import { announce, type SornaEvents } from '@/lib/events'
 import { keepBlockNavigation, type PendingBlockNavigation } from './blockNavigation'
 
-const resolveTimeout = 10_000
 /** Each opening makes an earlier one, whose block is still being looked up, pointless. */
 let openings = 0
 
@@ -35,12 +32,6 @@ function deliver(request: NoteLinkOpenRequest): void {
   announce('sorna:open-note-link', request)
 }
 
-interface BlockAnswer {
-  note?: { id?: unknown }
-  block?: { blockId?: unknown } | null
-  redirect?: { redirected?: unknown }
-}
-
 /** Where the block is now. Whatever goes wrong, the note opens, and its editor looks for the block itself. */
 async function resolveBlockLink(
   href: string,
@@ -48,10 +39,7 @@ async function resolveBlockLink(
 ): Promise<NoteLinkTarget & { redirected: boolean }> {
   const asWritten = { ...target, redirected: false }
   try {
-    const address = getBaseUrl() + withQuery('/blocks/resolve', { link: href })
-    const answer = await callServer(address, { timeout: resolveTimeout }, (response) =>
-      response.ok ? (response.json() as Promise<BlockAnswer | null>) : null,
-    )
+    const answer = await findLinkedBlock(href)
     if (!answer) return asWritten
     const noteId = typeof answer.note?.id === 'string' ? answer.note.id : target.noteId
     const found = answer.block?.blockId
