@@ -39,7 +39,7 @@ export function RailButton({
         data-mobile-drawer-rail-item
         className={clsx(
           'relative flex shrink-0 flex-col items-center justify-center gap-0.5 rounded-button transition-colors duration-100',
-          isLabelShown ? 'h-11 w-14' : 'size-9 pointer-coarse:h-10',
+          isLabelShown ? 'min-h-11 w-14 py-1' : 'size-9 pointer-coarse:h-10',
           isCurrent
             ? 'bg-active text-accent-strong before:absolute before:inset-y-1.5 before:-left-1 before:w-0.5 before:rounded-full before:bg-accent'
             : whyNot
@@ -49,7 +49,10 @@ export function RailButton({
         )}
       >
         <Icon className="size-[18px]" />
-        {isLabelShown && <span className="max-w-full truncate px-0.5 text-2xs">{label}</span>}
+        {isLabelShown && (
+          // As wide as the rail: a long word needs it.
+          <span className="line-clamp-2 w-16 shrink-0 px-0.5 text-center text-2xs leading-[1.2]">{label}</span>
+        )}
       </button>
     </Tooltip>
   )
