@@ -139,8 +139,8 @@ export function MomentTextArea({
               )}
             </div>
           )}
-          <div className="flex items-center gap-0.5 pt-1">
-            <div className="flex min-w-0 flex-1 gap-0.5 overflow-x-auto [scrollbar-width:none]">
+          <div className="flex flex-wrap items-center justify-end gap-0.5 pt-1">
+            <div className="flex flex-1 gap-0.5">
               {formats.map(([name, Icon, labelKey]) => (
                 <IconButton
                   key={name}

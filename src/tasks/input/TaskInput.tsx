@@ -127,7 +127,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
           void upload([...event.dataTransfer.files].filter(({ type }) => type.startsWith('image/')))
         }}
         className={clsx(
-          'flex h-10 items-center gap-2.5 rounded-card border border-dashed px-3 transition-colors focus-within:border-accent',
+          'flex h-10 items-center gap-2.5 rounded-card border border-dashed px-3 transition-colors focus-within:border-accent max-md:h-12 max-md:pr-[3px]',
           isDragging ? 'border-accent bg-accent-muted' : 'border-line-strong',
         )}
       >
