@@ -92,7 +92,7 @@ export function DailyRecordsHub() {
     <div data-daily-records-hub className="flex min-h-0 min-w-0 flex-1 flex-col bg-bg">
       <PageHeader
         title={t('dailyRecords.title')}
-        detail={<span className="max-md:hidden">{t('dailyRecords.subtitle')}</span>}
+        detail={<span className="hidden @2xl:inline">{t('dailyRecords.subtitle')}</span>}
       >
         <nav
           aria-label={t('dailyRecords.views')}
@@ -104,7 +104,7 @@ export function DailyRecordsHub() {
             options={tabs.map(({ key, icon: Icon }) => ({
               value: key,
               label: t(`dailyRecords.${key}`),
-              icon: <Icon />,
+              icon: <Icon className="md:@max-md:hidden" />,
             }))}
             onChange={show}
           />

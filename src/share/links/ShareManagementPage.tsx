@@ -69,7 +69,7 @@ export function ShareManagementPage() {
     <section className="flex min-h-0 min-w-0 flex-1 flex-col bg-bg">
       <PageHeader
         title={t('shareManagement.title')}
-        detail={<span className="max-md:hidden">{t('shareManagement.subtitle')}</span>}
+        detail={<span className="hidden @2xl:inline">{t('shareManagement.subtitle')}</span>}
       >
         {risk !== 'none' && risk !== 'localhost' && <PublicOriginPanel publicOrigin={publicOrigin} variant="badge" />}
         <Button
