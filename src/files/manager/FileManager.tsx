@@ -104,7 +104,7 @@ function Header({ state, onUpload }: { state: FileManagerState; onUpload(): void
     <PageHeader
       title={t(isHost ? 'files.host' : 'files.title')}
       detail={
-        <span className="flex items-center gap-2.5 text-sm">
+        <span className="flex items-center gap-2.5 text-sm md:@max-2xl:hidden">
           <span className="truncate">
             {isHost
               ? t('files.hostHint')
@@ -252,7 +252,7 @@ function FilterBar({ state }: { state: FileManagerState }) {
     <div className="flex shrink-0 flex-wrap items-center gap-x-2 border-line border-b px-4 max-md:px-2">
       <nav
         aria-label={t('files.type')}
-        className="-mb-px flex min-w-0 flex-1 gap-0.5 overflow-x-auto [scrollbar-width:none] max-md:order-1 max-md:basis-full"
+        className="-mb-px flex min-w-0 flex-1 gap-0.5 overflow-x-auto [scrollbar-width:none] md:min-w-90 max-md:order-1 max-md:basis-full"
       >
         {categories.map(([category, count, hint]) => {
           const isCurrent = query.category === category
