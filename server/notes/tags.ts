@@ -6,10 +6,19 @@ import type { Asker, Database, Space } from '../types'
 import { serverTimestamp } from './time'
 import { spaceFilter, spaceValue } from './tree'
 
-/** The tags of a space, each with the number of living notes that the user sees under it. */
+/**
+ * The tags of a space, each with the number of living notes that the user sees under it. Those who were let into a part of
+ * the space meet the tags that their notes carry.
+ */
 export function listTags({ db, access }: Pick<Services, 'db' | 'access'>, user: Asker, space: Space): Tag[] {
-  const tags = access.listed(user, space, 'read', { table: 'tags' })
   const notes = access.listed(user, space, 'read')
+  const isAtHome = access.heldOn(user, { ...space, node: null }) !== undefined
+  const tags = isAtHome
+    ? access.listed(user, space, 'read', { table: 'tags' })
+    : {
+        where: `id IN (SELECT tagId FROM note_tags JOIN notes ON notes.id = noteId WHERE isTrashed = 0 AND ${notes.where})`,
+        values: notes.values,
+      }
   return db
     .prepare(
       `SELECT id, userId, workspaceId, name, color,

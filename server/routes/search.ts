@@ -6,7 +6,7 @@ import { bestMatches, type IndexedText, searchedText, sourceFilesOf, sourceTextO
 import { countMatches, excerpt, highlight, matchExpression, matchedField, queryTerms } from '../notes/searchText'
 import { isSameSpace, listedFolder, listedFolderColumn } from '../notes/tree'
 import { forReading, type InSpace, type RouteFamily } from '../services'
-import type { SignedInUser, Space } from '../types'
+import type { SignedInUser, Space, Thing } from '../types'
 
 interface FoundNote extends SearchHit, Space {
   workspaceId: string | null
@@ -14,6 +14,8 @@ interface FoundNote extends SearchHit, Space {
   contentText: string
   size: number
 }
+
+type SearchQuery = InSpace['Querystring'] & { q?: string; noteId?: string }
 
 const maxHits = 200
 /** Bytes of texts that are looked through for the place to show. Further notes are listed without it. */
@@ -60,10 +62,21 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
     }
   }
 
-  app.get<InSpace & { Querystring: { q?: string } }>('/search', forReading, (request) => {
+  /** The space that is named, or the one of a note: whoever writes in that links what lies beside it. */
+  function placeOf(user: SignedInUser, { workspaceId, noteId }: SearchQuery): { space: Thing; isOthers: boolean } {
+    const note = noteId === undefined ? undefined : access.of('notes').require(user, 'read', access.noteThing(noteId))
+    const isOthers = note !== undefined && !access.heldOn(user, { ...note, node: null })
+    if (isOthers) return { space: { ...note, node: null }, isOthers }
+    return { space: access.of('notes').openSpace(user, note ? note.workspaceId : workspaceId), isOthers }
+  }
+
+  app.get<{ Querystring: SearchQuery }>('/search', forReading, (request) => {
     const user = auth.requireUser(request)
-    const space = access.of('notes').openSpace(user, request.query.workspaceId)
-    const { where, values } = access.withShared(user, space, access.lockedFor(request, user))
+    const { space, isOthers } = placeOf(user, request.query)
+    const locked = access.lockedFor(request, user)
+    const { where, values } = isOthers
+      ? access.listed(user, space, 'read', { locked })
+      : access.withShared(user, space, locked)
     const terms = queryTerms(request.query.q ?? '')
     const expression = matchExpression(terms)
     if (!expression) return []
@@ -73,7 +86,7 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
     let found = amongBest(2 * maxHits)
     // The best of all spaces may lie in others.
     if (found.length < maxHits && hasMore.get(expression, 2 * maxHits)) found = amongBest(-1)
-    const theirs = found.filter((note) => space.workspaceId === null && !isSameSpace(space, note))
+    const theirs = found.filter((note) => isOthers || (space.workspaceId === null && !isSameSpace(space, note)))
     for (const note of theirs) Object.assign(note, folderOfShared(user, note.id))
     const sources = sourceFilesOf(
       db,

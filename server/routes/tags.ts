@@ -2,9 +2,10 @@ import { randomUUID } from 'node:crypto'
 import type { Tag } from '@/api/records'
 import { colorOf, inputOf, requiredText, textOf } from '../input'
 import { createLibrary, crossWorkspace } from '../notes/library'
-import { listTags } from '../notes/tags'
+import type { StoredNote } from '../notes/notes'
+import { findOrMakeTag, listTags } from '../notes/tags'
 import { serverTimestamp } from '../notes/time'
-import { isSameSpace } from '../notes/tree'
+import { isSameSpace, spaceFilter, spaceValue } from '../notes/tree'
 import { forbidden } from '../refusal'
 import type { InSpace, OneThing, RouteFamily } from '../services'
 import type { Right, SignedInUser, Thing } from '../types'
@@ -17,39 +18,53 @@ type StoredTag = Omit<Tag, 'workspaceId'> & Thing
 
 /** New tags take these in turn. */
 const colors = ['#58a6ff', '#7ee787', '#f778ba', '#d2a8ff', '#ffa657', '#79c0ff', '#e3b341', '#ff7b72']
+const nextColor = (count: number) => colors[count % colors.length] ?? '#58a6ff'
+const forReading = { config: { scope: 'tags:read' } } as const
 const forWriting = { config: { scope: 'tags:write' } } as const
 
 export const tagRoutes: RouteFamily = (app, services) => {
   const { auth, access, db, transaction } = services
   const library = createLibrary(services)
 
-  function tagOf(user: SignedInUser, id: string, right: Right): StoredTag {
-    const tag = db.prepare('SELECT id, userId, workspaceId, name, color, NULL AS node FROM tags WHERE id = ?').get(id)
-    return access.require(user, right, tag as StoredTag | undefined)
+  const find = (id: string) =>
+    db.prepare('SELECT id, userId, workspaceId, name, color, NULL AS node FROM tags WHERE id = ?').get(id) as
+      | StoredTag
+      | undefined
+
+  /** Who was let into a part of a space with a right to write uses the tags that they meet there. */
+  function tagFor(user: SignedInUser, note: StoredNote, id: string): StoredTag {
+    const tag = find(id)
+    const isMet = tag && !access.may(user, 'write', tag) && listTags(services, user, note).some((one) => one.id === id)
+    return isMet ? tag : access.require(user, 'write', tag)
   }
 
   /** A program that may enter certain folders changes no tag, since the notes of all others carry it, too. */
   function ownTag(user: SignedInUser, id: string, right: Right): StoredTag {
     if (user.token?.notebooks) throw forbidden()
-    return tagOf(user, id, right)
+    return access.require(user, right, find(id))
   }
 
-  app.get<InSpace>('/tags', { config: { scope: 'tags:read' } }, (request) => {
+  /** A note takes the tags of its own space, wherever its reader stands. */
+  app.get<{ Querystring: InSpace['Querystring'] & { noteId?: string } }>('/tags', forReading, (request) => {
     const user = auth.requireUser(request)
-    const tags = listTags(services, user, access.openSpace(user, request.query.workspaceId))
+    const { workspaceId, noteId } = request.query
+    const space = noteId ? library.note(user, noteId, 'read') : access.openSpace(user, workspaceId)
+    const tags = listTags(services, user, space)
     return user.token?.notebooks ? tags.filter(({ noteCount }) => noteCount) : tags
   })
 
   app.post<InSpace>('/tags', forWriting, (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
-    const space = access.openSpace(user, textOf(input, 'workspaceId') ?? request.query.workspaceId, 'write')
     const name = requiredText(input, 'name', 100)
+    const noteId = textOf(input, 'noteId')
+    if (noteId) return transaction(() => namedFor(library.note(user, noteId, 'write'), name, colorOf(input)))
+    const space = access.openSpace(user, textOf(input, 'workspaceId') ?? request.query.workspaceId, 'write')
     return transaction(() => {
       const tags = listTags(services, user, space)
       const known = tags.find((tag) => tag.name === name)
       if (known) return known
-      const color = colorOf(input) ?? colors[tags.length % colors.length] ?? '#58a6ff'
+      const color = colorOf(input) ?? nextColor(tags.length)
       const tag = { id: randomUUID(), userId: user.id, workspaceId: space.workspaceId, name, color }
       db.prepare(
         `INSERT INTO tags (id, userId, workspaceId, name, color, createdAt)
@@ -58,6 +73,21 @@ export const tagRoutes: RouteFamily = (app, services) => {
       return { ...tag, noteCount: 0 }
     })
   })
+
+  /** Whoever may write in a note may name a tag for it: it belongs to the note's space, and is on the note at once. */
+  function namedFor(note: StoredNote, name: string, color?: string): Tag {
+    const count = db
+      .prepare(`SELECT COUNT(*) FROM tags WHERE ${spaceFilter(note)}`)
+      .pluck()
+      .get(spaceValue(note))
+    const { id } = findOrMakeTag(db, note, { name, color: color ?? nextColor(count as number) })
+    putOn(note.id, id)
+    const { node: _, ...tag } = find(id) as StoredTag
+    return tag
+  }
+
+  const putOn = (noteId: string, tagId: string) =>
+    db.prepare('INSERT OR IGNORE INTO note_tags (noteId, tagId) VALUES (?, ?)').run(noteId, tagId)
 
   app.put<OneThing>('/tags/:id', forWriting, (request): Tag => {
     const { node: _, ...tag } = ownTag(auth.requireUser(request), request.params.id, 'write')
@@ -77,9 +107,9 @@ export const tagRoutes: RouteFamily = (app, services) => {
   app.post<TagOnNote>('/tags/note/:noteId/tag/:tagId', forWriting, (request) => {
     const user = auth.requireUser(request)
     const note = library.note(user, request.params.noteId, 'write')
-    const tag = tagOf(user, request.params.tagId, 'write')
+    const tag = tagFor(user, note, request.params.tagId)
     if (!isSameSpace(note, tag)) throw crossWorkspace()
-    db.prepare('INSERT OR IGNORE INTO note_tags (noteId, tagId) VALUES (?, ?)').run(note.id, tag.id)
+    putOn(note.id, tag.id)
     return { success: true }
   })
 

@@ -4,6 +4,7 @@ import { AiAssistOnFirstUse } from '@/ai/AiAssistOnFirstUse'
 import { readNoteForAssistant } from '@/ai/text/passage'
 import { isWritableNote } from '@/api/records'
 import { useValue } from '@/lib/value'
+import { isInOpenSpace } from '@/notes/notebookPaths'
 import { noteZoom, PictureViewer } from '@/ui/PictureViewer'
 import { closeAiAssistant, insertAiResult } from './commands/aiAssistant'
 import { insertNoteLinkFromPicker } from './commands/noteLinks'
@@ -49,6 +50,7 @@ export function BelowTitle() {
       <NoteTagBar
         noteId={note.id}
         noteTags={note.tags ?? []}
+        isElsewhere={!isInOpenSpace(note)}
         editable={isWritableNote(note)}
         onTagsChange={onTagsChange}
       />
@@ -128,7 +130,7 @@ function NoteLinks() {
     <NoteLinkPicker
       position={position}
       query={query}
-      notebookId={note.notebookId}
+      source={note}
       onSelect={(target, block, options) => insertNoteLinkFromPicker(session, target, block, { ...options, query })}
       onClose={() => dismissNoteLinkPicker(session)}
     />

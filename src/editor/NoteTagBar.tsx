@@ -1,21 +1,26 @@
 import clsx from 'clsx'
 import { Plus, X } from 'lucide-react'
-import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react'
+import { type KeyboardEvent, useCallback, useEffect, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { NoteTag, Tag } from '@/api/records'
+import { getTagsFor } from '@/api/routes/tags'
 import { isComposing } from '@/lib/isComposing'
+import { latest } from '@/lib/latest'
 import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { useFieldLayer } from '@/ui/layers'
 import { useAreNotesOff } from '@/workspace/NotesOff'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { NoteTagColorPicker } from './NoteTagColorPicker'
 import './texts'
 
 interface NoteTagBarProps {
   noteId: string
   noteTags: readonly NoteTag[]
+  /** The note lies in another space than the one of this window, and takes the tags of that. */
+  isElsewhere?: boolean
   /** Whoever only reads the note sees its tags alone. */
   editable?: boolean
   /** The note's new list, after each change that the server took. */
@@ -25,10 +30,13 @@ interface NoteTagBarProps {
 const maxNameLength = 30
 const hideDelay = 200
 
-export function NoteTagBar({ noteId, noteTags, editable = true, onTagsChange }: NoteTagBarProps) {
+export function NoteTagBar({ noteId, noteTags, isElsewhere = false, editable = true, onTagsChange }: NoteTagBarProps) {
   const { t } = useTranslation()
   const areNotesOff = useAreNotesOff()
-  const { text, setText, shown, addTag, removeTag, recolorTag } = useNoteTags(noteId, noteTags, onTagsChange)
+  const tags = useTagsAtHand(noteId, isElsewhere)
+  const { text, setText, shown, addTag, removeTag, recolorTag } = useNoteTags(noteId, noteTags, tags, onTagsChange)
+  // A tag's colour is everybody's in its space.
+  const mayRecolor = useMayWriteInSpace() && !isElsewhere
   const { allTags, canCreate } = shown
   const [isOpen, setOpen] = useState(false)
   const [highlight, setHighlight] = useState(-1)
@@ -89,7 +97,11 @@ export function NoteTagBar({ noteId, noteTags, editable = true, onTagsChange }: 
           style={{ backgroundColor: `${tag.color}15`, borderColor: `${tag.color}30` }}
           className="ui-host relative flex h-[22px] items-center gap-1.5 rounded-full border pr-2.5 pl-2 text-secondary text-sm"
         >
-          <NoteTagColorPicker currentColor={tag.color} onColorChange={(color) => void recolorTag(tag, color)} />
+          {mayRecolor ? (
+            <NoteTagColorPicker currentColor={tag.color} onColorChange={(color) => void recolorTag(tag, color)} />
+          ) : (
+            <i style={{ backgroundColor: tag.color }} className="size-2 flex-none rounded-full" />
+          )}
           <span title={tag.name} className="max-w-[100px] truncate">
             {tag.name}
           </span>
@@ -184,29 +196,57 @@ export function NoteTagBar({ noteId, noteTags, editable = true, onTagsChange }: 
   )
 }
 
-function useNoteTags(noteId: string, noteTags: readonly NoteTag[], onTagsChange: NoteTagBarProps['onTagsChange']) {
-  const { t } = useTranslation()
-  const tags = useAppValue(({ tags }) => tags)
-  const { setTags } = useAppActions()
-  const [text, setText] = useState('')
-  /** Changes may overlap: each builds on what the one before it left, and one that comes late leaves other notes alone. */
-  const latest = useLatest({ noteId, noteTags, onTagsChange, tags })
-  const adding = useRef(Promise.resolve())
+interface TagsAtHand {
+  tags: readonly Tag[]
+  refresh(): Promise<void>
+}
 
-  const report = (next: (tags: readonly NoteTag[]) => NoteTag[]) => {
-    if (latest.current.noteId !== noteId) return
-    const changed = next(latest.current.noteTags)
-    latest.current.noteTags = changed
-    latest.current.onTagsChange?.(changed)
-  }
+/** Those that the note can have: of the open space as the sidebar shows them, or asked for once. */
+function useTagsAtHand(noteId: string, isElsewhere: boolean): TagsAtHand {
+  const own = useAppValue(({ tags }) => tags)
+  const { setTags } = useAppActions()
+  const [theirs, setTheirs] = useState<readonly Tag[]>([])
+  const [ask] = useState(latest)
 
   /** By now the note has its tags; a list that stays old for a while is no reason to report a failure. */
-  const refreshStore = async () => {
+  const refresh = useCallback(async () => {
+    const isLatest = ask()
     try {
-      setTags(await api.getTags())
+      if (!isElsewhere) setTags(await api.getTags())
+      else {
+        const tags = await getTagsFor(noteId)
+        if (isLatest()) setTheirs(tags)
+      }
     } catch (error) {
       console.warn('[editor] tags could not be read again:', error)
     }
+  }, [ask, noteId, isElsewhere, setTags])
+
+  useEffect(() => {
+    if (isElsewhere) void refresh()
+    return () => void ask()
+  }, [isElsewhere, refresh, ask])
+
+  return { tags: isElsewhere ? theirs : own, refresh }
+}
+
+function useNoteTags(
+  noteId: string,
+  noteTags: readonly NoteTag[],
+  { tags, refresh }: TagsAtHand,
+  onTagsChange: NoteTagBarProps['onTagsChange'],
+) {
+  const { t } = useTranslation()
+  const [text, setText] = useState('')
+  /** Changes may overlap: each builds on what the one before it left, and one that comes late leaves other notes alone. */
+  const newest = useLatest({ noteId, noteTags, onTagsChange, tags })
+  const adding = useRef(Promise.resolve())
+
+  const report = (next: (tags: readonly NoteTag[]) => NoteTag[]) => {
+    if (newest.current.noteId !== noteId) return
+    const changed = next(newest.current.noteTags)
+    newest.current.noteTags = changed
+    newest.current.onTagsChange?.(changed)
   }
 
   const change = async (what: 'add' | 'remove' | 'color', work: () => Promise<void>) => {
@@ -235,11 +275,11 @@ function useNoteTags(noteId: string, noteTags: readonly NoteTag[], onTagsChange:
     if (noteTags.some(isNamed(name))) return
     adding.current = adding.current.then(() =>
       change('add', async () => {
-        const known = latest.current.tags.find(isNamed(name))
-        const tag: Tag = known ?? (await api.createTag({ name }))
+        const known = newest.current.tags.find(isNamed(name))
+        const tag: Tag = known ?? (await api.createTag({ name, noteId }))
         await api.addTagToNote(noteId, tag.id)
         report((noteTags) => [...noteTags.filter(({ id }) => id !== tag.id), tag])
-        await refreshStore()
+        await refresh()
       }),
     )
   }
@@ -248,14 +288,14 @@ function useNoteTags(noteId: string, noteTags: readonly NoteTag[], onTagsChange:
     change('remove', async () => {
       await api.removeTagFromNote(noteId, tag.id)
       report((noteTags) => noteTags.filter(({ id }) => id !== tag.id))
-      await refreshStore()
+      await refresh()
     })
 
   const recolorTag = (tag: NoteTag, color: string) =>
     change('color', async () => {
       await api.updateTag(tag.id, { color })
       report((noteTags) => noteTags.map((other) => (other.id === tag.id ? { ...other, color } : other)))
-      await refreshStore()
+      await refresh()
     })
 
   const query = text.toLowerCase()

@@ -22,6 +22,11 @@ export function idOfSpace(workspaceId = getCurrentWorkspace()): string {
   return workspaceId === personalWorkspace ? (getTokenUserId() ?? '') : workspaceId
 }
 
+/** Whether a note lies in the space of this window, so that the tags and folders at hand are the ones that it can have. */
+export function isInOpenSpace({ workspaceId, userId }: Pick<Note, 'workspaceId' | 'userId'>): boolean {
+  return idOfSpace() === (workspaceId || userId || idOfSpace())
+}
+
 export function isOutsideFolders(
   note: Pick<Note, 'notebookId'> & Partial<Pick<Note, 'userId' | 'workspaceId'>>,
 ): boolean {

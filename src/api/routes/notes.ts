@@ -120,11 +120,11 @@ export const noteRoutes = {
     }),
 
   search: (query: string) => getUnlocked<SearchHit[]>(withQuery('/search', { q: always(query), ...workspaceQuery() })),
-  /** Quick title search for pickers, over every workspace. */
-  searchNotes: async (query: string, limit = 10): Promise<NotePick[]> => {
+  /** Quick search for pickers: what lies in the same space as the note that one writes in. */
+  searchNotes: async (query: string, limit = 10, noteId?: string): Promise<NotePick[]> => {
     const q = query.trim()
     if (!q) return []
-    const answer = await getUnlocked<SearchHit[] | { items?: SearchHit[] }>(withQuery('/search', { q }))
+    const answer = await getUnlocked<SearchHit[] | { items?: SearchHit[] }>(withQuery('/search', { q, noteId }))
     const hits = Array.isArray(answer) ? answer : (answer?.items ?? [])
     return hits.slice(0, limit).map(({ id, title, notebookId, updatedAt }) => ({ id, title, notebookId, updatedAt }))
   },

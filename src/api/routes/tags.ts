@@ -6,6 +6,9 @@ import { getCurrentWorkspace, personalWorkspace } from '../session'
 
 type TaggedNoteQuery = NoteQuery & { tagMode?: 'and' | 'or' }
 
+/** What a note can be tagged with: the tags of its own space, wherever its reader stands. */
+export const getTagsFor = (noteId: string) => getJson<Tag[]>(withQuery('/tags', { noteId }))
+
 export const tagRoutes = {
   getTags: (workspaceId: string = getCurrentWorkspace(), onSilence?: OnSilence<Tag[]>) =>
     readOfflineFirst(
@@ -16,7 +19,8 @@ export const tagRoutes = {
       },
       onSilence,
     ),
-  createTag: (tag: Pick<Tag, 'name'> & Partial<Pick<Tag, 'color' | 'workspaceId'>>) =>
+  /** With a `noteId`, the tag belongs to that note's space, and is on the note at once. */
+  createTag: (tag: Pick<Tag, 'name'> & Partial<Pick<Tag, 'color' | 'workspaceId'>> & { noteId?: string }) =>
     sendJson<Tag>('POST', '/tags', withWorkspace(tag)),
   updateTag: (id: string, changes: Partial<Pick<Tag, 'name' | 'color'>>) =>
     sendJson<Tag>('PUT', route`/tags/${id}`, changes),

@@ -107,7 +107,7 @@ describe('the tag bar', () => {
     add('home')
     await waitFor(() => expect(onTagsChange).toHaveBeenCalledTimes(2))
     expect(onTagsChange).toHaveBeenCalledWith([work])
-    expect(create.mock.calls).toEqual([[{ name: 'work' }], [{ name: 'home' }]])
+    expect(create.mock.calls).toEqual([[{ name: 'work', noteId: 'n1' }], [{ name: 'home', noteId: 'n1' }]])
     rerender(<NoteTagBar noteId="n1" noteTags={[work, home]} />)
     add('WORK')
     expect(put).toHaveBeenCalledTimes(2)

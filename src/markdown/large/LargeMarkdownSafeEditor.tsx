@@ -173,7 +173,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
           className={clsx('sorna-md-editor h-full', snapshot !== null && 'hidden')}
         />
         {view && editable && openLink && (
-          <TypedLinkPicker view={view} link={openLink} notebookId={note.notebookId} onClose={() => setOpenLink(null)} />
+          <TypedLinkPicker view={view} link={openLink} note={note} onClose={() => setOpenLink(null)} />
         )}
         {snapshot !== null && (
           <div data-large-markdown-preview className="h-full">

@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next'
 import { isWritableNote } from '@/api/records'
 import { NoteTagBar } from '@/editor/NoteTagBar'
+import { isInOpenSpace } from '@/notes/notebookPaths'
 import { TitleField, type TitleHandle } from '@/ui/TitleField'
 import type { MarkdownEditorInputs } from '../editorInputs'
 import { type NoteView, saveAndTell } from '../source/useNoteView'
@@ -33,6 +34,7 @@ export function NoteHead({ inputs, title, current, isCompact }: NoteHeadProps) {
           <NoteTagBar
             noteId={note.id}
             noteTags={note.tags ?? []}
+            isElsewhere={!isInOpenSpace(note)}
             editable={isWritableNote(note)}
             onTagsChange={onTagsChange}
           />

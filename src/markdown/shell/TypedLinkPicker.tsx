@@ -1,4 +1,5 @@
 import type { EditorView } from '@codemirror/view'
+import type { Note } from '@/api/records'
 import { formatNoteLink } from '@/content/noteLink'
 import { NoteLinkPicker } from '@/editor/nodes/links/NoteLinkPicker'
 import { focusLater } from '../commands/formatting'
@@ -7,17 +8,17 @@ import { dismissNoteLink, insertNoteLink, type OpenNoteLink } from '../source/li
 interface TypedLinkPickerProps {
   view: EditorView
   link: OpenNoteLink
-  notebookId: string
+  note: Note
   onClose(): void
 }
 
 /** Finds the note for a `[[` that is being typed, and puts the link in its place. */
-export function TypedLinkPicker({ view, link, notebookId, onClose }: TypedLinkPickerProps) {
+export function TypedLinkPicker({ view, link, note, onClose }: TypedLinkPickerProps) {
   return (
     <NoteLinkPicker
       position={link.position}
       query={link.query}
-      notebookId={notebookId}
+      source={note}
       onClose={() => {
         view.dispatch({ effects: dismissNoteLink.of(link.from) })
         onClose()

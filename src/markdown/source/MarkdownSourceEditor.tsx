@@ -241,14 +241,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
       {mediaSheet && <MediaSheet {...mediaSheet} onClose={closeMediaSheet} />}
       {view && editable && (
         <>
-          {openLink && (
-            <TypedLinkPicker
-              view={view}
-              link={openLink}
-              notebookId={note.notebookId}
-              onClose={() => setOpenLink(null)}
-            />
-          )}
+          {openLink && <TypedLinkPicker view={view} link={openLink} note={note} onClose={() => setOpenLink(null)} />}
           {slash.active && (
             <MarkdownSlashMenu
               state={slash}

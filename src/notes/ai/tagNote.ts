@@ -1,10 +1,10 @@
 import { api } from '@/api'
 import type { Note, NoteTag } from '@/api/records'
-import { personalWorkspace } from '@/api/session'
+import { getTagsFor } from '@/api/routes/tags'
 
 /** Attaches tags by their names, making those that the note's space doesn't have yet. Gives the note's tags by then. */
-export async function tagNote(note: Pick<Note, 'id' | 'workspaceId'>, names: readonly string[]): Promise<NoteTag[]> {
-  const known = await api.getTags(note.workspaceId ?? personalWorkspace)
+export async function tagNote(note: Pick<Note, 'id'>, names: readonly string[]): Promise<NoteTag[]> {
+  const known = await getTagsFor(note.id)
   const { tags: carried = [] } = await api.getNoteSlim(note.id)
   const isNamed = (name: string) => (tag: NoteTag) => tag.name.toLowerCase() === name.toLowerCase()
   const tags = [...carried]
@@ -12,7 +12,7 @@ export async function tagNote(note: Pick<Note, 'id' | 'workspaceId'>, names: rea
     const tag =
       known.find((one) => one.name === name) ??
       known.find(isNamed(name)) ??
-      (await api.createTag({ name, workspaceId: note.workspaceId }))
+      (await api.createTag({ name, noteId: note.id }))
     if (!known.some(({ id }) => id === tag.id)) known.push(tag)
     if (tags.some(({ id }) => id === tag.id)) continue
     await api.addTagToNote(note.id, tag.id)

@@ -15,7 +15,9 @@ import { type CSSProperties, type ReactNode, useEffect, useEffectEvent, useLayou
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
+import type { Note } from '@/api/records'
 import type { NoteBlockSummary } from '@/api/routes/blocks'
+import { getTokenUserId } from '@/api/session'
 import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
 import { type NoteLinkTitleMode, splitNoteLinkQuery } from '@/content/noteLink'
 import { clamp } from '@/lib/clamp'
@@ -26,6 +28,7 @@ import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
 import { getPageHeight, getVisibleHeight } from '@/platform/visibleHeight'
 import { toast } from '@/shell/feedback'
 import { openNotes } from '@/shell/openNotes'
+import { useAppValue } from '@/shell/store'
 import { useLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
 import '@/editor/texts'
@@ -48,8 +51,8 @@ interface NoteLinkPickerProps {
   position: { top: number; left: number; lineTop: number }
   /** What follows the `[[`. */
   query: string
-  /** Where a new note goes. */
-  notebookId: string
+  /** The note that is written in: others are looked for in its space, and new ones go beside it. */
+  source: Pick<Note, 'id' | 'notebookId'> & Partial<Pick<Note, 'userId' | 'workspaceId'>>
   onSelect(note: NoteSearchHit, block: NoteBlockSummary | null, options: NoteLinkTitleOptions): void
   onClose(): void
 }
@@ -78,10 +81,11 @@ const blockIcons: Record<string, LucideIcon> = {
 const maxHeight = 420
 
 /** Finds the note, and the block, that a `[[` is to link. It listens to the keys while the writer types on. */
-export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose }: NoteLinkPickerProps) {
+export function NoteLinkPicker({ position, query, source, onSelect, onClose }: NoteLinkPickerProps) {
   const { t } = useTranslation()
   const { searchText, alias } = splitNoteLinkQuery(query)
-  const { results, isSearching } = useNoteSearch(searchText)
+  const { results, isSearching } = useNoteSearch(searchText, source.id)
+  const mayCreate = useMayCreateBeside(source)
   const [note, setNote] = useState<NoteSearchHit | null>(null)
   const { blocks, isLoadingBlocks, reloadBlocks } = useNoteBlocks(note)
   const [aliasText, setAliasText] = useState(alias)
@@ -136,7 +140,7 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
         updatedAt,
         notebookId: home,
       } = await api.createNote({
-        notebookId,
+        notebookId: source.notebookId,
         title: searchText,
         contentFormat: 'tiptap-json',
         content: JSON.stringify(EMPTY_RICH_TEXT_DOC),
@@ -151,7 +155,10 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
 
   // Only an answer can tell that there is no such note yet.
   const isNew =
-    !isSearching && searchText && !results.some(({ title }) => title.trim().toLowerCase() === searchText.toLowerCase())
+    mayCreate &&
+    !isSearching &&
+    searchText &&
+    !results.some(({ title }) => title.trim().toLowerCase() === searchText.toLowerCase())
   const entries: Entry[] = note
     ? [
         { key: 'note', icon: FileText, label: t('links.wholeNote'), choose: () => select(note, null) },
@@ -309,7 +316,15 @@ function EntryRow({ entry, active }: { entry: Entry; active: boolean }) {
   )
 }
 
-function useNoteSearch(searchText: string) {
+/** A note may be shared without its folder. */
+function useMayCreateBeside({ userId, workspaceId, notebookId }: NoteLinkPickerProps['source']): boolean {
+  const isTheirs = !workspaceId && !!userId && userId !== getTokenUserId()
+  return useAppValue(
+    ({ sharedNotebooks }) => !isTheirs || sharedNotebooks.some(({ id, canCreate }) => canCreate && id === notebookId),
+  )
+}
+
+function useNoteSearch(searchText: string, noteId: string) {
   const [state, setState] = useState<{ results: NoteSearchHit[]; isSearching: boolean }>({
     results: [],
     isSearching: true,
@@ -318,7 +333,7 @@ function useNoteSearch(searchText: string) {
     let isCurrent = true
     setState((before) => ({ ...before, isSearching: true }))
     const timer = setTimeout(() => {
-      api.searchNotes(searchText, maxHits).then(
+      api.searchNotes(searchText, maxHits, noteId).then(
         (results) => isCurrent && setState({ results, isSearching: false }),
         () => isCurrent && setState({ results: [], isSearching: false }),
       )
@@ -327,7 +342,7 @@ function useNoteSearch(searchText: string) {
       isCurrent = false
       clearTimeout(timer)
     }
-  }, [searchText])
+  }, [searchText, noteId])
 
   const locked = useLockedNotebookIds()
   return { ...state, results: state.results.filter(({ notebookId }) => !locked.has(notebookId)) }

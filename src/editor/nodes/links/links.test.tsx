@@ -76,7 +76,7 @@ describe('picking a target', () => {
       <NoteLinkPicker
         position={{ top: 0, left: 0, lineTop: 0 }}
         query="Plan|Our plan"
-        notebookId="n"
+        source={{ id: 'here', notebookId: 'n' }}
         onSelect={onSelect}
         onClose={vi.fn()}
       />,
@@ -98,9 +98,18 @@ describe('picking a target', () => {
     vi.spyOn(api, 'getNoteBlocks').mockResolvedValue({ blocks: [] })
     const onSelect = vi.fn()
     const position = { top: 0, left: 0, lineTop: 0 }
-    render(<NoteLinkPicker position={position} query="pl" notebookId="n" onSelect={onSelect} onClose={vi.fn()} />, {
-      wrapper,
-    })
+    render(
+      <NoteLinkPicker
+        position={position}
+        query="pl"
+        source={{ id: 'here', notebookId: 'n' }}
+        onSelect={onSelect}
+        onClose={vi.fn()}
+      />,
+      {
+        wrapper,
+      },
+    )
     await userEvent.keyboard('{Enter}{Enter}')
     await vi.waitFor(() => expect(onSelect).toHaveBeenCalledWith(hit, null, { titleMode: 'auto' }))
   })
@@ -117,7 +126,7 @@ describe('picking a target', () => {
       <NoteLinkPicker
         position={{ top: 0, left: 0, lineTop: 0 }}
         query="pl"
-        notebookId="n"
+        source={{ id: 'here', notebookId: 'n' }}
         onSelect={onSelect}
         onClose={onClose}
       />,
