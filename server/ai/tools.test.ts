@@ -69,6 +69,8 @@ it('formats notes without losing a word, and leaves alone what would suffer', as
   }
   const reason = expect.stringMatching(/changed words.*colours.*locked/)
   expect(await format(plan, list, colored, locked)).toEqual({ success: 1, failed: 3, reason })
+  const empty = await write('Empty', '', { contentFormat: 'tiptap-json', content: '' })
+  expect(await format(empty)).toMatchObject({ failed: 1, reason: 'Some notes have no text.' })
   const formatted = await read(plan.id)
   expect(formatted.contentFormat).toBe('tiptap-json')
   expect(JSON.parse(formatted.content).content[0]).toMatchObject({ type: 'heading' })

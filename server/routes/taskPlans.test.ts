@@ -169,6 +169,14 @@ describe('the calendar', () => {
       bob,
     )
     expect(refused.ok).toBe(false)
+    await ask('POST', `/task-calendar/export-targets/${others.id}/export-now`, undefined, bob)
+    const listed = await ask<{ targets: CalendarExportTarget[] }>(
+      'GET',
+      '/task-calendar/export-targets',
+      undefined,
+      bob,
+    )
+    expect(listed.targets[0]?.lastError).toMatch(/^[^{]/)
     storage.close()
   })
 })
