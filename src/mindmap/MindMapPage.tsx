@@ -1,7 +1,7 @@
 import './mindmap.css'
 import clsx from 'clsx'
 import { FileText, Image, Network, Plus, Shapes, Star, X } from 'lucide-react'
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { getCurrentWorkspace } from '@/api/session'
@@ -283,6 +283,11 @@ function OpenMindMap({
   useLayer(hasSelection, () => editor.run(act.select()), 'page')
   useLayer(isRelating, () => editor.run(() => ({ relation: null })), 'page')
   useLayer(isSearchOpen, closeSearch)
+  // The keys at the foot work at once. A phone has neither, and its back button would have to end the selection first.
+  const selectRoot = useEffectEvent(() => {
+    if (!isPhone) editor.run(({ document }) => ({ selection: [document.root.id] }))
+  })
+  useLayoutEffect(() => selectRoot(), [])
   useMindMapKeys({ editor, area, isSpaceHeld, openSearch: () => setSearchOpen(true) })
   useEffect(() => {
     document.documentElement.dataset.sornaMindmapNodeStyle = nodeStyle
