@@ -6,6 +6,7 @@ import type { NoteListItem } from '@/api/records'
 import { expectNoteIcons } from './icons/noteIcons'
 import { NoteCard, type NoteCardProps } from './NoteCard'
 import type { DropPlace } from './reorder'
+import { focusCardInSight } from './useNoteListKeys'
 
 type SharedCardProps = Pick<NoteCardProps, 'draggable' | 'canReorder' | 'dragHint' | 'searchQuery' | 'isTimeShown'>
 
@@ -143,7 +144,11 @@ function useRowsInSight(
       })
     }
     /** In the same frame: rows that come a frame late are a white flash. */
-    const follow = () => flushSync(update)
+    const follow = () => {
+      const hadKeyboard = box.contains(document.activeElement)
+      flushSync(update)
+      if (hadKeyboard && !box.contains(document.activeElement)) focusCardInSight(box)
+    }
     update()
     const sizes = new ResizeObserver(update)
     sizes.observe(box)

@@ -16,9 +16,20 @@ function currentCard(list: Element): HTMLElement | undefined {
   return cards.find((card) => card.getAttribute('aria-current')) ?? cards[0]
 }
 
+/** Where long lists have taken the card with the keyboard out of the page, the next one in sight has it. */
+export function focusCardInSight(list: HTMLElement): void {
+  const { top, bottom } = list.getBoundingClientRect()
+  const inSight = cardsOf(list).filter((card) => {
+    const box = card.getBoundingClientRect()
+    return box.top >= top && box.bottom <= bottom
+  })
+  const target = inSight[0] ?? list
+  target.focus({ preventScroll: true })
+}
+
 const cardsOf = (list: Element) => [...list.querySelectorAll<HTMLElement>('[data-note-id]')]
 
-/** One stop for the Tab key; arrow keys walk from card to card, Enter opens. Spread the result over the list. */
+/** One stop for the Tab key; arrow keys, Home and End walk from card to card, Enter opens. Spread this over the list. */
 export const noteListKeys = {
   id: listId,
   tabIndex: 0,
@@ -39,10 +50,25 @@ export const noteListKeys = {
       target.dispatchEvent(new MouseEvent('click', { bubbles: true, ctrlKey, metaKey, shiftKey }))
       return
     }
+    if (key === 'Home' || key === 'End') {
+      event.preventDefault()
+      goToEdge(currentTarget, key === 'Home')
+      return
+    }
     const step = { ArrowDown: 1, ArrowUp: -1 }[key]
     if (!step) return
     event.preventDefault()
     const cards = cardsOf(currentTarget)
     cards[cards.indexOf(target) + step]?.focus()
   },
+}
+
+function goToEdge(list: HTMLElement, isFirst: boolean): void {
+  list.scrollTop = isFirst ? 0 : list.scrollHeight
+  // By then a long list has brought the cards that stand there.
+  requestAnimationFrame(() =>
+    cardsOf(list)
+      .at(isFirst ? 0 : -1)
+      ?.focus(),
+  )
 }
