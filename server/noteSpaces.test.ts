@@ -59,11 +59,15 @@ it('lets whoever writes in a shared note tag it, in its owner’s space, and sho
   ])
   expect((await ann.ask<Note>(`/notes/${shared.id}`)).body.tags?.map(({ name }) => name)).toEqual(['abroad'])
 
+  const listening = await ann.listen()
   const onNote = (tag: Tag) => `/tags/note/${shared.id}/tag/${tag.id}`
   const statuses = []
   for (const method of ['POST', 'DELETE', 'POST']) statuses.push((await ben.ask(onNote(abroad), { method })).status)
   statuses.push((await ben.ask(onNote(own), { method: 'POST' })).status)
   statuses.push((await ben.ask('/tags', { method: 'POST', body: { name: 'x', noteId: hidden.id } })).status)
   statuses.push((await ben.ask(`/tags?noteId=${hidden.id}`)).status)
+  // Ann's window reads its tags again.
+  for (let count = 0; count < 2; count += 1) await listening.next('tags:changed')
+  listening.close()
   expect(statuses).toEqual([200, 200, 404, 404, 404, 404])
 })

@@ -23,7 +23,7 @@ const forReading = { config: { scope: 'tags:read' } } as const
 const forWriting = { config: { scope: 'tags:write' } } as const
 
 export const tagRoutes: RouteFamily = (app, services) => {
-  const { auth, access, db, transaction } = services
+  const { auth, access, db, transaction, realtime } = services
   const library = createLibrary(services)
 
   const find = (id: string) =>
@@ -58,9 +58,14 @@ export const tagRoutes: RouteFamily = (app, services) => {
     const input = inputOf(request.body)
     const name = requiredText(input, 'name', 100)
     const noteId = textOf(input, 'noteId')
-    if (noteId) return transaction(() => namedFor(library.note(user, noteId, 'write'), name, colorOf(input)))
+    if (noteId) {
+      const note = library.note(user, noteId, 'write')
+      const tag = transaction(() => namedFor(note, name, colorOf(input)))
+      realtime.publishRoom('tags', note, user)
+      return tag
+    }
     const space = access.openSpace(user, textOf(input, 'workspaceId') ?? request.query.workspaceId, 'write')
-    return transaction(() => {
+    const tag = transaction(() => {
       const tags = listTags(services, user, space)
       const known = tags.find((tag) => tag.name === name)
       if (known) return known
@@ -72,6 +77,8 @@ export const tagRoutes: RouteFamily = (app, services) => {
       ).run({ ...tag, createdAt: serverTimestamp() })
       return { ...tag, noteCount: 0 }
     })
+    realtime.publishRoom('tags', space, user)
+    return tag
   })
 
   /** Whoever may write in a note may name a tag for it: it belongs to the note's space, and is on the note at once. */
@@ -90,17 +97,22 @@ export const tagRoutes: RouteFamily = (app, services) => {
     db.prepare('INSERT OR IGNORE INTO note_tags (noteId, tagId) VALUES (?, ?)').run(noteId, tagId)
 
   app.put<OneThing>('/tags/:id', forWriting, (request): Tag => {
-    const { node: _, ...tag } = ownTag(auth.requireUser(request), request.params.id, 'write')
+    const user = auth.requireUser(request)
+    const stored = ownTag(user, request.params.id, 'write')
+    const { node: _, ...tag } = stored
     const input = inputOf(request.body)
     const name = input.name === undefined ? tag.name : requiredText(input, 'name', 100)
     const color = colorOf(input) ?? tag.color
     db.prepare('UPDATE tags SET name = ?, color = ? WHERE id = ?').run(name, color, tag.id)
+    realtime.publishRoom('tags', stored, user)
     return { ...tag, name, color }
   })
 
   app.delete<OneThing>('/tags/:id', forWriting, (request) => {
-    const tag = ownTag(auth.requireUser(request), request.params.id, 'maintain')
+    const user = auth.requireUser(request)
+    const tag = ownTag(user, request.params.id, 'maintain')
     db.prepare('DELETE FROM tags WHERE id = ?').run(tag.id)
+    realtime.publishRoom('tags', tag, user)
     return { success: true }
   })
 
@@ -110,12 +122,15 @@ export const tagRoutes: RouteFamily = (app, services) => {
     const tag = tagFor(user, note, request.params.tagId)
     if (!isSameSpace(note, tag)) throw crossWorkspace()
     putOn(note.id, tag.id)
+    realtime.publishRoom('tags', note, user)
     return { success: true }
   })
 
   app.delete<TagOnNote>('/tags/note/:noteId/tag/:tagId', forWriting, (request) => {
-    const note = library.note(auth.requireUser(request), request.params.noteId, 'write')
+    const user = auth.requireUser(request)
+    const note = library.note(user, request.params.noteId, 'write')
     db.prepare('DELETE FROM note_tags WHERE noteId = ? AND tagId = ?').run(note.id, request.params.tagId)
+    realtime.publishRoom('tags', note, user)
     return { success: true }
   })
 }

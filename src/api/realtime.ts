@@ -67,6 +67,8 @@ export interface RealtimeMessages {
   'mindmaps:changed': Actor & { workspaceId: string | null }
   /** New, different or gone. */
   'moments:changed': Actor & { workspaceId: string | null }
+  /** New, different, gone, or on other notes. */
+  'tags:changed': Actor & { workspaceId: string | null }
   /** What waits for what. */
   'taskDependencies:changed': Actor & { workspaceId: string | null }
   'taskProjects:changed': Actor & { workspaceId: string | null }
@@ -85,7 +87,7 @@ export interface RealtimeMessages {
 export type RealtimeMessageType = keyof RealtimeMessages
 
 /** Lists that several people change. */
-export type Room = 'mindmaps' | 'moments' | 'tasks' | 'taskDependencies' | 'taskProjects'
+export type Room = 'mindmaps' | 'moments' | 'tags' | 'tasks' | 'taskDependencies' | 'taskProjects'
 type RealtimeListener<T extends RealtimeMessageType> = (message: RealtimeMessages[T]) => void
 
 const selfIdKey = 'sorna-self-userid'

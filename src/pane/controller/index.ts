@@ -46,6 +46,7 @@ import { offerDraft, showWaitingText } from './restore'
 import { bringToServer, takeRewritten } from './rewrite'
 import { saveAgain, saveUpdate, takeAlong } from './save'
 import { allSessions, type NoteSession, noFlags, openSession, type StoreAccess, takeSnapshot } from './state'
+import { followTags } from './tags'
 import { useYjsProvider } from './useYjsProvider'
 
 export { settleAll } from './leave'
@@ -289,7 +290,7 @@ function followServer(store: StoreAccess, session: NoteSession | null): () => vo
       clearTimeout(rightsTimer)
       rightsTimer = setTimeout(() => checkVersion(session, 'rights'), sentenceDelay)
     }),
-    ...(session ? [followQueue(session)] : []),
+    ...(session ? [followQueue(session), followTags(session)] : []),
   ]
   window.addEventListener('online', isOnline)
   document.addEventListener('visibilitychange', isVisible)

@@ -1,0 +1,22 @@
+import { api } from '@/api'
+import { followRoom } from '@/api/followRoom'
+import { personalWorkspace } from '@/api/session'
+import { isServerAway } from '@/offline'
+import { takeFields } from './remote'
+import type { NoteSession } from './state'
+
+/** Tags that others give the note on screen, take from it, rename or colour. */
+export function followTags(session: NoteSession): () => void {
+  async function read(): Promise<boolean> {
+    try {
+      const { tags = [] } = await api.getNoteSlim(session.noteId)
+      const isSame = JSON.stringify(tags) === JSON.stringify(session.note.tags ?? [])
+      if (session.isShown && !isSame) takeFields(session, { tags })
+      return true
+    } catch (error) {
+      return !isServerAway(error)
+    }
+  }
+
+  return followRoom('tags', read, session.note.workspaceId ?? personalWorkspace)
+}
