@@ -1,5 +1,5 @@
 import type { FastifyRequest } from 'fastify'
-import type { Note, NotePermission } from '@/api/records'
+import type { NotePermission, ToldRights } from '@/api/records'
 import type { WorkspaceRole } from '@/api/routes/accounts'
 import { thingsWithFile } from './fileUses'
 import { selectPath, spaceFilter, spaceValue, splitNodeKey } from './notes/tree'
@@ -521,9 +521,14 @@ export function toldRights(
   user: Asker,
   { workspaceId, userId }: Space,
   { right, mayReshare: canReshare, mayDownload }: Held,
-): Pick<Note, 'permission' | 'canReshare' | 'mayDownload'> {
+): ToldRights {
   if (workspaceId === null && userId === user.id) return {}
-  return { permission: permissionOf(right), canReshare, ...(!mayDownload && { mayDownload }) }
+  return {
+    permission: permissionOf(right),
+    canReshare,
+    ...(!mayDownload && { mayDownload }),
+    ...(right === 'write' && { mayMove: false }),
+  }
 }
 
 /** How notes and folders name a right: their screens know no `maintain`. */

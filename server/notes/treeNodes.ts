@@ -11,14 +11,14 @@ type StoredTreeNode = Omit<KnowledgeTreeNode, 'access' | 'childCount' | 'isDelet
 
 const folderRows = `
   SELECT 'notebook:' || id AS id, treeParent AS parentId, name AS title, 'folder' AS nodeType,
-    'notebook' AS resourceType, id AS resourceId, sortOrder, isExpanded, 0 AS isPinned, 0 AS isFavorite,
+    'notebook' AS resourceType, id AS resourceId, sortOrder, isExpanded, 0 AS isPinned, 0 AS isFavorite, 0 AS isLocked,
     isDeleted AS gone, passwordHash IS NOT NULL AS isPasswordProtected, icon, createdAt, updatedAt
   FROM notebooks`
 
 const documentRows = `
   SELECT 'note:' || id AS id, treeParent AS parentId, title,
     CASE contentFormat WHEN 'markdown' THEN 'markdown' ELSE 'note' END AS nodeType,
-    'note' AS resourceType, id AS resourceId, sortOrder, isExpanded, isPinned, isFavorite,
+    'note' AS resourceType, id AS resourceId, sortOrder, isExpanded, isPinned, isFavorite, isLocked,
     isTrashed AS gone, 0 AS isPasswordProtected, '' AS icon, createdAt, updatedAt
   FROM notes`
 

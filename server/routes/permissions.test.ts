@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
-import type { Note, Notebook, NoteListItem, SearchHit, User } from '@/api/records'
+import { type Note, type Notebook, type NoteListItem, rightsOn, type SearchHit, type User } from '@/api/records'
 import type { NodeMember, NodeRole } from '@/api/routes/tree'
 import type { KnowledgeTreeNode } from '@/tree/model'
 import { startTestServer, type TestServer, type Visitor } from '../testServer'
@@ -106,6 +106,19 @@ it('lets only managers change rights, and nobody their own or the owner’s', as
   ])
   expect(body.inheritsFromParent).toBe(true)
 })
+
+it.each(['readonly', 'editor', 'maintainer'] as const)(
+  'tells %s of a note what they may do with it',
+  async (preset) => {
+    await give(guestId, preset)
+    const told = rightsOn((await guest.ask<Note>(`/notes/${inside.id}`)).body)
+    const tries = { mayWrite: { isPinned: 1 }, mayMove: { isTrashed: 1 } }
+    for (const [right, change] of Object.entries(tries)) {
+      const { status } = await guest.ask(`/notes/${inside.id}`, { method: 'PUT', body: change })
+      expect([right, status === 200]).toEqual([right, told[right as keyof typeof tries]])
+    }
+  },
+)
 
 it('finds active people by name, and by a whole e-mail address only', async () => {
   const admin = await server.signIn()

@@ -1,4 +1,4 @@
-import type { Flag, Note } from './records'
+import type { Flag, Note, ToldRights } from './records'
 
 /*
  * What lists and trees show of a space, in one answer: its folders, and of its notes what a card says. Whoever has it asks
@@ -22,7 +22,7 @@ export interface ListedRights {
   folder: NodeCapabilities
   note: NodeCapabilities
   /** As notes and folders say it themselves. */
-  told: Pick<Note, 'permission' | 'canReshare' | 'mayDownload'>
+  told: ToldRights
 }
 
 export type NodeKey = `notebook:${string}` | `note:${string}`

@@ -82,7 +82,12 @@ export interface Note {
   canReshare?: boolean
   /** false: the reader may take nothing away. Absent means yes. */
   mayDownload?: boolean
+  /** false: whoever may write in it has no say in where it stands, nor whether it goes into the trash. */
+  mayMove?: boolean
 }
+
+/** What a note says of its reader's rights. */
+export type ToldRights = Pick<Note, 'permission' | 'canReshare' | 'mayDownload' | 'mayMove'>
 
 /** Cuts a note at its headings: the named sections become notes of their own. */
 export interface NoteSplitRequest {
@@ -235,15 +240,21 @@ export interface Done {
   success: boolean
 }
 
-/** Whether the signed-in user may hand this note on by a link. */
-export function mayShareNote({ permission, canReshare }: Pick<Note, 'permission' | 'canReshare'>): boolean {
-  return permission === undefined || !!canReshare
+/** What the signed-in user may do with a note. Every menu, button, key and drag asks here before it offers anything. */
+export function rightsOn({ permission, canReshare, mayDownload, mayMove }: ToldRights) {
+  const mayWrite = permission === undefined || permission === 'write' || permission === 'manage'
+  return {
+    mayWrite,
+    /** Into another place or order, into the trash and out of it. */
+    mayMove: mayWrite && mayMove !== false,
+    /** By a link. */
+    mayShare: permission === undefined || !!canReshare,
+    mayDownload: mayDownload !== false,
+  }
 }
 
 /** Whether the signed-in user may change this note, or put something into this folder. */
-export function isWritableNote(note: Pick<Note, 'permission'>): boolean {
-  return note.permission === undefined || note.permission === 'write' || note.permission === 'manage'
-}
+export const isWritableNote = (thing: Pick<Note, 'permission'>): boolean => rightsOn(thing).mayWrite
 
 /** A mind map; its document (`src/mindmap/document.ts`) travels as JSON text. */
 export interface MindMap {

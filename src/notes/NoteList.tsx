@@ -3,13 +3,14 @@ import { Plus } from 'lucide-react'
 import { type MouseEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { forgetRecords } from '@/api/mobileBootstrap'
-import { isWritableNote, type Notebook, type NoteListItem } from '@/api/records'
+import { isWritableNote, type Notebook, type NoteListItem, rightsOn } from '@/api/records'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot, useAppValue, useContextMenu } from '@/shell/store'
 import { ContextMenu, ignoreOpeningTouch } from '@/ui/ContextMenu'
 import { useLongPress } from '@/ui/useLongPress'
 import { NotesOff, useAreNotesOff } from '@/workspace/NotesOff'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { useBulkAi } from './ai/useBulkAi'
 import { runNoteCommand, useNoteContext } from './commands'
 import type { NoteCreateKind } from './commands/createNote'
@@ -25,7 +26,7 @@ import { NoteListHeader } from './NoteListHeader'
 import { NoteListState } from './NoteListState'
 import { createNoteListActions, type MoveNotesRequest } from './noteActions'
 import { idOfSpace, labelNotebooks } from './notebookPaths'
-import { buildNoteContextMenuItems } from './noteMenu'
+import { buildNoteContextMenuItems, isMovable } from './noteMenu'
 import { loadNoteListSort, saveNoteListSort } from './noteSort'
 import { PullToRefresh } from './PullToRefresh'
 import { RenameNoteDialog } from './RenameNoteDialog'
@@ -77,10 +78,11 @@ function NotesOfView() {
   const [renamed, setRenamed] = useState<{ id: string | null; title: string }>({ id: null, title: '' })
   const { requestCreate, picker } = useNoteCreation()
   const mayCreate = useMayCreateNotes()
+  const mayWriteInSpace = useMayWriteInSpace()
 
   const scroller = useRef<HTMLDivElement>(null)
   const isPartial = viewMode === 'favorites' || viewMode === 'tag' || day !== null
-  const canReorder = canReorderManually(sort, viewMode) && rows.every(isWritableNote)
+  const canReorder = canReorderManually(sort, viewMode) && rows.every((note) => rightsOn(note).mayMove)
   const reorder = useNoteReorder({ rows, canReorder, isPartial, reload })
   const { menu, menuRef, openMenuAt, closeMenu } = useContextMenu()
   const context = useNoteContext()
@@ -91,7 +93,8 @@ function NotesOfView() {
   })
 
   const target = menu.isOpen ? rows.find(({ id }) => id === menu.targetId) : undefined
-  const bulkCount = target && selection.ids.size > 1 && selection.ids.has(target.id) ? selection.ids.size : 1
+  const selected = useMemo(() => rows.filter(({ id }) => selection.ids.has(id)), [rows, selection.ids])
+  const isBulk = target !== undefined && selected.length > 1 && selected.includes(target)
   const sharedIds = useSharedNoteIds(rows)
   const topLevel = t('tree.move.root')
   const labels = useMemo(
@@ -99,11 +102,13 @@ function NotesOfView() {
     [viewMode, notebooks, topLevel],
   )
 
-  /** The selected notes that may be changed; says so when there are none. */
+  // In the trash they can only be let go.
+  const mayMoveSelected = !isInTrash && selected.some((note) => rightsOn(note).mayMove)
+
+  /** The selected notes that can go elsewhere; says so when all are locked. */
   const eligible = (): NoteListItem[] => {
-    const writable = rows.filter((note) => selection.ids.has(note.id) && isWritableNote(note))
-    const notes = writable.filter(({ isLocked }) => !isLocked)
-    if (notes.length === 0) toast.warning(t(writable.length === 0 ? 'common.onlyReader' : 'editor.lockedBanner'))
+    const notes = selected.filter(isMovable)
+    if (notes.length === 0) toast.warning(t('editor.lockedBanner'))
     return notes
   }
 
@@ -119,11 +124,10 @@ function NotesOfView() {
     if (notes.length > 0) setMove(actions.planMove(notes, first))
   }
 
-  const bulkAi = useBulkAi(() => rows.filter(({ id }) => selection.ids.has(id)))
+  const bulkAi = useBulkAi(() => selected.filter(isWritableNote))
   const choose = (id: string) => {
     closeMenu()
     if (!target) return
-    const isBulk = bulkCount > 1
     if (runNoteCommand(id, context, [target])) return
     if (id === 'rename') setRenamed({ id: target.id, title: target.title })
     else if (id === 'move') isBulk ? moveSelected(target) : setMove(actions.planMove([target]))
@@ -143,7 +147,7 @@ function NotesOfView() {
         hasDay={day !== null}
         onToggleCalendar={toggleCalendar}
         onCreate={mayCreate ? requestCreate : undefined}
-        onEmptyTrash={actions.emptyTrash}
+        onEmptyTrash={mayWriteInSpace ? actions.emptyTrash : undefined}
       />
       {isCalendarShown && (
         <NoteCalendar selectedDate={day} onSelect={setDay} onClear={() => setDay(null)} dateCounts={dayCounts} />
@@ -155,10 +159,9 @@ function NotesOfView() {
       {selection.ids.size > 0 && (
         <SelectionBar
           count={selection.ids.size}
-          isInTrash={isInTrash}
-          tools={bulkAi.buttons}
-          onMove={() => moveSelected()}
-          onTrash={trashSelected}
+          tools={!isInTrash && selected.some(isWritableNote) && bulkAi.buttons}
+          onMove={mayMoveSelected ? () => moveSelected() : undefined}
+          onTrash={mayMoveSelected ? trashSelected : undefined}
           onClear={selection.clear}
         />
       )}
@@ -249,8 +252,8 @@ function NotesOfView() {
         y={menu.y}
         menuRef={menuRef}
         items={useMemo(
-          () => (target ? buildNoteContextMenuItems(target, isInTrash, bulkCount) : []),
-          [target, isInTrash, bulkCount],
+          () => (target ? buildNoteContextMenuItems(target, isInTrash, isBulk ? selected : undefined) : []),
+          [target, isInTrash, isBulk, selected],
         )}
         header={target?.title || t('noteList.note')}
         onAction={choose}

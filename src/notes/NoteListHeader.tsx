@@ -20,7 +20,7 @@ interface NoteListHeaderProps {
   onToggleCalendar(): void
   /** Missing: the user only reads here. */
   onCreate?(kind: NoteCreateKind): void
-  onEmptyTrash(): void
+  onEmptyTrash?(): void
 }
 
 /** The view's title and tools. */
@@ -59,21 +59,20 @@ export function NoteListHeader({
           </IconButton>
         </>
       )}
-      {isInTrash ? (
+      {isInTrash && onEmptyTrash && (
         <IconButton label={t('sidebar.emptyTrash')} danger onClick={onEmptyTrash}>
           <Trash2 />
         </IconButton>
-      ) : (
-        onCreate && (
-          <NewNoteMenu
-            onPick={onCreate}
-            trigger={
-              <IconButton label={t('common.newNote')}>
-                <Plus />
-              </IconButton>
-            }
-          />
-        )
+      )}
+      {!isInTrash && onCreate && (
+        <NewNoteMenu
+          onPick={onCreate}
+          trigger={
+            <IconButton label={t('common.newNote')}>
+              <Plus />
+            </IconButton>
+          }
+        />
       )}
     </PageHeader>
   )

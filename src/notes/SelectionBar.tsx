@@ -5,16 +5,15 @@ import { IconButton } from '@/ui/IconButton'
 
 interface SelectionBarProps {
   count: number
-  /** In the trash, selected notes can only be let go. */
-  isInTrash: boolean
-  /** Further buttons, outside the trash. */
+  /** Further buttons. */
   tools: ReactNode
-  onMove(): void
-  onTrash(): void
+  /** Missing: the notes stay where they are. */
+  onMove?(): void
+  onTrash?(): void
   onClear(): void
 }
 
-export function SelectionBar({ count, isInTrash, tools, onMove, onTrash, onClear }: SelectionBarProps) {
+export function SelectionBar({ count, tools, onMove, onTrash, onClear }: SelectionBarProps) {
   const { t } = useTranslation()
   return (
     <div
@@ -25,16 +24,16 @@ export function SelectionBar({ count, isInTrash, tools, onMove, onTrash, onClear
       <span className="min-w-0 flex-1 truncate font-medium text-accent-strong text-sm">
         {t('noteList.selectedCount', { count })}
       </span>
-      {!isInTrash && (
-        <>
-          <IconButton label={t('noteList.moveSelected')} onClick={onMove}>
-            <FolderInput />
-          </IconButton>
-          {tools}
-          <IconButton label={t('noteList.trashSelected')} danger onClick={onTrash}>
-            <Trash2 />
-          </IconButton>
-        </>
+      {onMove && (
+        <IconButton label={t('noteList.moveSelected')} onClick={onMove}>
+          <FolderInput />
+        </IconButton>
+      )}
+      {tools}
+      {onTrash && (
+        <IconButton label={t('noteList.trashSelected')} danger onClick={onTrash}>
+          <Trash2 />
+        </IconButton>
       )}
       <IconButton label={t('noteList.clearSelection')} onClick={onClear}>
         <X />

@@ -1,5 +1,5 @@
 import { api } from '@/api'
-import type { Notebook, NoteListItem } from '@/api/records'
+import { isWritableNote, type Notebook, type NoteListItem } from '@/api/records'
 import { t } from '@/i18n'
 import { codeOf, messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
@@ -121,7 +121,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
         // Notes of several folders can be gathered in any of them.
         notebookId: notes.every(({ notebookId }) => notebookId === first.notebookId) ? first.notebookId : '',
         sourceWorkspaceId: first.workspaceId || null,
-        notebooks: listOpenNotebooks(getState().notebooks),
+        notebooks: listOpenNotebooks(getState().notebooks).filter(isWritableNote),
       }
     },
 

@@ -1,5 +1,5 @@
 import { ArchiveRestore, Download, FolderInput, Pencil, Trash2 } from 'lucide-react'
-import { isWritableNote, type NoteListItem } from '@/api/records'
+import { type NoteListItem, rightsOn } from '@/api/records'
 import { t } from '@/i18n'
 import type { ContextMenuItem } from '@/ui/ContextMenu'
 import { noteCommandItems } from './commands'
@@ -7,22 +7,29 @@ import { exportIdsOfList } from './commands/exports'
 
 const noteCommandsOfList = ['toggle_pin', 'toggle_favorite', 'toggle_lock']
 
-/** `bulkCount`: how many notes the menu is about when several are selected, else 1. */
+/** `selected`: all notes that the menu is about, where there are several. */
 export function buildNoteContextMenuItems(
   note: NoteListItem,
   isInTrash: boolean,
-  bulkCount: number,
+  selected: readonly NoteListItem[] = [note],
 ): ContextMenuItem[] {
   if (isInTrash) {
+    const disabled = !rightsOn(note).mayMove
     return [
-      { id: 'restore', label: t('noteList.restoreNote'), icon: <ArchiveRestore /> },
+      { id: 'restore', label: t('noteList.restoreNote'), icon: <ArchiveRestore />, disabled },
       line('before-delete'),
-      { id: 'delete_permanent', label: t('noteList.permanentDelete'), icon: <Trash2 />, danger: true },
+      { id: 'delete_permanent', label: t('noteList.permanentDelete'), icon: <Trash2 />, danger: true, disabled },
     ]
   }
+  const bulkCount = selected.length
   const isBulk = bulkCount > 1
-  const isFixed = (!!note.isLocked || !isWritableNote(note)) && !isBulk
-  const rename = { id: 'rename', label: t('notes.rename.action'), icon: <Pencil />, disabled: isFixed }
+  const isFixed = !selected.some(isMovable)
+  const rename = {
+    id: 'rename',
+    label: t('notes.rename.action'),
+    icon: <Pencil />,
+    disabled: !!note.isLocked || !rightsOn(note).mayWrite,
+  }
   const formats = isBulk ? [] : noteCommandItems(exportIdsOfList, [note])
   const exports = { id: 'export_submenu', label: t('noteList.export'), icon: <Download />, children: formats }
   return [
@@ -46,5 +53,8 @@ export function buildNoteContextMenuItems(
     },
   ]
 }
+
+/** Now, and by this user. */
+export const isMovable = (note: NoteListItem): boolean => !note.isLocked && rightsOn(note).mayMove
 
 const line = (id: string): ContextMenuItem => ({ id, label: '', separator: true })

@@ -38,6 +38,7 @@ export function useNoteReorder(options: NoteReorderOptions) {
         const isSame = before.place?.noteId === place?.noteId && before.place?.isAfter === place?.isAfter
         return before.id === id && isSame ? before : { id, place }
       })
+    const isLocked = (id: string) => !!latest.current.rows.find((note) => note.id === id)?.isLocked
     const plan = (place: DropPlace | null): ManualReorderPlan | null => {
       const { rows, dragged, isPartial, canReorder } = latest.current
       return canReorder ? planManualReorder(rows, dragged.id, place, isPartial) : null
@@ -59,6 +60,10 @@ export function useNoteReorder(options: NoteReorderOptions) {
       onDragStart: (event: DragEvent) => {
         const id = noteIdOf(event.target)
         if (!id || !latest.current.canReorder) return
+        if (isLocked(id)) {
+          event.preventDefault()
+          return
+        }
         event.dataTransfer.effectAllowed = 'move'
         event.dataTransfer.setData(noteDragType, id)
         event.dataTransfer.setData('text/plain', id)
@@ -97,7 +102,7 @@ export function useNoteReorder(options: NoteReorderOptions) {
         const noteId = noteIdOf(event.target)
         const finger = event.touches[0]
         const isOnHandle = event.target instanceof Element && event.target.closest('[data-drag-handle]') !== null
-        if (!isOnHandle || !noteId || !finger || !latest.current.canReorder) return false
+        if (!isOnHandle || !noteId || !finger || !latest.current.canReorder || isLocked(noteId)) return false
         touch = { noteId, startX: finger.clientX, startY: finger.clientY, isDragging: false }
         return true
       },

@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next'
-import type { Note } from '@/api/records'
+import { type Note, rightsOn } from '@/api/records'
 import { decideEditorRuntime, isNearlyTooLong } from '@/content/runtime/decideEditorRuntime'
 import { toolbarHeight } from '@/editor/ui/toolbarHeight'
 import { announce } from '@/lib/events'
@@ -44,7 +44,10 @@ export function NoteNotice({ note, controller, actions }: NoteNoticeProps) {
   const areNotesOff = useAreNotesOff()
   const notice = (): [text: string, ...WayOut[]] | null => {
     if (areNotesOff) return [t('workspaceSwitcher.notesOff')]
-    if (note.isTrashed) return [t('pane.inTrash'), [t('pane.restore'), actions.restore]]
+    if (note.isTrashed) {
+      const restore: WayOut = [t('pane.restore'), actions.restore]
+      return [t('pane.inTrash'), ...(rightsOn(note).mayMove ? [restore] : [])]
+    }
     if (note.isLocked) return [t('pane.isLocked'), [t('pane.unlock'), actions.toggleLock]]
     if (controller.isHtmlView) {
       const banner = isFullHtmlDocument(note.content) ? 'fullPageBanner' : 'banner'

@@ -1,5 +1,5 @@
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
-import type { Note } from '@/api/records'
+import { type Note, rightsOn } from '@/api/records'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import type { DocumentHeading } from '@/editor/saveContract'
 import { usePhoneLayout } from '@/editor/viewState/usePhoneLayout'
@@ -45,7 +45,7 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
   const [isPhoneOutlineOpen, setPhoneOutlineOpen] = useState(false)
   const isOutlineShown = !isPhone && isOutlineOpen && !isFullscreen
   const areNotesOff = useAreNotesOff()
-  useDeleteKey(controller.isWritable && !controller.isReadOnly && !areNotesOff, actions.askToTrash)
+  useDeleteKey(rightsOn(note).mayMove && !controller.isReadOnly && !areNotesOff, actions.askToTrash)
 
   const view = {
     controller,

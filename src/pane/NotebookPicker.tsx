@@ -2,7 +2,7 @@ import clsx from 'clsx'
 import { ChevronDown, ChevronRight } from 'lucide-react'
 import { type KeyboardEvent, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { Note } from '@/api/records'
+import { isWritableNote, type Note } from '@/api/records'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
 import { findNotebookPath, idOfSpace, type NotebookNode, notebookIconOrDefault } from '@/notes/notebookPaths'
 import { useAppValue } from '@/shell/store'
@@ -23,7 +23,7 @@ export function NotebookChoices({ note, onSelect }: NotebookChoicesProps) {
   const shared = useAppValue(({ sharedNotebooks }) => sharedNotebooks)
   const locked = useLockedNotebookIds()
   const { workspaceId, notebookId } = note
-  const [roots, around] = useMemo(() => {
+  const [roots, around, closed] = useMemo(() => {
     const byId = new Map(shared.map((notebook) => [notebook.id, notebook]))
     const rootOf = (id: string) => findNotebookPath(byId, id)[0]
     // What others shared stays in the folder that they shared.
@@ -34,6 +34,11 @@ export function NotebookChoices({ note, onSelect }: NotebookChoicesProps) {
     return [
       buildSortedNotebookTree(notebooks.filter(({ id }) => !locked.has(id))),
       new Set(getNotebookAncestors(notebooks, notebookId).map(({ id }) => id)),
+      new Set(
+        [...shared.filter(({ canCreate }) => !canCreate), ...own.filter((notebook) => !isWritableNote(notebook))].map(
+          ({ id }) => id,
+        ),
+      ),
     ]
   }, [own, shared, workspaceId, notebookId, locked])
   return roots.map((root) => (
@@ -43,6 +48,7 @@ export function NotebookChoices({ note, onSelect }: NotebookChoicesProps) {
       depth={0}
       currentId={notebookId}
       around={around}
+      closed={closed}
       onSelect={onSelect}
     />
   ))
@@ -64,11 +70,13 @@ interface NotebookChoiceProps {
   currentId: string | null | undefined
   /** The current one and all above it, which are open from the start. */
   around: ReadonlySet<string>
+  /** The user puts nothing into these. */
+  closed: ReadonlySet<string>
   onSelect(notebookId: string): void
 }
 
 function NotebookChoice({ notebook, depth, ...rest }: NotebookChoiceProps) {
-  const { currentId, around, onSelect } = rest
+  const { currentId, around, closed, onSelect } = rest
   const { t } = useTranslation()
   const [isExpanded, setExpanded] = useState(() => depth === 0 || around.has(notebook.id))
   const isCurrent = notebook.id === currentId
@@ -78,7 +86,7 @@ function NotebookChoice({ notebook, depth, ...rest }: NotebookChoiceProps) {
       <div className="relative flex items-center">
         <button
           type="button"
-          disabled={isCurrent}
+          disabled={isCurrent || closed.has(notebook.id)}
           aria-current={isCurrent || undefined}
           onClick={() => onSelect(notebook.id)}
           style={{ paddingLeft: depth * 14 + 8 + 20 }}

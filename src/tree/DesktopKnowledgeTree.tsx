@@ -13,7 +13,7 @@ import {
   filterTreeByTitle,
   getNodeAncestors,
   groupTreeChildren,
-  isSharedRoot,
+  isMovable,
   type KnowledgeTreeNode,
   listTreeRows,
   type TreeRowEntry,
@@ -113,7 +113,7 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
                 active={node.resourceType === 'note' && node.resourceId === activeNoteId}
                 isUnlocked={isUnlocked}
                 isTabStop={node.id === keys.tabStop}
-                isDraggable={canDrag && node.access.capabilities.canMove && !isSharedRoot(node)}
+                isDraggable={canDrag && isMovable(node)}
                 count={isUnlocked && place.level === 0 ? counts.get(node.id) : undefined}
               />
             )

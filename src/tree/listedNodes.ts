@@ -44,6 +44,7 @@ function nodesOf(part: ListedPart): KnowledgeTreeNode[] {
       isExpanded,
       isPinned: 0,
       isFavorite: 0,
+      isLocked: 0,
       isDeleted: 0,
       isPasswordProtected,
       icon,
@@ -55,7 +56,10 @@ function nodesOf(part: ListedPart): KnowledgeTreeNode[] {
   }
   for (const note of part.notes.values()) {
     if (isTrashed(note)) continue
-    const { id, title, sortOrder, isPinned, isFavorite, createdAt, updatedAt, contentFormat } = noteItem(part, note)
+    const { id, title, sortOrder, isPinned, isFavorite, isLocked, createdAt, updatedAt, contentFormat } = noteItem(
+      part,
+      note,
+    )
     nodes.push({
       id: `note:${id}`,
       parentId: place(note.parent),
@@ -67,6 +71,7 @@ function nodesOf(part: ListedPart): KnowledgeTreeNode[] {
       isExpanded: isNoteExpanded(note),
       isPinned,
       isFavorite,
+      isLocked,
       isDeleted: 0,
       isPasswordProtected: 0,
       icon: '',

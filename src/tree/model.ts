@@ -27,6 +27,7 @@ export interface KnowledgeTreeNode {
   isExpanded: Flag
   isPinned: Flag
   isFavorite: Flag
+  isLocked: Flag
   isDeleted: Flag
   isPasswordProtected: Flag
   /** A folder's emoji, possibly empty. */
@@ -212,6 +213,11 @@ export function withSharedRoots(nodes: readonly KnowledgeTreeNode[]): KnowledgeT
 }
 
 export const isSharedRoot = (node: KnowledgeTreeNode): boolean => !!node.sharedRootId && node.sharedRootId === node.id
+
+/** By hand: a locked document stays where it is, and so does what somebody else has shared, as a whole. */
+export function isMovable(node: KnowledgeTreeNode): boolean {
+  return node.access.capabilities.canMove && !node.isLocked && !isSharedRoot(node)
+}
 
 type MoveRefusal = 'ownAndShared' | 'sharedRoot' | 'intoItself'
 

@@ -18,7 +18,7 @@ const nothing = {
   canDownload: false,
 }
 
-const plain = { isExpanded: 0, isPinned: 0, isFavorite: 0, isDeleted: 0, isPasswordProtected: 0 } as const
+const plain = { isExpanded: 0, isPinned: 0, isFavorite: 0, isLocked: 0, isDeleted: 0, isPasswordProtected: 0 } as const
 const access = { source: 'owner', capabilities: nothing }
 
 /** The current space as far as this device has it, for a start without the server. Documents hang on their folders. */
@@ -110,7 +110,7 @@ function folderNode(folder: Notebook, parentId: string | null): KnowledgeTreeNod
 const isoTime = (time: unknown) => parseServerDate(time)?.toISOString() ?? ''
 
 export function noteNode(note: LocalNote, parentId: string | null): KnowledgeTreeNode {
-  const { id, title, sortOrder = 0, isPinned, isFavorite, contentFormat } = note
+  const { id, title, sortOrder = 0, isPinned, isFavorite, isLocked, contentFormat } = note
   const times = { createdAt: isoTime(note.createdAt), updatedAt: isoTime(note.updatedAt) }
   const nodeType = contentFormat === 'markdown' ? 'markdown' : 'note'
   const kind = { nodeType, resourceType: 'note', resourceId: id } as const
@@ -125,6 +125,7 @@ export function noteNode(note: LocalNote, parentId: string | null): KnowledgeTre
     ...plain,
     isPinned,
     isFavorite,
+    isLocked,
     ...kind,
     ...times,
   }

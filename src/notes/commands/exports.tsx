@@ -1,4 +1,5 @@
 import { FileImage, FileText, FileType, FileType2, type LucideIcon, Printer } from 'lucide-react'
+import { rightsOn } from '@/api/records'
 import { t } from '@/i18n'
 import { isNativeApp } from '@/platform/nativeApp'
 import { loadCode } from '@/shell/feedback'
@@ -41,7 +42,7 @@ export const printNote: NoteCommand = {
 
 /** Whoever may only read takes nothing away. */
 function mayExport([note]: readonly CommandNote[]): boolean {
-  return note !== undefined && note.mayDownload !== false && !note.isTrashed
+  return note !== undefined && rightsOn(note).mayDownload && !note.isTrashed
 }
 
 const inList = (entry: (typeof formats)[number]) => exportCommand(`export_${entry.format}`, entry, false)

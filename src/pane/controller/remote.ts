@@ -152,13 +152,16 @@ export function endLooking(session: NoteSession): void {
 }
 
 /** Words that are on their way decide first: a save that is refused keeps them in a copy, and brings the new rights. */
-function takeRights(session: NoteSession, { permission, canReshare, mayDownload }: Partial<Note>): void {
+function takeRights(session: NoteSession, told: Partial<Note>): void {
   const { note } = session
-  const isSame = permission === note.permission && canReshare === note.canReshare && mayDownload === note.mayDownload
+  const isSame = toldRights.every((right) => told[right] === note[right])
   if (!session.isShown || isSame) return
+const toldRights = ['permission', 'canReshare', 'mayDownload', 'mayMove'] as const
+
   flushEditor(session)
   if (session.unsaved || session.isSaving || session.shared?.isDirty || typedBeyondNote(session)) return
-  session.put({ ...session.note, permission, canReshare, mayDownload })
+  const { permission, canReshare, mayDownload, mayMove } = told
+  session.put({ ...session.note, permission, canReshare, mayDownload, mayMove })
 }
 
 async function takeNewerVersion(session: NoteSession): Promise<void> {

@@ -1,5 +1,5 @@
 import { Share2 } from 'lucide-react'
-import { mayShareNote } from '@/api/records'
+import { rightsOn } from '@/api/records'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
 import type { NoteCommand } from '@/notes/commands'
@@ -9,6 +9,6 @@ export const shareNote: NoteCommand = {
   id: 'share_note',
   label: () => t('editor.shareNote'),
   icon: () => <Share2 />,
-  isOffered: ([note]) => note !== undefined && !note.isTrashed && mayShareNote(note),
+  isOffered: ([note]) => note !== undefined && !note.isTrashed && rightsOn(note).mayShare,
   run: (_, [note]) => note && announce('sorna:share-note', { noteId: note.id, noteTitle: note.title }),
 }
