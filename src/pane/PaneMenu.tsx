@@ -192,8 +192,8 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
   const { controller, actions, areNotesOff, toggleOutline } = view
   const backlinkCount = useBacklinkCount(note.id)
   const isFixed = !!note.isTrashed || !controller.isWritable || areNotesOff
-  const closing = (act: () => unknown) => () => {
   const isPlaceFixed = isFixed || !rightsOn(note).mayMove
+  const closing = (act: () => unknown) => () => {
     onOpenChange(false)
     act()
   }

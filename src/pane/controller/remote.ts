@@ -151,13 +151,13 @@ export function endLooking(session: NoteSession): void {
   if (getState().syncStatus === 'offline') actions.setSyncStatus('idle')
 }
 
+const toldRights = ['permission', 'canReshare', 'mayDownload', 'mayMove'] as const
+
 /** Words that are on their way decide first: a save that is refused keeps them in a copy, and brings the new rights. */
 function takeRights(session: NoteSession, told: Partial<Note>): void {
   const { note } = session
   const isSame = toldRights.every((right) => told[right] === note[right])
   if (!session.isShown || isSame) return
-const toldRights = ['permission', 'canReshare', 'mayDownload', 'mayMove'] as const
-
   flushEditor(session)
   if (session.unsaved || session.isSaving || session.shared?.isDirty || typedBeyondNote(session)) return
   const { permission, canReshare, mayDownload, mayMove } = told
