@@ -1,6 +1,7 @@
 import { t } from '@/i18n'
 import { JOURNAL_SLASH_ITEMS } from '@/notes/journals/slashItems'
 import { toast } from '@/shell/feedback'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import './texts'
 
 /** What the toolbars and menus of both editors leave out for guests: it needs an account. */
@@ -19,6 +20,12 @@ const names = new Set<string>([
 ])
 
 export const needsAccount = (name: string) => names.has(name)
+
+/** For a button of either editor: guests have no account, and whoever only reads in this space puts no task there. */
+export function useIsOffered(name: string, isGuest: boolean | undefined): boolean {
+  const mayWriteInSpace = useMayWriteInSpace()
+  return isGuest ? !needsAccount(name) : mayWriteInSpace || name !== 'quickCapture'
+}
 
 /** For pasted and dropped files. */
 export function refuseGuestFiles(): void {

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next'
 import type { TextKey } from '@/i18n'
 import { IconButton } from '@/ui/IconButton'
 import { useRichTextEditor } from '../editorContext'
-import { needsAccount } from '../guestWriting'
+import { useIsOffered } from '../guestWriting'
 import { useCaret } from './caret'
 import type { ToolbarButtonEntry } from './toolbarEntry'
 
@@ -40,7 +40,7 @@ export function EntryButton({
   const { session, isGuest } = useRichTextEditor()
   const active = useCaret(isActive)
   const enabled = useCaret(isEnabled) ?? true
-  if (isGuest && needsAccount(name)) return null
+  if (!useIsOffered(name, isGuest)) return null
   return (
     <ToolbarButton
       {...rest}

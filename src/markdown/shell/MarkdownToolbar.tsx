@@ -3,7 +3,7 @@ import clsx from 'clsx'
 import { ChevronDown, Columns2, Eye, type LucideIcon, PenLine, Redo2, Sparkle, Undo2 } from 'lucide-react'
 import { Fragment, type MouseEvent } from 'react'
 import { useTranslation } from 'react-i18next'
-import { needsAccount } from '@/editor/guestWriting'
+import { useIsOffered } from '@/editor/guestWriting'
 import { rememberToolbarHeight } from '@/editor/ui/toolbarHeight'
 import type { TextKey } from '@/i18n'
 import { IconButton } from '@/ui/IconButton'
@@ -193,6 +193,7 @@ export function EntryButton({
   onRun?(): void
 }) {
   const { t } = useTranslation()
+  const isOffered = useIsOffered(name, isGuest)
   const run = () => {
     const view = getView()
     if (typeof action === 'string') onTool(action)
@@ -200,7 +201,7 @@ export function EntryButton({
     onRun?.()
   }
 
-  if (isGuest && needsAccount(name)) return null
+  if (!isOffered) return null
   return (
     <IconButton label={t(labelKey)} size={size} onClick={run}>
       {typeof Icon === 'string' ? (

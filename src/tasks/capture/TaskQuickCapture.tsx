@@ -1,9 +1,12 @@
 import { useEffect, useRef, useState } from 'react'
 import { getAuthToken } from '@/api/session'
+import { t } from '@/i18n'
 import { on } from '@/lib/events'
+import { toast } from '@/shell/feedback'
 import { matchesFixedKey } from '@/shell/shortcuts'
 import type { CaptureSource } from '@/shell/taskCapture'
 import { dialogOnFirstUse } from '@/ui/onFirstUse'
+import { mayWriteInSpace } from '@/workspace/workspaces'
 import { emptySource, readSelection } from './selectedText'
 
 const TaskCaptureDialog = dialogOnFirstUse(async () => (await import('./TaskCaptureDialog')).TaskCaptureDialog)
@@ -26,6 +29,10 @@ export function TaskQuickCapture() {
       remembered.current = emptySource
     }
     const open = (detail: Partial<CaptureSource> = {}) => {
+      if (!mayWriteInSpace()) {
+        toast.info(t('common.onlyReader'))
+        return
+      }
       const given = Object.fromEntries(Object.entries(detail).filter(([, value]) => value !== undefined))
       const { text } = remembered.current
       setOld(!('text' in given) && text !== '' && readSelection(document.activeElement)?.text !== text)

@@ -28,7 +28,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { firstClick } from '@/ui/firstClick'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
-import { refusalText } from '@/workspace/workspaces'
+import { refusalText, useMayWriteInSpace } from '@/workspace/workspaces'
 import { deleteTaskInboxItem, isOnItsWay, listTaskInbox, type TaskInboxItem } from '../capture/inbox'
 import { PlanningPanel, type PlanningPanelProps, useExpanded } from '../panels/PlanningPanel'
 import { useFreshLoad } from '../panels/useFreshLoad'
@@ -58,6 +58,7 @@ export function TaskInbox(props: TaskInboxProps) {
   const [isLoading, setLoading] = useState(true)
   const [busyId, setBusyId] = useState<string | null>(null)
   const { run, changed } = useFreshLoad()
+  const mayWrite = useMayWriteInSpace()
 
   /** false: others may have changed it since. */
   const load = useCallback(
@@ -151,9 +152,11 @@ export function TaskInbox(props: TaskInboxProps) {
       onToggle={toggle}
       actions={
         <>
-          <Button size="sm" variant="outline" icon={<Plus />} onClick={capture}>
-            <span className="max-md:sr-only">{t('taskInbox.capture')}</span>
-          </Button>
+          {mayWrite && (
+            <Button size="sm" variant="outline" icon={<Plus />} onClick={capture}>
+              <span className="max-md:sr-only">{t('taskInbox.capture')}</span>
+            </Button>
+          )}
           <IconButton label={t('taskInbox.refresh')} onClick={() => void load(true)}>
             <RefreshCw />
           </IconButton>
@@ -165,8 +168,17 @@ export function TaskInbox(props: TaskInboxProps) {
           <Spinner />
         </div>
       ) : items.length === 0 ? (
-        <button type="button" onClick={capture} className="w-full border-line border-t hover:bg-hover">
-          <EmptyState icon={<CheckCheck />} title={t('taskInbox.empty')} description={t('taskInbox.emptyHint')} />
+        <button
+          type="button"
+          disabled={!mayWrite}
+          onClick={capture}
+          className="w-full border-line border-t enabled:hover:bg-hover"
+        >
+          <EmptyState
+            icon={<CheckCheck />}
+            title={t('taskInbox.empty')}
+            description={mayWrite && t('taskInbox.emptyHint')}
+          />
         </button>
       ) : (
         <div className="border-line border-t px-4 pb-6 md:px-6">
@@ -186,7 +198,9 @@ export function TaskInbox(props: TaskInboxProps) {
               />
             ))}
           </ul>
-          <p className="max-w-205 border-line border-t pt-3 text-sm text-tertiary">{t('taskInbox.organizeHint')}</p>
+          {mayWrite && (
+            <p className="max-w-205 border-line border-t pt-3 text-sm text-tertiary">{t('taskInbox.organizeHint')}</p>
+          )}
         </div>
       )}
     </PlanningPanel>
@@ -204,6 +218,7 @@ interface EntryProps {
 
 function Entry({ item, busy, onComplete, onOrganize }: EntryProps) {
   const { t } = useTranslation()
+  const mayWrite = useMayWriteInSpace()
   // Both the day it is due and its age are told from now.
   useNow()
   const due = formatTaskDueLabel(item)
@@ -240,16 +255,18 @@ function Entry({ item, busy, onComplete, onOrganize }: EntryProps) {
           <span className="shrink-0">· {`${t('taskInbox.captured')} ${formatRelativeHours(item.inboxAt)}`}</span>
         </p>
       </div>
-      <Button
-        size="sm"
-        variant="ghost"
-        icon={<FolderCheck />}
-        disabled={busy}
-        title={t('taskInbox.organizeHint')}
-        onClick={firstClick(onOrganize)}
-      >
-        <span className="max-md:sr-only">{t('taskInbox.organize')}</span>
-      </Button>
+      {mayWrite && (
+        <Button
+          size="sm"
+          variant="ghost"
+          icon={<FolderCheck />}
+          disabled={busy}
+          title={t('taskInbox.organizeHint')}
+          onClick={firstClick(onOrganize)}
+        >
+          <span className="max-md:sr-only">{t('taskInbox.organize')}</span>
+        </Button>
+      )}
     </li>
   )
 }

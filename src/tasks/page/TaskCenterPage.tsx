@@ -86,7 +86,7 @@ export function TaskCenterPage() {
     stats: areTasksKnown ? stats : undefined,
     openHabits:
       habits.state === 'ready'
-        ? habits.habits.filter((habit) => !habit.archivedAt && !habit.todayStatus).length
+        ? habits.habits.filter((habit) => habit.canManage !== false && !habit.archivedAt && !habit.todayStatus).length
         : undefined,
     onFilter: (next: TaskFilter) => view.show({ filter: next }),
     onTab: (next: TaskTab) => view.show({ tab: next }),
@@ -176,7 +176,7 @@ export function TaskCenterPage() {
               actions={actions}
               projects={projects.projects}
               isPhone={isPhone}
-              onStart={() => input.current?.focus()}
+              onStart={mayWrite ? () => input.current?.focus() : undefined}
               onAddChild={addChild}
             />
             {isPhone && batchBar && (

@@ -20,8 +20,8 @@ interface TaskListBodyProps {
   actions: TaskActions
   projects: readonly TaskProject[]
   isPhone: boolean
-  /** Somebody wants to write the first task. */
-  onStart(): void
+  /** Somebody wants to write the first task. Missing for those who only read. */
+  onStart?(): void
   onAddChild(title: string, parentId: string): Promise<boolean>
 }
 
@@ -81,7 +81,7 @@ export function TaskListBody({
   }
   if (listed.length === 0) {
     if (search.trim()) return <TaskEmptyState type="no-search" compact onAction={() => view.setSearch('')} />
-    return <TaskEmptyState type="no-tasks" onAction={onStart} />
+    return <TaskEmptyState type="no-tasks" description={onStart ? undefined : ''} onAction={onStart} />
   }
   if (viewKind === 'board') {
     return (

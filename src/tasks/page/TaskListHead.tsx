@@ -29,16 +29,18 @@ export function TaskListHead({ view, title, detail, isFullscreen, onFullscreen, 
     <PageHeader title={title} detail={detail} className="max-md:hidden">
       {batchBar || (
         <>
-          <Button
-            size="sm"
-            variant="ghost"
-            icon={<Inbox />}
-            title={t('tasks.quickCaptureToInbox')}
-            onClick={() => openTaskCapture({ sourceType: 'manual' })}
-            className="@max-md:hidden"
-          >
-            <span className="@max-2xl:sr-only">{t('tasks.quickCaptureToInbox')}</span>
-          </Button>
+          {mayWrite && (
+            <Button
+              size="sm"
+              variant="ghost"
+              icon={<Inbox />}
+              title={t('tasks.quickCaptureToInbox')}
+              onClick={() => openTaskCapture({ sourceType: 'manual' })}
+              className="@max-md:hidden"
+            >
+              <span className="@max-2xl:sr-only">{t('tasks.quickCaptureToInbox')}</span>
+            </Button>
+          )}
           <ViewKinds {...view} />
           <IconButton
             label={t('tasks.sortByDueTime')}

@@ -16,7 +16,7 @@ import { Input } from '@/ui/Input'
 import { useLayer } from '@/ui/layers'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
-import { refusalText } from '@/workspace/workspaces'
+import { refusalText, useMayWriteInSpace } from '@/workspace/workspaces'
 import { DateField } from '../detail/DateField'
 import { useWholeDate } from '../detail/useWholeDate'
 import { isDone } from '../model/tree'
@@ -69,6 +69,8 @@ export function TaskTimePlanner(props: PlanProps) {
   const [length, setLength] = useState(30)
   const [editedId, setEditedId] = useState<string | null>(null)
   const { run, changed } = useFreshLoad()
+  /** Hours are each person's own, but a task's length is everybody's. */
+  const mayWrite = useMayWriteInSpace()
   /** Answers may come back to another day. */
   const shownDay = useLatest(day)
 
@@ -282,7 +284,7 @@ export function TaskTimePlanner(props: PlanProps) {
             <div>
               <p className="flex items-baseline justify-between pb-1.5 text-sm text-tertiary">
                 {t('timePlanner.estimate')}
-                {selected?.estimatedMinutes ? (
+                {selected?.estimatedMinutes && mayWrite ? (
                   <button type="button" onClick={() => estimate(null)} className="text-accent-strong">
                     {t('timePlanner.clearEstimate')}
                   </button>
@@ -293,7 +295,7 @@ export function TaskTimePlanner(props: PlanProps) {
                   <button
                     key={minutes}
                     type="button"
-                    disabled={!selected}
+                    disabled={!selected || !mayWrite}
                     aria-pressed={selected?.estimatedMinutes === minutes}
                     onClick={() => estimate(minutes)}
                     className="h-7 min-w-14 rounded-button bg-hover px-2 text-secondary text-sm tabular-nums hover:text-primary disabled:opacity-50 aria-pressed:bg-active aria-pressed:text-accent-strong"

@@ -13,7 +13,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { Menu, MenuItem, MenuSub } from '@/ui/Menu'
 import { Spinner } from '@/ui/Spinner'
-import { refusalText } from '@/workspace/workspaces'
+import { refusalText, useMayWriteInSpace } from '@/workspace/workspaces'
 import { useFreshLoad } from '../panels/useFreshLoad'
 import { formatReminderOffsetLabel, REMINDER_CENTER_GROUPS, SNOOZE_PRESETS } from '../planning/reminders'
 import { notificationState } from '../reminders/notifications'
@@ -167,6 +167,7 @@ interface ReminderLineProps {
 
 function ReminderLine({ reminder, isOff, busy, onGo, onChange }: ReminderLineProps) {
   const { t } = useTranslation()
+  const mayWrite = useMayWriteInSpace()
   const { snoozedUntil, reminderAt, dueAt, dueDate, offsetMinutes, enabled } = reminder
   // A due time is the device's own; the other times are the server's.
   const due = dueAt ? formatDayAndTime(new Date(dueAt.replace(' ', 'T'))) : dueDate
@@ -192,7 +193,7 @@ function ReminderLine({ reminder, isOff, busy, onGo, onChange }: ReminderLinePro
         }
       >
         <MenuItem onSelect={onGo}>{t('tasks.reminderCenter.goToTask')}</MenuItem>
-        {!isOff && (
+        {mayWrite && !isOff && (
           <MenuSub label={t('tasks.reminderCenter.snooze')}>
             {SNOOZE_PRESETS.map(({ key, label, compute }) => (
               <MenuItem key={key} onSelect={() => onChange({ enabled: true, snoozedUntil: compute() })}>
@@ -201,10 +202,10 @@ function ReminderLine({ reminder, isOff, busy, onGo, onChange }: ReminderLinePro
             ))}
           </MenuSub>
         )}
-        {!isOff && (
+        {mayWrite && !isOff && (
           <MenuItem onSelect={() => onChange({ enabled: false })}>{t('tasks.reminderCenter.disableReminder')}</MenuItem>
         )}
-        {isOff && enabled !== 1 && (
+        {mayWrite && isOff && enabled !== 1 && (
           <MenuItem onSelect={() => onChange({ enabled: true })}>{t('tasks.reminderCenter.enableReminder')}</MenuItem>
         )}
       </Menu>

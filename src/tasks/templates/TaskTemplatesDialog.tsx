@@ -12,7 +12,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
-import { refusalText } from '@/workspace/workspaces'
+import { refusalText, useMayWriteInSpace } from '@/workspace/workspaces'
 import { DateField } from '../detail/DateField'
 import { TaskEmptyState } from '../rows/TaskEmptyState'
 import '../texts'
@@ -30,6 +30,7 @@ export function TaskTemplatesDialog({ projects, onClose, onApplied }: TaskTempla
   const [projectId, setProjectId] = useState('')
   const [baseDate, setBaseDate] = useState(() => dateKeyFromToday())
   const [isBusy, setBusy] = useState(false)
+  const mayWrite = useMayWriteInSpace()
 
   const fail = useCallback(
     (what: string, error: unknown) => {
@@ -83,7 +84,7 @@ export function TaskTemplatesDialog({ projects, onClose, onApplied }: TaskTempla
           <Button variant="ghost" onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          <Button disabled={!chosenId} busy={isBusy} onClick={apply}>
+          <Button disabled={!chosenId || !mayWrite} busy={isBusy} onClick={apply}>
             {t('tasks.templates.use')}
           </Button>
         </>
@@ -125,9 +126,11 @@ export function TaskTemplatesDialog({ projects, onClose, onApplied }: TaskTempla
                 <span className="block truncate text-sm text-tertiary">{template.description}</span>
               )}
             </button>
-            <IconButton label={t('common.delete')} danger onClick={() => void remove(template.id)}>
-              <Trash2 />
-            </IconButton>
+            {mayWrite && (
+              <IconButton label={t('common.delete')} danger onClick={() => void remove(template.id)}>
+                <Trash2 />
+              </IconButton>
+            )}
           </div>
         ))}
       {chosenId && (
