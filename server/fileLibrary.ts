@@ -183,6 +183,14 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
     return uses
   }
 
+  /** The uploader, while allowed to write there, or whoever manages the space: they rename and delete it. */
+  function mayChange(user: Asker, file: StoredFile): boolean {
+    const note = file.noteId ? access.noteThing(file.noteId) : undefined
+    const thing = note ?? { userId: file.userId, workspaceId: file.workspaceId, node: null }
+    const isOwn = file.userId === user.id && access.may(user, 'write', thing)
+    return isOwn || access.may(user, 'manage', { ...thing, node: null })
+  }
+
   async function describe(
     user: Asker,
     rows: readonly StoredFile[],
@@ -208,6 +216,7 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
           folderId: userId === user.id ? folderId : null,
           ...(hash && { hash }),
           ...((await hasThumbnail(mimeType)) && { thumbnailUrl: `${url}?size=480` }),
+          mayChange: mayChange(user, row),
           ...(mayDownload && { directUrl: directUrl(id, user) }),
           ...(first && {
             primaryNote: {
@@ -246,7 +255,7 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
     return db.prepare(`SELECT ${fields} FROM attachments WHERE id = ?`).get(id) as StoredFile | undefined
   }
 
-  return { shownIn, inNote, list, stats, describe, describePage, find }
+  return { shownIn, inNote, list, stats, mayChange, describe, describePage, find }
 }
 
 function inNote(user: Asker, noteId: string): Condition {

@@ -46,13 +46,9 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     return file
   }
 
-  /** The uploader, while allowed to write there, or whoever manages the space. */
   function changeable(user: Asker, id: string): StoredFile {
     const file = readable(user, id)
-    const note = file.noteId ? everywhere.noteThing(file.noteId) : undefined
-    const thing = note ?? { userId: file.userId, workspaceId: file.workspaceId, node: null }
-    const isOwn = file.userId === user.id && everywhere.may(user, 'write', thing)
-    if (!isOwn && !everywhere.may(user, 'manage', { ...thing, node: null })) throw forbidden()
+    if (!library.mayChange(user, file)) throw forbidden()
     return file
   }
 

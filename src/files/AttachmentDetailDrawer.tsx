@@ -32,9 +32,8 @@ interface AttachmentDetailDrawerProps {
   onJumpToNote?(noteId: string): void
   onAfterDelete?(attachmentId: string): void
   onAfterRename?(attachmentId: string, filename: string): void
+  /** Where it is looked after, and not only looked at. */
   canDelete?: boolean
-  /** Whoever may only read keeps the name as it is. */
-  isReadOnly?: boolean
   /** Links to the outside are what matters most. */
   isImageHostMode?: boolean
   /** In place of the usual preview. */
@@ -117,7 +116,7 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
                 {t('files.downloadFile')}
               </Button>
             )}
-            {canDelete && (
+            {canDelete && file.mayChange && (
               <Button variant="outline" icon={<Trash2 />} onClick={remove} className="text-danger">
                 {t('files.deleteFile')}
               </Button>
@@ -210,7 +209,7 @@ function Details({ file, isExpanded, onChange, ...props }: DetailsProps) {
           ) : (
             <>
               <b className="min-w-0 break-words font-medium leading-normal">{filename}</b>
-              {!props.isReadOnly && (
+              {file.mayChange && (
                 <button
                   type="button"
                   onClick={() => setRenaming(true)}
@@ -239,16 +238,18 @@ function Details({ file, isExpanded, onChange, ...props }: DetailsProps) {
             </button>
           </Row>
         )}
-        <Row label={t('files.downloadLink')}>
-          <a
-            href={address}
-            target="_blank"
-            rel="noopener noreferrer"
-            className="truncate text-accent-strong text-sm hover:underline"
-          >
-            {url}
-          </a>
-        </Row>
+        {isDownloadAllowed(url) && (
+          <Row label={t('files.downloadLink')}>
+            <a
+              href={address}
+              target="_blank"
+              rel="noopener noreferrer"
+              className="truncate text-accent-strong text-sm hover:underline"
+            >
+              {url}
+            </a>
+          </Row>
+        )}
       </dl>
       {file.references && <References {...props} references={file.references} />}
     </>

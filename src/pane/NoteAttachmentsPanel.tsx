@@ -20,7 +20,6 @@ import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
-import { useMayWriteInSpace } from '@/workspace/workspaces'
 import type { NotePanelProps } from './notePanelProps'
 import '@/files/texts'
 
@@ -28,19 +27,17 @@ const kinds = ['all', 'image', 'doc', 'video', 'audio', 'other'] as const
 type Kind = (typeof kinds)[number]
 
 /** What is attached to the note on screen. */
-export function NoteAttachments({ note, controller, onClose }: NotePanelProps) {
-  const mayWrite = useMayWriteInSpace() || controller.isEditable
-  return <NoteAttachmentsPanel noteId={note.id} noteTitle={note.title} isReadOnly={!mayWrite} onClose={onClose} />
+export function NoteAttachments({ note, onClose }: NotePanelProps) {
+  return <NoteAttachmentsPanel noteId={note.id} noteTitle={note.title} onClose={onClose} />
 }
 
 interface NoteAttachmentsPanelProps {
   noteId: string
   noteTitle: string
-  isReadOnly?: boolean
   onClose(): void
 }
 
-export function NoteAttachmentsPanel({ noteId, noteTitle, isReadOnly = false, onClose }: NoteAttachmentsPanelProps) {
+export function NoteAttachmentsPanel({ noteId, noteTitle, onClose }: NoteAttachmentsPanelProps) {
   const { t } = useTranslation()
   const openNote = useOpenNote()
   const [files, setFiles] = useState<readonly LibraryFile[]>()
@@ -140,8 +137,7 @@ export function NoteAttachmentsPanel({ noteId, noteTitle, isReadOnly = false, on
       </ul>
       <AttachmentDetailDrawer
         attachmentId={openId}
-        canDelete={!isReadOnly}
-        isReadOnly={isReadOnly}
+        canDelete
         onClose={() => setOpenId(null)}
         onJumpToNote={(id) => {
           onClose()

@@ -24,6 +24,8 @@ export interface LibraryFile extends Attachment {
   hash?: string
   createdAt: string
   folderId?: string | null
+  /** Whether the reader may rename and delete it. */
+  mayChange?: boolean
   /** Opens the file for anybody, without an end date; missing where the reader may not download. Relative to the server. */
   directUrl?: string
   /** Missing: no note refers to the file. */

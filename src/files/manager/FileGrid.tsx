@@ -110,13 +110,15 @@ const FileCard = memo(function FileCard({
               {isDownloading ? <Spinner /> : <Download />}
             </IconButton>
           )}
-          <IconButton
-            label={isImageHostMode ? t('files.copyFormat', { format: 'URL' }) : t('files.copyLink')}
-            onClick={() => void onFile.copy(item)}
-          >
-            {isCopied ? <Check className="text-success" /> : <Copy />}
-          </IconButton>
-          {isImageHostMode && <FormatMenu onChoose={(format) => void onFile.copy(item, format)} />}
+          {item.directUrl && (
+            <IconButton
+              label={isImageHostMode ? t('files.copyFormat', { format: 'URL' }) : t('files.copyLink')}
+              onClick={() => void onFile.copy(item)}
+            >
+              {isCopied ? <Check className="text-success" /> : <Copy />}
+            </IconButton>
+          )}
+          {isImageHostMode && item.directUrl && <FormatMenu onChoose={(format) => void onFile.copy(item, format)} />}
         </span>
       )}
     </li>

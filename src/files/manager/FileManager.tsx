@@ -81,8 +81,7 @@ export function FileManager({ onOpenNote }: FileManagerProps) {
         onJumpToNote={onOpenNote}
         onAfterDelete={(id) => state.removeShown([id])}
         onAfterRename={state.renameShown}
-        canDelete={mayWrite}
-        isReadOnly={!mayWrite}
+        canDelete
         isImageHostMode={state.isHost}
       />
       <FileUploadDialog

@@ -9,7 +9,6 @@ import { Checkbox } from '@/ui/Checkbox'
 import { IconButton } from '@/ui/IconButton'
 import { IconText } from '@/ui/IconText'
 import { Spinner } from '@/ui/Spinner'
-import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { FileTypeIcon } from '../FileTypeIcon'
 import { formatFileSize, formatServerDateTime } from '../formats'
 import type { FileViewProps } from './FileGrid'
@@ -81,7 +80,6 @@ const FileRow = memo(function FileRow({
   selected,
 }: FileRowProps) {
   const { t } = useTranslation()
-  const mayWrite = useMayWriteInSpace()
   const { id, filename, mimeType, size, createdAt, category, thumbnailUrl, url, primaryNote } = item
   const act = () => (isSelecting ? onFile.toggle : onFile.open)(id)
   return (
@@ -157,10 +155,12 @@ const FileRow = memo(function FileRow({
               {isDownloading ? <Spinner /> : <Download />}
             </IconButton>
           )}
-          <IconButton label={t('files.copyLink')} onClick={() => void onFile.copy(item)}>
-            {isCopied ? <Check className="text-success" /> : <Link />}
-          </IconButton>
-          {mayWrite && (
+          {item.directUrl && (
+            <IconButton label={t('files.copyLink')} onClick={() => void onFile.copy(item)}>
+              {isCopied ? <Check className="text-success" /> : <Link />}
+            </IconButton>
+          )}
+          {item.mayChange && (
             <IconButton label={t('common.delete')} danger onClick={() => void onFile.remove(id)}>
               <Trash2 />
             </IconButton>

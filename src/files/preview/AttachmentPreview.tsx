@@ -1,6 +1,7 @@
 import clsx from 'clsx'
 import { Film, Music } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { isDownloadAllowed } from '@/api/attachmentAccess'
 import { t as translate } from '@/i18n'
 import { detectAttachmentKind, isPlayableMedia } from '@/lib/fileKinds'
 import { loadOfflineSyncSettings } from '@/offline/workspaceSync/controls'
@@ -35,6 +36,14 @@ export function AttachmentPreview({ imgMaxHeightClass = 'max-h-[360px]', ...file
   const { t } = useTranslation()
   const { url, filename, mimeType } = file
   const kind = detectAttachmentKind(mimeType, filename)
+  // To look at these is to have them.
+  if ((kind === 'pdf' || kind === 'docx' || kind === 'text') && !isDownloadAllowed(url)) {
+    return (
+      <PreviewNotice icon={<FileTypeIcon mimeType={mimeType} />} title={t('files.noDownload')}>
+        {t('files.noDownloadHint')}
+      </PreviewNotice>
+    )
+  }
   switch (kind) {
     case 'image':
       return (
