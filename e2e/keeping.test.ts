@@ -100,9 +100,8 @@ it('that two devices write at once is all in the note a moment later', async () 
   const second = await world.open({ withoutSocket: true })
   await second.locator('[role=option][data-note-id]', { hasText: note.title }).click()
   await editor(second).click()
-  // Words of their own: most of the same ones would count as one text, sent twice.
-  await Promise.all([page.keyboard.type('from the first'), second.keyboard.type('another writes this')])
-  await expect.poll(() => stored(note), { timeout: 8000 }).toMatch(/(?=.*from the first)(?=.*another writes this)/s)
+  await Promise.all([page.keyboard.type('from the first'), second.keyboard.type('from the second')])
+  await expect.poll(() => stored(note), { timeout: 8000 }).toMatch(/(?=.*from the first)(?=.*from the second)/s)
   const notes = await world.request<Note[]>('/notes')
   expect(notes.filter(({ title }) => title.includes(note.title))).toHaveLength(1)
   for (const device of [page, second]) {

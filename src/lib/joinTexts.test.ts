@@ -29,8 +29,11 @@ const cases: [what: string, base: string, own: string, other: string, joined: st
   ['the same in the last line', 'one\ntwo', 'one', 'one\ntwo and a half', 'one\ntwo and a half'],
   // What one has sent without an answer, and the other has gone on from, stands there once.
   ['words that went on', 'Plan', 'Plan half', 'Plan half a word', 'Plan half a word'],
-  ['on both sides', 'Plan', 'Plan one two', 'Plan one theirs', 'Plan one theirs two'],
   ['in another order', 'Plan', 'Plan a b c d e', 'Plan c d a b', 'Plan c d a b e'],
+  ['with the signs behind its words', '', 'a. b. c.', 'x. y. a. b.', 'x. y. a. b. c.'],
+  // Two people may well begin with the same words: what each has written stays in one piece.
+  ['alike', '', 'from the first', 'from the second', 'from the second from the first'],
+  ['alike in a line', 'Plan\n', 'Plan: call Ann\n', 'Plan: call Bert\n', 'Plan: call Bert: call Ann\n'],
   ['before and behind', 'one', 'one\ntwo', 'zero\none\ntwo\nthree', 'zero\none\ntwo\nthree'],
   ['among others', '', 'mine', 'theirs, mine, theirs', 'theirs, mine, theirs'],
   ['in lines', 'a 1\nb', 'a 1 2\nb 3', 'a 1 2\nb 3 4', 'a 1 2\nb 3 4'],
@@ -70,6 +73,7 @@ it.each([
 it('what has arrived without an answer is no addition of somebody else’s, and goes when its writer takes it back', () => {
   const sent = ['Buy milk and bread', 'Buy milk']
   expect(joinTexts('Buy', 'Buy milk', 'Buy milk and bread, Ann pays', { sent })).toBe('Buy milk, Ann pays')
+  expect(joinTexts('Plan', 'Plan one two', 'Plan one theirs', { sent: ['Plan one'] })).toBe('Plan one theirs two')
 })
 
 it('of any changes that two make, no word is lost and none is there twice', () => {

@@ -17,6 +17,8 @@ export interface Writing {
    * then one of them is half of the other. Somebody else's is another word.
    */
   isTyped?(word: string, own: string): boolean
+  /** The own text may begin with words of other windows, which bring them there, too. */
+  holdsOthers?: boolean
 }
 
 /** A stretch of the joined text, and where it begins in each of the texts that have it. */
@@ -207,8 +209,9 @@ interface Part extends Piece {
 }
 
 /**
- * Where most of what one has written is in both, it is the same text, which has gone on in two places: most often this
- * writer's own, sent before the page was loaded anew, or by another window. Else one's comes behind the other's.
+ * Where most of what one has written is in both, it is the same text, which has gone on: most often this writer's own, sent
+ * before the page was loaded anew, or by another window. Else one's comes behind the other's, each in one piece, though both
+ * may have begun with the same words. Of several lines, those that both have stand there once.
  */
 function joinWritten({ own, other, at, writing }: Written): { pieces: Piece[]; isClash: boolean } {
   const isEnded = own.endsWith('\n') && other.endsWith('\n')
@@ -222,16 +225,14 @@ function joinWritten({ own, other, at, writing }: Written): { pieces: Piece[]; i
   }
   const [mine, theirs] = [readParts(own, 'own'), readParts(other, 'other')]
   const pairs = findPairs(mine, theirs, wordsTimeout, (one, next) => isSame(one, next, writing)) ?? []
-  const countWords = (list: readonly Part[]) => list.filter(({ said }) => /[\p{L}\p{N}]/u.test(said)).length
-  const shared = countWords(pairs.map(([part]) => part))
-  const isOneText = shared > 0 && 2 * shared >= Math.min(countWords(mine), countWords(theirs))
+  const isOneText = isSameText({ own, other, writing }, mine, theirs, pairs)
   const common: [own?: Part, other?: Part][] = isOneText ? pairs : []
   const paired = new Set(common.flat())
-  const elsewhere = theirs.filter((part) => !paired.has(part)).map(({ said }) => said)
+  const elsewhere = theirs.filter((part) => !paired.has(part)).map(wordsOf)
   const isTheirsAlone = elsewhere.some(Boolean)
   /** What is in both counts once, in whatever order. */
-  function isNew({ said }: Part): boolean {
-    const place = isOneText ? elsewhere.indexOf(said) : -1
+  function isNew(part: Part): boolean {
+    const place = isOneText ? elsewhere.indexOf(wordsOf(part)) : -1
     if (place !== -1) elsewhere.splice(place, 1)
     return place === -1
   }
@@ -256,6 +257,35 @@ function joinWritten({ own, other, at, writing }: Written): { pieces: Piece[]; i
   }
 }
 
+/** Without the signs at the end, if there is anything else. */
+const wordsOf = ({ said }: Part) => said.replace(/(?<=[\p{L}\p{N}])[^\p{L}\p{N}]+$/u, '')
+
+/**
+ * Most of what one has written is in both. Where each goes on in another way behind the same words, two people have begun
+ * alike, but for whole lines, and for titles, which take in what other windows write.
+ */
+function isSameText(
+  { own, other, writing }: Pick<Written, 'own' | 'other' | 'writing'>,
+  mine: readonly Part[],
+  theirs: readonly Part[],
+  pairs: readonly (readonly [own: Part, other: Part])[],
+): boolean {
+  const paired = new Set(pairs.flat())
+  const [said, heard] = [new Set(mine.map(wordsOf)), new Set(theirs.map(wordsOf))]
+  const isInBoth = (part: Part) => paired.has(part) || (said.has(wordsOf(part)) && heard.has(wordsOf(part)))
+  const countWords = (list: readonly Part[]) => list.filter((part) => /[\p{L}\p{N}]/u.test(part.said)).length
+  const shared = countWords(mine.filter(isInBoth))
+  const isHalf = shared > 0 && 2 * shared >= Math.min(countWords(mine), countWords(theirs))
+  const isAlone = (part: Part | undefined) => !!part && !isInBoth(part)
+  const behind = (parts: readonly Part[], part: Part | undefined) => parts[part ? parts.indexOf(part) + 1 : 0]
+  const isForked = [[], ...pairs].some(([one, next]) => isAlone(behind(mine, one)) && isAlone(behind(theirs, next)))
+  if (writing.holdsOthers) {
+    const [first] = pairs
+    return isHalf || (!!first && first[0] === mine[0] && (first[1] === theirs[0] || !isForked))
+  }
+  return isHalf && (/\n/.test(own + other) || own.startsWith(other) || other.startsWith(own) || !isForked)
+}
+
 /** Who writes on in a word comes before who writes another one, and both before who begins a new line. */
 function inOrder(own: readonly Part[], other: readonly Part[]): Part[] {
   const rankOf = ([first]: readonly Part[]) =>
@@ -265,7 +295,7 @@ function inOrder(own: readonly Part[], other: readonly Part[]): Part[] {
 
 /** One of them may have gone on from the other: behind a whole word, or in one that the same writer had begun. */
 function isSame(own: Part, other: Part, { isTyped }: Writing): boolean {
-  if (own.said === other.said) return true
+  if (wordsOf(own) === wordsOf(other)) return true
   const [half, whole] = own.said.length < other.said.length ? [own, other] : [other, own]
   if (!half.said || !whole.said.startsWith(half.said)) return false
   if (!gapBetween(half.said, whole.said.slice(half.said.length))) return true

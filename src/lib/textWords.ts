@@ -4,8 +4,8 @@ const singles = ['Han', 'Hiragana', 'Katakana', 'Thai', 'Lao', 'Khmer', 'Myanmar
   .join('')
 const word = `[${singles}]\\p{M}*|(?:(?![${singles}])[\\p{L}\\p{M}\\p{N}_])+`
 const wordsAndSigns = new RegExp(`${word}|\\S`, 'gu')
-/** With the space before them. */
-export const spacedWords = new RegExp(`\\s*(?:${word}|\\S)|\\s+$`, 'gu')
+/** With the space before them, and the signs behind. */
+export const spacedWords = new RegExp(`\\s*(?:(?:${word})[^\\s\\p{L}\\p{M}\\p{N}_]*|\\S)|\\s+$`, 'gu')
 const startsWord = new RegExp(`^(?![${singles}])[\\p{L}\\p{N}]`, 'u')
 const endsWord = new RegExp(`(?![${singles}])[^\\s]$`, 'u')
 

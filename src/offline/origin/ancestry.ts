@@ -88,7 +88,7 @@ export function titleBeside(
 }
 
 /** `own` may have arrived, and so may the names that its writer has sent on the way to it. */
-export function joinSentTitle(
+function joinSentTitle(
   noteId: string,
   { base, own, others }: { base: string; own: string; others: string },
   { passed = [] }: Partial<Ancestry> = {},
@@ -96,7 +96,8 @@ export function joinSentTitle(
   const mark = contentFingerprint(own)
   const at = passed.findLastIndex(({ title }) => title === mark)
   const earlier = passed.slice(0, at === -1 ? passed.length : at).flatMap(({ titleText }) => titleText ?? [])
-  return joinTexts(base, own, others, { sent: [...earlier, own], isTyped: (word) => isTypedHere(noteId, word) })
+  const isTyped = (word: string) => isTypedHere(noteId, word)
+  return joinTexts(base, own, others, { sent: [...earlier, own], isTyped, holdsOthers: true })
 }
 
 /** The same over a note that may be older than what the title grew from, as this device's copy is at times. */
