@@ -301,7 +301,9 @@ async function followConversion(session: NoteSession, server: Note): Promise<voi
   // A save that was refused a moment earlier may have taken everything along.
   if (!unsaved || !isOtherFormat(unsaved, server)) return
   const { baseVersion, contentFormat } = unsaved
-  const { title = unsaved.title, content, contentText } = takeSnapshot(session) ?? unsaved
+  // Words of an earlier visit may have yet to come on the screen.
+  const shown = session.flags.isCheckingDraft ? null : takeSnapshot(session)
+  const { title = unsaved.title, content, contentText } = shown ?? unsaved
   const typed = { title, content, contentText, contentFormat, version: baseVersion }
   traceStep(noteId, 'pane.takesAlong', { own: typed, server })
   const rebased = isWritableNote(server) && rebase(typed, ancestry, server, { isUnattended: true, join })
