@@ -3,8 +3,10 @@ import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
+import { joinTexts } from '@/lib/joinTexts'
 import { isSharedHere, learnTypedTitle, nameAmongWaiting } from '@/offline'
 import { toast } from '@/shell/feedback'
+import { findPlace } from '@/shell/store'
 import type { NoteContext } from './context'
 import { noteChanged } from './noteChanged'
 import { isQueuedWrite } from './writeNotes'
@@ -20,7 +22,11 @@ export async function renameNote(
   announce('sorna:before-note-switch')
   learnTypedTitle(note.id, note.version, note.title, typed)
   const title = nameAmongWaiting(note, typed)
-  noteChanged(context, { id: note.id, title })
+  const state = context.getState()
+  const shown = findPlace(state, note.id)?.read(state)
+  // An open note may have heard of a newer name. Under its version, one without the words of others would take them away.
+  const shownTitle = shown && shown.version > note.version ? joinTexts(note.title, title, shown.title) : title
+  noteChanged(context, { id: note.id, title: shownTitle })
   let saved: Partial<Note> = {}
   try {
     saved = await api.updateNote(note.id, { title, version: note.version })
@@ -42,7 +48,7 @@ export async function renameNote(
   const isTextKnown = typeof version === 'number' && !isSharedHere(note.id)
   noteChanged(context, {
     id: note.id,
-    title: saved.title ?? title,
+    title: saved.title ?? shownTitle,
     ...(updatedAt && { updatedAt }),
     ...(isTextKnown && { version }),
   })

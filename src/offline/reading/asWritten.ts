@@ -104,7 +104,7 @@ async function serverContentOf({ id, content }: Note): Promise<string | undefine
 function serverTitleOf(copy: Named, waiting: readonly OfflineQueueItem[]): string {
   const named = waiting.filter((item) => typeof item.body?.title === 'string' && versionOf(item) >= copy.version)
   const newest = Math.max(...named.map(versionOf))
-  return named.find((item) => versionOf(item) === newest)?.ancestry?.base?.titleText ?? copy.title
+  return named.findLast((item) => versionOf(item) === newest)?.ancestry?.base?.titleText ?? copy.title
 }
 
 const versionOf = ({ body }: OfflineQueueItem) => Number(body?.version ?? 0)

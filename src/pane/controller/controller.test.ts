@@ -533,6 +533,25 @@ describe('a text that waited while others wrote on', () => {
     await vi.waitFor(() => expect(server.texts().map(wordsOf)).toEqual(['mine, too three!']))
   })
 
+  it('stays on the screen while the server tells of a newer one that lacks it', async () => {
+    const note = rich('n1', inBlocks('a:one b:two'))
+    const before = await openPage()
+    await before.api.getNote('n1')
+    server.isDown = true
+    await before.api.updateNote('n1', { title: `${note.title} mine`, version: 1 }).catch(() => {})
+    before.leave()
+    const { page, pane, tell } = await openNote()
+    server.isDown = false
+    server.change('n1', { content: inBlocks('a:one b:theirs') })
+    tell()
+    await pane.settled()
+    expect(pane.editor.title).toBe(`${note.title} mine`)
+    await page.syncNow()
+    await pane.settled()
+    await vi.waitFor(() => expect(wordsOf(pane.editor.content)).toBe('one theirs'))
+    expect([pane.editor.title, server.notes.get('n1')?.title]).toEqual(Array(2).fill(`${note.title} mine`))
+  })
+
   it('is shown together with what waits in other windows, and each brings its own to the server', async () => {
     rich('n1', inBlocks('a:one b:two c:three'))
     const [beside, before] = [await openPage(), await openPage()]

@@ -17,9 +17,13 @@ import {
   hasUnresolvedLocalEdits,
   isOtherFormat,
   isServerAway,
+  isSwitchedOff,
   isTextQueued,
   learnSentText,
   learnServerText,
+  loadOfflineQueue,
+  nameAmongWaiting,
+  pageId,
   recordVersionConflict,
   saveTypedTitle,
   subscribeOfflineQueue,
@@ -90,9 +94,10 @@ export function takeListedNote(session: NoteSession, listed: ListedNote): void {
  * The note's name, once the server has told of one: what its writer has added to it, and the server hasn't got yet, goes with
  * it. Its version must not pass for a name that lacks the words of others.
  */
-export function takeServerTitle(session: NoteSession, title: string): string {
+export function takeServerTitle(session: NoteSession, { title, version }: Pick<Note, 'title' | 'version'>): string {
   const { note, unsaved } = session
-  if (!unsaved) return title
+  // Names from a list, and those of an earlier visit, may still wait.
+  if (!unsaved) return nameAmongWaiting({ id: note.id, title, version }, title)
   const joined = titleBeside({ id: note.id, title }, note.title, ancestryOf(note.id, note.version)) ?? note.title
   session.unsaved = { ...unsaved, title: joined }
   if (joined === title && unsaved.isTitleAlone && !session.isSaving) {
@@ -168,7 +173,7 @@ async function takeNewerVersion(session: NoteSession): Promise<void> {
   const isSaving = () => session.isSaving || session.store.getState().syncStatus === 'saving'
   // Most often it is the answer to that very save, come round the other way.
   session.hasHeldNotice = true
-  if (isSaving() || session.isFetching) return
+  if (isSaving() || session.isFetching || isQueueAhead(session)) return
   session.isFetching = true
   session.hasHeldNotice = false
   try {
@@ -197,6 +202,16 @@ async function takeNewerVersion(session: NoteSession): Promise<void> {
   } finally {
     session.isFetching = false
   }
+}
+
+/** Words of an earlier visit are on the screen, and the queue is about to bring them: the server's text lacks them. */
+function isQueueAhead({ noteId, unsaved }: NoteSession): boolean {
+  return (
+    !unsaved &&
+    loadOfflineQueue().some(
+      (item) => item.noteId === noteId && item.page === pageId && !item.blocked && !isSwitchedOff(item),
+    )
+  )
 }
 
 /** After a save has ended. */
@@ -335,6 +350,7 @@ export function followQueue(session: NoteSession): () => void {
     count = length
     forgetFailure(session)
     if (isShorter && session.unsaved?.isQueued && !session.isSaving) void checkVersion(session, 'queue')
+    if (isShorter && !session.unsaved) resumeNotice(session)
     clearTimeout(timer)
     if (isMissing()) timer = setTimeout(() => isMissing() && saveAgain(session, { mayBeQueued: true }), deliveryTimeout)
   })

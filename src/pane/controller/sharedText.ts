@@ -273,7 +273,7 @@ class Participation implements SharedNote {
       return
     }
     const serverTitle = title ?? ancestryOf(note.id, note.version)?.base?.titleText ?? note.title
-    const shownTitle = takeServerTitle(session, serverTitle)
+    const shownTitle = takeServerTitle(session, { title: serverTitle, version })
     session.put({ ...note, version, updatedAt: updatedAt ?? note.updatedAt, title: shownTitle })
     const content = provider.text.toString()
     learnServerText({ id: note.id, version, title: serverTitle, content })
@@ -449,7 +449,7 @@ class Participation implements SharedNote {
     else if (server.version > session.note.version) {
       this.takeText()
       const { version, updatedAt } = server
-      const title = takeServerTitle(session, server.title)
+      const title = takeServerTitle(session, server)
       session.put({ ...session.note, version, updatedAt, title })
     }
     void provider.copy.describe(server.version, server.title)

@@ -37,10 +37,15 @@ async function openWindow() {
   return { page, pane, realtimeClient, rename }
 }
 
+const writeText = (text: string, contentFormat: Note['contentFormat']) =>
+  contentFormat === 'markdown'
+    ? text
+    : JSON.stringify({ type: 'doc', content: [{ type: 'paragraph', content: [{ type: 'text', text }] }] })
+
 async function storm(seed: number, steps: number, contentFormat: Note['contentFormat']) {
   const roll = dice(seed)
   const server = new TestServer()
-  server.add({ id: 'n1', title, content: 'text', contentFormat })
+  server.add({ id: 'n1', title, content: writeText('text', contentFormat), contentFormat })
   const documents = new TestDocuments()
   documents.create('n1', 'text')
   const words: Record<string, string[]> = { own: [], list: [], device: [], other: [] }
@@ -105,7 +110,7 @@ async function storm(seed: number, steps: number, contentFormat: Note['contentFo
         if (roll(2)) tell()
       },
       'device writes in the text': () => {
-        server.change('n1', contentFormat === 'markdown' ? {} : { content: `text ${step}` })
+        server.change('n1', contentFormat === 'markdown' ? {} : { content: writeText(`text ${step}`, contentFormat) })
         tell()
       },
       'the server tells': tell,
