@@ -10,10 +10,11 @@ const ideograph = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Scrip
 const everyIdeograph = new RegExp(ideograph.source, 'gu')
 /**
  * The index drops signs, but "C#" and "C++" are no "C", and a 🎉 is worth looking for. So each goes in as a word of its
- * own. Those that belong to sentences count only within a word, as in "Node.js"; quotation marks never do.
+ * own. Those that belong to sentences count only within a word, as in "Node.js"; quotation marks never do, and a sign between
+ * blanks is most often Markdown's own, such as that of a list.
  */
 const everySign =
-  /[$+<=>^`|~#%&*@/\\_-]|[.,:;!?()[\]{}](?=[\dA-Za-z\u00c0-\uffff])|[\u00a2-\u00a9\u00ac-\u00b1\u2030-\u2bff]|[\ud83c-\ud83e][\udc00-\udfff]/g
+  /[$%]|(?<=\S)[+<=>^`|~#&*@/\\_-]|[+<=>^`|~#&*@/\\_-](?=\S)|[.,:;!?()[\]{}](?=[\dA-Za-z\u00c0-\uffff])|[\u00a2-\u00a9\u00ac-\u00b1\u2030-\u2bff]|[\ud83c-\ud83e][\udc00-\udfff]/g
 const wordsOfSigns = new Map<string, string>()
 /** A letter that nobody writes, so that no word is taken for a sign. */
 const signMark = 'ꙮ'
