@@ -3,6 +3,7 @@ import { ChevronLeft, ChevronRight, Lock, Pin, Star } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
+import { isInOpenSpace } from '@/notes/notebookPaths'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
 import { IconText } from '@/ui/IconText'
@@ -68,15 +69,17 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
       {!isCompact && (
         <>
           <SyncStatusButton compact size="lg" {...saveState} onManualSync={controller.manualSync} />
-          <IconButton
-            size="lg"
-            label={t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}
-            title=""
-            disabled={!!note.isTrashed || !controller.isWritable || areNotesOff}
-            onClick={actions.toggleFavorite}
-          >
-            <Star className={clsx(!!note.isFavorite && 'fill-current text-star')} />
-          </IconButton>
+          {isInOpenSpace(note) && (
+            <IconButton
+              size="lg"
+              label={t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}
+              title=""
+              disabled={!!note.isTrashed || !controller.isWritable || areNotesOff}
+              onClick={actions.toggleFavorite}
+            >
+              <Star className={clsx(!!note.isFavorite && 'fill-current text-star')} />
+            </IconButton>
+          )}
         </>
       )}
       <PhoneMenu

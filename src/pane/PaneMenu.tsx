@@ -16,11 +16,12 @@ import {
 } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
-import { type Note, rightsOn } from '@/api/records'
+import type { Note } from '@/api/records'
 import { announce } from '@/lib/events'
 import { type NoteCommand, useNoteContext } from '@/notes/commands'
 import { exportsOfOpenNote, printNote } from '@/notes/commands/exports'
 import { pin } from '@/notes/commands/flags'
+import { isInOpenSpace } from '@/notes/notebookPaths'
 import { useAppValue } from '@/shell/store'
 import { Badge } from '@/ui/Badge'
 import { IconButton } from '@/ui/IconButton'
@@ -57,7 +58,7 @@ export function PaneMenu({ note, view, isBarNarrow, onMove }: PaneMenuProps) {
   const { t } = useTranslation()
   const { controller, actions, presence, areNotesOff, isOutlineShown, toggleOutline } = view
   const isMarkdown = note.contentFormat === 'markdown'
-  const isPlaceFixed = !!note.isTrashed || !rightsOn(note).mayMove || areNotesOff
+  const isFixed = !!note.isTrashed || !controller.isWritable || areNotesOff
   return (
     <Menu
       align="end"
@@ -74,7 +75,7 @@ export function PaneMenu({ note, view, isBarNarrow, onMove }: PaneMenuProps) {
         <span className="flex-1" />
         <PresenceAvatars {...presence} />
       </div>
-      <MenuItem icon={<FolderInput />} disabled={isPlaceFixed} onSelect={() => afterMenu(onMove)}>
+      <MenuItem icon={<FolderInput />} disabled={isFixed} onSelect={() => afterMenu(onMove)}>
         {t('editor.moveToNotebook')}
       </MenuItem>
       <MenuItem icon={<ListTree />} onSelect={toggleOutline}>
@@ -125,12 +126,7 @@ export function PaneMenu({ note, view, isBarNarrow, onMove }: PaneMenuProps) {
         )}
       </CommandGroup>
       <MenuSeparator />
-      <MenuItem
-        danger
-        icon={<Trash2 />}
-        disabled={controller.isReadOnly || isPlaceFixed}
-        onSelect={actions.moveToTrash}
-      >
+      <MenuItem danger icon={<Trash2 />} disabled={controller.isReadOnly || isFixed} onSelect={actions.moveToTrash}>
         {t('editor.trashTooltip')}
       </MenuItem>
     </Menu>
@@ -192,7 +188,6 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
   const { controller, actions, areNotesOff, toggleOutline } = view
   const backlinkCount = useBacklinkCount(note.id)
   const isFixed = !!note.isTrashed || !controller.isWritable || areNotesOff
-  const isPlaceFixed = isFixed || !rightsOn(note).mayMove
   const closing = (act: () => unknown) => () => {
     onOpenChange(false)
     act()
@@ -216,9 +211,11 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
           {t('editor.searchInNote')}
         </Item>
       )}
-      <Item icon={<Star />} disabled={isFixed} onClick={closing(actions.toggleFavorite)}>
-        {t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}
-      </Item>
+      {isInOpenSpace(note) && (
+        <Item icon={<Star />} disabled={isFixed} onClick={closing(actions.toggleFavorite)}>
+          {t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}
+        </Item>
+      )}
       <Item
         icon={controller.isReadOnly ? <LockOpen /> : <Lock />}
         disabled={isFixed}
@@ -237,14 +234,14 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
       <hr className="ui-separator" />
       <Item
         icon={<FolderInput />}
-        disabled={isPlaceFixed}
+        disabled={isFixed}
         aria-expanded={isMoveListOpen}
         onClick={() => onMoveListChange(!isMoveListOpen)}
         end={isMoveListOpen ? <ChevronDown /> : <ChevronRight />}
       >
         {t('editor.moveToNotebook')}
       </Item>
-      {isMoveListOpen && !isPlaceFixed && (
+      {isMoveListOpen && !isFixed && (
         <div className="my-1 rounded-card bg-surface">
           <NotebookChoices note={note} onSelect={(notebookId) => closing(() => actions.moveTo(notebookId))()} />
         </div>
@@ -291,7 +288,7 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
       <Item
         data-danger
         icon={<Trash2 />}
-        disabled={controller.isReadOnly || isPlaceFixed}
+        disabled={controller.isReadOnly || isFixed}
         onClick={closing(actions.moveToTrash)}
       >
         {t('editor.trashTooltip')}

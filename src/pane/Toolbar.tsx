@@ -2,8 +2,9 @@ import clsx from 'clsx'
 import { ChevronDown, Eye, Lock, Maximize, Minimize, Pin, Star } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { type Note, rightsOn } from '@/api/records'
+import type { Note } from '@/api/records'
 import { useNoteContext } from '@/notes/commands'
+import { isInOpenSpace } from '@/notes/notebookPaths'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { Badge } from '@/ui/Badge'
 import { IconButton } from '@/ui/IconButton'
@@ -51,7 +52,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
           <button
             type="button"
             title={t('editor.moveToNotebook')}
-            disabled={isFixed || !rightsOn(note).mayMove}
+            disabled={isFixed}
             className="-ml-1.5 flex h-[26px] min-w-0 items-center gap-1 rounded-button px-1.5 text-sm text-tertiary hover:bg-hover aria-expanded:bg-hover"
           >
             <NotebookPath notebookId={note.notebookId} />
@@ -111,13 +112,15 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
           <Pin className={clsx(!!note.isPinned && 'fill-current text-accent')} />
         </IconButton>
       )}
-      <IconButton
-        label={t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}
-        disabled={isFixed}
-        onClick={actions.toggleFavorite}
-      >
-        <Star className={clsx(!!note.isFavorite && 'fill-current text-star')} />
-      </IconButton>
+      {isInOpenSpace(note) && (
+        <IconButton
+          label={t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}
+          disabled={isFixed}
+          onClick={actions.toggleFavorite}
+        >
+          <Star className={clsx(!!note.isFavorite && 'fill-current text-star')} />
+        </IconButton>
+      )}
       {!isNarrow && (
         <>
           <AiButtons note={note} isReadOnly={isReadOnly || areNotesOff} />

@@ -3,6 +3,7 @@ import { type Flag, isWritableNote } from '@/api/records'
 import { type TextKey, t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
+import { isInOpenSpace } from '../notebookPaths'
 import { changeNotes } from './changeNotes'
 import type { CommandNote, NoteCommand } from './command'
 import type { NoteFlag } from './noteChanged'
@@ -10,12 +11,13 @@ import type { NoteFlag } from './noteChanged'
 type State = readonly [labelKey: TextKey, icon: LucideIcon]
 
 export const pin = flagCommand('toggle_pin', 'isPinned', ['noteList.pin', Pin], ['noteList.unpin', PinOff])
-export const favorite = flagCommand(
-  'toggle_favorite',
-  'isFavorite',
-  ['noteList.favorite', Star],
-  ['noteList.unfavorite', StarOff],
-)
+const star = flagCommand('toggle_favorite', 'isFavorite', ['noteList.favorite', Star], ['noteList.unfavorite', StarOff])
+
+/** What somebody else shares stands among that person's favourites, and nobody changes those for them. */
+export const favorite: NoteCommand = {
+  ...star,
+  isOffered: (notes) => notes.every(isInOpenSpace) && star.isOffered(notes),
+}
 
 export const lock = flagCommand('toggle_lock', 'isLocked', ['noteList.lock', Lock], ['noteList.unlock', LockOpen])
 
