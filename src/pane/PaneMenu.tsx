@@ -16,7 +16,7 @@ import {
 } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { Note } from '@/api/records'
+import { type Note, rightsOn } from '@/api/records'
 import { announce } from '@/lib/events'
 import { type NoteCommand, useNoteContext } from '@/notes/commands'
 import { exportsOfOpenNote, printNote } from '@/notes/commands/exports'
@@ -58,7 +58,7 @@ export function PaneMenu({ note, view, isBarNarrow, onMove }: PaneMenuProps) {
   const { t } = useTranslation()
   const { controller, actions, presence, areNotesOff, isOutlineShown, toggleOutline } = view
   const isMarkdown = note.contentFormat === 'markdown'
-  const isFixed = !!note.isTrashed || !controller.isWritable || areNotesOff
+  const isPlaceFixed = !!note.isTrashed || !rightsOn(note).mayMove || areNotesOff
   return (
     <Menu
       align="end"
@@ -75,7 +75,7 @@ export function PaneMenu({ note, view, isBarNarrow, onMove }: PaneMenuProps) {
         <span className="flex-1" />
         <PresenceAvatars {...presence} />
       </div>
-      <MenuItem icon={<FolderInput />} disabled={isFixed} onSelect={() => afterMenu(onMove)}>
+      <MenuItem icon={<FolderInput />} disabled={isPlaceFixed} onSelect={() => afterMenu(onMove)}>
         {t('editor.moveToNotebook')}
       </MenuItem>
       <MenuItem icon={<ListTree />} onSelect={toggleOutline}>
@@ -126,7 +126,12 @@ export function PaneMenu({ note, view, isBarNarrow, onMove }: PaneMenuProps) {
         )}
       </CommandGroup>
       <MenuSeparator />
-      <MenuItem danger icon={<Trash2 />} disabled={controller.isReadOnly || isFixed} onSelect={actions.moveToTrash}>
+      <MenuItem
+        danger
+        icon={<Trash2 />}
+        disabled={controller.isReadOnly || isPlaceFixed}
+        onSelect={actions.moveToTrash}
+      >
         {t('editor.trashTooltip')}
       </MenuItem>
     </Menu>
@@ -188,6 +193,7 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
   const { controller, actions, areNotesOff, toggleOutline } = view
   const backlinkCount = useBacklinkCount(note.id)
   const isFixed = !!note.isTrashed || !controller.isWritable || areNotesOff
+  const isPlaceFixed = isFixed || !rightsOn(note).mayMove
   const closing = (act: () => unknown) => () => {
     onOpenChange(false)
     act()
@@ -234,14 +240,14 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
       <hr className="ui-separator" />
       <Item
         icon={<FolderInput />}
-        disabled={isFixed}
+        disabled={isPlaceFixed}
         aria-expanded={isMoveListOpen}
         onClick={() => onMoveListChange(!isMoveListOpen)}
         end={isMoveListOpen ? <ChevronDown /> : <ChevronRight />}
       >
         {t('editor.moveToNotebook')}
       </Item>
-      {isMoveListOpen && !isFixed && (
+      {isMoveListOpen && !isPlaceFixed && (
         <div className="my-1 rounded-card bg-surface">
           <NotebookChoices note={note} onSelect={(notebookId) => closing(() => actions.moveTo(notebookId))()} />
         </div>
@@ -288,7 +294,7 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
       <Item
         data-danger
         icon={<Trash2 />}
-        disabled={controller.isReadOnly || isFixed}
+        disabled={controller.isReadOnly || isPlaceFixed}
         onClick={closing(actions.moveToTrash)}
       >
         {t('editor.trashTooltip')}

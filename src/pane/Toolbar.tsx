@@ -2,7 +2,7 @@ import clsx from 'clsx'
 import { ChevronDown, Eye, Lock, Maximize, Minimize, Pin, Star } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { Note } from '@/api/records'
+import { type Note, rightsOn } from '@/api/records'
 import { useNoteContext } from '@/notes/commands'
 import { isInOpenSpace } from '@/notes/notebookPaths'
 import { useAppActions, useAppValue } from '@/shell/store'
@@ -52,7 +52,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
           <button
             type="button"
             title={t('editor.moveToNotebook')}
-            disabled={isFixed}
+            disabled={isFixed || !rightsOn(note).mayMove}
             className="-ml-1.5 flex h-[26px] min-w-0 items-center gap-1 rounded-button px-1.5 text-sm text-tertiary hover:bg-hover aria-expanded:bg-hover"
           >
             <NotebookPath notebookId={note.notebookId} />
