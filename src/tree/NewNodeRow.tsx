@@ -1,11 +1,12 @@
 import { Check, X } from 'lucide-react'
-import { useEffect, useRef } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
 import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { useFieldLayer } from '@/ui/layers'
+import { focusOrigin, giveFocusBack, giveFocusBackSoon } from '@/ui/returnFocus'
 import { Spinner } from '@/ui/Spinner'
 import { indentOf, NodeIcon } from './TreeRow'
 import type { TreeActions } from './useTreeActions'
@@ -38,8 +39,18 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
     if (error) input.current?.focus()
   }, [error])
 
-  const naming = useFieldLayer(true, () => isSaving || actions.cancelCreate())
-  const submit = () => void actions.submitCreate(entry)
+  const [origin] = useState(focusOrigin)
+  const cancel = () => {
+    actions.cancelCreate()
+    giveFocusBackSoon(origin)
+  }
+  const naming = useFieldLayer(true, () => isSaving || cancel())
+  const submit = async () => {
+    const tree = input.current?.closest('[data-swipe-blocker="knowledge-tree-scroll"]')
+    const folder = await actions.submitCreate(entry)
+    const row = folder && tree?.querySelector<HTMLElement>(`[data-knowledge-tree-node-id="${CSS.escape(folder.id)}"]`)
+    if (row) giveFocusBack(row)
+  }
   return (
     <div
       data-knowledge-tree-inline-create
@@ -56,7 +67,7 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
         onChange={(event) => actions.changeNewNode(event.target.value)}
         onKeyDown={(event) => {
           event.stopPropagation()
-          if (event.key === 'Enter' && !isComposing(event.nativeEvent)) submit()
+          if (event.key === 'Enter' && !isComposing(event.nativeEvent)) void submit()
         }}
         {...naming}
         className="h-[25px] min-w-0 flex-1 px-1.5 pointer-coarse:h-9"
@@ -74,7 +85,7 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
         label={t('tree.create.cancel')}
         disabled={isSaving}
         onMouseDown={(event) => event.preventDefault()}
-        onClick={actions.cancelCreate}
+        onClick={cancel}
         className="size-[22px]"
       >
         <X className="size-3.5" />

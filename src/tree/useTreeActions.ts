@@ -153,12 +153,13 @@ export function useTreeActions(variant: TreeVariant) {
 
       cancelCreate: () => setNewNode(null),
 
-      submitCreate: async (entry: NewNodeEntry): Promise<void> => {
-        if (entry.isSaving) return
+      /** Answers with a new folder, which stands in the list by then. Documents open. */
+      submitCreate: async (entry: NewNodeEntry): Promise<KnowledgeTreeNode | null> => {
+        if (entry.isSaving) return null
         const title = entry.title.trim()
         if (!title) {
           setNewNode({ ...entry, error: t('tree.create.nameRequired') })
-          return
+          return null
         }
         setNewNode({ ...entry, title, isSaving: true, error: null })
         const { parentId, kind } = entry
@@ -179,13 +180,13 @@ export function useTreeActions(variant: TreeVariant) {
         } catch (error) {
           takeTyping()
           setNewNode({ ...entry, title, isSaving: false, error: failureMessage(error, 'tree.create.failed') })
-          return
+          return null
         }
         // Whoever has gone to another space meanwhile finds it when they come back.
         if (getCurrentWorkspace() !== workspaceId) {
           takeTyping()
           setNewNode(null)
-          return
+          return null
         }
         if (kind === 'folder') toast.success(t('tree.create.folderCreated'))
         else {
@@ -196,6 +197,7 @@ export function useTreeActions(variant: TreeVariant) {
         else await finish('node-created-inline')
         // Until the new list stands, the field holds the new node's place.
         setNewNode((before) => (before?.isSaving && before.parentId === parentId ? null : before))
+        return kind === 'folder' ? node : null
       },
 
       rename: async (node: KnowledgeTreeNode): Promise<void> => {

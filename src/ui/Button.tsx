@@ -1,5 +1,6 @@
 import clsx from 'clsx'
 import type { ComponentProps, ReactNode } from 'react'
+import { useFocusAfterWork } from './returnFocus'
 import { Spinner } from './Spinner'
 
 export type ButtonVariant = 'default' | 'outline' | 'ghost' | 'destructive'
@@ -24,6 +25,7 @@ export function Button({
   children,
   ...rest
 }: ButtonProps) {
+  useFocusAfterWork(busy)
   return (
     <button
       {...rest}

@@ -2,9 +2,11 @@ import { cleanup, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { useState } from 'react'
 import { afterEach, beforeAll, expect, it } from 'vitest'
+import { Button } from './Button'
 import { ContextMenu } from './ContextMenu'
 import { Dialog } from './Dialog'
 import { Menu, MenuItem } from './Menu'
+import { Popover } from './Popover'
 import { followWriting } from './returnFocus'
 
 beforeAll(followWriting)
@@ -35,6 +37,35 @@ function Page() {
   )
 }
 
+function Tools() {
+  const [open, setOpen] = useState<'panel' | 'dialog' | null>(null)
+  const [isBusy, setBusy] = useState(false)
+  return (
+    <>
+      <Popover
+        open={open === 'panel'}
+        onOpenChange={(next) => setOpen(next ? 'panel' : null)}
+        label="Tools"
+        trigger={<button type="button">Tools</button>}
+      >
+        <button type="button" onClick={() => setOpen('dialog')}>
+          Templates
+        </button>
+      </Popover>
+      {open === 'dialog' && <Dialog open onOpenChange={() => setOpen(null)} title="Templates" />}
+      <Button
+        busy={isBusy}
+        onClick={() => {
+          setBusy(true)
+          setTimeout(() => setBusy(false), 20)
+        }}
+      >
+        Save
+      </Button>
+    </>
+  )
+}
+
 const press = (name: string) => async () => userEvent.click(await screen.findByText(name))
 const key = (text: string) => () => userEvent.keyboard(text)
 const pressRight = async () => userEvent.pointer({ target: screen.getByText('Share'), keys: '[MouseRight]' })
@@ -53,4 +84,21 @@ it.each([
   await key('{Escape}')()
   const origin = expected === 'Text' ? screen.getByLabelText(expected) : screen.getByText(expected)
   await waitFor(() => expect(document.activeElement).toBe(origin))
+})
+
+it('a dialog gives the keyboard to the button of the panel that led to it, and work gives it back to its own', async () => {
+  render(<Tools />)
+  await key('{Tab}{Enter}')()
+  ;(await screen.findByText('Templates')).focus()
+  await key('{Enter}')()
+  await screen.findByRole('dialog')
+  await key('{Escape}')()
+  await waitFor(() => expect(document.activeElement).toBe(screen.getByText('Tools')))
+
+  const save = screen.getByText('Save')
+  save.focus()
+  await key('{Enter}')()
+  // As browsers do with what is disabled.
+  save.blur()
+  await waitFor(() => expect(document.activeElement).toBe(save))
 })

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef } from 'react'
+import { type RefObject, useEffect, useRef, useState } from 'react'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 
 const fading = '[role="dialog"][data-state="closed"]'
@@ -6,6 +6,8 @@ const fading = '[role="dialog"][data-state="closed"]'
 const keyDelay = 30
 /** The text that somebody was last writing in, unless they have used the keys elsewhere since. */
 let lastText: HTMLElement | null = null
+/** What hangs on a button may have closed by the time that something in it is to get the keyboard back. */
+const openers = new WeakMap<Element, Element>()
 
 /** Whoever presses a button or a row in the middle of writing has no use for the keyboard there. */
 export function followWriting(): void {
@@ -37,6 +39,9 @@ export function focusOrigin(): HTMLElement | null {
   const menu = active?.closest('[role="menu"][aria-labelledby]')
   const origin = menu ? document.getElementById(menu.getAttribute('aria-labelledby') ?? '') : active
   const text = textBeforePress()
+  const panel = active?.closest('[role="dialog"][id]:not([aria-modal])')
+  const opener = panel && document.querySelector(`[aria-controls="${panel.id}"]`)
+  if (active && opener) openers.set(active, opener)
   // What lies below a dialog waits for its end.
   if (text && dialogAround(text) === dialogAround(origin)) return text
   return origin instanceof HTMLElement && origin !== document.body ? origin : null
@@ -47,8 +52,9 @@ const dialogAround = (element: Element | null) => element?.closest('[aria-modal=
 /** Unless somebody has put the keyboard elsewhere since: by then it lies with the page, or with a dialog below. */
 export function giveFocusBack(origin: HTMLElement | null): void {
   const { activeElement } = document
-  const isFree = !activeElement || activeElement.contains(origin) || activeElement.closest(fading) !== null
-  if (isFree && origin?.isConnected) origin.focus({ preventScroll: true })
+  const target = origin && !origin.isConnected ? openers.get(origin) : origin
+  const isFree = !activeElement || activeElement.contains(target ?? null) || activeElement.closest(fading) !== null
+  if (isFree && target instanceof HTMLElement && target.isConnected) target.focus({ preventScroll: true })
 }
 
 /** When a dialog is answered: whoever types on at once isn't to wait until it has faded. */
@@ -75,6 +81,20 @@ export function useReturnToText(open: boolean): (event: Event) => void {
     event.preventDefault()
     giveFocusBack(origin.current)
   }
+}
+
+/** For a field that stands in the page only until it is filled or given up. */
+export function useReturnFromField(): void {
+  const [origin] = useState(focusOrigin)
+  useEffect(() => () => void giveFocusBackSoon(origin), [origin])
+}
+
+/** Whatever can't be used during some work loses the keyboard by that, and has it again afterwards. */
+export function useFocusAfterWork(isBusy: boolean): void {
+  const origin = useOrigin(isBusy)
+  useEffect(() => {
+    if (!isBusy) giveFocusBack(origin.current)
+  }, [isBusy, origin])
 }
 
 function useOrigin(open: boolean): RefObject<HTMLElement | null> {

@@ -9,6 +9,7 @@ import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { useFieldLayer } from '@/ui/layers'
 import { Menu, MenuItem } from '@/ui/Menu'
+import { useReturnFromField } from '@/ui/returnFocus'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { ProjectDialog } from './ProjectDialog'
 import type { TaskProjects } from './useTaskProjects'
@@ -116,6 +117,7 @@ function NewProjectField({ onCreate, onCancel }: { onCreate(name: string): Promi
   const { t } = useTranslation()
   const [name, setName] = useState('')
   const [isBusy, setBusy] = useState(false)
+  useReturnFromField()
   return (
     <Input
       {...useFieldLayer(true, onCancel)}
