@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { FastifyRequest } from 'fastify'
 import { afterAll, beforeEach, expect, it } from 'vitest'
-import { createAccess } from './access'
+import { createAccess, lockOf } from './access'
 import { openDatabase } from './db'
 import { createSecrets } from './secrets'
 import type { Access, Asker, Database, NodeKey, Right, Thing, TokenLimits } from './types'
@@ -114,13 +114,16 @@ it('leaves closed what no unlock token of the user opens, and all below it', () 
   db.exec("UPDATE notebooks SET passwordHash = 'x' WHERE id IN ('own2', 'team3')")
   const exp = Date.now() / 1000 + 60
   const token = (userId: string, name: string) =>
-    createSecrets(folder).signToken('folder-unlock', { userId, exp, folderId: `notebook:${name}` })
+    createSecrets(folder).signToken('folder-unlock', { userId, exp, folderId: `notebook:${name}`, lock: lockOf('x') })
   const closed = (...tokens: string[]) => {
     const request = { headers: { 'x-folder-unlock-tokens': tokens.join(',') } } as unknown as FastifyRequest
     return [...access.lockedFor(request, { id: 'owner' })].sort()
   }
   expect(closed()).toEqual(['own2', 'own3', 'own4', 'team3', 'team4'])
   expect(closed(token('owner', 'team3'), token('admin', 'own2'), 'forged')).toEqual(['own2', 'own3', 'own4'])
+  // A new password closes it again.
+  db.exec("UPDATE notebooks SET passwordHash = 'y' WHERE id = 'team3'")
+  expect(closed(token('owner', 'team3'))).toEqual(['own2', 'own3', 'own4', 'team3', 'team4'])
   const space = { userId: 'owner', workspaceId: null }
   const { where, values } = access.listed({ id: 'owner' }, space, 'read', { locked: new Set(['own2', 'own3', 'own4']) })
   db.exec("UPDATE notes SET notebookId = NULL, treeParent = NULL WHERE id = 'own4'")

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
 import type { NotePermission, ToldRights } from '@/api/records'
 import type { WorkspaceRole } from '@/api/routes/accounts'
@@ -80,6 +81,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   const findUploader = db.prepare('SELECT userId, workspaceId, isDirect FROM attachments WHERE id = ?')
   const findFileThings = thingsWithFile.map((select) => db.prepare(select))
   const isDisabled = db.prepare('SELECT 1 FROM disabled_features WHERE workspaceId = ? AND feature = ?').pluck()
+  const findPassword = db.prepare('SELECT passwordHash FROM notebooks WHERE id = ?').pluck()
   const findClosed = db
     .prepare(
       `WITH RECURSIVE closed(id) AS (
@@ -207,8 +209,10 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     const tokens = typeof sent === 'string' ? sent.split(',') : []
     return closedFolders(
       tokens.flatMap((token) => {
-        const opened = secrets.readToken<{ userId: string; exp: number; folderId: string }>('folder-unlock', token)
-        return opened?.userId === user.id ? opened.folderId : []
+        const opened = secrets.readToken<FolderUnlock>('folder-unlock', token)
+        if (opened?.userId !== user.id) return []
+        const password = findPassword.get(opened.folderId.replace('notebook:', '')) as string | null | undefined
+        return password && opened.lock === lockOf(password) ? opened.folderId : []
       }),
     )
   }
@@ -466,6 +470,18 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     mayReadFile,
   }
 }
+
+/** What an unlock token says. */
+export interface FolderUnlock {
+  userId: string
+  exp: number
+  folderId: string
+  /** Which password opened it: a new one closes the folder for everybody. */
+  lock: string
+}
+
+export const lockOf = (passwordHash: string): string =>
+  createHash('sha256').update(passwordHash).digest('base64url').slice(0, 16)
 
 /** The owner first, then the nearest grant, then the role in the workspace. */
 function decide(userId: string, thing: Space, role: string | undefined, grant: Grant | undefined): Held | undefined {

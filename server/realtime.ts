@@ -153,6 +153,10 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     publishNotesImported(thing: Thing, reason?: string) {
       publish(thing, 'notes:imported', { reason })
     },
+    /** It has another password, or none: pages that had opened it ask anew. */
+    publishFolderClosed(folder: Thing) {
+      publish(folder, 'notes:imported', { reason: 'tree-changed', closedFolderId: folder.node })
+    },
     /** Also to those who saw the node only where it was. `treeParent` names that place. */
     publishMoved(moved: Thing & { treeParent: Thing['node'] }) {
       const pages = new Set([...readersOf(moved), ...readersOf({ ...moved, node: moved.treeParent })])

@@ -1,5 +1,6 @@
 import { Readable } from 'node:stream'
 import { createGunzip } from 'node:zlib'
+import { type FolderUnlock, lockOf } from '../access'
 import { inputOf, maxNameLength, requiredText, textOf } from '../input'
 import {
   dissolveNotebook,
@@ -167,8 +168,9 @@ export const treeRoutes: RouteFamily = (app, services) => {
     const folder = access.require(user, 'read', node?.table === 'notebooks' ? findNotebook(db, node.id) : undefined)
     await checkFolderPassword(user, folder, textOf(inputOf(request.body), 'password'))
     const exp = Math.floor(Date.now() / 1000) + unlockSeconds
-    const token = { userId: user.id, exp, folderId: notebookKey(folder.id) }
-    return { unlockToken: secrets.signToken('folder-unlock', token) }
+    const lock = lockOf(folder.passwordHash ?? '')
+    const token: FolderUnlock = { userId: user.id, exp, folderId: notebookKey(folder.id), lock }
+    return { unlockToken: secrets.signToken('folder-unlock', { ...token }) }
   })
 
   app.put<OneThing>('/knowledge-tree/nodes/:id/password', async (request) => {
@@ -192,7 +194,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
 
   function storePassword(folder: StoredNotebook, hash: string | null): void {
     db.prepare('UPDATE notebooks SET passwordHash = ? WHERE id = ?').run(hash, folder.id)
-    realtime.publishNotesImported(folder, 'tree-changed')
+    realtime.publishFolderClosed(folder)
   }
 }
 

@@ -72,7 +72,8 @@ export interface RealtimeMessages {
   /** What waits for what. */
   'taskDependencies:changed': Actor & { workspaceId: string | null }
   'taskProjects:changed': Actor & { workspaceId: string | null }
-  'notes:imported': { reason?: string; source?: string }
+  /** `closedFolderId`: a node whose password is another one now. */
+  'notes:imported': { reason?: string; source?: string; closedFolderId?: string | null }
   'workspace:updated': { workspaceId?: string; workspace?: { id?: string } }
   'y:sync': YjsSyncMessage
   'y:sync-step2': YjsSyncMessage

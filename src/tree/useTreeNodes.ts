@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { getUnlockedFolderIds } from '@/api/folderUnlock'
+import { getUnlockedFolderIds, removeFolderUnlockToken } from '@/api/folderUnlock'
 import { type ListedNote, realtimeClient } from '@/api/realtime'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { on, type SornaEvents } from '@/lib/events'
@@ -79,7 +79,8 @@ function followTree(): () => void {
       reloadSoon()
     }),
     realtimeClient.on('notes:deleted', reloadSoon),
-    realtimeClient.on('notes:imported', ({ reason, source }) => {
+    realtimeClient.on('notes:imported', ({ reason, source, closedFolderId }) => {
+      if (closedFolderId) removeFolderUnlockToken(closedFolderId)
       if (source !== refreshSource || reason !== 'poll') reloadSoon()
     }),
     realtimeClient.on('note:list-updated', ({ note }) => {
