@@ -88,6 +88,16 @@ it('moves notes with their files, tags and the links between them', async () => 
   expect((await ann.ask<Note>(`/notes/${first.id}`)).body.isTrashed).toBe(1)
 })
 
+it('warns of notes that link to what moves, and not of those that go along or are only copied', async () => {
+  const target = await write('Linked to')
+  const linking = await save(await write('Linking'), `[[note:${target.id}]]`)
+  const warned = async (notes: Note[], mode: 'move' | 'copy') =>
+    (await make<NoteTransferPreview>('/note-transfers/preview', requestFor(notes, { mode }))).warnings.join()
+  expect(await warned([target], 'move')).toContain('stay: 1')
+  expect(await warned([target, linking], 'move')).toBe('')
+  expect(await warned([target], 'copy')).toBe('')
+})
+
 it('gives nobody a right to files that stay behind', async () => {
   const draft = await write('Lonely')
   const photo = await upload(draft.id)

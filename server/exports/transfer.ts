@@ -14,7 +14,7 @@ import { serverTimestamp } from '../notes/time'
 import { isSameSpace, noteKey, placeNode } from '../notes/tree'
 import { Refusal, type Said, type Say } from '../refusal'
 import type { Services } from '../services'
-import type { SignedInUser, Space } from '../types'
+import type { SignedInUser, Space, Thing } from '../types'
 
 /** Who asks, what is closed to them, and in which language they are told. */
 export interface TransferReader {
@@ -111,12 +111,12 @@ export function createTransfers(services: Services, library: Library) {
       attachmentCount: copied.length,
       attachmentBytes: copied.reduce((sum, { size }) => sum + size, 0),
       blockers: blockers.map(({ code, said }) => ({ code, message: reader.say(said) })),
-      warnings: warningsOf(judged, request).map(reader.say),
+      warnings: warningsOf(reader.user, judged, request).map(reader.say),
       sourceVersions: Object.fromEntries(notes.map(({ id, version }) => [id, version])),
     }
   }
 
-  function warningsOf({ notes, files: shown }: Judged, request: NoteTransferRequest): Said[] {
+  function warningsOf(user: SignedInUser, { notes, files: shown }: Judged, request: NoteTransferRequest): Said[] {
     const warnings: Said[] = []
     const ids = new Set(notes.map(({ id }) => id))
     const outside = notes
@@ -126,6 +126,13 @@ export function createTransfers(services: Services, library: Library) {
       warnings.push({
         en: `Links to notes that stay behind: ${outside}. They are kept, but not everybody there may be able to open them.`,
         zh: `有 ${outside} 个链接指向未一起转移的笔记；链接会保留，但目标空间的成员可能无法打开`,
+      })
+    }
+    const pointing = request.mode === 'move' ? notesThatLinkTo(user, [...ids]) : 0
+    if (pointing > 0) {
+      warnings.push({
+        en: `Notes that link to what moves, and stay: ${pointing}. Their links will no longer open it.`,
+        zh: `有 ${pointing} 篇留下的笔记链接到要移动的内容，移动后这些链接将无法打开`,
       })
     }
     function isThere(rows: string): boolean {
@@ -151,6 +158,19 @@ export function createTransfers(services: Services, library: Library) {
       })
     }
     return warnings
+  }
+
+  /** Among those that the user may read. */
+  function notesThatLinkTo(user: SignedInUser, ids: readonly string[]): number {
+    const linking = db
+      .prepare(
+        `WITH moving AS (SELECT value FROM json_each(?))
+         SELECT userId, workspaceId, 'note:' || id AS node FROM notes
+         WHERE isTrashed = 0 AND id NOT IN moving
+           AND id IN (SELECT sourceNoteId FROM note_links WHERE targetNoteId IN moving)`,
+      )
+      .all(JSON.stringify(ids)) as Thing[]
+    return linking.filter((note) => access.may(user, 'read', note)).length
   }
 
   /** Judges everything anew. All of it happens, or nothing. */
