@@ -50,7 +50,16 @@ it('answers every page address with the page, and assets under any prefix', asyn
     return [answer.status, answer.headers.get('cache-control'), await answer.text()]
   }
   const page = [200, 'no-cache', clientPage]
-  for (const path of ['/', '/login?a=//x', '/share/x.y', '/index.html', '/notebook-share/%E4%BC%9A', '/x//[']) {
+  const paths = [
+    '/',
+    '/login?a=//x',
+    '/share/x.y',
+    '/index.html',
+    '/notebook-share/%E4%BC%9A',
+    '/x//[',
+    '/public/%E0%A4%A',
+  ]
+  for (const path of paths) {
     expect(await get(path)).toEqual(page)
   }
   expect(await get('/notebook-share/assets/main-1a2b.js')).toEqual([200, expect.stringContaining('immutable'), 'run()'])
@@ -196,11 +205,15 @@ it('merges preferences key by key, and lets a migration only fill gaps', async (
 })
 
 it('lets only administrators name the site, and everybody see the name and the fonts', async () => {
-  const change = { method: 'PUT', body: { site_title: ' Home ', web_ui_enabled: false } }
+  const change = { method: 'PUT', body: { site_title: ' Home ', site_icp_beian: '沪ICP备1号', web_ui_enabled: false } }
   const user = await server.register('reader')
   expect((await user.ask('/settings', change)).status).toBe(403)
   await admin.ask('/settings', change)
-  expect((await server.visitor().ask('/settings')).body).toMatchObject({ site_title: 'Home', web_ui_enabled: 'false' })
+  expect((await server.visitor().ask('/settings')).body).toMatchObject({
+    site_title: 'Home',
+    site_icp_beian: '沪ICP备1号',
+    web_ui_enabled: 'false',
+  })
   const favicon = { method: 'PUT', body: { site_favicon: 'javascript:alert(1)' } }
   expect((await admin.ask('/settings', favicon)).status).toBe(400)
 

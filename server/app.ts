@@ -203,6 +203,8 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
     connectionTimeout: socketTimeout,
     forceCloseConnections: true,
     // A name that comes twice would be a list, and no route asks for lists.
+    // A link that was cut off while it was copied leads to the page all the same, which says what is wrong.
+    rewriteUrl: ({ url = '/' }) => (isReadable(url) ? url : url.replaceAll('%', '%25')),
     routerOptions: { querystringParser: (text) => Object.fromEntries(new URLSearchParams(text)) },
   })
   app.addHook('onClose', async () => {
@@ -326,4 +328,13 @@ function acceptEmptyJson(app: FastifyInstance, inTurn: (request: FastifyRequest,
       else void parse(request, body.toString(), done)
     })
   })
+}
+
+function isReadable(url: string): boolean {
+  try {
+    decodeURI(url.split('?')[0] ?? '')
+    return true
+  } catch {
+    return false
+  }
 }
