@@ -5,6 +5,7 @@ import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
+import { isComposing } from '@/lib/isComposing'
 import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
@@ -103,6 +104,12 @@ export function RenameNoteDialog({ noteId, initialTitle = '', onClose }: RenameN
           onChange={(event) => {
             setTyped(event.target.value)
             setError('')
+          }}
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
+            // The browser submits nothing while the button is disabled, and then Enter would say nothing at all.
+            event.preventDefault()
+            event.currentTarget.form?.requestSubmit()
           }}
         />
         <ErrorLine text={error} className="mt-2" />
