@@ -37,6 +37,8 @@ const changeable: Record<string, { test(value: string): boolean }> = {
   site_title: /^.{0,100}$/s,
   // A picture of one MiB, as a data address.
   site_favicon: /^(?!.{1500001})(data:image\/.*)?$/s,
+  // Its place is one line below the sign-in card.
+  site_icp_beian: /^.{0,100}$/,
   site_public_web_origin: { test: (value) => !value || (value.length <= 500 && normalizePublicOrigin(value) !== '') },
   editor_font_family: /^[\w-]{0,64}$/,
   web_ui_enabled: /^(true|false)$/,

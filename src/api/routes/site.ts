@@ -17,7 +17,10 @@ type PublicSiteSettings = Pick<
   Partial<SiteSettings>
 
 type SiteSettingsChange = Partial<
-  Pick<SiteSettings, 'site_title' | 'site_favicon' | 'site_public_web_origin' | 'editor_font_family'> & {
+  Pick<
+    SiteSettings,
+    'site_title' | 'site_favicon' | 'site_icp_beian' | 'site_public_web_origin' | 'editor_font_family'
+  > & {
     web_ui_enabled: boolean
   }
 >
