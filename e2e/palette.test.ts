@@ -20,6 +20,8 @@ it('opens the note one thought of, keeps the sentence typed before, and works on
   const title = () => page.locator('.note-sheet textarea').first().inputValue()
   // By then the palette is at hand: its letters go nowhere else.
   const ask = async () => {
+    // In a text, the key makes links.
+    await page.locator('[data-unified-sidebar] header').click()
     await page.keyboard.press('Control+k')
     await page.getByRole('combobox', { name: /Search notes/ }).waitFor()
   }
@@ -27,10 +29,9 @@ it('opens the note one thought of, keeps the sentence typed before, and works on
   await page.keyboard.type('gar')
   await page.keyboard.press('Enter')
   await expect.poll(title, patient).toBe('Garden')
-  await editor(page).click()
+  await editor(page).and(page.locator(':focus')).waitFor()
   await page.keyboard.type('The beds get six hours of sun.')
-  await page.locator('[data-unified-sidebar] header').click()
-  await page.keyboard.press('Control+k')
+  await ask()
   await page.keyboard.type('rec')
   await page.keyboard.press('Enter')
   await expect.poll(title, patient).toBe('Recipes')

@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { CircleAlert, CircleCheck, Info, LoaderCircle, X } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { useValue } from '@/lib/value'
+import { isTouchDevice } from '@/platform/isTouchDevice'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { useRichTextEditor } from './editorContext'
@@ -16,10 +17,17 @@ const looks = {
 /** Tells how a paste, a drop or a conversion is getting on. */
 export function EditorNoticePill() {
   const { t } = useTranslation()
-  const { notices } = useRichTextEditor().session
+  const { editor, session } = useRichTextEditor()
+  const { notices } = session
   const notice = useValue(notices.current)
   if (!notice) return null
   const { Icon, tone, icon } = looks[notice.type]
+  /** The button goes with the question, and whoever has answered writes on. */
+  const answer = (act?: () => void) => {
+    notices.clear()
+    act?.()
+    if (!isTouchDevice()) editor.view.focus()
+  }
   return (
     <div role="status" className="pointer-events-none fixed inset-x-4 bottom-6 z-popover flex justify-center">
       <div className="ui-panel pointer-events-auto flex max-w-full animate-rise-in items-center gap-2.5 px-3.5 py-2">
@@ -27,16 +35,10 @@ export function EditorNoticePill() {
         <span className="min-w-0">{notice.message}</span>
         {notice.type === 'confirm' && (
           <>
-            <Button
-              size="sm"
-              onClick={() => {
-                notices.clear()
-                notice.onAction()
-              }}
-            >
+            <Button size="sm" onClick={() => answer(notice.onAction)}>
               {notice.actionLabel}
             </Button>
-            <IconButton label={t('common.close')} onClick={notices.clear}>
+            <IconButton label={t('common.close')} onClick={() => answer()}>
               <X />
             </IconButton>
           </>

@@ -139,7 +139,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
   }, [session, noteStats])
 
   const isPainting = useValue(session.formatPainter.isArmed)
-  useOuterSearch(editor, note.id, inputs.searchQuery)
+  useOuterSearch(editor, note.id, editable, inputs.searchQuery)
   useBlockNavigation(session, note.id)
   useFormatEvents(editor, session, title)
   useTouchTracking()

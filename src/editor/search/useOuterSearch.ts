@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { useEffect } from 'react'
 import { searchTerms } from '@/notes/highlight'
+import { isTouchDevice } from '@/platform/isTouchDevice'
 import { tellSearch } from './replaceMatches'
 import { scrollMatchIntoView } from './scrollMatchIntoView'
 import { escapeForExpression } from './searchMatches'
@@ -9,10 +10,10 @@ import { readSearch } from './searchReplace'
 const settlingDelay = 4000
 
 /**
- * Marks what the note was found by, and brings the first place into view. Where the query doesn't stand as it is, its
- * words count. Whoever goes on writing has seen them.
+ * Marks what the note was found by, and brings the first place into view, with the caret behind it. Where the query
+ * doesn't stand as it is, its words count. Whoever goes on writing has seen them.
  */
-export function useOuterSearch(editor: Editor | null, noteId: string, searchQuery = ''): void {
+export function useOuterSearch(editor: Editor | null, noteId: string, editable: boolean, searchQuery = ''): void {
   const query = searchQuery.trim()
   // biome-ignore lint/correctness/useExhaustiveDependencies: another note is searched anew
   useEffect(() => {
@@ -24,6 +25,8 @@ export function useOuterSearch(editor: Editor | null, noteId: string, searchQuer
       const words = searchTerms(query).map(escapeForExpression).join('|')
       tellSearch(editor, { query: words, ...usual, useRegex: true })
     }
+    const [first] = readSearch(editor.state).matches
+    if (first) editor.commands.setTextSelection(first.to)
     const letGo = keepMatchInView(editor)
     const end = () => {
       letGo()
@@ -33,6 +36,12 @@ export function useOuterSearch(editor: Editor | null, noteId: string, searchQuer
     surface.addEventListener('beforeinput', end)
     return end
   }, [editor, query, noteId])
+
+  // Under a finger the keyboard would cover what was found.
+  const goesOn = editable && query !== '' && !isTouchDevice()
+  useEffect(() => {
+    if (goesOn) editor?.view.focus()
+  }, [editor, goesOn])
 }
 
 /** Pictures above push the place away as they arrive: it is brought back until they are there, or the reader moves on. */

@@ -40,6 +40,7 @@ import { insertLibraryFile, uploadFiles } from '../shell/uploadFiles'
 import { useAiAssistant } from '../shell/useAiAssistant'
 import { coerceViewMode, type MarkdownViewMode } from '../shell/viewMode'
 import { useBlockNavigation } from './blockNavigation'
+import { goToFoundWords } from './findInText'
 import { useFormatEvents } from './formatEvent'
 import { noteLinkTrigger, type OpenNoteLink } from './linkTrigger'
 import { useNoteView } from './useNoteView'
@@ -99,6 +100,11 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     view?.focus()
     if (typed) view?.dispatch(view.state.replaceSelection(typed), { userEvent: 'input.type' })
   })
+
+  const { searchQuery = '' } = inputs
+  useEffect(() => {
+    if (view && searchQuery.trim()) goToFoundWords(view, searchQuery)
+  }, [view, searchQuery])
 
   // The preview never starts with older text than the editor shows.
   useEffect(() => setPreviewText(isOneSheet || !current ? null : current.session.text), [isOneSheet, current])

@@ -15,6 +15,7 @@ import { EditorState, type Extension, StateField } from '@codemirror/state'
 import { type Command, EditorView, keymap, type Panel } from '@codemirror/view'
 import { t } from '@/i18n'
 import { isComposing } from '@/lib/isComposing'
+import { isTouchDevice } from '@/platform/isTouchDevice'
 import { toast } from '@/shell/feedback'
 import { isShown } from './blockMarkerSet'
 import '@/editor/texts'
@@ -70,6 +71,14 @@ export const findInText: Extension = [
 export function showFoundWords(view: EditorView, words: string): void {
   const query = queryFor(words.trim())
   if (query.valid) showFirst(view, query)
+}
+
+/** The same for whoever goes on writing there: selected, what was found would be overwritten by the next key. */
+export function goToFoundWords(view: EditorView, words: string): void {
+  showFoundWords(view, words)
+  view.dispatch({ selection: { anchor: view.state.selection.main.to } })
+  // Under a finger the keyboard would cover what was found.
+  if (!isTouchDevice()) view.focus()
 }
 
 function queryFor(words: string, replace = ''): SearchQuery {
