@@ -1,9 +1,10 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
+import { followRoom } from '@/api/followRoom'
 import { realtimeClient } from '@/api/realtime'
 import type { MindMap } from '@/api/records'
 import { t } from '@/i18n'
-import { messageOf } from '@/lib/errors'
+import { messageOf, statusOf } from '@/lib/errors'
 import { on } from '@/lib/events'
 import { createLaterTries } from '@/lib/laterTries'
 import { latest } from '@/lib/latest'
@@ -156,6 +157,27 @@ export function useOpenMap(list: MindMapList) {
     setOpen(null)
   }, [ask, leave])
 
+  /** Its name, or that it is gone. Whoever has written on in it keeps it: the next save finds a place for that. */
+  const lookAfter = useCallback(async (): Promise<boolean> => {
+    const shown = now.current.open
+    if (!shown) return true
+    const { id } = shown.home.map
+    const isLeft = () => now.current.open?.editor !== shown.editor || shown.home.map.id !== id || isWrittenIn(shown)
+    try {
+      const { title } = await api.getMindMap(id)
+      if (!isLeft() && title !== shown.home.map.title) follow(id, { ...shown.home.map, title })
+      return true
+    } catch (error) {
+      if (statusOf(error) === 404 && !isLeft()) {
+        close()
+        toast.info(t('mindMap.deletedByOthers'))
+      }
+      return !isServerAway(error)
+    }
+  }, [follow, close])
+
+  useEffect(() => followRoom('mindmaps', lookAfter), [lookAfter])
+
   const openMindMap = useCallback(
     async (id: string) => {
       const isLatest = ask()
@@ -204,5 +226,7 @@ export function useOpenMap(list: MindMapList) {
   return { open, openMindMap, close, saveState: open ? saving.stateOf(open.map.id) : ('saved' as const) }
 }
 
-const isBusy = ({ editor, home }: OpenMap) =>
-  document.hidden || editor.getState().editingId !== null || saving.hasUnsaved(home.map.id)
+const isWrittenIn = ({ editor, home }: OpenMap) =>
+  editor.getState().editingId !== null || saving.hasUnsaved(home.map.id)
+
+const isBusy = (shown: OpenMap) => document.hidden || isWrittenIn(shown)

@@ -84,6 +84,9 @@ export function useJournalDay(dateKey: string, scope: JournalScope) {
       realtimeClient.on('notes:imported', ({ reason }) => {
         if (!noteId && reason === 'journal-created') void reload()
       }),
+      realtimeClient.on('note:deleted', (gone) => {
+        if (noteId && noteId === (gone.noteId ?? gone.id)) void reload()
+      }),
       realtimeClient.on('note:updated', async (changed) => {
         if (changed.noteId !== noteId) return
         const isLatest = begin()
