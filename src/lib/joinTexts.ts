@@ -37,7 +37,7 @@ export interface Joined {
 
 /** Beyond either, looking at each word would hold up everybody else. */
 const maxByWordLength = 60_000
-const wordsTimeout = 50
+const maxDifferences = 800
 
 export const joinTexts = (base: string, own: string, other: string, writing?: Writing): string =>
   textOfPieces(joinPieces(base, own, other, writing))
@@ -92,7 +92,7 @@ function hasArrived(text: string, base: string, other: string, { isTyped }: Writ
 function changesOf(base: string, text: string): TextChange[] {
   if (base === text) return []
   if (base.length + text.length > maxByWordLength) return [replacedStretch(base, text)]
-  return wordChanges(base, text, wordsTimeout)
+  return wordChanges(base, text, maxDifferences)
 }
 
 interface Change extends TextChange {
@@ -224,7 +224,7 @@ function joinWritten({ own, other, at, writing }: Written): { pieces: Piece[]; i
     })
   }
   const [mine, theirs] = [readParts(own, 'own'), readParts(other, 'other')]
-  const pairs = findPairs(mine, theirs, wordsTimeout, (one, next) => isSame(one, next, writing)) ?? []
+  const pairs = findPairs(mine, theirs, maxDifferences, (one, next) => isSame(one, next, writing)) ?? []
   const isOneText = isSameText({ own, other, writing }, mine, theirs, pairs)
   const common: [own?: Part, other?: Part][] = isOneText ? pairs : []
   const paired = new Set(common.flat())

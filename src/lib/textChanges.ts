@@ -8,26 +8,31 @@ export interface TextChange {
   insert: string
 }
 
-/** Texts that have little in common are not worth more time. */
-const usualTimeout = 300
+/**
+ * Texts that have little in common are not worth more work: about a quarter of a second. It is counted in differences and not in
+ * time, so that every device comes to the same result, however busy it is.
+ */
+const usualDifferences = 2000
 
 /**
  * What leads from one text to another, line by line and the last change first: what others write into the lines between
  * stays where they wrote it.
  */
 export function textChanges(before: string, after: string): TextChange[] {
-  const parts = diffLines(before, after, { timeout: usualTimeout })
+  const parts = diffLines(before, after, { maxEditLength: usualDifferences })
   if (!parts) return [replacedStretch(before, after)]
   return replacements(parts).flatMap(withinLines).reverse()
 }
 
 /** The same word by word and from the start, to compare what two writers have made of one text. */
-export function wordChanges(before: string, after: string, timeout = usualTimeout): TextChange[] {
-  const lines = diffLines(before, after, { timeout })
+export function wordChanges(before: string, after: string, maxDifferences = usualDifferences): TextChange[] {
+  const lines = diffLines(before, after, { maxEditLength: maxDifferences })
   if (!lines) return [replacedStretch(before, after)]
   return replacements(lines).flatMap(({ at, removed, added }) => {
     const changes =
-      removed && added ? changesWithin(removed, added, timeout) : [{ from: 0, to: removed.length, insert: added }]
+      removed && added
+        ? changesWithin(removed, added, maxDifferences)
+        : [{ from: 0, to: removed.length, insert: added }]
     return changes.map(({ from, to, insert }) => ({ from: at + from, to: at + to, insert }))
   })
 }
@@ -71,9 +76,9 @@ function withinLines({ at, removed, added }: Replacement): TextChange[] {
 }
 
 /** Spaces belong to what stands between two words that have stayed: alone, they would hold together what has nothing in common. */
-function changesWithin(before: string, after: string, timeout: number): TextChange[] {
+function changesWithin(before: string, after: string, maxDifferences: number): TextChange[] {
   const [old, now] = [readWords(before), readWords(after)]
-  const kept = findPairs(old, now, timeout, (one, next) => one.text === next.text)
+  const kept = findPairs(old, now, maxDifferences, (one, next) => one.text === next.text)
   if (!kept) return [replacedStretch(before, after)]
   const changes: TextChange[] = []
   let [at, place] = [0, 0]
@@ -95,10 +100,10 @@ function changesWithin(before: string, after: string, timeout: number): TextChan
 export function findPairs<T>(
   old: readonly T[],
   now: readonly T[],
-  timeout: number,
+  maxDifferences: number,
   comparator: (one: T, next: T) => boolean,
 ): [T, T][] | null {
-  const parts = diffArrays([...old], [...now], { timeout, comparator })
+  const parts = diffArrays([...old], [...now], { maxEditLength: maxDifferences, comparator })
   if (!parts) return null
   let [at, place] = [0, 0]
   return parts.flatMap(({ value, added, removed }) => {
