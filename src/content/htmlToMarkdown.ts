@@ -202,7 +202,8 @@ function writeQuote(element: HTMLElement, marker: string): string {
 
 function writeList(list: HTMLElement): string {
   const isSecond = hasOtherMarks(list)
-  const start = Number(list.getAttribute('start') ?? 1) || 1
+  const written = Number.parseInt(list.getAttribute('start') ?? '', 10)
+  const start = written >= 0 ? written : 1
   const items: string[] = []
   for (const child of list.children) {
     if (child.nodeName === 'LI') {

@@ -86,6 +86,7 @@ const everything: RichTextDocument = {
         inner(text('two')),
         node('orderedList', { start: 3 }, item('listItem', {}, inner(text('three')))),
         node('codeBlock', { language: 'js', blockId: blockId() }, text('let x\n\n  ````')),
+        node('orderedList', { start: 0 }, item('listItem', {}, inner(text('none')))),
       ),
     ),
     node(

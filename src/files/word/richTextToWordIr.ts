@@ -14,6 +14,7 @@ import { readAsDataUrl } from '@/lib/readAsDataUrl'
 import { fetchPictureForWord, type PictureTurns, type WordPicture } from './pictureForWord'
 import { sourceMarks } from './pictureSources'
 import {
+  codeHighlight,
   findHighlight,
   gapStyle,
   maxLevel,
@@ -359,13 +360,13 @@ async function convertList(context: Context, list: RichTextNode, kind: ListKind)
   const ilvl = Math.min(context.depth, maxLevel)
   if (kind === 'ordered') context.numbered += 1
   const numId = kind === 'ordered' ? 1 + context.numbered : 1
-  const start = numberWithin(list.attrs?.start, 1, 2 ** 31 - 1)
+  const start = numberWithin(list.attrs?.start ?? 1, 0, 2 ** 31 - 1)
   const item = {
     numId,
     ilvl,
     marker: markers[kind] ?? `${ilvl + 1}.`,
     numFmt: kind === 'ordered' ? 'decimal' : 'bullet',
-    ...(start > 1 && { start }),
+    ...(start !== 1 && { start }),
   }
   const items = list.content?.filter(({ type }) => type === 'listItem' || type === 'taskItem')
   const inside = { depth: context.depth + 1, left: context.left + listIndent }
@@ -485,7 +486,7 @@ function propsOf({ type, attrs = {} }: RichTextMark): WordRunProps | undefined {
     case 's':
       return { strike: true }
     case 'code':
-      return { fontFamily: codeFont, highlight: 'lightGray' }
+      return { fontFamily: codeFont, highlight: codeHighlight }
     case 'highlight':
       return { highlight: nearestHighlight(String(attrs.color || 'yellow')) }
     case 'textStyle':

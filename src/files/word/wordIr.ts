@@ -164,6 +164,9 @@ export const quoteStylePattern = /^(?:intense )?quot(?:e|ations)(?: ([2-9]))?(?:
 /** How the style of code is called, which names the language: "Code python". */
 export const codeStylePattern = /^(?:quote (?:[2-9] )?)?code ([\w+#.-]{1,30})$/i
 
+/** Behind code within a text. */
+export const codeHighlight = 'lightGray'
+
 /** Fonts that set code. */
 export const typewriters =
   /^(?:consolas|courier|menlo|monaco|lucida console|andale mono|cascadia|jetbrains|fira code|source code|sf mono|.*\bmono\b)/i

@@ -1,4 +1,4 @@
-import { codeStylePattern, gapStyle, typewriters } from '../word/wordIr'
+import { codeHighlight, codeStylePattern, gapStyle, typewriters } from '../word/wordIr'
 
 /* Word has no code: it is what stands in a typewriter's letters while the rest of the document does not. */
 
@@ -44,6 +44,8 @@ export function findCode(document: Part): void {
 }
 
 const isTyped = (run: Part) => typewriters.test(run.font ?? '')
+/** As our own files mark code within a text, also where it stands alone in its paragraph. */
+const isMarked = ({ highlight }: Part) => highlight === codeHighlight
 
 export const lineOf = (value: string): Part[] => [{ type: 'run', highlight: null, children: [{ type: 'text', value }] }]
 
@@ -60,7 +62,10 @@ function paragraphsOf(part: Part): Part[] {
 function markCode(part: Part): void {
   const children = part.children ?? []
   const found = children.map(isCode)
-  const isBlank = (at: number) => children[at]?.type === 'paragraph' && !textOf(children[at]).trim()
+  const isBlank = (at: number) => {
+    const child = children[at]
+    return child?.type === 'paragraph' && !textOf(child).trim() && !holdsPicture(child)
+  }
   for (const [at, child] of children.entries()) {
     let next = at
     while (isBlank(next)) next += 1
@@ -78,6 +83,9 @@ function markCode(part: Part): void {
   }
 }
 
+/** Lines of code are taken for their text alone. */
+const holdsPicture = (part: Part): boolean => part.type === 'image' || !!part.children?.some(holdsPicture)
+
 /** The style is named after it. */
 const languageOf = ({ styleName }: Part) => codeStylePattern.exec(styleName ?? '')?.[1] ?? ''
 
@@ -86,5 +94,6 @@ function isCode(paragraph: Part | undefined): boolean {
     return false
   }
   const runs = runsOf(paragraph).filter((run) => textOf(run).trim())
-  return runs.length > 0 && (codeNames.test(paragraph.styleName ?? '') || runs.every(isTyped))
+  if (runs.length === 0 || holdsPicture(paragraph)) return false
+  return codeNames.test(paragraph.styleName ?? '') || (runs.every(isTyped) && !runs.every(isMarked))
 }

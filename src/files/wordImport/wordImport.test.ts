@@ -179,6 +179,9 @@ it('a note comes back from its Word file: each block by itself, and where it sto
     ...['said', 'answered'].map((text) => ({ type: 'blockquote', content: [line(text)] })),
     { type: 'blockquote', content: [line('[!warning] Careful'), line('hot')] },
     ...['a()\n\nb()', 'c()'].map((text) => ({ type: 'codeBlock', content: [{ type: 'text', text }] })),
+    formula('mathBlock', 'between'),
+    code('d()', 'js'),
+    { type: 'paragraph', content: [{ type: 'text', text: 'npm', marks: [{ type: 'code' }] }] },
     list('bulletList', item('bullet', list('bulletList', item('inner')), list('taskList', task('below it')))),
     list('taskList', task('done', list('taskList', task('part of it')), list('bulletList', item('remark')))),
     list('orderedList', item('one', list('orderedList', item('a'), item('b'))), item('two'), item('three')),
@@ -199,6 +202,8 @@ it('a note comes back from its Word file: each block by itself, and where it sto
     cells,
     line('A remark'),
     { ...list('orderedList', item('four')), attrs: { start: 4 } },
+    line('Another'),
+    { ...list('orderedList', item('none'), item('first')), attrs: { start: 0 } },
     {
       type: 'paragraph',
       content: ['1', '2', '1'].map((identifier) => ({ type: 'footnoteReference', attrs: { identifier } })),
