@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 import type { WebSocket } from 'ws'
-import type { PresenceUser, RealtimeMessages, Room } from '@/api/realtime'
+import type { FollowedList, PresenceUser, RealtimeMessages } from '@/api/realtime'
 import type { Auth } from './auth'
 import { parseJson } from './json'
 import { createDocumentFrames } from './notes/documentFrames'
@@ -146,8 +146,8 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       publish(map, 'mindmap:updated', { mindMapId: id, version, ...actorFields(actor) })
     },
     /** Something in a list of the space is new, different or gone: it loads again. */
-    publishRoom(room: Exclude<Room, 'tasks'>, space: Thing, actor: Actor) {
-      publish(space, `${room}:changed`, { workspaceId: space.workspaceId, ...actorFields(actor) })
+    publishList(name: Exclude<FollowedList, 'tasks'>, space: Thing, actor: Actor) {
+      publish(space, `${name}:changed`, { workspaceId: space.workspaceId, ...actorFields(actor) })
     },
     /** Folders changed, or many notes at once: lists and trees load again. */
     publishNotesImported(thing: Thing, reason?: string) {

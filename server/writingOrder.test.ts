@@ -21,7 +21,7 @@ async function ask<T = Answer>(method: string, path: string, body?: object): Pro
 const [base, first, second] = ['Buy milk', 'Buy milk and bread', 'Buy milk and bread today']
 const origin = { descriptionBase: base, descriptionWriter: 'field' }
 
-/** Each room: something that says `base`, how it is written in, and how it is read. */
+/** Each thing: something that says `base`, how it is written in, and how it is read. */
 it.each<[string, string, object, (text: string, step: string) => [method: string, path: string, body: object], string]>(
   [
     ['a task’s title', '/tasks', { title: base }, (title, titleStep) => ['PUT', '', { title, titleStep }], 'title'],

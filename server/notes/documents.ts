@@ -35,7 +35,7 @@ export interface Page {
 }
 
 /** A note that is open somewhere. */
-interface Room {
+interface OpenDocument {
   noteId: string
   /** Always what is stored. None: it has to be read again. */
   doc?: Y.Doc
@@ -90,7 +90,7 @@ export function createNoteDocuments({
 }) {
   const store = createDocumentStore(db)
   const findFormat = db.prepare('SELECT contentFormat FROM notes WHERE id = ?').pluck()
-  const rooms = new Map<string, Room>()
+  const openDocuments = new Map<string, OpenDocument>()
   let waiting: Waiting[] = []
   let storeTimer: NodeJS.Timeout | undefined
   let settleTimer: NodeJS.Timeout | undefined
@@ -110,39 +110,46 @@ export function createNoteDocuments({
     return findFormat.get(noteId) === 'markdown' ? undefined : 'other_format'
   }
 
-  function roomOf(noteId: string): Room {
-    const known = rooms.get(noteId)
+  function openedOf(noteId: string): OpenDocument {
+    const known = openDocuments.get(noteId)
     if (known) return known
     const awareness = new Awareness(new Y.Doc())
-    const room: Room = { noteId, awareness, pages: new Map(), files: new Set(), work: Promise.resolve(), ahead: 0 }
-    room.awareness.setLocalState(null)
-    room.awareness.on('update', ({ added, updated, removed }: Record<string, readonly number[]>, origin: unknown) => {
+    const opened: OpenDocument = {
+      noteId,
+      awareness,
+      pages: new Map(),
+      files: new Set(),
+      work: Promise.resolve(),
+      ahead: 0,
+    }
+    opened.awareness.setLocalState(null)
+    opened.awareness.on('update', ({ added, updated, removed }: Record<string, readonly number[]>, origin: unknown) => {
       const cursors = [...(added ?? []), ...(updated ?? []), ...(removed ?? [])]
       const page = origin as Page
-      for (const id of cursors) room.pages.get(page)?.add(id)
-      relay(room, 'y:awareness', encodeAwarenessUpdate(room.awareness, cursors), page)
+      for (const id of cursors) opened.pages.get(page)?.add(id)
+      relay(opened, 'y:awareness', encodeAwarenessUpdate(opened.awareness, cursors), page)
     })
-    rooms.set(noteId, room)
-    return room
+    openDocuments.set(noteId, opened)
+    return opened
   }
 
-  function docOf(room: Room): Y.Doc {
-    const { noteId } = room
+  function docOf(opened: OpenDocument): Y.Doc {
+    const { noteId } = opened
     // A note that was deleted and came back has none yet.
     const lag = store.lagOf(noteId)
-    if (!room.doc || lag === undefined) {
+    if (!opened.doc || lag === undefined) {
       const content = findNote(db, noteId)?.content ?? ''
       if (lag === undefined) store.make(noteId, content)
-      room.doc = store.read(noteId) as Y.Doc
-      room.files = filesNamedIn(content)
+      opened.doc = store.read(noteId) as Y.Doc
+      opened.files = filesNamedIn(content)
     }
-    if (typeof lag === 'number') followRow(room, room.doc, lag)
-    return room.doc
+    if (typeof lag === 'number') followRow(opened, opened.doc, lag)
+    return opened.doc
   }
 
   /** The note was saved in another way: what that has changed goes into the document, around what others write. */
-  function followRow(room: Room, doc: Y.Doc, restored: number): void {
-    const { noteId } = room
+  function followRow(opened: OpenDocument, doc: Y.Doc, restored: number): void {
+    const { noteId } = opened
     const note = findNote(db, noteId)
     if (note?.contentFormat !== 'markdown') return
     function write(): void {
@@ -160,52 +167,52 @@ export function createNoteDocuments({
         if (!changes) return
         store.add(noteId, changes)
         store.pack(noteId, doc)
-        afterCommit(db, () => relay(room, 'y:update', changes))
+        afterCommit(db, () => relay(opened, 'y:update', changes))
       })
     } catch (error) {
-      room.doc = undefined
+      opened.doc = undefined
       throw error
     }
   }
 
-  const isReady = ({ doc, noteId }: Room) => doc !== undefined || isLight(store.updatesOf(noteId))
+  const isReady = ({ doc, noteId }: OpenDocument) => doc !== undefined || isLight(store.updatesOf(noteId))
 
   /** Tried beside the server's thread first. A document that takes too long is made anew from its note, which has its words. */
-  async function makeReady(room: Room): Promise<void> {
-    const { noteId } = room
-    if (isReady(room) || !(await takesTooLong(store.updatesOf(noteId)))) return
+  async function makeReady(opened: OpenDocument): Promise<void> {
+    const { noteId } = opened
+    if (isReady(opened) || !(await takesTooLong(store.updatesOf(noteId)))) return
     settle(noteId)
     if (store.writerAhead(noteId) === undefined) store.drop(noteId)
   }
 
   /** Work that waits for another thread. Gives why it could not be done, if so. */
   function inOrder(
-    room: Room,
+    opened: OpenDocument,
     { id }: Page['user'],
     work: () => Promise<YjsRefusal | undefined>,
   ): Promise<YjsRefusal | undefined> {
-    room.ahead += 1
-    const done = room.work
+    opened.ahead += 1
+    const done = opened.work
       .then(() => (isClosed ? 'restoring' : asking.run(id, work)))
       .finally(() => {
-        room.ahead -= 1
-        if (!isClosed) closeIfEmpty(room)
+        opened.ahead -= 1
+        if (!isClosed) closeIfEmpty(opened)
       })
       .catch((error: unknown): YjsRefusal => {
         if (isClosed) return 'restoring'
         console.error('A shared note could not be opened or changed:', error)
         return 'server_error'
       })
-    room.work = done
+    opened.work = done
     return done
   }
 
-  function relay(room: Room, type: 'y:update' | 'y:awareness', update: Uint8Array, except?: Page): void {
-    const note = access.noteThing(room.noteId)
-    if (!note || room.pages.size === 0) return
+  function relay(opened: OpenDocument, type: 'y:update' | 'y:awareness', update: Uint8Array, except?: Page): void {
+    const note = access.noteThing(opened.noteId)
+    if (!note || opened.pages.size === 0) return
     const mayRead = access.readersOf(note)
-    const message = { noteId: room.noteId, update: Buffer.from(update).toString('base64') }
-    for (const page of room.pages.keys()) if (page !== except && mayRead(page.user.id)) page.send(type, message)
+    const message = { noteId: opened.noteId, update: Buffer.from(update).toString('base64') }
+    for (const page of opened.pages.keys()) if (page !== except && mayRead(page.user.id)) page.send(type, message)
   }
 
   /** Answers with the whole document as one update, or with why there is none for this user. */
@@ -216,21 +223,21 @@ export function createNoteDocuments({
       answer(refusal)
       return
     }
-    const room = roomOf(noteId)
-    if (!room.pages.has(page)) room.pages.set(page, new Set())
+    const opened = openedOf(noteId)
+    if (!opened.pages.has(page)) opened.pages.set(page, new Set())
     function refuse(reason: YjsRefusal): void {
       leave(page, noteId)
       answer(reason)
     }
     function open(): void {
       // It may have left, or lost its right, while the document was tried.
-      if (!room.pages.has(page)) return
+      if (!opened.pages.has(page)) return
       const reason = whyNot(noteId, user, 'read')
       if (reason) refuse(reason)
-      else answer(Y.encodeStateAsUpdate(docOf(room)))
+      else answer(Y.encodeStateAsUpdate(docOf(opened)))
     }
     try {
-      if (isReady(room)) {
+      if (isReady(opened)) {
         open()
         return
       }
@@ -239,8 +246,8 @@ export function createNoteDocuments({
       refuse('server_error')
       return
     }
-    void inOrder(room, user, async () => {
-      await makeReady(room)
+    void inOrder(opened, user, async () => {
+      await makeReady(opened)
       await turns.inTurn(user.id, open)
       return undefined
     }).then((reason) => reason && refuse(reason))
@@ -248,9 +255,9 @@ export function createNoteDocuments({
 
   /** What the page lacks, which names what it has. */
   function missing(noteId: string, page: Page, stateVector: Uint8Array): Uint8Array | undefined {
-    const room = rooms.get(noteId)
-    if (!room?.pages.has(page) || !isReady(room) || whyNot(noteId, page.user, 'read')) return undefined
-    const doc = docOf(room)
+    const opened = openDocuments.get(noteId)
+    if (!opened?.pages.has(page) || !isReady(opened) || whyNot(noteId, page.user, 'read')) return undefined
+    const doc = docOf(opened)
     const known = Y.decodeStateVector(stateVector)
     const isBehind = [...Y.decodeStateVector(Y.encodeStateVector(doc))].some(([id, at]) => (known.get(id) ?? 0) < at)
     return isBehind ? Y.encodeStateAsUpdate(doc, stateVector) : undefined
@@ -258,22 +265,22 @@ export function createNoteDocuments({
 
   /** From one note, or from all when the line is gone. */
   function leave(page: Page, noteId?: string): void {
-    for (const room of [...rooms.values()]) {
-      if (noteId !== undefined && room.noteId !== noteId) continue
-      const cursors = room.pages.get(page)
+    for (const opened of [...openDocuments.values()]) {
+      if (noteId !== undefined && opened.noteId !== noteId) continue
+      const cursors = opened.pages.get(page)
       if (!cursors) continue
-      room.pages.delete(page)
-      removeAwarenessStates(room.awareness, [...cursors], null)
-      closeIfEmpty(room)
+      opened.pages.delete(page)
+      removeAwarenessStates(opened.awareness, [...cursors], null)
+      closeIfEmpty(opened)
     }
   }
 
-  function closeIfEmpty(room: Room): void {
-    if (room.pages.size + room.ahead > 0 || waiting.some(({ noteId }) => noteId === room.noteId)) return
-    settle(room.noteId)
-    tell(room.noteId)
-    room.awareness.destroy()
-    rooms.delete(room.noteId)
+  function closeIfEmpty(opened: OpenDocument): void {
+    if (opened.pages.size + opened.ahead > 0 || waiting.some(({ noteId }) => noteId === opened.noteId)) return
+    settle(opened.noteId)
+    tell(opened.noteId)
+    opened.awareness.destroy()
+    openDocuments.delete(opened.noteId)
   }
 
   /** Answers once the change is stored, or with the reason why it never will be. */
@@ -296,7 +303,9 @@ export function createNoteDocuments({
   ): Promise<Uint8Array<ArrayBufferLike> | YjsRefusal> {
     const page: Page = { user, linkLabel, send() {} }
     return new Promise<Uint8Array | YjsRefusal>((resolve) =>
-      applyUpdate(noteId, page, update, (refusal) => resolve(refusal ?? Y.encodeStateAsUpdate(docOf(roomOf(noteId))))),
+      applyUpdate(noteId, page, update, (refusal) =>
+        resolve(refusal ?? Y.encodeStateAsUpdate(docOf(openedOf(noteId)))),
+      ),
     )
   }
 
@@ -315,33 +324,33 @@ export function createNoteDocuments({
     }
     for (const [index, { noteId, page, answer }] of batch.entries()) {
       const outcome = outcomes[index] ?? 'server_error'
-      const room = rooms.get(noteId)
+      const opened = openDocuments.get(noteId)
       if (outcome === 'untried') void tryFirst(batch[index] as Waiting)
       else if (typeof outcome === 'string') answer(outcome)
       else {
-        if (room && outcome.changes) relay(room, 'y:update', outcome.changes, page)
+        if (opened && outcome.changes) relay(opened, 'y:update', outcome.changes, page)
         answer()
       }
     }
     if (outcomes.some((outcome) => typeof outcome === 'object' && outcome.changes)) settleLater()
     for (const { noteId } of batch) {
-      const room = rooms.get(noteId)
-      if (room) closeIfEmpty(room)
+      const opened = openDocuments.get(noteId)
+      if (opened) closeIfEmpty(opened)
     }
   }
 
   function forget(noteId: string): void {
-    const room = rooms.get(noteId)
-    if (room) room.doc = undefined
+    const opened = openDocuments.get(noteId)
+    if (opened) opened.doc = undefined
   }
 
   /** Each meets what the one before has left. What people type meanwhile doesn't wait for it. */
   async function tryFirst(change: Waiting): Promise<void> {
     const { noteId, page, update, answer } = change
-    const room = roomOf(noteId)
-    const refusal = await inOrder(room, page.user, async () => {
-      await makeReady(room)
-      const isSure = await turns.inTurn(page.user.id, () => isQuick(docOf(room), update))
+    const opened = openedOf(noteId)
+    const refusal = await inOrder(opened, page.user, async () => {
+      await makeReady(opened)
+      const isSure = await turns.inTurn(page.user.id, () => isQuick(docOf(opened), update))
       const found = isSure ? undefined : await tryChange(store.updatesOf(noteId), update)
       if (found) return found
       await turns.inTurn(page.user.id, () => {
@@ -358,28 +367,28 @@ export function createNoteDocuments({
     // It may have gone, or the right to write in it, while the change waited.
     const refusal = whyNot(noteId, page.user, 'write')
     if (refusal) return refusal
-    const room = roomOf(noteId)
-    if (!isTried && !isReady(room)) return 'untried'
-    const doc = docOf(room)
+    const opened = openedOf(noteId)
+    if (!isTried && !isReady(opened)) return 'untried'
+    const doc = docOf(opened)
     if (!isTried && !isQuick(doc, update)) return 'untried'
     const writer = store.writerAhead(noteId)
-    if (writer !== undefined && writer !== page.user.id && namesNewFiles(room, doc)) settle(noteId)
+    if (writer !== undefined && writer !== page.user.id && namesNewFiles(opened, doc)) settle(noteId)
     let changes: Uint8Array | undefined
     try {
       changes = changesBy(doc, () => Y.applyUpdate(doc, update))
     } catch {
-      room.doc = undefined
+      opened.doc = undefined
       return 'invalid_update'
     }
     // The document may have begun anew since the change was tried.
     if (!isWhole(doc) || isIncomplete(doc)) {
-      room.doc = undefined
+      opened.doc = undefined
       return isWhole(doc) ? 'incomplete' : 'other_history'
     }
     if (!changes) return {}
     store.add(noteId, changes)
     store.markAhead(noteId, page.user.id)
-    room.linkLabel = page.linkLabel
+    opened.linkLabel = page.linkLabel
     return { changes }
   }
 
@@ -387,8 +396,8 @@ export function createNoteDocuments({
    * A file counts in a note when whoever stores the text may read it. What one writer has put in is therefore stored
    * under that name before another writes on.
    */
-  function namesNewFiles(room: Room, doc: Y.Doc): boolean {
-    return [...filesNamedIn(textOf(doc).toString())].some((id) => !room.files.has(id))
+  function namesNewFiles(opened: OpenDocument, doc: Y.Doc): boolean {
+    return [...filesNamedIn(textOf(doc).toString())].some((id) => !opened.files.has(id))
   }
 
   function settleLater(): void {
@@ -430,12 +439,12 @@ export function createNoteDocuments({
   function settleNote(noteId: string): void {
     const writerId = store.writerAhead(noteId) ?? ''
     const note = findNote(db, noteId)
-    const room = rooms.get(noteId)
-    const doc = room ? docOf(room) : store.read(noteId)
+    const opened = openDocuments.get(noteId)
+    const doc = opened ? docOf(opened) : store.read(noteId)
     store.markSettled(noteId)
     if (!note || !doc) return
     const content = textOf(doc).toString()
-    const fields = { content, contentText: markdownToPlainText(content, room?.linkLabel) }
+    const fields = { content, contentText: markdownToPlainText(content, opened?.linkLabel) }
     const save = saveText(
       { db, access, documents: { putText() {}, settle() {} } },
       { id: writerId },
@@ -446,7 +455,7 @@ export function createNoteDocuments({
     store.pack(noteId, doc)
     // A transaction that fails takes this back, too.
     afterCommit(db, () => {
-      if (room) room.files = filesNamedIn(content)
+      if (opened) opened.files = filesNamedIn(content)
     })
     if (save !== 'saved') return
     afterCommit(db, () => {
@@ -464,34 +473,34 @@ export function createNoteDocuments({
     if (store.writerAhead(id) !== undefined) throw new Error(`Words of a shared note are not in its row yet: ${id}`)
     if (contentFormat !== 'markdown' || !store.markBehind(id, isRestored ? version : 0)) return
     afterCommit(db, () => {
-      const room = rooms.get(id)
-      if (room?.doc) docOf(room)
+      const opened = openDocuments.get(id)
+      if (opened?.doc) docOf(opened)
     })
   }
 
   function shareCursor(noteId: string, page: Page, update: Uint8Array): void {
-    const room = rooms.get(noteId)
-    const known = room?.pages.get(page)
-    if (!room || !known || known.size >= maxCursors || whyNot(noteId, page.user, 'read')) return
+    const opened = openDocuments.get(noteId)
+    const known = opened?.pages.get(page)
+    if (!opened || !known || known.size >= maxCursors || whyNot(noteId, page.user, 'read')) return
     const { id, username: name } = page.user
     // A page may say where its cursor is, never whose it is.
     const user = { id, name, color: awarenessUserColor(id), colorLight: awarenessUserColor(id, 0.25) }
     const own = modifyAwarenessUpdate(update, (state) => state && { ...state, user })
-    applyAwarenessUpdate(room.awareness, own, page)
+    applyAwarenessUpdate(opened.awareness, own, page)
   }
 
   function cursorsIn(noteId: string): Uint8Array | undefined {
-    const { awareness } = rooms.get(noteId) ?? {}
+    const { awareness } = openDocuments.get(noteId) ?? {}
     return awareness?.states.size ? encodeAwarenessUpdate(awareness, [...awareness.states.keys()]) : undefined
   }
 
   /** The note is no Markdown any more. Its document stays, for words that somebody still has on a device. */
   function release(noteId: string): void {
-    const room = rooms.get(noteId)
-    if (!room || findFormat.get(noteId) === 'markdown') return
-    const pages = [...room.pages.keys()]
-    room.pages.clear()
-    closeIfEmpty(room)
+    const opened = openDocuments.get(noteId)
+    if (!opened || findFormat.get(noteId) === 'markdown') return
+    const pages = [...opened.pages.keys()]
+    opened.pages.clear()
+    closeIfEmpty(opened)
     for (const page of pages) page.send('error', { noteId, code: 'other_format' })
   }
 
@@ -501,8 +510,8 @@ export function createNoteDocuments({
     settle()
     isClosed = true
     clearTimeout(settleTimer)
-    for (const { awareness } of rooms.values()) awareness.destroy()
-    rooms.clear()
+    for (const { awareness } of openDocuments.values()) awareness.destroy()
+    openDocuments.clear()
   }
 
   return {

@@ -168,7 +168,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
 
   /** Open lists load again. */
   function showOthers(user: SignedInUser, { userId, workspaceId }: Space): void {
-    realtime.publishRoom('moments', { userId, workspaceId, node: null }, user)
+    realtime.publishList('moments', { userId, workspaceId, node: null }, user)
   }
 
   app.post<InSpace>('/diary', (request) => {

@@ -45,7 +45,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
 
   /** Open lists load again. */
   function showOthers(user: SignedInUser, { userId, workspaceId }: Space): void {
-    realtime.publishRoom('mindmaps', { userId, workspaceId, node: null }, user)
+    realtime.publishList('mindmaps', { userId, workspaceId, node: null }, user)
   }
 
   app.get<InSpace>('/mindmaps', (request) => {

@@ -61,7 +61,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
     if (noteId) {
       const note = library.note(user, noteId, 'write')
       const tag = transaction(() => namedFor(note, name, colorOf(input)))
-      realtime.publishRoom('tags', note, user)
+      realtime.publishList('tags', note, user)
       return tag
     }
     const space = access.openSpace(user, textOf(input, 'workspaceId') ?? request.query.workspaceId, 'write')
@@ -77,7 +77,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
       ).run({ ...tag, createdAt: serverTimestamp() })
       return { ...tag, noteCount: 0 }
     })
-    realtime.publishRoom('tags', space, user)
+    realtime.publishList('tags', space, user)
     return tag
   })
 
@@ -104,7 +104,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
     const name = input.name === undefined ? tag.name : requiredText(input, 'name', 100)
     const color = colorOf(input) ?? tag.color
     db.prepare('UPDATE tags SET name = ?, color = ? WHERE id = ?').run(name, color, tag.id)
-    realtime.publishRoom('tags', stored, user)
+    realtime.publishList('tags', stored, user)
     return { ...tag, name, color }
   })
 
@@ -112,7 +112,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const tag = ownTag(user, request.params.id, 'maintain')
     db.prepare('DELETE FROM tags WHERE id = ?').run(tag.id)
-    realtime.publishRoom('tags', tag, user)
+    realtime.publishList('tags', tag, user)
     return { success: true }
   })
 
@@ -122,7 +122,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
     const tag = tagFor(user, note, request.params.tagId)
     if (!isSameSpace(note, tag)) throw crossWorkspace()
     putOn(note.id, tag.id)
-    realtime.publishRoom('tags', note, user)
+    realtime.publishList('tags', note, user)
     return { success: true }
   })
 
@@ -130,7 +130,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const note = library.note(user, request.params.noteId, 'write')
     db.prepare('DELETE FROM note_tags WHERE noteId = ? AND tagId = ?').run(note.id, request.params.tagId)
-    realtime.publishRoom('tags', note, user)
+    realtime.publishList('tags', note, user)
     return { success: true }
   })
 }

@@ -225,12 +225,12 @@ export const taskRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  function showRoom(
-    room: 'taskDependencies' | 'taskProjects',
+  function showList(
+    list: 'taskDependencies' | 'taskProjects',
     user: SignedInUser,
     { userId, workspaceId }: Space,
   ): void {
-    afterCommit(db, () => services.realtime.publishRoom(room, { userId, workspaceId, node: null }, user))
+    afterCommit(db, () => services.realtime.publishList(list, { userId, workspaceId, node: null }, user))
   }
 
   /** Projects, templates and the like: found by id, for somebody who holds that right on their space. */
@@ -275,7 +275,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
       now,
       now,
     )
-    showRoom('taskProjects', user, { userId: user.id, workspaceId: space.workspaceId })
+    showList('taskProjects', user, { userId: user.id, workspaceId: space.workspaceId })
     return project(id)
   })
 
@@ -291,7 +291,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
       serverTimestamp(),
       stored.id,
     )
-    showRoom('taskProjects', user, stored)
+    showList('taskProjects', user, stored)
     return project(stored.id)
   })
 
@@ -301,7 +301,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     const stored = own<TaskProject>(user, 'task_projects', request.params.id, 'maintain')
     const taskIds = db.prepare('SELECT id FROM tasks WHERE projectId = ?').pluck().all(stored.id) as string[]
     db.prepare('DELETE FROM task_projects WHERE id = ?').run(stored.id)
-    showRoom('taskProjects', user, stored)
+    showList('taskProjects', user, stored)
     if (taskIds.length > 0) store.showOthers(user, stored, taskIds)
     return { success: true }
   })
@@ -348,7 +348,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
       }
       const id = randomUUID()
       db.prepare('INSERT INTO task_dependencies VALUES (?, ?, ?)').run(id, predecessor.id, successor.id)
-      showRoom('taskDependencies', user, successor)
+      showList('taskDependencies', user, successor)
       return { id, ...edge, type: 'finish_to_start' }
     })
   })
@@ -361,7 +361,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
       .get(request.params.id) as string | undefined
     const task = store.task(user, successor ?? '', 'write')
     db.prepare('DELETE FROM task_dependencies WHERE id = ?').run(request.params.id)
-    showRoom('taskDependencies', user, task)
+    showList('taskDependencies', user, task)
     return { success: true }
   })
 

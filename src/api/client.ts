@@ -38,7 +38,7 @@ import { createSupersedingSearch } from './supersedingSearch'
  *   }
  *
  * What one screen alone asks, and whose answers it reads in its own way, are functions of a file there, and no members:
- * they load with that screen (`postBlockPatch`, `splitNoteByHeadings`). No other room sends requests; the linter refuses it.
+ * they load with that screen (`postBlockPatch`, `splitNoteByHeadings`). Nobody else sends requests; the linter refuses it.
  *
  * Members never call each other through `api`: layers replace them there. Those that no screen calls, such as
  * `getNoteHeadings`, belong to the client all the same: shells and extensions may rely on them.

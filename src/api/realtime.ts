@@ -88,7 +88,7 @@ export interface RealtimeMessages {
 export type RealtimeMessageType = keyof RealtimeMessages
 
 /** Lists that several people change. */
-export type Room = 'mindmaps' | 'moments' | 'tags' | 'tasks' | 'taskDependencies' | 'taskProjects'
+export type FollowedList = 'mindmaps' | 'moments' | 'tags' | 'tasks' | 'taskDependencies' | 'taskProjects'
 type RealtimeListener<T extends RealtimeMessageType> = (message: RealtimeMessages[T]) => void
 
 const selfIdKey = 'sorna-self-userid'

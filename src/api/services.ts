@@ -40,7 +40,7 @@ export interface OfflineReadHooks<T> {
 export type OnSilence<T> = (coming: Promise<T>) => void
 
 /**
- * What the rooms above lend to the line to the server. All of it is optional: without an offline store, a failed note
+ * What the features above lend to the line to the server. All of it is optional: without an offline store, a failed note
  * write fails visibly and reads ask only the server.
  */
 export interface ApiServices {

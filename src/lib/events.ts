@@ -1,5 +1,5 @@
 /**
- * Every event that rooms send one another through the page's window, with its detail. `undefined`: it says all by itself.
+ * Every event that features send one another through the page's window, with its detail. `undefined`: it says all by itself.
  * A new event gets its line here; `announce` and `on` know no others. Some are announced or heard here alone: their other
  * side is a shell, or an extension in the same page.
  */

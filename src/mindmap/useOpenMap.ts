@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
-import { followRoom } from '@/api/followRoom'
+import { followList } from '@/api/followList'
 import { realtimeClient } from '@/api/realtime'
 import type { MindMap } from '@/api/records'
 import { t } from '@/i18n'
@@ -176,7 +176,7 @@ export function useOpenMap(list: MindMapList) {
     }
   }, [follow, close])
 
-  useEffect(() => followRoom('mindmaps', lookAfter), [lookAfter])
+  useEffect(() => followList('mindmaps', lookAfter), [lookAfter])
 
   const openMindMap = useCallback(
     async (id: string) => {

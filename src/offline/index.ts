@@ -20,7 +20,7 @@ import { deleteNote, getNote } from './store/notes'
 import { cacheNoteContent, forgetLeft, planToForgetOldTexts, sendLeftWords, sendWaitingNotes } from './sync/syncEngine'
 
 /*
- * The door of this room.
+ * The door of this folder.
  *
  * What a pane does when it opens a note for editing:
  *   1. `takeOverQueuedText(id)`: text that still waits for the server. Show it, on its `baseVersion`; ask nothing.
@@ -58,7 +58,7 @@ export const offlineServices = {
 
 let hasStarted = false
 
-/** Listeners of this room, once; before the first read. */
+/** Listeners of this folder, once; before the first read. */
 export function startOffline(): void {
   if (hasStarted) return
   hasStarted = true

@@ -43,7 +43,7 @@ const ask = <T>(question: (plugin: MediaStorePlugin) => Promise<T>) => withPlugi
 
 const failure = (zh: string, en: string) => new Error(say(zh, en))
 
-/** Below the rooms that know the interface's texts: the page's element says which language it speaks. */
+/** Below the features that know the interface's texts: the page's element says which language it speaks. */
 const say = (zh: string, en: string) => (document.documentElement.lang.startsWith('en') ? en : zh)
 
 async function encode({ blob, fileName, mimeType }: PhoneFile): Promise<EncodedFile> {

@@ -14,7 +14,7 @@ interface OpenNotes {
   takeAddition(note: Note, askedAt: number): void
 }
 
-/** What the panes know of the notes on screen, for the rooms below them. */
+/** What the panes know of the notes on screen, for the features below them. */
 export let openNotes: OpenNotes = { settle: async () => null, settleAll: async () => {}, takeAddition: () => {} }
 
 export function provideOpenNotes(own: OpenNotes): void {

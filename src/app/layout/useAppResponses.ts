@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef } from 'react'
 import { flushSync } from 'react-dom'
 import { api, getCurrentWorkspace } from '@/api'
-import { followRoom } from '@/api/followRoom'
+import { followList } from '@/api/followList'
 import { type RealtimeMessages, realtimeClient } from '@/api/realtime'
 import { t } from '@/i18n'
 import { announce, on } from '@/lib/events'
@@ -47,7 +47,7 @@ export function useAppResponses(): void {
       realtimeClient.on('open', () => {
         syncNow().catch((error) => console.error('[App] sync after realtime open failed:', error))
       }),
-      followRoom('tags', async () => {
+      followList('tags', async () => {
         const workspaceId = getCurrentWorkspace()
         const tags = await api.getTags(workspaceId).catch(() => null)
         if (tags && workspaceId === getCurrentWorkspace()) actions.setTags(tags)

@@ -32,7 +32,7 @@ export const startupSteps: readonly (() => void)[] = [
   forgetMiCloudCookieOfOthers,
 ]
 
-/** The one place where the rooms above lend something to the line to the server. */
+/** The one place where the features above lend something to the line to the server. */
 function lendServicesToApi(): void {
   provideApiServices({
     ...offlineServices,

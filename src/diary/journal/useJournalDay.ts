@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
-import { followRoom } from '@/api/followRoom'
+import { followList } from '@/api/followList'
 import { realtimeClient } from '@/api/realtime'
 import type { Note } from '@/api/records'
 import type { DiaryPost } from '@/api/routes/diary'
@@ -63,7 +63,7 @@ export function useJournalDay(dateKey: string, scope: JournalScope) {
 
   useEffect(
     () =>
-      followRoom(
+      followList(
         'moments',
         async () => {
           const read = await readMoments(dateKey, space).catch(() => null)

@@ -2,7 +2,7 @@ import type { ComponentType, ReactNode } from 'react'
 import { createValue, useValue } from '@/lib/value'
 import { findMountedEditor, type MountedEditor } from '../focusedEditor'
 
-/* The last place of the bars over selected text, for a tool of a room above the editors. */
+/* The last place of the bars over selected text, for a tool of a feature above the editors. */
 
 export interface SelectionToolProps {
   editor: MountedEditor

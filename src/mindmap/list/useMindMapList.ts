@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
-import { followRoom } from '@/api/followRoom'
+import { followList } from '@/api/followList'
 import type { MindMap, MindMapFolder } from '@/api/records'
 import { type TextIn, t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
@@ -42,7 +42,7 @@ export function useMindMapList() {
       setFolders([])
       void load()
     })
-    const stopFollowing = followRoom('mindmaps', load)
+    const stopFollowing = followList('mindmaps', load)
     return () => {
       ask()
       stop()

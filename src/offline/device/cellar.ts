@@ -4,7 +4,7 @@ import { isOtherPageOpen, pageId } from './page'
 import { getOfflineScope } from './scope'
 
 /*
- * "Keep this on the device": where every room puts words that the server hasn't got. A record is what one window has
+ * "Keep this on the device": where every feature puts words that the server hasn't got. A record is what one window has
  * written about one thing, so that windows never write over each other. It is in local storage before `keep` returns,
  * and a moment later where it outlives the browser's death.
  *

@@ -22,7 +22,7 @@ const startTimeout = 3000
 /** By then, what a window has written while it closed is known to the others. */
 const partingDelay = 100
 
-/** What this room and the cellar keep; local storage holds choices, too. */
+/** What this folder and the cellar keep; local storage holds choices, too. */
 const keptKeys =
   /^sorna-(?:draft-|confirmed-draft-|typed-draft-|note-sync-conflicts|offline-queue|offline-id-map|shared-text|kept:)/
 

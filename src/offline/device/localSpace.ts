@@ -37,7 +37,7 @@ export const confirmedPrefix = 'sorna-confirmed-draft-'
 /** Beside a long draft: what was changed in it since it was written down as a whole. */
 export const draftChangePrefix = 'sorna-typed-draft-'
 export const conflictsKey = 'sorna-note-sync-conflicts:v1'
-/** Words of all other rooms (`cellar.ts`). */
+/** Words of all other features (`cellar.ts`). */
 export const cellarPrefix = 'sorna-kept:v1:'
 const lenders = new Set<() => void>()
 

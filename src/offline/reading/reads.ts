@@ -88,7 +88,7 @@ function isAskedInVain(coming: Promise<unknown>): Promise<boolean> {
   return isSilent(coming, isServerGone.get() ? silenceDelay : undefined)
 }
 
-/** For rooms with copies of their own: nobody waits long for a server of which the page says that it is away. */
+/** For features with copies of their own: nobody waits long for a server of which the page says that it is away. */
 export async function unlessServerGone<T>(coming: Promise<T>): Promise<T> {
   if (await isAskedInVain(coming)) throw new TypeError('offline')
   return coming

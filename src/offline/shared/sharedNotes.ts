@@ -4,7 +4,7 @@ import { isOtherPageOpen, pageId } from '../device/page'
 import { getOfflineScope } from '../device/scope'
 
 /*
- * What the rest of this room has to know of notes that are written together, without the code that does it. Their words
+ * What the rest of this folder has to know of notes that are written together, without the code that does it. Their words
  * are in a local copy of the document; here stands whose copy may hold words that the server lacks.
  */
 

@@ -1,5 +1,5 @@
 import { isAbort } from '@/api/callServer'
-import { fetchWatchedAttachment } from '@/api/fetchFile'
+import { fetchWatchedAttachment } from '@/api/offlineSync'
 import { t } from '@/i18n'
 import { messageOf, nameOf } from '@/lib/errors'
 import { forEachFew } from '@/lib/forEachFew'

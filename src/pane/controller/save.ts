@@ -44,7 +44,7 @@ import {
 
 /*
  * From the editor's update to the server. The text is in the note on screen and in a draft before the request leaves;
- * the offline room queues what does not arrive and files what conflicts.
+ * `src/offline` queues what does not arrive and files what conflicts.
  */
 
 const toastDelay = 30_000

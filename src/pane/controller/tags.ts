@@ -1,5 +1,5 @@
 import { api } from '@/api'
-import { followRoom } from '@/api/followRoom'
+import { followList } from '@/api/followList'
 import { personalWorkspace } from '@/api/session'
 import { isServerAway } from '@/offline'
 import { takeFields } from './remote'
@@ -18,5 +18,5 @@ export function followTags(session: NoteSession): () => void {
     }
   }
 
-  return followRoom('tags', read, session.note.workspaceId ?? personalWorkspace)
+  return followList('tags', read, session.note.workspaceId ?? personalWorkspace)
 }

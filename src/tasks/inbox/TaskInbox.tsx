@@ -16,7 +16,7 @@ import {
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
-import { followRoom } from '@/api/followRoom'
+import { followList } from '@/api/followList'
 import type { TextIn } from '@/i18n'
 import { useNow } from '@/lib/clock'
 import { announce, on } from '@/lib/events'
@@ -84,7 +84,7 @@ export function TaskInbox(props: TaskInboxProps) {
   useEffect(() => {
     void load(true)
     const refresh = () => void load(false)
-    const stops = [on('sorna:task-inbox-changed', refresh), followRoom('tasks', () => load(false))]
+    const stops = [on('sorna:task-inbox-changed', refresh), followList('tasks', () => load(false))]
     window.addEventListener('focus', refresh)
     return () => {
       for (const stop of stops) stop()

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { api } from '@/api'
-import { followRoom, isFromElsewhere } from '@/api/followRoom'
+import { followList, isFromElsewhere } from '@/api/followList'
 import { realtimeClient } from '@/api/realtime'
 import type { NewTask, Task, TaskChange, TaskDependency, TaskUpdateResult } from '@/api/routes/tasks'
 import { t } from '@/i18n'
@@ -74,7 +74,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
     return loaded !== null
   }, [])
 
-  useEffect(() => followRoom('taskDependencies', reloadDependencies), [reloadDependencies])
+  useEffect(() => followList('taskDependencies', reloadDependencies), [reloadDependencies])
 
   const reloadAll = useCallback(() => Promise.all([reload(), reloadDependencies()]), [reload, reloadDependencies])
 

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { api } from '@/api'
-import { followRoom } from '@/api/followRoom'
+import { followList } from '@/api/followList'
 import type { TaskProject, TaskProjectChange } from '@/api/routes/tasks'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
@@ -69,7 +69,7 @@ export function useTaskProjects() {
   const { reload, refreshCounts } = actions
   useEffect(() => void reload(), [reload])
   useEffect(() => {
-    return followRoom('taskProjects', async () => {
+    return followList('taskProjects', async () => {
       const loaded = await refreshCounts()
       if (loaded) setSelectedProjectId((before) => (loaded.some(({ id }) => id === before) ? before : null))
       return loaded !== null

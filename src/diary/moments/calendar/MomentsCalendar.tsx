@@ -3,7 +3,7 @@ import { ArrowLeft, ChevronLeft, ChevronRight, Image, LocateFixed, MessageCircle
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
-import { followRoom } from '@/api/followRoom'
+import { followList } from '@/api/followList'
 import type { DiaryPost } from '@/api/routes/diary'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { useToday } from '@/lib/clock'
@@ -76,7 +76,7 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
 
   useEffect(() => {
     loadAnew()
-    const stop = followRoom('moments', load)
+    const stop = followList('moments', load)
     return () => {
       ask()
       stop()

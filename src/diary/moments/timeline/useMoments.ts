@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { api } from '@/api'
-import { followRoom } from '@/api/followRoom'
+import { followList } from '@/api/followList'
 import type { DiaryFilters, DiaryPost, DiaryStats } from '@/api/routes/diary'
 import { t } from '@/i18n'
 import { clamp } from '@/lib/clamp'
@@ -93,7 +93,7 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
   }, [askAgain, listed, workspaceId, reload, reloadStats])
 
   useEffect(() => {
-    const stop = followRoom('moments', readAgain)
+    const stop = followList('moments', readAgain)
     return () => {
       stop()
       askAgain()

@@ -1,13 +1,13 @@
 import { createLaterTries } from '@/lib/laterTries'
-import { type RealtimeMessages, type Room, realtimeClient } from './realtime'
+import { type FollowedList, type RealtimeMessages, realtimeClient } from './realtime'
 import { getCurrentWorkspace, personalWorkspace } from './session'
 
 /**
  * Calls `read` whenever others have changed something in that list of the open space, or of the one that is named, or may
  * have while the line was away: one call after the other, and later once more where it answers false, since nobody tells of
- * it again. On the server, `publishRoom` tells those who may see the list, without what it says.
+ * it again. On the server, `publishList` tells those who may see the list, without what it says.
  */
-export function followRoom(room: Room, read: () => Promise<boolean>, workspaceId?: string): () => void {
+export function followList(name: FollowedList, read: () => Promise<boolean>, workspaceId?: string): () => void {
   const tries = createLaterTries()
   let isReading = false
   let isStale = false
@@ -30,7 +30,7 @@ export function followRoom(room: Room, read: () => Promise<boolean>, workspaceId
   }
 
   const stopOpening = realtimeClient.on('open', readAgain)
-  const stopFollowing = realtimeClient.on(`${room}:changed`, (change) => {
+  const stopFollowing = realtimeClient.on(`${name}:changed`, (change) => {
     if (isFromElsewhere(change, workspaceId)) void readAgain()
   })
   return () => {

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { followRoom } from './followRoom'
+import { followList } from './followList'
 import { realtimeClient } from './realtime'
 
 afterEach(() => vi.useRealTimers())
@@ -7,7 +7,7 @@ afterEach(() => vi.useRealTimers())
 it('reads what others have changed one reading at a time, and again after a failure', async () => {
   vi.useFakeTimers()
   const answers: ((isRead: boolean) => void)[] = []
-  const stop = followRoom('tasks', () => new Promise((resolve) => answers.push(resolve)))
+  const stop = followList('tasks', () => new Promise((resolve) => answers.push(resolve)))
   const change = () => realtimeClient.emit('tasks:changed', { workspaceId: null, taskIds: ['a'] })
   const answer = async (isRead: boolean) => {
     answers.at(-1)?.(isRead)
