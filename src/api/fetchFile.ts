@@ -1,6 +1,6 @@
 import { parseAddress, registerSignedAttachmentUrls } from './attachmentAccess'
 import { callServer, type ServerCall } from './callServer'
-import { directJson, requestFailed, route, withQuery } from './routeHelpers'
+import { directJson, requestFailed, withQuery } from './routeHelpers'
 import { getBaseUrl } from './serverAddress'
 
 /** A file from an address that loads by itself, as `resolveAttachmentUrl` gives it, or one that lies beside the page. */
@@ -27,30 +27,6 @@ export async function fetchAsReader<T>(
   if (isOwn) return callServer(address, call, read)
   const signal = call.timeout ? AbortSignal.timeout(call.timeout) : undefined
   return read(await fetch(address, { credentials: 'omit', signal }))
-}
-
-interface WatchedCall {
-  signal: AbortSignal
-  /** So long may the download stand still. */
-  timeout: number
-  failure(status: number): string
-}
-
-/** A whole attachment, however long it takes while something arrives. */
-export function fetchWatchedAttachment(id: string, { failure, ...call }: WatchedCall): Promise<Blob> {
-  const address = getBaseUrl() + route`/attachments/${id}`
-  const headers = { Accept: 'application/json' }
-  return callServer(address, { ...call, headers, cache: 'no-store' }, async (response, goesOn) => {
-    if (!response.ok) throw new Error(failure(response.status))
-    if (!response.body) return response.blob()
-    const watched = new TransformStream<Uint8Array, Uint8Array>({
-      transform(piece, reader) {
-        goesOn()
-        reader.enqueue(piece)
-      },
-    })
-    return new Response(response.body.pipeThrough(watched), response).blob()
-  })
 }
 
 /** The right to see a note's files, for pages on which that note isn't open. */

@@ -1,6 +1,8 @@
+import { callServer } from './callServer'
 import type { Attachment, Note, Notebook, Tag } from './records'
 import { apiRequest } from './request'
-import { always, withQuery } from './routeHelpers'
+import { always, route, withQuery } from './routeHelpers'
+import { getBaseUrl } from './serverAddress'
 import { personalWorkspace } from './session'
 
 /*
@@ -83,4 +85,28 @@ function read<T>(
     Object.fromEntries(sent.map(([name, value]) => [name, always(value)])),
   )
   return apiRequest<T>(path, { cache: 'no-store', signal })
+}
+
+interface WatchedCall {
+  signal: AbortSignal
+  /** So long may the download stand still. */
+  timeout: number
+  failure(status: number): string
+}
+
+/** A whole attachment, however long it takes while something arrives. */
+export function fetchWatchedAttachment(id: string, { failure, ...call }: WatchedCall): Promise<Blob> {
+  const address = getBaseUrl() + route`/attachments/${id}`
+  const headers = { Accept: 'application/json' }
+  return callServer(address, { ...call, headers, cache: 'no-store' }, async (response, goesOn) => {
+    if (!response.ok) throw new Error(failure(response.status))
+    if (!response.body) return response.blob()
+    const watched = new TransformStream<Uint8Array, Uint8Array>({
+      transform(piece, reader) {
+        goesOn()
+        reader.enqueue(piece)
+      },
+    })
+    return new Response(response.body.pipeThrough(watched), response).blob()
+  })
 }
