@@ -1,9 +1,9 @@
 import { fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { expect, it, vi } from 'vitest'
+import type { PlannedBlock } from '@/api/routes/taskPlans'
 import type { Task } from '@/api/routes/tasks'
 import { startI18n } from '@/i18n'
 import type { TaskList } from '../page/useTaskList'
-import type { PlannedBlock } from '../planning/requests'
 import { TaskTimePlanner } from './TaskTimePlanner'
 
 const startAt = new Date().toISOString()

@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { ChevronLeft, ChevronRight, Clock, Pencil, RefreshCw, Trash2, TriangleAlert } from 'lucide-react'
 import { type ReactNode, useCallback, useEffect, useEffectEvent, useId, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { createTimeBlock, deleteTimeBlock, type PlannedBlock, updateTimeBlock } from '@/api/routes/taskPlans'
 import type { Task } from '@/api/routes/tasks'
 import { resolvedLanguage, type TextIn } from '@/i18n'
 import { addDaysToDateKey, dateKeyFromToday } from '@/lib/dateKeys'
@@ -39,13 +40,7 @@ import {
   PLANNER_ESTIMATE_PRESETS,
   withinDay,
 } from '../planning/planner'
-import {
-  createTimeBlock,
-  deleteTimeBlock,
-  listTimeBlocks,
-  type PlannedBlock,
-  updateTimeBlock,
-} from '../planning/requests'
+import { listTimeBlocks } from '../planning/requests'
 import { titleText } from '../rows/titleParts'
 import './texts'
 

@@ -3,8 +3,6 @@ import { getCurrentWorkspace } from '@/api/session'
 import { listWaitingPlans, readPlanning, sendPlanning } from '../offline/planning'
 import { emptyDayPlan } from './myDay'
 
-export { createTimeBlock, deleteTimeBlock, type PlannedBlock, updateTimeBlock } from '@/api/routes/taskPlans'
-
 /** Without the server, too: then with what was planned here. */
 export async function fetchDayPlan(date: string): Promise<DayPlan> {
   const plan = await readPlanning(planPaths.day(date), emptyDayPlan(date))
