@@ -1,4 +1,5 @@
 import { t } from '@/i18n'
+import { amounts } from '@/lib/amounts'
 import { breakFormula } from './formulaLines'
 import { columnPercentages, force, setColumns } from './tables'
 import './texts'
@@ -16,9 +17,6 @@ const longWord = new RegExp(`\\S{${maxWordLength}}(?=\\S)`, 'g')
 /** In cells, pictures and formulas ask for no more, and shrink to what they get. */
 const maxWidthInCell = { picture: 100, formula: 240 }
 const maxMeasuredRows = 200
-/** With its sign, which many languages part from it by a blank. */
-const amount =
-  /(?:\p{Sc}[ \u00a0\u202f])?[^\s\p{L}]{0,8}\d(?:[^\s\p{L}]|[年月日元]|[ \u00a0\u202f](?=\d{3}(?!\d)|[\p{Sc}%‰]))*/gu
 /** What browsers take for two words, such as a day. */
 const brokenAmount = /\s|\d.*[-–/年月日元]/
 const anyAmount = /\d/
@@ -192,11 +190,11 @@ function setLetters(table: HTMLTableElement, size: number): void {
 
 function keepAmountsWhole(table: HTMLTableElement, kind: RegExp): void {
   for (const text of textsIn(table)) {
-    const amounts = text.data.match(amount) ?? []
+    const found = text.data.match(amounts) ?? []
     const isAmount = (value: string) => value.length <= maxWordLength && kind.test(value)
-    if (!amounts.some(isAmount) || text.parentElement?.style.whiteSpace === 'nowrap') continue
-    const shown = text.data.split(amount).flatMap((part, index) => {
-      const value = amounts[index] ?? ''
+    if (!found.some(isAmount) || text.parentElement?.style.whiteSpace === 'nowrap') continue
+    const shown = text.data.split(amounts).flatMap((part, index) => {
+      const value = found[index] ?? ''
       if (!value || value.length > maxWordLength) return [part + value]
       const whole = table.ownerDocument.createElement('span')
       whole.style.whiteSpace = 'nowrap'

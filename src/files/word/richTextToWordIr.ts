@@ -9,6 +9,7 @@ import { computeFootnoteOrder, type FootnoteOrder, identifierOf } from '@/conten
 import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/formats'
 import type { NodeKindName } from '@/content/nodeKinds'
 import { t } from '@/i18n'
+import { amounts } from '@/lib/amounts'
 import { clamp } from '@/lib/clamp'
 import { readAsDataUrl } from '@/lib/readAsDataUrl'
 import { fetchPictureForWord, type PictureTurns, type WordPicture } from './pictureForWord'
@@ -94,6 +95,8 @@ const maxSpan = 32
 /** Of a table's letters, in points. */
 const usualLetters = 11
 const smallestLetters = 5.5
+/** Only so that no amount is cut. */
+const tiniestLetters = 1
 /** Of a letter's height: few fonts have wider digits. */
 const widthOfLetter = 0.58
 const widthOfBold = 1.2
@@ -101,6 +104,8 @@ const widthOfBold = 1.2
 const usualMargin = 5.4
 const narrowMargin = 2
 const maxWordLength = 24
+/** Up to here, words stay whole in any table. */
+const shortWordLength = 8
 /** How much more room a column gets than the least, at most. */
 const mostWeight = 40
 /** Deep within steps, or in a narrow cell. */
@@ -656,28 +661,36 @@ function placeCells(rows: readonly RichTextNode[]): CellPlaces {
 
 /**
  * In points: wider where more is written, and never narrower than the longest word or amount, for which all letters shrink
- * where the page has no room. Merged cells need the columns to be known.
+ * where the page has no room. Before they become too small to read, words may break, but never amounts. Merged cells need
+ * the columns to be known.
  */
 function fitColumns(places: CellPlaces, room: number): { colWidths: number[]; letters: number } {
   const weights: number[] = []
   const longest: number[] = []
+  const longestAmounts: number[] = []
   for (const [cell, { column, span }] of places) {
     const written = hasPicture(cell) ? mostWeight : widthOfText(textOf(cell))
     for (let at = column; at < column + span; at += 1) {
       weights[at] = numberWithin(span > 1 ? 0 : written, weights[at] ?? 10, mostWeight)
-      longest[at] = Math.max(longest[at] ?? 1, span > 1 ? 0 : longestWord(cell))
+      longest[at] = Math.max(longest[at] ?? 1, span > 1 ? 0 : widest(cell, wordsIn))
+      longestAmounts[at] = Math.max(longestAmounts[at] ?? 1, span > 1 ? 0 : widest(cell, amountsIn))
     }
   }
-  const needed = sum(longest) * widthOfLetter
   const roomBeside = (margin: number) => room - longest.length * (2 * margin + 1)
-  const isWide = needed * usualLetters > roomBeside(usualMargin)
-  const letters = isWide
-    ? clamp(Math.floor((2 * roomBeside(narrowMargin)) / needed) / 2, smallestLetters, usualLetters)
-    : usualLetters
+  const lettersFor = (words: readonly number[]) =>
+    Math.floor((2 * roomBeside(narrowMargin)) / (sum(words) * widthOfLetter)) / 2
+  const isWide = sum(longest) * widthOfLetter * usualLetters > roomBeside(usualMargin)
+  const isCrowded = isWide && lettersFor(longest) < smallestLetters
+  const kept = isCrowded
+    ? longest.map((word, at) => Math.max(longestAmounts[at] ?? 0, Math.min(word, shortWordLength)))
+    : longest
+  const range = isCrowded ? ([tiniestLetters, smallestLetters] as const) : ([smallestLetters, usualLetters] as const)
+  const letters = isWide ? clamp(lettersFor(kept), ...range) : usualLetters
   const margins = 2 * (isWide ? narrowMargin : usualMargin) + 1
-  const least = longest.map((word) => word * widthOfLetter * letters + margins)
+  const least = kept.map((word) => word * widthOfLetter * letters + margins)
+  const wishes = isCrowded ? longest : weights
   const left = Math.max(0, room - sum(least))
-  const widths = least.map((width, at) => width + (left * (weights[at] ?? 0)) / sum(weights))
+  const widths = least.map((width, at) => width + (left * (wishes[at] ?? 0)) / sum(wishes))
   return { colWidths: widths.map((width) => (room * width) / sum(widths)), letters }
 }
 
@@ -688,11 +701,15 @@ const sum = (values: readonly number[]) => values.reduce((total, value) => total
 /** Chinese signs are as wide as two letters. */
 const widthOfText = (text: string) => text.replace(/[\u3000-\uffff]/g, '$&$&').length
 
-/** In usual letters. Chinese breaks anywhere, and so may addresses. */
-function longestWord({ type, text = '', marks = [], content = [] }: RichTextNode): number {
+/** Chinese breaks anywhere, and blanks that hold words together are part of them. */
+const wordsIn = (text: string) => [...text.split(/(?:[^\S\u00a0\u202f]|[\u3000-\uffff])+/), ...amountsIn(text)]
+const amountsIn = (text: string) => text.match(amounts) ?? []
+
+/** Of the parts that a text has, in usual letters. Addresses may break. */
+function widest({ type, text = '', marks = [], content = [] }: RichTextNode, partsIn: typeof wordsIn): number {
   const isBold = type === 'tableHeader' || marks.some((mark) => mark.type === 'bold')
-  const words = text.split(/[\s\u3000-\uffff]+/).map(({ length }) => Math.min(length, maxWordLength))
-  return Math.max(...words, ...content.map(longestWord)) * (isBold ? widthOfBold : 1)
+  const parts = partsIn(text).map((part) => Math.min(widthOfText(part), maxWordLength))
+  return Math.max(0, ...parts, ...content.map((node) => widest(node, partsIn))) * (isBold ? widthOfBold : 1)
 }
 
 function inLetters<T extends WordInline>(item: T, letters: number): T {

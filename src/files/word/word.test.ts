@@ -214,3 +214,17 @@ it('Markdown reads as in its preview', async () => {
   expect(text).toContain('Why?')
   expect(text).not.toMatch(/faq|id=&quot;x|\{:/)
 })
+
+it('amounts of a whole year stay whole beside each other', async () => {
+  const amounts = ['12 316,76 €', '-10\u00a0742,37', '$1,082,156.00']
+  const row = (cells: string[]) => `| Depreciation | ${cells.join(' | ')} |`
+  const months = Array.from({ length: 13 }, (_, month) => String(month))
+  const source = [row(months), row(months.map(() => '-')), ...amounts.map((amount) => row(months.map(() => amount)))]
+  const { sections } = await richTextToWordIr(documentOf(source.join('\n'), 'markdown'))
+  const table = sections[0]?.body[0]
+  if (table?.type !== 'table') throw new Error('no table')
+  const run = table.rows[3]?.cells[5]?.body[0]?.runs[0]
+  const letters = (run?.type === 'run' && run.props?.fontSize) || 11
+  const room = Math.min(...(table.colWidths ?? []).slice(1)) - 2 * (table.cellMargin ?? 0)
+  expect(room).toBeGreaterThan('$1,082,156.00'.length * letters * 0.55)
+})
