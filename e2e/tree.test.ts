@@ -30,6 +30,25 @@ it('what the tree does with a note reaches the server and the note on screen', a
   await page.close()
 })
 
+it('a click with Ctrl opens a document beside the open one, and a low window shows all of its menu', async () => {
+  const { page } = await openNewNote(world, 'At the left', 'markdown')
+  const body = { title: 'At the right', content: 'Beside', contentFormat: 'markdown' }
+  await world.request('/notes', { method: 'POST', body })
+  const row = page.getByRole('treeitem', { name: 'At the right' })
+  await row.getByText('At the right').click({ modifiers: ['Control'] })
+  await expect.poll(() => page.locator('.cm-content').count(), { timeout: 15_000 }).toBe(2)
+  await page.setViewportSize({ width: 1000, height: 320 })
+  // A list that scrolls closes its menu.
+  await row.scrollIntoViewIfNeeded()
+  await page.waitForTimeout(500)
+  await row.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Export', exact: true }).hover()
+  const { y = 0, height = 0 } = (await page.getByRole('menuitem', { name: 'PDF', exact: true }).boundingBox()) ?? {}
+  expect(y).toBeGreaterThan(0)
+  expect(y + height).toBeLessThan(320)
+  await page.close()
+})
+
 it('a note in the trash says so, and comes back from there', async () => {
   const { page, note } = await openNewNote(world, 'Thrown away', 'markdown')
   await world.request(`/notes/${note.id}`, { method: 'PUT', body: { isTrashed: 1 } })
