@@ -1,4 +1,4 @@
-import { MessageSquarePlus } from 'lucide-react'
+import { MessageSquarePlus, MessageSquareText } from 'lucide-react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import type { MountedEditor } from '@/editor/focusedEditor'
@@ -52,6 +52,34 @@ export function AddCommentShell({ pending }: { pending: PendingSelectionComment 
         onClick={() => openInlineComments({ noteId: note.id, noteTitle: note.title, anchor })}
       >
         <MessageSquarePlus />
+      </IconButton>
+    </div>,
+    document.body,
+  )
+}
+
+interface ShowCommentShellProps {
+  /** Where the passage was tapped. */
+  top: number
+  left: number
+  onShow(): void
+}
+
+/** Below the finger, beside the caret that it has set. */
+export function ShowCommentShell({ top, left, onShow }: ShowCommentShellProps) {
+  const { t } = useTranslation()
+  const room = 96
+  return createPortal(
+    <div
+      role="toolbar"
+      data-inline-comment-ui
+      // The caret stays.
+      onMouseDown={(event) => event.preventDefault()}
+      style={{ top: Math.min(top + 28, innerHeight - room), left: Math.min(left, innerWidth - room) }}
+      className="ui-panel fixed z-popover animate-fade-in p-1"
+    >
+      <IconButton size="lg" label={t('comments.show')} onClick={onShow}>
+        <MessageSquareText />
       </IconButton>
     </div>,
     document.body,

@@ -1,4 +1,4 @@
-import { Lock, MessageSquareText, X } from 'lucide-react'
+import { FileX, Lock, MessageSquareText, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useId, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -8,12 +8,13 @@ import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
 import { findShownNote, useAppSnapshot, useAppValue, viewsWithEditor } from '@/shell/store'
+import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
 import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
 import { useIsPhone } from '@/ui/useIsPhone'
 import { useMediaQuery } from '@/ui/useMediaQuery'
-import { AddCommentButton, AddCommentShell } from './AddCommentButton'
+import { AddCommentButton, AddCommentShell, ShowCommentShell } from './AddCommentButton'
 import { canCommentOnNote, canManageNoteComments, parseCommentAnchor } from './anchor'
 import { CommentComposer } from './CommentComposer'
 import { CommentList } from './CommentList'
@@ -27,8 +28,6 @@ import { useConversation } from './useConversation'
 import { useHighlights } from './useHighlights'
 import { useSelectionOffer } from './useSelectionOffer'
 import './texts'
-
-/** Elsewhere the panel waits until notes are shown again. */
 
 /** The comments of the note on screen: in a column beside it, and as highlights in its text. */
 export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequest | null }) {
@@ -49,6 +48,8 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
   const isPhone = useIsPhone()
   const isOverNote = useMediaQuery('(max-width: 1023px)')
   const offer = useSelectionOffer()
+  /** There the panel covers the text, so a tap into a passage only offers its thread, and sets the caret. */
+  const [tapped, setTapped] = useState<{ id: string; top: number; left: number } | null>(null)
   useHighlights(noteId, conversation.comments, activeId)
   useEffect(() => fillSelectionSlot(AddCommentButton), [])
   // biome-ignore lint/correctness/useExhaustiveDependencies: another note has other threads
@@ -98,16 +99,23 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
   }, [isShown])
 
   const passagePressed = useEffectEvent(({ target, button, clientX, clientY }: PointerEvent) => {
+    if (!(target instanceof Element) || target.closest('[data-inline-comment-ui]')) return
     const isSelecting = getSelection()?.isCollapsed === false
-    const id = button === 0 && !isSelecting && target instanceof Node ? commentAtPoint(clientX, clientY, target) : null
-    if (!id) return
+    const id = button === 0 && !isSelecting ? commentAtPoint(clientX, clientY, target) : null
+    const isOffered = id !== null && isPhone && target.closest('[contenteditable="true"]') !== null
+    setTapped(isOffered ? { id, top: clientY, left: clientX } : null)
+    if (id && !isOffered) showThread(id)
+  })
+
+  const showThread = (id: string) => {
+    setTapped(null)
     setActiveId(id)
     setOpen(true)
     setTimeout(() => {
       const card = panel.current?.querySelector(`[data-comment-thread-id="${CSS.escape(id)}"]`)
       card?.scrollIntoView({ block: 'center', behavior: 'smooth' })
     }, 80)
-  })
+  }
 
   useEffect(() => {
     const pressed = (event: PointerEvent) => passagePressed(event)
@@ -147,7 +155,10 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
     if (created && !created.parentId && shownId.current === noteId) setActiveId(created.id)
   }
 
-  if (!isShown) return offer && <AddCommentShell pending={offer} />
+  if (!isShown) {
+    if (tapped) return <ShowCommentShell {...tapped} onShow={() => showThread(tapped.id)} />
+    return offer && <AddCommentShell pending={offer} />
+  }
   const mayComment = canCommentOnNote(note)
   const unresolved = conversation.comments.filter(({ parentId, isResolved }) => !parentId && !isResolved).length
   return (
@@ -172,38 +183,47 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
               {t('comments.title')}
             </h2>
             <p className="flex text-sm text-tertiary">
-              <span className="truncate">{note?.title || t('comments.thisNote')}</span>
-              <span className="flex-none whitespace-pre"> · {t('comments.unresolved', { count: unresolved })}</span>
+              <span className="truncate">{note && (note.title || t('comments.thisNote'))}</span>
+              {note && (
+                <span className="flex-none whitespace-pre"> · {t('comments.unresolved', { count: unresolved })}</span>
+              )}
             </p>
           </div>
           <IconButton size={isPhone ? 'lg' : 'md'} label={t('common.close')} onClick={close}>
             <X />
           </IconButton>
         </header>
-        <CommentList
-          conversation={conversation}
-          activeId={activeId}
-          mayComment={mayComment}
-          actions={actions}
-          mayManage={canManageNoteComments(note)}
-          onRetry={() => noteId && void conversations.load(noteId).catch(() => {})}
-        />
-        <footer className="flex-none border-line border-t px-4 pt-2.5 pb-[max(16px,var(--safe-area-bottom,0px))]">
-          {noteId && mayComment ? (
-            <CommentComposer
-              key={noteId}
-              ref={composer}
+        {noteId ? (
+          <>
+            <CommentList
               conversation={conversation}
-              onWrite={(fields) => conversations.write(noteId, fields)}
-              onSend={send}
+              activeId={activeId}
+              mayComment={mayComment}
+              actions={actions}
+              mayManage={canManageNoteComments(note)}
+              onRetry={() => void conversations.load(noteId).catch(() => {})}
             />
-          ) : (
-            <p className="flex items-center gap-2 text-sm text-tertiary">
-              <Lock className="size-3.5" />
-              {t('comments.readOnly')}
-            </p>
-          )}
-        </footer>
+            <footer className="flex-none border-line border-t px-4 pt-2.5 pb-[max(16px,var(--safe-area-bottom,0px))]">
+              {mayComment ? (
+                <CommentComposer
+                  key={noteId}
+                  ref={composer}
+                  conversation={conversation}
+                  onWrite={(fields) => conversations.write(noteId, fields)}
+                  onSend={send}
+                />
+              ) : (
+                <p className="flex items-center gap-2 text-sm text-tertiary">
+                  <Lock className="size-3.5" />
+                  {t('comments.readOnly')}
+                </p>
+              )}
+            </footer>
+          </>
+        ) : (
+          // Somebody may have put it into the trash.
+          <EmptyState icon={<FileX />} title={t('comments.noNote')} description={t('comments.noNoteHint')} />
+        )}
       </aside>
     </div>
   )
