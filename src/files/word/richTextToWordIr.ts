@@ -684,13 +684,13 @@ function fitColumns(places: CellPlaces, room: number): { colWidths: number[]; le
   const kept = isCrowded
     ? longest.map((word, at) => Math.max(longestAmounts[at] ?? 0, Math.min(word, shortWordLength)))
     : longest
-  const range = isCrowded ? ([tiniestLetters, smallestLetters] as const) : ([smallestLetters, usualLetters] as const)
-  const letters = isWide ? clamp(lettersFor(kept), ...range) : usualLetters
+  const [least, most] = isCrowded ? [tiniestLetters, smallestLetters] : [smallestLetters, usualLetters]
+  const letters = isWide ? clamp(lettersFor(kept), least, most) : usualLetters
   const margins = 2 * (isWide ? narrowMargin : usualMargin) + 1
-  const least = kept.map((word) => word * widthOfLetter * letters + margins)
+  const needed = kept.map((word) => word * widthOfLetter * letters + margins)
   const wishes = isCrowded ? longest : weights
-  const left = Math.max(0, room - sum(least))
-  const widths = least.map((width, at) => width + (left * (wishes[at] ?? 0)) / sum(wishes))
+  const left = Math.max(0, room - sum(needed))
+  const widths = needed.map((width, at) => width + (left * (wishes[at] ?? 0)) / sum(wishes))
   return { colWidths: widths.map((width) => (room * width) / sum(widths)), letters }
 }
 

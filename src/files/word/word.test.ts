@@ -217,9 +217,8 @@ it('Markdown reads as in its preview', async () => {
 
 it('amounts of a whole year stay whole beside each other', async () => {
   const amounts = ['12 316,76 €', '-10\u00a0742,37', '$1,082,156.00']
-  const row = (cells: string[]) => `| Depreciation | ${cells.join(' | ')} |`
-  const months = Array.from({ length: 13 }, (_, month) => String(month))
-  const source = [row(months), row(months.map(() => '-')), ...amounts.map((amount) => row(months.map(() => amount)))]
+  const row = (name: string, amount: string) => `| ${name} |${` ${amount} |`.repeat(13)}`
+  const source = [row('Item', 'May'), row('-', '-'), ...amounts.map((amount) => row('Depreciation', amount))]
   const { sections } = await richTextToWordIr(documentOf(source.join('\n'), 'markdown'))
   const table = sections[0]?.body[0]
   if (table?.type !== 'table') throw new Error('no table')
