@@ -1,7 +1,8 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Note, Notebook, User } from '@/api/records'
 import type { DiaryTimeline } from '@/api/routes/diary'
-import { createWorld, type World } from './world'
+import { createWorld, editor, signIn, type World } from './world'
 
 let world: World
 beforeAll(async () => {
@@ -35,4 +36,33 @@ it("a moment recorded for one's own journal stays out of the team whose window i
   expect(await textsIn(`?workspaceId=${team.id}`)).toEqual(['The club meets at five.'])
   expect(await textsIn('')).toEqual(['I would rather stay at home.'])
   await page.context().close()
+})
+
+it('whoever writes in a shared note links and tags it with what lies beside it, and its owner sees that at once', async () => {
+  const account = { username: 'lin', password: 'secret-password' }
+  const { user } = await make<{ user: User }>('/auth/register', account)
+  const travel = await make<Notebook>('/notebooks', { name: 'Travel' })
+  await make(`/notebooks/${travel.id}/members`, { userId: user.id, role: 'editor' })
+  const route = await make<Note>('/notes', { title: 'Route', notebookId: travel.id, contentFormat: 'markdown' })
+  const hotels = await make<Note>('/notes', { title: 'Hotels', notebookId: travel.id, contentFormat: 'markdown' })
+  const owner = await world.open()
+  const guest = await world.open({ signedIn: false })
+  await signIn(guest, account)
+  for (const page of [owner, guest]) await page.getByRole('treeitem', { name: 'Route' }).click()
+
+  const tags = guest.getByRole('combobox', { name: 'Add tag' })
+  await tags.fill('mountains')
+  await tags.press('Enter')
+  await owner.getByTitle('mountains').first().waitFor()
+  expect(await guest.getByRole('button', { name: 'Favorite', exact: true }).count()).toBe(0)
+
+  await editor(guest).click()
+  await guest.keyboard.type('[[hot')
+  await guest.getByRole('button', { name: 'Create "hot"' }).waitFor()
+  await guest.keyboard.press('Enter')
+  await guest.getByRole('button', { name: 'Link the whole note' }).click()
+  await expect
+    .poll(async () => (await world.request<Note>(`/notes/${route.id}`)).content)
+    .toContain(`[[note:${hotels.id}`)
+  for (const page of [owner, guest]) await page.context().close()
 })
