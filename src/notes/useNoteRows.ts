@@ -156,10 +156,15 @@ function useServerNews(shown: { readonly current: { view: NoteListView } }, acti
   const getState = useAppSnapshot()
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined
-    const reloadSoon = () => {
+    const reasons = new Set<string>()
+    /** `lacking`: a note that the list doesn't show. One that was made here is on its way there. */
+    const reloadSoon = (lacking = '') => {
+      reasons.add(lacking)
       timer ??= setTimeout(() => {
         timer = undefined
-        actions.refreshNotes()
+        const shownIds = new Set(getState().notes.map(({ id }) => id))
+        if ([...reasons].some((id) => !shownIds.has(id))) actions.refreshNotes()
+        reasons.clear()
       }, reloadDelay)
     }
     // Ten people who write would have a long list sorted anew ten times a second.
@@ -180,7 +185,7 @@ function useServerNews(shown: { readonly current: { view: NoteListView } }, acti
       if (!note?.id || note.icon !== undefined) return
       const row = getState().notes.find(({ id }) => id === note.id)
       if (!row) {
-        if (mayBelongToView(note, shown.current.view)) reloadSoon()
+        if (mayBelongToView(note, shown.current.view)) reloadSoon(note.id)
         return
       }
       const known = listedFields.filter((field) => note[field] !== undefined)
