@@ -30,6 +30,8 @@ export interface TooltipProps {
 }
 
 const delay = 450
+/** These press a button, and open what hangs on it. */
+const pressingKeys = ['Enter', ' ', 'ArrowDown']
 /** After one tooltip has shown, its neighbours follow without delay. */
 const maxGap = 250
 const Wording = createContext((text: string) => text)
@@ -51,7 +53,8 @@ export function Tooltip({ content, side = 'bottom', children }: TooltipProps) {
 
   const show = (element: Element, after: number) => {
     clearTimeout(timer.current)
-    timer.current = setTimeout(() => setAnchor(element), after)
+    // It would lie over what the button has opened.
+    timer.current = setTimeout(() => element.ariaExpanded !== 'true' && setAnchor(element), after)
   }
 
   const hide = () => {
@@ -114,7 +117,7 @@ function Bubble({ anchor, id, side, onEnd, children }: BubbleProps) {
 
   useEffect(() => {
     const scrolled = ({ target }: Event) => target instanceof Node && target.contains(anchor) && onEnd()
-    const pressed = ({ key }: KeyboardEvent) => key === 'Escape' && onEnd()
+    const pressed = ({ key }: KeyboardEvent) => (key === 'Escape' || pressingKeys.includes(key)) && onEnd()
     window.addEventListener('scroll', scrolled, true)
     window.addEventListener('keydown', pressed, true)
     return () => {
