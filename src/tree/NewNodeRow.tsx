@@ -54,7 +54,7 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
   return (
     <div
       data-knowledge-tree-inline-create
-      style={{ paddingLeft: isBare ? 8 : indentOf(level, variant) + (variant === 'desktop' ? 24 : 32) }}
+      style={{ paddingLeft: isBare ? 8 : `calc(${indentOf(level, variant)} + ${variant === 'desktop' ? 24 : 32}px)` }}
       className="relative flex h-7 items-center gap-1.5 pr-1 pointer-coarse:h-[38px]"
     >
       <NodeIcon node={{ nodeType: kind, icon: '' }} />

@@ -31,8 +31,9 @@ interface TreeRowProps {
   handlers: TreeRowHandlers
 }
 
+/** Chevron, icon and some letters. */
+const leastRow = '120px'
 /** Not the kit's part: with a tooltip of its own around each, rows would come later while somebody scrolls. */
-const maxIndent = 12
 const rowButton = 'ui-icon-button size-[22px] pointer-coarse:size-9 max-md:text-faint'
 
 export function NodeIcon({ node }: { node: Pick<KnowledgeTreeNode, 'nodeType' | 'icon'> }) {
@@ -47,10 +48,10 @@ export function NodeIcon({ node }: { node: Pick<KnowledgeTreeNode, 'nodeType' | 
   return <Icon aria-hidden className="mx-px size-3.5 text-faint" />
 }
 
-/** Each level goes in by a chevron's width, as long as that leaves room for a title. */
-export function indentOf(level: number, variant: TreeVariant): number {
-  const shown = Math.min(level, maxIndent)
-  return variant === 'desktop' ? shown * 16 + 2 : shown * 12
+/** Each level goes in by a chevron's width, as long as that leaves room for a title: in wide trees, for more levels. */
+export function indentOf(level: number, variant: TreeVariant): string {
+  const full = variant === 'desktop' ? level * 16 + 2 : level * 12
+  return `min(${full}px, 100% - ${leastRow})`
 }
 
 /** Drawn again only when its own node changes; pressing, dragging and keys are heard by the tree around it. */
