@@ -10,7 +10,7 @@ import { closeAiAssistant, insertAiResult } from './commands/aiAssistant'
 import { insertNoteLinkFromPicker } from './commands/noteLinks'
 import { useRichTextEditor } from './editorContext'
 import { FormatPainterMode } from './formatPainter/FormatPainterButton'
-import { needsAccount } from './guestWriting'
+import { isCommandOffered } from './guestWriting'
 import { MediaSheet } from './media/MediaSheet'
 import { NoteTagBar } from './NoteTagBar'
 import { NoteLinkHoverPreview } from './nodes/links/NoteLinkHoverPreview'
@@ -61,10 +61,11 @@ export function BelowTitle() {
 /** Whatever floats over the text: bubble menus, the slash menu, pickers, dialogs. */
 export function OverEditor() {
   const { t } = useTranslation()
-  const { editor, editable, isGuest } = useRichTextEditor()
+  const { editor, editable, isGuest, note } = useRichTextEditor()
+  const isElsewhere = !isInOpenSpace(note)
   const slashItems = useMemo(
-    () => buildSlashCommandItems(t).filter(({ id }) => !isGuest || !needsAccount(id)),
-    [t, isGuest],
+    () => buildSlashCommandItems(t).filter(({ id }) => isCommandOffered(id, isGuest, isElsewhere)),
+    [t, isGuest, isElsewhere],
   )
   return (
     <>

@@ -21,6 +21,15 @@ const names = new Set<string>([
 
 export const needsAccount = (name: string) => names.has(name)
 
+/**
+ * For the command menus. In what somebody else shares, one's own journals would be dead links to all others: the time alone
+ * goes there.
+ */
+export function isCommandOffered(id: string, isGuest: boolean | undefined, isElsewhere: boolean): boolean {
+  if (isGuest) return !needsAccount(id)
+  return !isElsewhere || !JOURNAL_SLASH_ITEMS.some((item) => item.id === id && item.kind !== 'timestamp')
+}
+
 /** For a button of either editor: guests have no account, and whoever only reads in this space puts no task there. */
 export function useIsOffered(name: string, isGuest: boolean | undefined): boolean {
   const mayWriteInSpace = useMayWriteInSpace()

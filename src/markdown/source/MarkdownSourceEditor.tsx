@@ -3,7 +3,7 @@ import clsx from 'clsx'
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
-import { needsAccount, refuseGuestFiles } from '@/editor/guestWriting'
+import { isCommandOffered, refuseGuestFiles } from '@/editor/guestWriting'
 import { MediaSheet, type MediaSheetRequest } from '@/editor/media/MediaSheet'
 import { isMobileMediaLayout } from '@/editor/media/mobileMediaLayout'
 import { createTitleHandle } from '@/editor/typedTitle'
@@ -14,6 +14,7 @@ import { usePhoneLayout } from '@/editor/viewState/usePhoneLayout'
 import { clamp } from '@/lib/clamp'
 import { formatNumber } from '@/lib/formatDate'
 import { useLatest } from '@/lib/useLatest'
+import { isInOpenSpace } from '@/notes/notebookPaths'
 import { useMediaQuery } from '@/ui/useMediaQuery'
 import { buildMarkdownJournalSlashItems } from '../commands/journalItems'
 import { MarkdownSlashMenu } from '../commands/MarkdownSlashMenu'
@@ -153,6 +154,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   }
 
   const latestOpenTool = useLatest(openTool)
+  const isElsewhere = !isInOpenSpace(note)
   const slashItems = useMemo(
     () =>
       [
@@ -162,8 +164,8 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
           onAssistant: () => void latestOpenTool.current('assistant'),
         }),
         ...buildMarkdownJournalSlashItems(places),
-      ].filter(({ id }) => !isGuest || !needsAccount(id)),
-    [t, places, isGuest],
+      ].filter(({ id }) => isCommandOffered(id, isGuest, isElsewhere)),
+    [t, places, isGuest, isElsewhere],
   )
 
   const tick = async (index: number, checked: boolean) => {
