@@ -2,7 +2,7 @@ import { api } from '@/api'
 import { t } from '@/i18n'
 import { forEachFew } from '@/lib/forEachFew'
 import type { RichTextDocument, RichTextNode } from './formats'
-import { noteLinkLabel, noteLinkRel, noteLinkTitle } from './noteLink'
+import { findNoteLinkMarkup, formatNoteLink, noteLinkLabel, noteLinkRel, noteLinkTitle } from './noteLink'
 import { parseInertHtml } from './richTextHtml'
 
 /*
@@ -26,29 +26,76 @@ export async function readLinkTitles(links: readonly string[]): Promise<Readonly
 }
 
 export async function withLinkTitles(document: RichTextDocument): Promise<RichTextDocument> {
-  const links: { node: RichTextNode; href: string }[] = []
+  const links: UnnamedLink[] = []
   function collect(node: RichTextNode): void {
     for (const { type, attrs } of node.marks ?? []) {
-      if (type === 'link' && isUnnamed(node.text, attrs?.rel)) links.push({ node, href: String(attrs?.href) })
+      if (type !== 'link' || !isUnnamed(node.text, attrs?.rel)) continue
+      links.push({
+        href: String(attrs?.href),
+        setName: (name) => {
+          node.text = name
+        },
+      })
+    }
+    const { attrs } = node
+    if (node.type === 'footnoteDefinition' && attrs) {
+      links.push(
+        ...linksOfFootnote(String(attrs.content ?? ''), (content) => {
+          attrs.content = content
+        }),
+      )
     }
     node.content?.forEach(collect)
   }
   collect(document)
-  const titles = await readLinkTitles(links.map(({ href }) => href))
-  for (const { node, href } of links) node.text = titles.get(href) ?? t('links.defaultLabel')
+  await nameLinks(links)
   return document
 }
 
 /** The same for HTML, which may lose the addresses of these links later. */
 export async function withLinkTitlesInHtml(html: string): Promise<string> {
-  if (!html.includes(noteLinkLabel)) return html
+  if (!html.includes(noteLinkLabel) && !html.includes('[[note:')) return html
   const body = parseInertHtml(html)
-  const links = [...body.querySelectorAll('a')].filter(({ textContent, rel }) => isUnnamed(textContent, rel))
-  const hrefOf = (link: HTMLAnchorElement) => link.getAttribute('href') ?? ''
-  const titles = await readLinkTitles(links.map(hrefOf))
-  for (const link of links) link.textContent = titles.get(hrefOf(link)) ?? t('links.defaultLabel')
+  const links = [...body.querySelectorAll('a')]
+    .filter(({ textContent, rel }) => isUnnamed(textContent, rel))
+    .map((link): UnnamedLink => {
+      const setName = (name: string) => link.replaceChildren(name)
+      return { href: link.getAttribute('href') ?? '', setName }
+    })
+  for (const { dataset } of body.querySelectorAll<HTMLElement>('[data-footnote-content]')) {
+    links.push(
+      ...linksOfFootnote(dataset.footnoteContent ?? '', (content) => {
+        dataset.footnoteContent = content
+      }),
+    )
+  }
+  await nameLinks(links)
   return body.innerHTML
+}
+
+interface UnnamedLink {
+  href: string
+  setName(name: string): void
+}
+
+async function nameLinks(links: readonly UnnamedLink[]): Promise<void> {
+  const titles = await readLinkTitles(links.map(({ href }) => href))
+  for (const { href, setName } of links) setName(titles.get(href) ?? t('links.defaultLabel'))
 }
 
 const isUnnamed = (text: string | null | undefined, rel: unknown) =>
   text === noteLinkLabel && String(rel).includes(noteLinkRel('auto'))
+
+/** Footnotes keep their text as Markdown, where a title is written as an alias. */
+function linksOfFootnote(content: string, write: (content: string) => void): UnnamedLink[] {
+  let text = content
+  // From the end, so that the places of the others stay.
+  const unnamed = findNoteLinkMarkup(content).filter(({ alias, isEmbed }) => !alias && !isEmbed)
+  return unnamed.reverse().map(({ from, to, href, noteId, blockId }) => ({
+    href,
+    setName(name) {
+      text = text.slice(0, from) + formatNoteLink(noteId, blockId, name) + text.slice(to)
+      write(text)
+    },
+  }))
+}

@@ -11,7 +11,7 @@ it('names the notes that a text leads to, on paper and in pictures', async () =>
     if (link !== href) throw new Error('gone')
     return { note: { id: 'n', title: 'Garden & <b>' }, block: null }
   })
-  const content = `[[${href}]], [[${href}|mine]], [[${href}#blk:blk_123456]]`
+  const content = `[[${href}]], [[${href}|mine]], [[${href}#blk:blk_123456]][^1]\n\n[^1]: [[${href}]]`
   const { body } = await readNote({ id: 'a', title: 'Plan', content, contentFormat: 'markdown' })
-  expect(body.textContent?.trim()).toBe('Garden & <b>, mine, Linked note')
+  expect(body.textContent?.trim()).toBe('Garden & <b>, mine, Linked note[1][1] Garden & <b>')
 })

@@ -199,11 +199,13 @@ it('a file that would unpack to far more than it is worth is refused, whatever i
 
 it('names the notes that a text leads to, and tells which pictures it lacks', async () => {
   vi.spyOn(api, 'resolveNoteLink').mockResolvedValue({ note: { id: 'n', title: 'Garden' }, block: null })
-  const markdown = 'see [[note:11111111-1111-4111-8111-111111111111]] ![](/lost.png)'
+  const link = '[[note:11111111-1111-4111-8111-111111111111]]'
+  const markdown = `see ${link}[^1] ![](/lost.png)\n\n[^1]: ${link}, ${link}`
   const onPictureLost = vi.fn()
   const document = await exportNoteAsDocx(markdown, 'Plan', undefined, { contentFormat: 'markdown', onPictureLost })
   const parts = unzipSync(await bytesOf(document))
   expect(strFromU8(parts['word/document.xml'] as Uint8Array)).toContain('Garden')
+  expect(strFromU8(parts['word/footnotes.xml'] as Uint8Array).match(/Garden/g)).toHaveLength(2)
   expect(onPictureLost.mock.calls).toEqual([['/lost.png']])
 })
 
