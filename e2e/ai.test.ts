@@ -110,7 +110,7 @@ it('of a long talk, nothing is lost when the server or the model fails', async (
   const first = page.getByRole('article').filter({ hasText: 'Message 119' })
   await first.hover()
   await first.getByRole('button', { name: 'Delete' }).click()
-  await page.locator('[data-toasts]').getByText('AI request failed').waitFor(patient)
+  await page.locator('[data-toasts]').getByText('The server can’t be reached').waitFor(patient)
   await first.waitFor(patient)
   expect(await stored()).toHaveLength(all)
 
@@ -135,7 +135,7 @@ it('of a long talk, nothing is lost when the server or the model fails', async (
   const field = page.getByRole('textbox', { name: 'Edit question' })
   await field.fill('Asked in better words')
   await field.press('Control+Enter')
-  await page.locator('[data-toasts]').getByText('AI request failed').last().waitFor(patient)
+  await page.locator('[data-toasts]').getByText('The server can’t be reached').last().waitFor(patient)
   expect(await field.inputValue()).toBe('Asked in better words')
   await page.locator('li:has([aria-current=true])', { has: button(page, 'Rename chat') }).hover()
   await button(page, 'Rename chat').first().click()
@@ -160,6 +160,28 @@ it('of a long talk, nothing is lost when the server or the model fails', async (
     await question.getByRole('button', { name: 'Cancel' }).last().click()
   }
   expect(await stored()).toHaveLength(count)
+  await page.close()
+})
+
+it('words selected in a note are those that the chat is asked about', async () => {
+  const { page } = await openNewNote(world, 'Selected here', 'tiptap-json')
+  for (const [text, format] of [
+    ['Words of one', 'tiptap-json'],
+    ['Words of another', 'markdown'],
+  ] as const) {
+    if (format === 'markdown') {
+      await world.request('/notes', { method: 'POST', body: { title: 'Source', content: '', contentFormat: format } })
+      await page.locator('[role=option][data-note-id]', { hasText: 'Source' }).click(patient)
+      await page.locator('.cm-content').click()
+    }
+    await page.keyboard.type(text)
+    await page.keyboard.press('Control+A')
+    await openChat(page)
+    await page.getByText('Selected text', { exact: true }).click()
+    const field = page.getByPlaceholder(/Paste/)
+    await expect.poll(() => field.inputValue(), patient).toBe(text)
+    await button(page, 'All Notes').first().click()
+  }
   await page.close()
 })
 
