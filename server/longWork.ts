@@ -6,11 +6,15 @@ import type { SignedInUser } from './types'
 
 interface Job {
   userId: string
+  /** Of the program that has started it; people have none. */
+  tokenId?: string
   startedAt: number
   progress: LongJob['progress']
   /** Settled once the work has ended. */
   ended?: { result: unknown } | { error: unknown }
 }
+
+type Starter = Pick<SignedInUser, 'id' | 'token'>
 
 export type LongWork = ReturnType<typeof createLongWork>
 
@@ -24,9 +28,9 @@ const jobs = new Map<string, Job>()
  * `start(user, work)` at once; the page then asks for the job (`GET /jobs/:id`) until it has its result.
  */
 export function createLongWork() {
-  function start<T>(user: Pick<SignedInUser, 'id'>, work: (onProgress: OnProgress) => Promise<T>): { job: LongJob } {
+  function start<T>(user: Starter, work: (onProgress: OnProgress) => Promise<T>): { job: LongJob } {
     const id = randomUUID()
-    const job: Job = { userId: user.id, startedAt: Date.now(), progress: null }
+    const job: Job = { userId: user.id, tokenId: user.token?.id, startedAt: Date.now(), progress: null }
     jobs.set(id, job)
     // A step of its own: work that fails at once is a failed job like any other.
     void Promise.resolve()
@@ -49,12 +53,9 @@ export function createLongWork() {
   }
 
   /** How far it is, for its starter alone; in the end what the work gave or threw. */
-  function look(
-    user: Pick<SignedInUser, 'id'>,
-    id: string,
-  ): { job: LongJob } | { result: unknown } | { error: unknown } {
+  function look(user: Starter, id: string): { job: LongJob } | { result: unknown } | { error: unknown } {
     const job = jobs.get(id)
-    if (job?.userId !== user.id) throw notFound()
+    if (job?.userId !== user.id || (user.token && user.token.id !== job.tokenId)) throw notFound()
     return job.ended ?? { job: { id, state: 'running', progress: job.progress } }
   }
 

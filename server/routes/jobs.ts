@@ -3,7 +3,7 @@ import { errorAnswer } from '../refusal'
 import type { OneThing, RouteFamily } from '../services'
 
 export const jobRoutes: RouteFamily = (app, { auth, longWork }) => {
-  app.get<OneThing>('/jobs/:id', (request) => {
+  app.get<OneThing>('/jobs/:id', { config: { scope: 'export:import' } }, (request) => {
     const look = longWork.look(auth.requireUser(request), request.params.id)
     if ('result' in look) return { result: look.result ?? null }
     // A failed job is a good answer: only the question about it may fail otherwise.

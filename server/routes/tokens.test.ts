@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
 import type { PersonalAccessToken, TokenNotebookOption, TokenUsageReport } from '@/api/routes/accounts'
+import { createLongWork } from '../longWork'
 import { startTestServer, type TestServer, type Visitor } from '../testServer'
 
 let server: TestServer
@@ -52,6 +53,19 @@ it('reads the one notebook it was made for, is counted, and ends when it is revo
   await user.ask(`/tokens/${stored?.id}`, { method: 'DELETE' })
   expect((await program.ask(`/notes/${inside.id}`)).status).toBe(401)
   expect((await list())[0]?.revokedAt).toBeTruthy()
+})
+
+it('tells a program how its own work goes, and nothing of that of others', async () => {
+  const { start, look } = createLongWork()
+  const program = (id: string) => ({ id: 'keeper', token: { id, scopes: [], notebooks: null } })
+  const { job } = start(program('first'), async () => 'done')
+  await expect.poll(() => look(program('first'), job.id)).toEqual({ result: 'done' })
+  expect(look({ id: 'keeper' }, job.id)).toEqual({ result: 'done' })
+  expect(() => look(program('second'), job.id)).toThrow()
+  const importer = server.visitor(
+    (await create({ scopes: ['export:import'], resourceMode: 'unrestricted', notebookResources: [] })).token,
+  )
+  expect((await importer.ask('/jobs/none')).status).toBe(404)
 })
 
 it('makes no folder that its program would never see', async () => {
