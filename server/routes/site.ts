@@ -87,6 +87,12 @@ export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, 
         if (input[key] === undefined) continue
         const value =
           typeof input[key] === 'boolean' ? String(input[key]) : (textOf(input, key, anyLength) ?? '').trim()
+        if (!form.test(value) && key === 'site_public_web_origin') {
+          throw invalid(
+            'Please enter a whole address, such as https://notes.example.com.',
+            '请输入完整地址，例如 https://notes.example.com',
+          )
+        }
         if (!form.test(value)) throw invalid(`The value of "${key}" is not allowed.`, `“${key}”的值无效`)
         writeSetting(db, key, value)
       }

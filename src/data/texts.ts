@@ -535,7 +535,7 @@ const zhCN = {
         title: '常见邮箱 SMTP 配置教程',
         subtitle: 'QQ / 163 / Gmail / Outlook 速查',
         intro:
-          '主流邮箱均不再支持直接用登录密码做 SMTP 认证，必须先在邮箱官网开启「客户端授权码 / 应用专用密码」。下表给出一键可抄的参数，完整点击路径见下方外链文档。',
+          '主流邮箱均不再支持直接用登录密码做 SMTP 认证，必须先在邮箱官网开启「客户端授权码 / 应用专用密码」。下表给出可直接抄用的参数，具体步骤请查看邮箱服务商的帮助页面。',
         tlsOn: '✅ 勾选（SSL）',
         tlsOff: '❌ 不勾选（STARTTLS）',
         tlsDepends: '端口 465 勾选 / 587 不勾选',
@@ -1208,7 +1208,7 @@ const en = {
         title: 'SMTP setup guide for common providers',
         subtitle: 'QQ / 163 / Gmail / Outlook quick reference',
         intro:
-          'Mainstream mailboxes no longer accept the regular login password for SMTP. You must first enable "client auth code / app-specific password" on the provider\'s site. The table below is a copy-ready reference; full click-by-click steps are in the linked docs.',
+          'Mainstream mailboxes no longer accept the regular login password for SMTP. You must first enable "client auth code / app-specific password" on the provider\'s site. The table below is a copy-ready reference; the help pages of your provider have the steps.',
         tlsOn: '✅ Check (SSL)',
         tlsOff: '❌ Uncheck (STARTTLS)',
         tlsDepends: 'Check for 465 / Uncheck for 587',
