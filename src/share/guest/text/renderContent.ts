@@ -50,7 +50,8 @@ export async function prepareHighlighting(): Promise<void> {
 
 async function prepareFootnotes(): Promise<void> {
   try {
-    footnoteText = (await import('@/content/markdownToHtml')).footnoteToHtml
+    const { footnoteToHtml } = await import('@/content/markdownToHtml')
+    footnoteText = (content) => withFormulaPlaceholders(footnoteToHtml(content))
   } catch (error) {
     console.warn('[share] footnotes stay as they were written:', error)
   }
@@ -345,6 +346,17 @@ function mathPlaceholder(latex: string, isBlock: boolean): string {
     `<${tag} class="shared-math-${name}" data-math-source="${encodeSource(latex)}" data-math-display="${isBlock ? 1 : 0}">` +
     `<${tag} class="shared-math-loading">${sign}${escapeSharedNoteHtml(latex)}${sign}</${tag}></${tag}>`
   )
+}
+
+/** Footnotes come with formulas as the editor has them. */
+function withFormulaPlaceholders(html: string): string {
+  if (!html.includes('data-latex')) return html
+  const template = document.createElement('template')
+  template.innerHTML = html
+  for (const formula of template.content.querySelectorAll<HTMLElement>('[data-latex]')) {
+    formula.outerHTML = mathPlaceholder(formula.dataset.latex ?? '', 'mathBlock' in formula.dataset)
+  }
+  return template.innerHTML
 }
 
 /** As base64 of UTF-8, so that no markup can be read into it. Empty for a text that is broken in itself. */

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { sanitizeSharedHtml } from '@/content/sanitize'
-import { renderSharedContentHtml } from './renderContent'
+import { prepareRendering, renderSharedContentHtml } from './renderContent'
 
 const text = (text: string, ...marks: object[]) => ({ type: 'text', text, marks })
 const shown = (...content: object[]) => renderSharedContentHtml(JSON.stringify({ type: 'doc', content }))
@@ -30,6 +30,14 @@ it('joins code of one language, and shows other content as it is or as text', ()
   expect(renderSharedContentHtml('[1, 2]')).toBe('<p>[1, 2]</p>')
   expect(renderSharedContentHtml('<b>x</b>')).toBe('<b>x</b>')
   expect(renderSharedContentHtml('< b')).toBe('<p>&lt; b</p>')
+})
+
+it('draws formulas in footnotes, too', async () => {
+  await prepareRendering('"footnoteDefinition"')
+  const content = 'About $x < "2"$'
+  const html = shown({ type: 'footnoteDefinition', attrs: { identifier: '1', content } })
+  const formula = shown({ type: 'mathInline', attrs: { latex: 'x < "2"' } })
+  expect(html).toContain(`About ${formula.replaceAll('&quot;', '"')}`)
 })
 
 it('lets nothing through that acts by itself', () => {
