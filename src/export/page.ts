@@ -5,7 +5,7 @@ import { formatDayAndTime } from '@/lib/formatDate'
 import { layOut, waitForPictures } from './frame'
 import type { FailedResource } from './pictures'
 import { type ReadingNote, readNote } from './reading'
-import { fitWideParts, wideTableStyles } from './wideParts'
+import { fitWideParts, widePartStyles } from './wideParts'
 import './texts'
 
 export const mono = 'ui-monospace, SFMono-Regular, Menlo, Monaco, Consolas, "Liberation Mono", monospace'
@@ -113,7 +113,7 @@ const style = `
   .content img { max-width: 100%; height: auto; border-radius: 6px; }
   .content table { width: 100%; margin: 14px 0; border-collapse: collapse; }
   .content th, .content td { padding: 6px 10px; border: 1px solid #d1d5db; text-align: left; vertical-align: top; }
-  ${wideTableStyles('.content')}
+  ${widePartStyles('.content')}
   .content th { background: #f3f4f6; font-weight: 600; }
   .content td > p, .content th > p { margin: 0; }
   .content li > p, .content li[data-type="taskItem"] > div > p { margin: 2px 0; }
@@ -122,7 +122,8 @@ const style = `
   .content hr { margin: 20px 0; border: 0; border-top: 1px solid #d1d5db; }
   .content [data-math-block] { margin: 14px 0; overflow: hidden; text-align: center; }
   ${bulletStyles('.content')}
-  .content li[data-type="taskItem"] { display: flex; gap: 8px; }
+  .content li[data-type="taskItem"] { display: flex; align-items: flex-start; gap: 8px; }
+  .content li[data-type="taskItem"] input { margin: 0.4em 0 0; }
   .content li[data-type="taskItem"] > div { flex: 1; min-width: 0; }
   .content ul[data-type="taskList"] { padding-left: 4px; }
   @media print {

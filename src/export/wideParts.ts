@@ -39,9 +39,13 @@ export function fitWideParts(body: HTMLElement): string[] {
   return count > 0 ? [t('noteImage.hardToRead', { count })] : []
 }
 
-/** Where letters shrink, so does the room around them. */
-export const wideTableStyles = (body: string) =>
-  `${body} .wide-table :is(th, td) { padding-right: 0.45em; padding-left: 0.45em; }`
+/**
+ * Where letters shrink, so does the room around them. Formulas of a sentence may go on in its next lines, where exponents
+ * would else touch the fractions above.
+ */
+export const widePartStyles = (body: string) => `
+  ${body} .wide-table :is(th, td) { padding-right: 0.45em; padding-left: 0.45em; }
+  ${body} [data-math-inline] .katex-base { margin: 0.2em 0; }`
 
 /** Where more points are needed to draw the letters. */
 export const findShrunkParts = (body: Element) =>

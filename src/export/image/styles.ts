@@ -1,5 +1,5 @@
 import { bulletStyles, calloutStyles, codeStyles, mono, smallHeadingStyles } from '../page'
-import { wideTableStyles } from '../wideParts'
+import { widePartStyles } from '../wideParts'
 
 export const pageWidth = 794
 
@@ -77,7 +77,7 @@ export function buildImageExportStyles(theme: ExportTheme, fontFamily: string, l
       max-width: none; padding: 8px 10px; border: 1px solid ${line}; text-align: left; vertical-align: top;
       overflow-wrap: anywhere;
     }
-    ${wideTableStyles(body)}
+    ${widePartStyles(body)}
     ${body} :is(th, td) > * { max-width: 100%; }
     ${body} :is(th, td) > p { margin: 0; }
     ${body} th { background: ${surface}; font-weight: 650; }
