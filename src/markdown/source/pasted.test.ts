@@ -32,6 +32,12 @@ it.each([
 
 it.each([
   ['one cell stands in the sentence', '1,234.50\r\n', '<td>1,234.50</td>', 'See 1,234.50'],
+  [
+    'a cell of two lines has them without its marks',
+    '"the ""old""\nlines"\r\n',
+    '<td>the</td>',
+    'See the "old"\nlines',
+  ],
   ['a column keeps its lines', '1\r\n2\r\n', '<td>1</td></tr><tr><td>2</td>', 'See 1\n2\n'],
 ])('of a spreadsheet %s', (_, text, cells, expected) => {
   const html = `<html><head><style>td {}</style></head><body><table><tr>${cells}</tr></table></body></html>`

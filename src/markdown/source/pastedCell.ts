@@ -1,14 +1,20 @@
 import { EditorView } from '@codemirror/view'
 import { findSingleCell } from '@/editor/paste/singleCell'
 
+/** Of a row that holds one cell. Spreadsheets put one of several lines in quotation marks, and double those within. */
+function textOfCell(row: string): string | undefined {
+  const [, quoted] = /^"((?:[^"]|"")*)"(?:\r?\n)?$/.exec(row) ?? []
+  return quoted?.includes('\n') ? quoted.replaceAll('""', '"') : /^([^\r\n]+)\r?\n$/.exec(row)?.[1]
+}
+
 /** Spreadsheets end each row with a line break, which would break the sentence that one cell is pasted into. */
 export const pastedCell = EditorView.domEventHandlers({
   paste({ clipboardData }, view) {
-    const row = /^([^\r\n]+)\r?\n$/.exec(clipboardData?.getData('text/plain') ?? '')?.[1]
-    if (!row || view.state.readOnly) return false
+    const text = textOfCell(clipboardData?.getData('text/plain') ?? '')
+    if (!text || view.state.readOnly) return false
     const { body } = new DOMParser().parseFromString(clipboardData?.getData('text/html') ?? '', 'text/html')
     if (!findSingleCell(body)) return false
-    view.dispatch(view.state.replaceSelection(row), { userEvent: 'input.paste', scrollIntoView: true })
+    view.dispatch(view.state.replaceSelection(text), { userEvent: 'input.paste', scrollIntoView: true })
     return true
   },
 })
