@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { getServerUrl } from '@/api'
 import type { User } from '@/api/records'
 import { getAuthToken } from '@/api/session'
-import { isAccountHistoryAvailable, saveAccountHistoryRecord } from '@/auth/accountHistory'
+import { isAccountHistoryAvailable } from '@/auth/hasAccountHistory'
 import { takeNewSignIn } from '@/auth/newSignIn'
 import { bootstrap, teardown } from '@/offline'
 import { hideNativeSplashScreen, isAndroidApp } from '@/platform/nativeApp'
@@ -59,9 +59,12 @@ export function AuthGate() {
     const token = getAuthToken()
     const serverUrl = getServerUrl() || (location.origin.startsWith('http') ? location.origin : '')
     if (!user || !token || !serverUrl || !isAccountHistoryAvailable()) return
-    void saveAccountHistoryRecord({ serverUrl, token, user }).then((saved) => {
-      if (!saved.ok) console.warn('[App] save account login history failed:', saved.error)
-    })
+    void import('@/auth/accountHistory')
+      .then(({ saveAccountHistoryRecord }) => saveAccountHistoryRecord({ serverUrl, token, user }))
+      .then((saved) => {
+        if (!saved.ok) console.warn('[App] save account login history failed:', saved.error)
+      })
+      .catch((error) => console.warn('[App] save account login history failed:', error))
   }, [user])
 
   useEffect(() => {

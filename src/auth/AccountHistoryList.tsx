@@ -9,13 +9,9 @@ import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Badge } from '@/ui/Badge'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
-import {
-  isAccountHistoryAvailable,
-  listAccountHistory,
-  removeAccountHistoryRecord,
-  type SavedAccount,
-} from './accountHistory'
+import { listAccountHistory, removeAccountHistoryRecord, type SavedAccount } from './accountHistory'
 import { findCurrentAccount, switchToAccount } from './accountSwitch'
+import { isAccountHistoryAvailable } from './hasAccountHistory'
 import './texts'
 
 interface AccountHistoryListProps {

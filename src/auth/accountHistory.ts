@@ -17,8 +17,6 @@ const secureKey = 'sorna.accountHistory.secureRecords'
 const currentKey = 'sorna-account-history-current-id'
 let lastChange: Promise<unknown> = Promise.resolve()
 
-export const isAccountHistoryAvailable = () => getDesktopAccountHistory() !== null || hasSecureStorage()
-
 interface AccountToSave {
   serverUrl: string
   token: string

@@ -1,8 +1,7 @@
+import { docxType } from './docxType'
 import { words } from './words'
 
 /* What a file is, by its name and its declared type. */
-
-export const docxType = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'
 
 const languagesByType: Record<string, string> = {
   'application/json': 'json',

@@ -8,6 +8,7 @@ import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot, useAppValue, useContextMenu } from '@/shell/store'
 import { ContextMenu, ignoreOpeningTouch } from '@/ui/ContextMenu'
+import { dialogOnFirstUse, onFirstUse } from '@/ui/onFirstUse'
 import { useLongPress } from '@/ui/useLongPress'
 import { NotesOff, useAreNotesOff } from '@/workspace/NotesOff'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
@@ -17,11 +18,9 @@ import type { NoteCreateKind } from './commands/createNote'
 import { useOpenNote } from './commands/openNote'
 import { findLastUsedNotebook, findPlaceForNew } from './commands/placeForNew'
 import { NewNoteMenu } from './dialogs/NewNoteMenu'
-import { MoveNotesDialog, NotebookPickerDialog } from './dialogs/NotebookDialog'
 import { FileDropZone } from './FileDropZone'
 import type { NoteListView } from './listQuery'
 import { listNotebooksForNew, useMayCreateNotes } from './lockedNotebooks'
-import { NoteCalendar } from './NoteCalendar'
 import { NoteListHeader } from './NoteListHeader'
 import { NoteListState } from './NoteListState'
 import { createNoteListActions, type MoveNotesRequest } from './noteActions'
@@ -29,7 +28,6 @@ import { idOfSpace, labelNotebooks } from './notebookPaths'
 import { buildNoteContextMenuItems, isMovable } from './noteMenu'
 import { loadNoteListSort, saveNoteListSort } from './noteSort'
 import { PullToRefresh } from './PullToRefresh'
-import { RenameNoteDialog } from './RenameNoteDialog'
 import { canReorderManually } from './reorder'
 import { SelectionBar } from './SelectionBar'
 import { TagFilter } from './TagFilter'
@@ -40,6 +38,13 @@ import { reloadTags, useDayCounts, useNoteRows } from './useNoteRows'
 import { useNoteSelection } from './useNoteSelection'
 import { useSharedNoteIds } from './useSharedNoteIds'
 import { VirtualNoteList } from './VirtualNoteList'
+
+export const NoteCalendar = onFirstUse(async () => (await import('./NoteCalendar')).NoteCalendar, { isExtra: true })
+export const MoveNotesDialog = dialogOnFirstUse(async () => (await import('./dialogs/NotebookDialog')).MoveNotesDialog)
+const NotebookPickerDialog = dialogOnFirstUse(
+  async () => (await import('./dialogs/NotebookDialog')).NotebookPickerDialog,
+)
+export const RenameNoteDialog = dialogOnFirstUse(async () => (await import('./RenameNoteDialog')).RenameNoteDialog)
 
 /** The notes of the current view, and what can be done with them. */
 export function NoteList() {
@@ -75,7 +80,7 @@ function NotesOfView() {
   const actions = useMemo(() => createNoteListActions(app, getState, reload), [app, getState, reload])
 
   const [move, setMove] = useState<MoveNotesRequest | null>(null)
-  const [renamed, setRenamed] = useState<{ id: string | null; title: string }>({ id: null, title: '' })
+  const [renamed, setRenamed] = useState<{ id: string | null; title: string } | null>(null)
   const { requestCreate, picker } = useNoteCreation()
   const mayCreate = useMayCreateNotes()
   const mayWriteInSpace = useMayWriteInSpace()
@@ -97,6 +102,7 @@ function NotesOfView() {
   const isBulk = target !== undefined && selected.length > 1 && selected.includes(target)
   const sharedIds = useSharedNoteIds(rows)
   const topLevel = t('tree.move.root')
+  const endRenaming = useCallback(() => setRenamed((before) => before && { ...before, id: null }), [])
   const labels = useMemo(
     () => (viewMode === 'all' ? labelNotebooks(notebooks).set(idOfSpace(), topLevel) : undefined),
     [viewMode, notebooks, topLevel],
@@ -258,11 +264,7 @@ function NotesOfView() {
         header={target?.title || t('noteList.note')}
         onAction={choose}
       />
-      <RenameNoteDialog
-        noteId={renamed.id}
-        initialTitle={renamed.title}
-        onClose={useCallback(() => setRenamed((before) => ({ ...before, id: null })), [])}
-      />
+      {renamed && <RenameNoteDialog noteId={renamed.id} initialTitle={renamed.title} onClose={endRenaming} />}
       <MoveNotesDialog
         open={move !== null}
         noteTitle={move?.noteTitle ?? ''}

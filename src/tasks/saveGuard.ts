@@ -4,7 +4,6 @@ import type { Task } from '@/api/routes/tasks'
 import { t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
-import { parseRepeatRule, serializeRepeatRule } from './model/repeat'
 
 const flag = '__SORNA_TASK_UPDATE_SAFETY_BRIDGE_V1__'
 
@@ -13,10 +12,10 @@ export function installTaskUpdateSafety(): void {
   const page = window as unknown as Record<string, unknown>
   if (page[flag]) return
   page[flag] = true
-  wrapApiMember(api, 'createTask', (create) => (task) => create(normalized(task)))
+  wrapApiMember(api, 'createTask', (create) => async (task) => create(await normalized(task)))
   wrapApiMember(api, 'updateTask', (update) => async (id, changes) => {
     try {
-      return await update(id, normalized(changes))
+      return await update(id, await normalized(changes))
     } catch (error) {
       const names = Object.keys(changes)
       const isTextOrDate = 'description' in changes || names.every((name) => name === 'startDate' || name === 'dueDate')
@@ -34,8 +33,9 @@ export function installTaskUpdateSafety(): void {
 
 type Fields = object & { repeatRuleJson?: Task['repeatRuleJson'] }
 
-function normalized<T extends Fields>(fields: T): T {
+async function normalized<T extends Fields>(fields: T): Promise<T> {
   if (!('repeatRuleJson' in fields)) return fields
+  const { parseRepeatRule, serializeRepeatRule } = await import('./model/repeat')
   const rule = parseRepeatRule(fields.repeatRuleJson)
   return { ...fields, repeatRuleJson: Object.keys(rule).length > 0 ? serializeRepeatRule(rule) : null }
 }

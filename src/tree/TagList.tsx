@@ -8,12 +8,15 @@ import { readChoice, writeChoice } from '@/lib/choices'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
-import { TagColorPicker } from '@/ui/TagColorPicker'
+import { onFirstUse } from '@/ui/onFirstUse'
 import { failureMessage } from './treeStore'
 import type { TreeVariant } from './useTreeNodes'
 
 const expandedKey = 'sorna-tags-expanded'
 const longPress = 500
+export const TagColorPicker = onFirstUse(async () => (await import('@/ui/TagColorPicker')).TagColorPicker, {
+  isExtra: true,
+})
 
 /** The tags of the space, at the foot of the sidebar. */
 export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown: boolean }) {

@@ -75,9 +75,21 @@ interface ClosedByItself {
   onClose(): void
 }
 
-/** For dialogs and drawers, which stand between the columns of the page: what there is to say opens as a dialog, too. */
+/**
+ * For dialogs and drawers, which stand between the columns of the page: what there is to say opens as a dialog, too. One that
+ * has never been open needs no code.
+ */
 export function dialogOnFirstUse<T extends ClosedByItself>(fetchCode: () => Promise<ComponentType<T>>): OnFirstUse<T> {
-  return onFirstUse(fetchCode, { Waiting: () => null, Failed: NotLoadedDialog })
+  const Opened = onFirstUse(fetchCode, { Waiting: () => null, Failed: NotLoadedDialog })
+
+  // biome-ignore lint/correctness/noComponentHookFactories: made once, when the module that needs it loads
+  function DialogOnFirstUse(props: T) {
+    const [wasOpen, setWasOpen] = useState(props.open !== false)
+    if (!wasOpen && props.open !== false) setWasOpen(true)
+    return wasOpen && <Opened {...props} />
+  }
+
+  return Object.assign(DialogOnFirstUse, { load: Opened.load })
 }
 
 function NotLoadedDialog({ open = true, onClose, onRetry }: ClosedByItself & { onRetry(): void }) {

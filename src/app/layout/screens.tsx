@@ -8,7 +8,7 @@ import { LivePreviewOnFirstUse } from '@/markdown/live/LivePreviewOnFirstUse'
 import { PreviewOnFirstUse } from '@/markdown/shell/PreviewOnFirstUse'
 import { useOpenNote } from '@/notes/commands/openNote'
 import { NoteIconPlace } from '@/notes/icons/iconDialog'
-import { NoteList } from '@/notes/NoteList'
+import { MoveNotesDialog, NoteCalendar, NoteList, RenameNoteDialog } from '@/notes/NoteList'
 import { NoteScreen } from '@/pane/EditorPane'
 import { HtmlPreview, MarkdownEditor, RichTextEditor } from '@/pane/editors'
 import { EditorSplitView, SecondPane } from '@/pane/split/EditorSplitView'
@@ -25,6 +25,7 @@ import { ReminderWatch } from '@/tasks/reminders/ReminderWatch'
 import { TaskDataTransfer } from '@/tasks/transfer/TaskDataTransfer'
 import { NoteTransferHost } from '@/transfer/NoteTransferHost'
 import { NavigatorKnowledgeTree, Sidebar } from '@/tree/Sidebar'
+import { TagColorPicker } from '@/tree/TagList'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { WorkspaceWatch } from '@/workspace/workspaces'
 import { openNoteTransfer, openPublicSpace, type SpaceAction, SpacesMenu } from '../rail/SpacesMenu'
@@ -159,6 +160,10 @@ export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   PreviewOnFirstUse.load,
   LivePreviewOnFirstUse.load,
   AttachmentDetailDrawer.load,
+  NoteCalendar.load,
+  MoveNotesDialog.load,
+  RenameNoteDialog.load,
+  TagColorPicker.load,
   Tasks.load,
   Diary.load,
   MindMaps.load,

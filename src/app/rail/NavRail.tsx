@@ -3,7 +3,7 @@ import { LogOut, NotebookText, PanelLeftClose, PanelLeftOpen, Settings, Tag, Tag
 import { Fragment, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { AccountSwitcherSheet } from '@/auth/AccountSwitcherSheet'
-import { isAccountHistoryAvailable } from '@/auth/accountHistory'
+import { isAccountHistoryAvailable } from '@/auth/hasAccountHistory'
 import { announce } from '@/lib/events'
 import { isDesktopApp } from '@/platform/desktopBridge'
 import { useRailMode } from '@/shell/railMode'

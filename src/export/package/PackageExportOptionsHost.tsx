@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import { onFirstUse } from '@/ui/onFirstUse'
-import { packageExportQuestions } from './downloadSpacePackage'
+import { packageExportQuestions } from './packageExportQuestions'
 
 const PackageExportOptionsDialog = onFirstUse(
   async () => (await import('./PackageExportOptionsDialog')).PackageExportOptionsDialog,

@@ -2,14 +2,11 @@ import { api } from '@/api'
 import { personalWorkspace } from '@/api/session'
 import { saveBlob, saveBlobLocally } from '@/files/download'
 import { t } from '@/i18n'
-import { createRequestQueue } from '@/lib/requestQueue'
 import { sendWaitingNotes } from '@/offline'
 import { isNativeApp } from '@/platform/nativeApp'
 import { toast } from '@/shell/feedback'
 import { nameMissing } from '../archiveForm'
-
-/** Do a team's members and permissions go into its package? */
-export const packageExportQuestions = createRequestQueue<{ workspaceId: string }, boolean>()
+import { packageExportQuestions } from './packageExportQuestions'
 
 /**
  * Asks what belongs in the package of a space ("personal" or a team's id), fetches it and saves it. Fails with the words

@@ -1,4 +1,4 @@
-import { docxType } from '@/lib/fileKinds'
+import { docxType } from '@/lib/docxType'
 import { pickFile } from '@/platform/pickFile'
 
 export const docxAccept = `.docx,${docxType}`

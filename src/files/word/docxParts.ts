@@ -1,4 +1,4 @@
-import { docxType } from '@/lib/fileKinds'
+import { docxType } from '@/lib/docxType'
 import { gapStyle, maxLevel, noBullet } from './wordIr'
 
 /* The parts of a Word file that hold no text of the note, and how text gets into any of them. */

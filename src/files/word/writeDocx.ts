@@ -2,7 +2,7 @@ import { type Zippable, zipSync } from 'fflate'
 import { t } from '@/i18n'
 import { clamp } from '@/lib/clamp'
 import { crc32 } from '@/lib/crc32'
-import { docxType } from '@/lib/fileKinds'
+import { docxType } from '@/lib/docxType'
 import {
   appProperties,
   boxInstance,

@@ -1,3 +1,2 @@
-export { SkinPicker } from './SkinPicker'
 export { ThemeProvider } from './ThemeProvider'
 export { ThemeToggle } from './ThemeToggle'
