@@ -18,6 +18,7 @@ const days = new RegExp(
     '(?<![\\d个第])(?:\\d{1,2}|[一二三四五六七八九十]{1,2}|正|腊)月',
     '(?<![一上])(?:下{1,2}个?|这个?|本)(?:周|星期|礼拜|月)',
     '(?<![一两上每个])(?:周|星期|礼拜)[一二三四五六日天末]',
+    '(?<![一两上每个\\d])(?:周|星期|礼拜)[1-7](?![\\d点:：次天个])',
     '月[底末初]|年[底末初]|明年|后年|(?<!\\d)初[一二三四五六七八九十]',
     '后天|[今明][天日晚早]|每个?(?:周|星期|月|年|季|隔)',
     `${number}\\s*个?(?:天|周|星期|礼拜|月|年)[之以]?后`,
@@ -39,6 +40,26 @@ const days = new RegExp(
   'gi',
 )
 
+/** Days of which only a part is read: the first Monday of July is seldom the coming one. */
+const longerDays = new RegExp(
+  [
+    `\\b(?:first|second|third|fourth|fifth|[1-5](?:st|nd|rd|th)|easter|good|black|cyber|ash|palm|whit|shrove)\\s+(?:${weekdayNames})\\b`,
+    `\\b(?:weeks?|fortnight)\\s+(?:on|from)\\s+(?:${weekdayNames})\\b`,
+    `\\b(?:${weekdayNames})\\s+(?:week|fortnight|after\\s+next|of)\\b`,
+    `\\b(?:${weekdayNames})\\.?,?\\s+\\d{1,2}(?!\\d)(?=\\s*$|${clock})`,
+    `\\b(?:(?:${monthNames})\\.?\\s+\\d{1,2}|\\d{1,2}\\s+(?:${monthNames})\\.?),?\\s+['’]?(?:2[5-9]|3\\d)(?!\\d|\\s*(?:[:：点]|[ap]\\.?m|min))`,
+    '(?:第[一二三四五\\d]个?|最后一?个?|[隔单双])(?:周|星期|礼拜)[一二三四五六日天]',
+  ].join('|'),
+  'gi',
+)
+
+const pastDay = `(?:昨[天日晚早]|前[天晚]|上个?(?:周|星期|礼拜)[一二三四五六日天末]?|\\b(?:yesterday|last\\s+(?:night|week|${weekdayNames}))\\b(?!['’]s))`
+/** Beside a past day, a time is past, too. */
+const pastMoment = new RegExp(
+  `${pastDay}(?:${clock}|(?=\\s+at\\s+\\d))|\\d(?:\\s*[ap]\\.?m\\.?|:\\d\\d)\\s+(?:on\\s+)?${pastDay}`,
+  'gi',
+)
+
 /** "The Friday report" is a report, on whatever day it is finished. */
 export function namesThing({ text }: Context, { start, end }: TextRange): boolean {
   const isBehindArticle = /\b(?:the|an?|my|our|your|his|her|their)\s+$/i.test(text.slice(Math.max(0, start - 8), start))
@@ -56,6 +77,12 @@ export function hasUnreadDay(context: Context, read: readonly (TextRange | undef
   const { text, protectedRanges } = context
   const known = [...protectedRanges, ...read.filter((range) => range !== undefined)]
   const isSet = read.some(Boolean)
+  for (const pattern of [longerDays, pastMoment]) {
+    for (const { 0: words, index } of text.matchAll(pattern)) {
+      const end = index + words.length
+      if (!known.some((one) => one.start <= index && end <= one.end)) return true
+    }
+  }
   for (const { 0: word, index } of text.matchAll(days)) {
     const range = { start: index, end: index + word.length }
     if (known.some((one) => overlaps(one, range))) continue
