@@ -10,12 +10,12 @@ import { useLayoutFallback } from '@/shell/useLayoutFallback'
 import { ErrorBoundary, type Failure, PartFailed } from '@/ui/ErrorBoundary'
 import { useLayer } from '@/ui/layers'
 import { NamedSection } from '@/ui/NamedSection'
+import { onFirstUse } from '@/ui/onFirstUse'
 import { useIsPhone } from '@/ui/useIsPhone'
 import { NavRail } from '../rail/NavRail'
 import { NoteListResizer, SidebarResizer } from './ColumnResizer'
 import { MobileViewHeader } from './MobileViewHeader'
 import { ModulePage } from './ModulePage'
-import { PhoneDrawer } from './PhoneDrawer'
 import { isNoteListFolded, resolvePanelVisibility } from './panels'
 import { SpaceOfPage } from './SpaceOfPage'
 import { columns, companions, loadedAhead, pageOf } from './screens'
@@ -28,6 +28,8 @@ import { useSaveBeforeLeaving } from './useSaveBeforeLeaving'
 import { useTreeColumn } from './useTreeColumn'
 import { useWindowTitle } from './useWindowTitle'
 import { WorkspaceLayoutMenu } from './WorkspaceLayoutMenu'
+
+const PhoneDrawer = onFirstUse(async () => (await import('./PhoneDrawer')).PhoneDrawer, { isExtra: true })
 
 const spaceOfPage = <SpaceOfPage />
 
