@@ -17,6 +17,8 @@ const longWord = new RegExp(`\\S{${maxWordLength}}(?=\\S)`, 'g')
 /** In cells, pictures and formulas ask for no more, and shrink to what they get. */
 const maxWidthInCell = { picture: 100, formula: 240 }
 const maxMeasuredRows = 200
+/** Of a column whose words break: eight letters and the room around them, by the size of the letters. */
+const leastWidth = 5.5
 /** What browsers take for two words, such as a day. */
 const brokenAmount = /\s|\d.*[-–/年月日元]/
 const anyAmount = /\d/
@@ -79,7 +81,7 @@ function fitTable(table: HTMLTableElement): void {
       wanted = least
       kept = anyAmount
       keepAmountsWhole(trial.table, kept)
-      trial.breakWords()
+      trial.breakWords(wanted.map((width) => Math.min(width / size, leastWidth)))
       least = trial.measure('1px')
       shrinkTo(0)
     }
@@ -114,7 +116,8 @@ interface Trial {
   table: HTMLTableElement
   /** How wide the browser makes each column of a table of this width. */
   measure(width: string): number[]
-  breakWords(): void
+  /** `least`: how narrow a column may become for it, in its letters' size. */
+  breakWords(least: readonly number[]): void
 }
 
 /** A copy beside the table whose columns follow their words. */
@@ -156,7 +159,10 @@ function tryTable(original: HTMLTableElement): Trial {
       force(table, { width })
       return [...probe.cells].map((cell) => cell.getBoundingClientRect().width + spare)
     },
-    breakWords: () => wrapping(breakable),
+    breakWords(least) {
+      wrapping(breakable)
+      for (const [index, cell] of [...probe.cells].entries()) force(cell, { 'min-width': `${least[index]}em` })
+    },
   }
 }
 
