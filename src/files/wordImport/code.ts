@@ -27,6 +27,8 @@ export interface Part {
   isBold?: boolean
   /** The language, also when it isn't known. Only code has it. */
   code?: string
+  /** Of the document: what stands at the foot of its pages. */
+  notes?: { resolve(reference: Part): { body: Part[] } | null }
 }
 
 /** Changes the document before it is converted. */
@@ -40,8 +42,18 @@ export function findCode(document: Part): void {
   const typed = paragraphs.flatMap(runsOf).filter(isTyped)
   const length = (parts: readonly Part[]) => parts.reduce((sum, part) => sum + textOf(part).trim().length, 0)
   // Somebody who writes everything like that writes no code.
-  if (length(typed) < length(paragraphs)) markCode(document)
+  if (length(typed) >= length(paragraphs)) return
+  markCode(document)
+  for (const run of footnotesOf(document).flatMap(runsOf)) if (isTyped(run)) markRun(run)
 }
+
+export function footnotesOf(document: Part): Part[] {
+  const references = (part: Part): Part[] =>
+    part.type === 'noteReference' ? [part] : (part.children ?? []).flatMap(references)
+  return references(document).flatMap((reference) => document.notes?.resolve(reference)?.body ?? [])
+}
+
+const markRun = (run: Part) => Object.assign(run, { highlight: null, code: '' })
 
 const isTyped = (run: Part) => typewriters.test(run.font ?? '')
 /** As our own files mark code within a text, also where it stands alone in its paragraph. */
@@ -78,7 +90,7 @@ function markCode(part: Part): void {
       child.code = isBetween ? (children[at - 1]?.code ?? '') : languageOf(child)
       for (const run of runsOf(child)) Object.assign(run, { highlight: null, styleId: null, styleName: null })
     } else if (child.type === 'run' && isTyped(child) && textOf(child).trim()) {
-      Object.assign(child, { highlight: null, code: '' })
+      markRun(child)
     } else markCode(child)
   }
 }

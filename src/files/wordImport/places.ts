@@ -1,5 +1,5 @@
 import { quoteStylePattern } from '../word/wordIr'
-import { blankLine, gap, lineOf, type Part } from './code'
+import { blankLine, footnotesOf, gap, lineOf, type Part } from './code'
 import { colorMark, placeMark, ruleMark } from './marks'
 
 /*
@@ -122,6 +122,7 @@ export function placeParagraphs(document: Part): string[] {
   }
 
   placeAll(document, false)
+  for (const paragraph of footnotesOf(document)) placeRuns(paragraph)
   return [...names].map(([rule, name]) => rule.replace(/^(\w) /, `$1[style-name='${name}'] => `))
 }
 

@@ -209,7 +209,7 @@ it('a note comes back from its Word file: each block by itself, and where it sto
       content: ['1', '2', '1'].map((identifier) => ({ type: 'footnoteReference', attrs: { identifier } })),
     },
     line('Prose that is longer than all code'),
-    note('1', 'See [the *plan*](https://example.org/), 2 * 3 * 4'),
+    note('1', 'See [the *plan*](https://example.org/), 2 * 3 * 4 `npm`'),
     note('2', 'first\n\nsecond'),
   ]
   const drawFormula = async () => ({ address: 'data:image/png;base64,iVBORw0K', width: 40, height: 20, depth: 4 })
