@@ -4,7 +4,7 @@ import { folderUnlockHeaders } from './folderUnlock'
 import type { SpaceListing } from './listingRecords'
 import { isWaitingAnswer } from './offlineWrites'
 import type { Note } from './records'
-import { apiErrorFrom, apiRequest } from './request'
+import { apiErrorFrom, apiRequest, inReadableWords } from './request'
 import { getBaseUrl } from './serverAddress'
 import { apiServices, type OnSilence } from './services'
 import { getCurrentWorkspace, personalWorkspace } from './session'
@@ -76,6 +76,13 @@ export function withWorkspace<T extends { workspaceId?: string | null }>(record:
 // Requests through `apiRequest`: time limit, offline queue, forced sign-out, strict JSON. Most members send these.
 
 export const getJson = <T>(path: string) => apiRequest<T>(path)
+
+/** Anything else than a list is no answer, but a proxy's or an older server's: whoever asks keeps what they have. */
+export async function getList<T>(path: string): Promise<T[]> {
+  const answer = await getJson<T[]>(path)
+  if (!Array.isArray(answer)) throw inReadableWords(new TypeError('no list'))
+  return answer
+}
 
 /** For answers that leave out what lies behind passwords, but for those that were entered in this tab. */
 export const getUnlocked = <T>(path: string) => apiRequest<T>(path, { headers: folderUnlockHeaders() })

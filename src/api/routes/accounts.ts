@@ -1,6 +1,6 @@
 import type { Done, User } from '../records'
 import { getRegisterConfig, type RegisterConfig } from '../registration'
-import { always, getJson, route, sendJson, withQuery } from '../routeHelpers'
+import { always, getJson, getList, route, sendJson, withQuery } from '../routeHelpers'
 import { tokenKey } from '../session'
 
 export type WorkspaceRole = 'owner' | 'admin' | 'editor' | 'commenter' | 'viewer'
@@ -145,8 +145,8 @@ export interface TokenUsageReport {
 }
 
 export const accountRoutes = {
-  getWorkspaces: () => getJson<Workspace[]>('/workspaces'),
-  listAllWorkspaces: () => getJson<Workspace[]>('/workspaces/all'),
+  getWorkspaces: () => getList<Workspace>('/workspaces'),
+  listAllWorkspaces: () => getList<Workspace>('/workspaces/all'),
   getWorkspace: (id: string) => getJson<Workspace>(route`/workspaces/${id}`),
   createWorkspace: (workspace: WorkspaceChange & Pick<Workspace, 'name'>) =>
     sendJson<Workspace>('POST', '/workspaces', workspace),
@@ -154,12 +154,12 @@ export const accountRoutes = {
     sendJson<Workspace>('PUT', route`/workspaces/${id}`, changes),
   deleteWorkspace: (id: string) => sendJson<Done>('DELETE', route`/workspaces/${id}`),
   leaveWorkspace: (id: string) => sendJson<Done>('POST', route`/workspaces/${id}/leave`),
-  getWorkspaceMembers: (id: string) => getJson<WorkspaceMember[]>(route`/workspaces/${id}/members`),
+  getWorkspaceMembers: (id: string) => getList<WorkspaceMember>(route`/workspaces/${id}/members`),
   updateWorkspaceMember: (id: string, userId: string, role: WorkspaceRole) =>
     sendJson<Done>('PUT', route`/workspaces/${id}/members/${userId}`, { role }),
   removeWorkspaceMember: (id: string, userId: string) =>
     sendJson<Done>('DELETE', route`/workspaces/${id}/members/${userId}`),
-  getWorkspaceInvites: (id: string) => getJson<WorkspaceInvite[]>(route`/workspaces/${id}/invites`),
+  getWorkspaceInvites: (id: string) => getList<WorkspaceInvite>(route`/workspaces/${id}/invites`),
   createWorkspaceInvite: (id: string, invite: Pick<WorkspaceInvite, 'role' | 'maxUses' | 'expiresAt'>) =>
     sendJson<WorkspaceInvite>('POST', route`/workspaces/${id}/invites`, invite),
   deleteWorkspaceInvite: (id: string, inviteId: string) =>
@@ -174,9 +174,9 @@ export const accountRoutes = {
   updateWorkspaceFeatures: (id: string, switches: Partial<WorkspaceFeatures>) =>
     sendJson<WorkspaceFeatures>('PUT', route`/workspaces/${id}/features`, switches),
 
-  searchUsers: (q?: string) => getJson<User[]>(withQuery('/users/search', { q })),
+  searchUsers: (q?: string) => getList<User>(withQuery('/users/search', { q })),
   adminListUsers: ({ q, role, status }: { q?: string; role?: User['role']; status?: 'active' | 'disabled' } = {}) =>
-    getJson<ManagedUser[]>(withQuery('/users', { q, role, status })),
+    getList<ManagedUser>(withQuery('/users', { q, role, status })),
   adminCreateUser: (user: NewUser, sudoToken?: string) => sendJson<ManagedUser>('POST', '/users', user, sudoToken),
   adminUpdateUser: (id: string, changes: UserChange, sudoToken?: string) =>
     sendJson<ManagedUser>('PATCH', route`/users/${id}`, changes, sudoToken),

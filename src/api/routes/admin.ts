@@ -3,7 +3,17 @@ import { callServer } from '../callServer'
 import { saveHeldFile } from '../downloadLink'
 import { finishLongWork } from '../longWork'
 import type { Done } from '../records'
-import { always, failedAnswer, getJson, route, sendForm, sendJson, whenGiven, withQuery } from '../routeHelpers'
+import {
+  always,
+  failedAnswer,
+  getJson,
+  getList,
+  route,
+  sendForm,
+  sendJson,
+  whenGiven,
+  withQuery,
+} from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import { packageFilename } from './transfer'
 
@@ -233,7 +243,7 @@ export const adminRoutes = {
 
   backup: {
     status: () => getJson<BackupStatus>('/backups/status'),
-    list: () => getJson<BackupEntry[]>('/backups'),
+    list: () => getList<BackupEntry>('/backups'),
     create: async (type: BackupType = 'db-only', sudoToken?: string, description?: string) =>
       finishLongWork(await sendJson<BackupEntry>('POST', '/backups', { type, description }, sudoToken)),
     upload: async (file: File, sudoToken: string, description?: string) =>

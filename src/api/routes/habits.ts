@@ -1,5 +1,5 @@
 import type { Done } from '../records'
-import { getJson, route, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
+import { getJson, getList, route, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
 
 export type CheckinStatus = 'success' | 'partial' | 'failure'
 
@@ -108,16 +108,16 @@ export interface NewCalendarExportTarget
 
 export const habitRoutes = {
   getHabits: (includeArchived = false, checkinDate?: string) =>
-    getJson<Habit[]>(withQuery('/habits', habitsQuery(includeArchived, checkinDate))),
+    getList<Habit>(withQuery('/habits', habitsQuery(includeArchived, checkinDate))),
   createHabit: (habit: HabitChange & Pick<Habit, 'title'>) =>
     sendJson<Habit>('POST', withQuery('/habits', workspaceQuery()), habit),
   updateHabit: (id: string, changes: HabitChange) => sendJson<Habit>('PUT', route`/habits/${id}`, changes),
   archiveHabit: (id: string, archived = true) => sendJson<Habit>('PATCH', route`/habits/${id}/archive`, { archived }),
   deleteHabit: (id: string) => sendJson<Done>('DELETE', route`/habits/${id}`),
   getHabitCheckins: (id: string, { from, to }: DayRange = {}) =>
-    getJson<HabitCheckin[]>(withQuery(route`/habits/${id}/checkins`, { from, to })),
+    getList<HabitCheckin>(withQuery(route`/habits/${id}/checkins`, { from, to })),
   getHabitCheckinLog: ({ from, to, includeArchived }: DayRange & { includeArchived?: boolean } = {}) =>
-    getJson<HabitCheckin[]>(
+    getList<HabitCheckin>(
       withQuery('/habits/checkins', {
         ...workspaceQuery(),
         from,

@@ -1,5 +1,5 @@
 import type { Done, MindMap, MindMapFolder } from '../records'
-import { alwaysWorkspaceQuery, getJson, route, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
+import { alwaysWorkspaceQuery, getJson, getList, route, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
 
 interface MindMapChange extends Partial<Pick<MindMap, 'title' | 'data' | 'version'>> {
   /** When the title was written (`nextStep`). */
@@ -14,14 +14,14 @@ interface NewMindMap {
 }
 
 export const mindMapRoutes = {
-  getMindMaps: () => getJson<MindMap[]>(withQuery('/mindmaps', workspaceQuery())),
+  getMindMaps: () => getList<MindMap>(withQuery('/mindmaps', workspaceQuery())),
   getMindMap: (id: string) => getJson<MindMap>(route`/mindmaps/${id}`),
   createMindMap: ({ workspaceId, ...map }: NewMindMap) =>
     sendJson<MindMap>('POST', withQuery('/mindmaps', workspaceQuery(workspaceId)), map),
   updateMindMap: (id: string, changes: MindMapChange) => sendJson<MindMap>('PUT', route`/mindmaps/${id}`, changes),
   deleteMindMap: (id: string) => sendJson<Done>('DELETE', route`/mindmaps/${id}`),
   toggleStarMindMap: (id: string) => sendJson<{ starred: boolean }>('PATCH', route`/mindmaps/${id}/star`),
-  getMindMapFolders: () => getJson<MindMapFolder[]>(withQuery('/mindmap-folders', alwaysWorkspaceQuery())),
+  getMindMapFolders: () => getList<MindMapFolder>(withQuery('/mindmap-folders', alwaysWorkspaceQuery())),
   createMindMapFolder: (folder: Pick<MindMapFolder, 'name'>) =>
     sendJson<MindMapFolder>('POST', withQuery('/mindmap-folders', alwaysWorkspaceQuery()), folder),
   updateMindMapFolder: (id: string, changes: Pick<MindMapFolder, 'name'>) =>

@@ -1,6 +1,6 @@
 import type { Done, Notebook } from '../records'
 import {
-  getJson,
+  getList,
   readOfflineFirst,
   readOpenSpace,
   route,
@@ -33,7 +33,7 @@ export const notebookRoutes = {
         const listing = await readOpenSpace(workspaceId)
         return listing
           ? listedNotebooks(listing.parts)
-          : getJson<Notebook[]>(withQuery('/notebooks', workspaceQuery(workspaceId)))
+          : getList<Notebook>(withQuery('/notebooks', workspaceQuery(workspaceId)))
       },
       async () => {
         const notebooks = (await apiServices().getAllNotebooks?.()) ?? []

@@ -7,6 +7,7 @@ import {
   always,
   cacheNoteAnswer,
   getJson,
+  getList,
   getUnlocked,
   readOfflineFirst,
   readOpenSpace,
@@ -86,7 +87,7 @@ export const noteRoutes = {
       async () => {
         const path = withQuery('/notes', withWorkspace({ ...query }))
         const listing = await readOpenSpace(workspaceId)
-        return (listing && selectNotes(listing, query)) ?? getJson<NoteListItem[]>(path)
+        return (listing && selectNotes(listing, query)) ?? getList<NoteListItem>(path)
       },
       async () => pickLocalNotes((await apiServices().getAllNotes?.()) ?? [], query, workspaceId),
       onSilence,
@@ -97,7 +98,7 @@ export const noteRoutes = {
     return apiServices().getNoteOfflineFirst?.(id, ask) ?? ask()
   },
   getNoteSlim: (id: string) => getJson<Omit<Note, 'content'>>(withQuery(route`/notes/${id}`, { slim: 1 })),
-  getNoteHeadings: (id: string) => getJson<NoteHeading[]>(route`/notes/${id}/headings`),
+  getNoteHeadings: (id: string) => getList<NoteHeading>(route`/notes/${id}/headings`),
   createNote: (note: NewNote) => sendJson<Note>('POST', '/notes', { ...note, id: note.id || randomUuid() }),
   /** Start-up puts the guards of `offline/saveChain/install.ts` around this member: no text is sent past them. */
   updateNote: async (id: string, changes: NoteChange) =>

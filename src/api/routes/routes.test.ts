@@ -10,6 +10,7 @@ import { habitRoutes } from './habits'
 import { journalRoutes } from './journals'
 import { mindMapRoutes } from './mindmaps'
 import { sharingRoutes } from './sharing'
+import { tagRoutes } from './tags'
 import { taskRoutes } from './tasks'
 import { packageFilename, transferRoutes } from './transfer'
 
@@ -76,8 +77,16 @@ it.each<[string, string, () => Promise<unknown>]>([
   ['personal', '/data-file/cleanup-orphans?graceHours=0', () => adminRoutes.dataFile.cleanupOrphans({ graceHours: 0 })],
 ])('in the workspace %s it asks for %s', async (workspace, address, call) => {
   setCurrentWorkspace(workspace)
+  answer([])
   await call()
   expect(sent()).toBe(address)
+})
+
+it('takes nothing but a list for one: a proxy may answer, too', async () => {
+  answer({ message: 'Welcome' })
+  for (const ask of [accountRoutes.getWorkspaces, tagRoutes.getTags]) {
+    await expect(ask()).rejects.toThrow(TypeError)
+  }
 })
 
 it.each<[object, () => Promise<unknown>]>([

@@ -6,6 +6,7 @@ import {
   always,
   cacheNoteAnswer,
   getJson,
+  getList,
   getUnlocked,
   guestRequest,
   requestFailed,
@@ -200,8 +201,8 @@ export interface SharedNoteSaveResult {
 }
 
 export const sharingRoutes = {
-  getSharedNotebooks: () => getJson<Notebook[]>('/notebooks/shared-with-me'),
-  getNotebookMembers: (id: string) => getJson<NotebookMember[]>(route`/notebooks/${id}/members`),
+  getSharedNotebooks: () => getList<Notebook>('/notebooks/shared-with-me'),
+  getNotebookMembers: (id: string) => getList<NotebookMember>(route`/notebooks/${id}/members`),
   addNotebookMember: (id: string, member: Pick<NotebookMember, 'userId' | 'role'>) =>
     sendJson<Done>('POST', route`/notebooks/${id}/members`, member),
   updateNotebookMember: (id: string, userId: string, changes: Pick<NotebookMember, 'role'>) =>
@@ -218,7 +219,7 @@ export const sharingRoutes = {
   joinNotebookShareLink: (token: string) => sendJson<JoinedNotebook>('POST', route`/notebooks/share/${token}/join`),
 
   createShare: (share: CreateNoteShareRequest) => sendJson<NoteShare>('POST', '/shares', share),
-  getShares: () => getJson<NoteShare[]>('/shares'),
+  getShares: () => getList<NoteShare>('/shares'),
   getShareManagement: ({ hasPassword, ...query }: ShareManagementQuery = {}) =>
     getUnlocked<ShareManagementPage | ManagedNoteShare[]>(
       withQuery('/shares', {
@@ -233,12 +234,12 @@ export const sharingRoutes = {
         pageSize: query.pageSize,
       }),
     ),
-  getSharesByNote: (noteId: string) => getJson<NoteShare[]>(route`/shares/note/${noteId}`),
+  getSharesByNote: (noteId: string) => getList<NoteShare>(route`/shares/note/${noteId}`),
   getShare: (id: string) => getJson<NoteShare>(route`/shares/${id}`),
   updateShare: (id: string, changes: UpdateNoteShareRequest) =>
     sendJson<NoteShare>('PUT', route`/shares/${id}`, changes),
   deleteShare: (id: string) => sendJson<Done>('DELETE', route`/shares/${id}`),
-  getSharedNoteIds: () => getJson<string[]>('/shares/status/batch'),
+  getSharedNoteIds: () => getList<string>('/shares/status/batch'),
 
   getNoteVersions: (noteId: string, limit = 20, offset = 0) =>
     getJson<NoteVersionPage>(
@@ -253,7 +254,7 @@ export const sharingRoutes = {
     cacheNoteAnswer(await sendJson<Note>('POST', route`/shares/note/${noteId}/versions/${versionId}/restore`)),
   clearNoteVersions: (noteId: string) => sendJson<{ count: number }>('DELETE', route`/shares/note/${noteId}/versions`),
 
-  getNoteComments: (noteId: string) => getJson<NoteComment[]>(route`/shares/note/${noteId}/comments`),
+  getNoteComments: (noteId: string) => getList<NoteComment>(route`/shares/note/${noteId}/comments`),
   addNoteComment: (noteId: string, comment: NewNoteComment) =>
     sendJson<NoteComment>('POST', route`/shares/note/${noteId}/comments`, comment),
   deleteNoteComment: (noteId: string, commentId: string) =>

@@ -1,7 +1,7 @@
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import type { Done, LatestReleaseInfo, ServerVersionInfo, SiteSettings, User, UserPreferences } from '../records'
-import { always, fetchPublic, getJson, route, sendForm, sendJson, withQuery } from '../routeHelpers'
+import { always, fetchPublic, getJson, getList, route, sendForm, sendJson, withQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 
 /** What a page may know of the site before anybody signs in. */
@@ -77,7 +77,7 @@ export const siteRoutes = {
   getSiteSettings: () => getJson<SiteSettings>('/settings'),
   updateSiteSettings: (settings: SiteSettingsChange) => sendJson<SiteSettings>('PUT', '/settings', settings),
 
-  getFonts: () => getJson<EditorFont[]>('/fonts'),
+  getFonts: () => getList<EditorFont>('/fonts'),
   getFontsPublic: async (): Promise<EditorFont[]> => {
     const response = await fetchPublic('/fonts')
     return response.ok ? response.json() : []

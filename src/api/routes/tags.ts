@@ -1,18 +1,18 @@
 import type { NoteQuery } from '../listedNotes'
 import type { Done, NoteListItem, Tag } from '../records'
-import { getJson, readOfflineFirst, route, sendJson, withQuery, withWorkspace, workspaceQuery } from '../routeHelpers'
+import { getList, readOfflineFirst, route, sendJson, withQuery, withWorkspace, workspaceQuery } from '../routeHelpers'
 import { apiServices, type OnSilence } from '../services'
 import { getCurrentWorkspace, personalWorkspace } from '../session'
 
 type TaggedNoteQuery = NoteQuery & { tagMode?: 'and' | 'or' }
 
 /** What a note can be tagged with: the tags of its own space, wherever its reader stands. */
-export const getTagsFor = (noteId: string) => getJson<Tag[]>(withQuery('/tags', { noteId }))
+export const getTagsFor = (noteId: string) => getList<Tag>(withQuery('/tags', { noteId }))
 
 export const tagRoutes = {
   getTags: (workspaceId: string = getCurrentWorkspace(), onSilence?: OnSilence<Tag[]>) =>
     readOfflineFirst(
-      () => getJson<Tag[]>(withQuery('/tags', workspaceQuery(workspaceId))),
+      () => getList<Tag>(withQuery('/tags', workspaceQuery(workspaceId))),
       async () => {
         const tags = (await apiServices().getAllTags?.()) ?? []
         return tags.filter((tag) => (tag.workspaceId || personalWorkspace) === workspaceId)
@@ -29,9 +29,9 @@ export const tagRoutes = {
   removeTagFromNote: (noteId: string, tagId: string) =>
     sendJson<Done>('DELETE', route`/tags/note/${noteId}/tag/${tagId}`),
   getNotesWithTag: (tagId: string, query: NoteQuery = {}) =>
-    getJson<NoteListItem[]>(withQuery('/notes', withWorkspace({ tagId, ...query }))),
+    getList<NoteListItem>(withQuery('/notes', withWorkspace({ tagId, ...query }))),
   getNotesWithTags: (tagIds: readonly string[], query: TaggedNoteQuery = {}) =>
-    getJson<NoteListItem[]>(
+    getList<NoteListItem>(
       withQuery('/notes', withWorkspace({ tagIds: [...tagIds].sort().join(','), tagMode: 'and', ...query })),
     ),
 }

@@ -4,6 +4,7 @@ import {
   always,
   directJson,
   getJson,
+  getList,
   route,
   sendForm,
   sendJson,
@@ -186,7 +187,7 @@ export interface TaskAttachmentUpload {
 export const taskRoutes = {
   /** `clientKeys`: the tasks made with these are to be known again. */
   getTasks: (filter?: TaskFilter, noteId?: string, projectId?: string, clientKeys: readonly string[] = []) =>
-    getJson<Task[]>(
+    getList<Task>(
       withQuery('/tasks', {
         filter: filter === 'all' ? undefined : filter,
         noteId,
@@ -223,14 +224,14 @@ export const taskRoutes = {
     sendJson<Done>('POST', '/tasks/batch', { ids, action, age }),
   getTaskStats: () => getJson<TaskStats>(withQuery('/tasks/stats/summary', workspaceQuery())),
 
-  getTaskProjects: () => getJson<TaskProject[]>(withQuery('/task-projects', workspaceQuery())),
+  getTaskProjects: () => getList<TaskProject>(withQuery('/task-projects', workspaceQuery())),
   createTaskProject: (project: TaskProjectChange & Pick<TaskProject, 'name'>) =>
     sendJson<TaskProject>('POST', withQuery('/task-projects', workspaceQuery()), project),
   updateTaskProject: (id: string, changes: TaskProjectChange) =>
     sendJson<TaskProject>('PUT', route`/task-projects/${id}`, changes),
   deleteTaskProject: (id: string) => sendJson<Done>('DELETE', route`/task-projects/${id}`),
 
-  getTaskTemplates: () => getJson<TaskTemplate[]>(withQuery('/task-templates', workspaceQuery())),
+  getTaskTemplates: () => getList<TaskTemplate>(withQuery('/task-templates', workspaceQuery())),
   createTaskTemplate: (template: Omit<TaskTemplate, 'id'>) =>
     sendJson<TaskTemplate>('POST', withQuery('/task-templates', workspaceQuery()), template),
   updateTaskTemplate: (id: string, changes: Partial<Omit<TaskTemplate, 'id'>>) =>
@@ -240,7 +241,7 @@ export const taskRoutes = {
     sendJson<Done>('POST', route`/task-templates/${id}/apply`, options),
 
   getTaskDependencies: (taskId?: string) =>
-    getJson<TaskDependency[]>(withQuery('/task-dependencies', { ...workspaceQuery(), taskId })),
+    getList<TaskDependency>(withQuery('/task-dependencies', { ...workspaceQuery(), taskId })),
   createTaskDependency: (dependency: Omit<TaskDependency, 'id'>) =>
     sendJson<TaskDependency>('POST', '/task-dependencies', dependency),
   deleteTaskDependency: (id: string) => sendJson<Done>('DELETE', route`/task-dependencies/${id}`),
@@ -250,7 +251,7 @@ export const taskRoutes = {
     getJson<{ reminders: ReminderNotice[]; now?: number }>(
       withQuery('/task-reminders/recent', { since: always(since) }),
     ),
-  getTaskReminders: (taskId: string) => getJson<TaskReminder[]>(route`/task-reminders/${taskId}`),
+  getTaskReminders: (taskId: string) => getList<TaskReminder>(route`/task-reminders/${taskId}`),
   createTaskReminder: (taskId: string, offsetMinutes: number) =>
     sendJson<TaskReminder>('POST', route`/task-reminders/${taskId}`, { offsetMinutes }),
   updateTaskReminder: (reminderId: string, changes: ReminderChange) =>
