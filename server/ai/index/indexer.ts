@@ -49,8 +49,12 @@ const working = new Map<number, Worked>()
 /** With its time: after the return of a backup, another text may come to the same number. */
 const version = "notes.version || ' ' || notes.updatedAt"
 
-const isMissing = `known.version IS NOT ${version} AND COALESCE(known.refusals, 0) < ${maxRefusals}`
-const isDue = `${isMissing} AND (notes.updatedAt <= @quiet OR notes.updatedAt > @now)`
+const isMissing = `known.version IS NOT ${version}`
+/** Another text of the same note is tried again. */
+const isRefused = `(known.refusals >= ${maxRefusals} AND EXISTS (
+  SELECT 1 FROM refused
+  WHERE refused.modelId = known.modelId AND refused.noteId = known.noteId AND refused.version = ${version}))`
+const isDue = `${isMissing} AND NOT ${isRefused} AND (notes.updatedAt <= @quiet OR notes.updatedAt > @now)`
 
 let seenWrites: unknown
 let lookedAt = 0
@@ -236,7 +240,7 @@ async function send(current: Current, plans: readonly Plan[]): Promise<void> {
     if (!isAboutTexts(error)) throw error
     // One of them is at fault, and the others don't wait for it.
     if (plans.length > 1) for (const plan of plans) await send(current, [plan])
-    else if (plans[0]) refuse(model.id, plans[0].note.id)
+    else if (plans[0]) refuse(model.id, plans[0].note, error.said)
     return
   }
   for (const { note, pieces, missing: own } of plans) {
@@ -246,15 +250,24 @@ async function send(current: Current, plans: readonly Plan[]): Promise<void> {
 }
 
 /** The provider is there, and will never take these. */
-function isAboutTexts(error: unknown): boolean {
+function isAboutTexts(error: unknown): error is Refusal {
   return error instanceof Refusal && [400, 413, 422].includes(Number(error.details.upstreamStatus))
 }
 
-function refuse(modelId: number, noteId: string): void {
+function refuse(modelId: number, note: DueNote, { en, zh }: Said): void {
+  const before = db.prepare('SELECT version FROM refused WHERE modelId = ? AND noteId = ?').pluck()
+  const isAgain = before.get(modelId, note.id) === note.version
   db.prepare(
     `INSERT INTO known (modelId, noteId, version, refusals) VALUES (?, ?, 'refused', 1)
-     ON CONFLICT (modelId, noteId) DO UPDATE SET refusals = refusals + 1`,
-  ).run(modelId, noteId)
+     ON CONFLICT (modelId, noteId) DO UPDATE SET refusals = ${isAgain ? 'refusals + 1' : '1'}`,
+  ).run(modelId, note.id)
+  db.prepare('INSERT OR REPLACE INTO refused (modelId, noteId, version, en, zh) VALUES (?, ?, ?, ?, ?)').run(
+    modelId,
+    note.id,
+    note.version,
+    en,
+    zh,
+  )
 }
 
 /** The question's vector, and how far from it a text lies that has nothing to do with it. */
@@ -283,6 +296,17 @@ function lacksSome(modelId: number, { where, values }: IndexRequests['search']['
          AND COALESCE(notes.notebookId, '') NOT IN (SELECT value FROM json_each(@closed)) LIMIT 1`,
     )
     .get({ modelId, closed: JSON.stringify([...access.closedFolders()]) }, ...values)
+}
+
+/** What the provider said about one of the notes that it won't take. */
+function whyRefused(modelId: number, where: string, values: readonly string[]): Said | null {
+  const said = db
+    .prepare(
+      `SELECT refused.en, refused.zh FROM refused JOIN notes ON notes.id = refused.noteId
+       WHERE refused.modelId = @modelId AND refused.version = ${version} AND ${where} LIMIT 1`,
+    )
+    .get({ modelId }, ...values) as Said | undefined
+  return said ?? null
 }
 
 const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['asks']) => unknown } = {
@@ -338,7 +362,7 @@ const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['ask
     const counts = db
       .prepare(
         `SELECT COUNT(*) AS total, COALESCE(SUM(known.version IS ${version}), 0) AS indexed,
-           COALESCE(SUM(COALESCE(known.refusals, 0) >= ${maxRefusals}), 0) AS failed,
+           COALESCE(SUM(${isMissing} AND ${isRefused}), 0) AS failed,
            COALESCE(SUM(${isDue}), 0) AS due
          FROM notes LEFT JOIN known ON known.modelId = @modelId AND known.noteId = notes.id WHERE ${where}`,
       )
@@ -353,7 +377,7 @@ const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['ask
       processing: Math.min(processing, due),
       pending: Math.max(0, due - processing),
       lastIndexedAt: model?.lastIndexedAt ?? null,
-      trouble,
+      trouble: trouble ?? (counts.failed > 0 ? whyRefused(modelId, where, values) : null),
     }
   },
 

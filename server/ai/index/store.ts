@@ -23,8 +23,8 @@ export const indexFile = 'search-vectors.db'
 
 /**
  * `models`: an endpoint with its model. `followed`: whose notes are kept up to date, and with which model. `known`: the
- * version of a note that its pieces come from; empty while a rebuild is to replace them. `signs` are all that most pieces
- * are compared by, and lie close together.
+ * version of a note that its pieces come from; empty while a rebuild is to replace them. `refused`: the version that the
+ * provider would not take, and why. `signs` are all that most pieces are compared by, and lie close together.
  */
 const tables = `
   CREATE TABLE IF NOT EXISTS models (
@@ -44,6 +44,14 @@ const tables = `
     noteId TEXT NOT NULL,
     version TEXT NOT NULL,
     refusals INTEGER NOT NULL DEFAULT 0,
+    PRIMARY KEY (modelId, noteId)
+  ) WITHOUT ROWID;
+  CREATE TABLE IF NOT EXISTS refused (
+    modelId INTEGER NOT NULL,
+    noteId TEXT NOT NULL,
+    version TEXT NOT NULL,
+    en TEXT NOT NULL,
+    zh TEXT NOT NULL,
     PRIMARY KEY (modelId, noteId)
   ) WITHOUT ROWID;
   CREATE TABLE IF NOT EXISTS signs (
@@ -85,7 +93,7 @@ export function openVectorStore(folder: string) {
   const insertSigns = db.prepare(
     'INSERT OR REPLACE INTO signs (modelId, noteId, hash, signs) VALUES (?, ?, ?, vec_quantize_binary(?))',
   )
-  const tablesOfNotes = ['known', 'signs', 'vectors'] as const
+  const tablesOfNotes = ['known', 'refused', 'signs', 'vectors'] as const
 
   const modelAt = (address: string) => findModel.get(address) as Model | undefined
 

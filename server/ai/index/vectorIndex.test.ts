@@ -110,8 +110,23 @@ it('goes on after the end of the server, waits for its provider, and gives up on
   const headers = { authorization: `Bearer ${admin.token}` }
   const status = async () =>
     (await again.inject({ url: '/api/user-preferences/ai-reliable/status', headers })).json<AiReliableStatus>().index
-  await expect.poll(status, patient).toMatchObject({ indexedNotes: 24, failed: 1, stale: false })
+  await expect.poll(status, patient).toMatchObject({ indexedNotes: 24, failed: 1, stale: true })
   await again.close()
+})
+
+it('says why a provider takes none of the notes, and tries them again with another text', async () => {
+  const note = await write('Garage', 'The automobile needs new tyres.')
+  await write('Attic', 'The automobile is not there.')
+  provider.unwelcome = /automobile/
+  await admin.ask('/ai/embeddings/rebuild', post({}))
+  await expect
+    .poll(async () => (await statusOf(admin)).index, patient)
+    .toMatchObject({ indexedNotes: 0, failed: 2, pending: 0, stale: true })
+  expect((await statusOf(admin)).embedding?.error).toMatch(/\(400\): No\./)
+  const text = { content: 'It needs new tyres.', contentText: 'It needs new tyres.' }
+  await admin.ask(`/notes/${note.id}`, put({ ...text, updatedAt, version: note.version }))
+  await admin.ask('/ai/settings', put({}))
+  await expect.poll(async () => (await statusOf(admin)).index, patient).toMatchObject({ indexedNotes: 1, failed: 1 })
 })
 
 it('tries again as soon as a profile has another key', async () => {

@@ -145,7 +145,7 @@ export function createVectorIndex({ db, access, secrets, folder }: IndexServices
         pending: index.pending,
         processing: index.processing,
         failed: index.failed,
-        stale: index.indexed + index.failed < index.total,
+        stale: index.indexed < index.total,
         lastIndexedAt: index.lastIndexedAt,
         indexedNotes: index.indexed,
         totalNotes: index.total,
