@@ -9,6 +9,7 @@ import { showConfirmDialog, toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
 import { onFirstUse } from '@/ui/onFirstUse'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { failureMessage } from './treeStore'
 import type { TreeVariant } from './useTreeNodes'
 
@@ -27,6 +28,7 @@ export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown:
   const [coloring, setColoring] = useState<{ tag: Tag; x: number; y: number } | null>(null)
   /** The tag to which the Tab key leads. */
   const [stop, setStop] = useState<string | null>(null)
+  const mayChange = useMayWriteInSpace()
   const { choose, recolor, remove } = useTagActions(variant)
   const press = useRef<ReturnType<typeof setTimeout>>(undefined)
   const cancelPress = () => clearTimeout(press.current)
@@ -69,17 +71,17 @@ export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown:
                 aria-pressed={selectedTagIds.includes(tag.id)}
                 aria-current={selectedTagIds.includes(tag.id)}
                 onFocus={() => setStop(tag.id)}
-                onKeyDown={(event) => event.key === 'Delete' && void remove(tag)}
+                onKeyDown={(event) => mayChange && event.key === 'Delete' && void remove(tag)}
                 onClick={() => choose(tag.id)}
                 onContextMenu={(event) => {
                   event.preventDefault()
                   cancelPress()
-                  setColoring({ tag, x: event.clientX, y: event.clientY })
+                  if (mayChange) setColoring({ tag, x: event.clientX, y: event.clientY })
                 }}
                 onTouchStart={(event: TouchEvent) => {
                   cancelPress()
                   const touch = event.touches[0]
-                  if (!touch) return
+                  if (!touch || !mayChange) return
                   const { clientX: x, clientY: y } = touch
                   press.current = setTimeout(() => setColoring({ tag, x, y }), longPress)
                 }}
@@ -96,19 +98,26 @@ export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown:
                 <span className="min-w-0 flex-1 truncate">{tag.name}</span>
               </button>
               {(tag.noteCount ?? 0) > 0 && (
-                <small className="pointer-events-none absolute inset-y-0 right-2 flex items-center text-quaternary text-xs tabular-nums with-tools:invisible">
+                <small
+                  className={clsx(
+                    'pointer-events-none absolute inset-y-0 right-2 flex items-center text-quaternary text-xs tabular-nums',
+                    mayChange && 'with-tools:invisible',
+                  )}
+                >
                   {tag.noteCount}
                 </small>
               )}
-              <IconButton
-                label={`${t('common.delete')} ${tag.name}`}
-                title={t('common.delete')}
-                tabIndex={-1}
-                onClick={() => void remove(tag)}
-                className="ui-tools absolute top-[3px] right-1 size-[22px] pointer-coarse:hidden"
-              >
-                <X className="size-3.5" />
-              </IconButton>
+              {mayChange && (
+                <IconButton
+                  label={`${t('common.delete')} ${tag.name}`}
+                  title={t('common.delete')}
+                  tabIndex={-1}
+                  onClick={() => void remove(tag)}
+                  className="ui-tools absolute top-[3px] right-1 size-[22px] pointer-coarse:hidden"
+                >
+                  <X className="size-3.5" />
+                </IconButton>
+              )}
             </div>
           ))}
         </div>
