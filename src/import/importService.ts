@@ -1,5 +1,6 @@
 /* Files of notes, read on this device and stored by the server. Loaded on first use. */
 
+export { tellLackingFiles } from './lackingFiles'
 export { importMarkdownAsNote } from './markdownNote'
 export { importNotes } from './pipeline'
 export { readMarkdownFiles, readMarkdownFromZipWithMeta } from './readers/readFiles'

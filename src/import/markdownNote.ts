@@ -3,6 +3,7 @@ import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { decodeText } from '@/lib/decodeText'
 import { convertRecord, readFrontMatter } from './convert'
+import { listLackingFiles } from './lackingFiles'
 import { withoutEnding } from './records'
 import './texts'
 
@@ -16,7 +17,7 @@ export async function importMarkdownAsNote({
 }: {
   notebookId: string
   file: File
-}): Promise<{ note: Note; previewText: string }> {
+}): Promise<{ note: Note; previewText: string; lacking: string[] }> {
   if (file.size > maxFileSize) {
     const size = (file.size / 2 ** 20).toFixed(1)
     throw new Error(t('importedNotes.fileTooLarge', { size }))
@@ -40,5 +41,6 @@ export async function importMarkdownAsNote({
     notebookId,
   )
   const note = await api.getNote(answer.notes[0]?.id ?? '')
-  return { note, previewText: contentText.slice(0, previewLength) }
+  const lacking = source === 'md' ? listLackingFiles(text, file.name) : []
+  return { note, previewText: contentText.slice(0, previewLength), lacking }
 }

@@ -357,6 +357,7 @@ const zhCN = {
   importedNotes: {
     notebook: '导入的笔记',
     fileTooLarge: '文件过大（{{size}} MB），上限 10 MB',
+    lacking: '文档引用的这些文件没有一同导入，请在笔记中补充：',
     sornaPackage: 'Sorna 数据包',
     noFilesSelected: '没有选择要导入的文件',
     packageAlone: 'Sorna 数据包必须单独导入',
@@ -875,6 +876,7 @@ const en = {
   importedNotes: {
     notebook: 'Imported notes',
     fileTooLarge: 'This file is too large ({{size}} MB); 10 MB are possible',
+    lacking: 'These files are shown in the text, but did not come with it. Add them in the note:',
     sornaPackage: 'Sorna package',
     noFilesSelected: 'No files are selected',
     packageAlone: 'A Sorna package has to be imported by itself',

@@ -8,8 +8,11 @@ import { findPlaceForNew } from './commands/placeForNew'
 import { importedKinds } from './importedKinds'
 import './texts'
 
+/** Adds the names of files that the text shows and that didn't come with it. */
+type Import = (notebookId: string, file: File, lacking: Set<string>) => Promise<Note>
+
 /** How a file becomes a note, by its ending. */
-const imports: Record<(typeof importedKinds)[number], (notebookId: string, file: File) => Promise<Note>> = {
+const imports: Record<(typeof importedKinds)[number], Import> = {
   '.md': importText,
   '.markdown': importText,
   '.txt': importText,
@@ -22,7 +25,7 @@ const maxNamed = 6
 /** Opens the note that a Word document becomes. null: there is none, and the user knows why. */
 export async function importWordNote(context: NoteContext, notebookId: string, file: File): Promise<Note | null> {
   try {
-    const note = await imports['.docx'](notebookId, file)
+    const note = await imports['.docx'](notebookId, file, new Set())
     toast.success(t('notes.imported'))
     return await showNewNote(context, note)
   } catch (error) {
@@ -35,8 +38,12 @@ export async function importWordNote(context: NoteContext, notebookId: string, f
 
 const wordService = () => import('@/files/wordNoteService')
 
-async function importText(notebookId: string, file: File): Promise<Note> {
-  return (await (await import('@/import/importService')).importMarkdownAsNote({ notebookId, file })).note
+const importService = () => import('@/import/importService')
+
+async function importText(notebookId: string, file: File, lacking: Set<string>): Promise<Note> {
+  const answer = await (await importService()).importMarkdownAsNote({ notebookId, file })
+  for (const name of answer.lacking) lacking.add(name)
+  return answer.note
 }
 
 /** One after the other into the open notebook, or the first. A single note opens. */
@@ -58,9 +65,10 @@ export async function importDroppedFiles(context: NoteContext, files: readonly F
   )
   const imported: Note[] = []
   const failures: string[] = []
+  const lacking = new Set<string>()
   for (const file of known) {
     try {
-      const note = await importOf(file)?.(notebookId, file)
+      const note = await importOf(file)?.(notebookId, file, lacking)
       if (!note) continue
       imported.push(note)
       if (areSeveral) app.addNoteToList(rowOf(note))
@@ -80,6 +88,7 @@ export async function importDroppedFiles(context: NoteContext, files: readonly F
   if (count === 0) toast.error(withNames(t('notes.importFailed'), failures), untilRead)
   else if (failed > 0) toast.warning(withNames(t('notes.drop.partial', { count, failed }), failures), untilRead)
   else toast.success(t('notes.drop.imported', { count }))
+  if (lacking.size > 0) (await importService()).tellLackingFiles([...lacking])
 }
 
 /** What a message speaks of stands below it, one in a line. */
@@ -87,7 +96,7 @@ function withNames(message: string, names: readonly string[]): string {
   return [message, ...names.slice(0, maxNamed), ...(names.length > maxNamed ? ['…'] : [])].join('\n')
 }
 
-function importOf({ name }: File): ((notebookId: string, file: File) => Promise<Note>) | undefined {
+function importOf({ name }: File): Import | undefined {
   const kind = importedKinds.find((ending) => name.toLowerCase().endsWith(ending))
   return kind && imports[kind]
 }

@@ -3,6 +3,7 @@ import { isDocxName, pickDocxFile } from '@/files/word/docxFile'
 import { t } from '@/i18n'
 import { articleHost, isArticleLink } from '@/import/article/articleLink'
 import { convertRecord, readFrontMatter } from '@/import/convert'
+import { listLackingFiles, tellLackingFiles } from '@/import/lackingFiles'
 import { decodeText } from '@/lib/decodeText'
 import { messageOf } from '@/lib/errors'
 import { idOfSpace } from '@/notes/notebookPaths'
@@ -101,11 +102,14 @@ async function importFiles(
   const notice = toast.info(t('treeImport.importingDocuments', { count }), 0)
   const created: string[] = []
   const failures: string[] = []
+  const lacking = new Set<string>()
   try {
     const notebookId = await resolveImportNotebook(context)
     for (const file of files) {
       try {
-        const noteId = await (isDocxName(file.name) ? importDocx(notebookId, file) : importMarkdown(notebookId, file))
+        const noteId = await (isDocxName(file.name)
+          ? importDocx(notebookId, file)
+          : importMarkdown(notebookId, file, lacking))
         await place(noteId, notebookId, context.parent)
         created.push(noteId)
       } catch (error) {
@@ -119,6 +123,7 @@ async function importFiles(
     toast.dismiss(notice)
   }
   tell(created.length, failures, ignored, context.parent)
+  tellLackingFiles([...lacking])
   return created[0] ?? null
 }
 
@@ -155,7 +160,7 @@ async function resolveImportNotebook({ parent, nodes, fallbackNotebookId }: Tree
 }
 
 /** Pictures in the text become files of the note, and there is never half a note. */
-async function importMarkdown(notebookId: string, file: File): Promise<string> {
+async function importMarkdown(notebookId: string, file: File, lacking: Set<string>): Promise<string> {
   if (file.size > maxFileSize) throw new Error(t('treeImport.tooLarge'))
   const text = decodeText(await file.arrayBuffer()).replace(/^\ufeff/, '')
   const { title, isOwn, createdAt, updatedAt } = readFrontMatter(text)
@@ -171,6 +176,7 @@ async function importMarkdown(notebookId: string, file: File): Promise<string> {
     ],
     notebookId,
   )
+  for (const name of listLackingFiles(text, file.name)) lacking.add(name)
   return notes[0]?.id ?? ''
 }
 
