@@ -3,7 +3,7 @@ import { api } from '@/api'
 import type { ImportNote } from '@/api/importBatches'
 import { ApiError } from '@/api/request'
 import { startI18n } from '@/i18n'
-import { importNotes } from './pipeline'
+import { importNotes, summaryOf } from './pipeline'
 import { readMarkdownFiles } from './readers/readFiles'
 
 startI18n()
@@ -57,4 +57,20 @@ it('brings links between notes, and names what it left out: refused notes, lost 
     'note 2.md → refused (1).md',
     expect.stringMatching(/^clip\.mp4: /),
   ])
+})
+
+it.each<[Parameters<typeof summaryOf>[0]['strategy'], string]>([
+  ['sync', 'In step: 3 new, 1 updated, 4 unchanged; 2 changes made here kept'],
+  ['merge', 'Imported 3 notes, 1 folder reused; 1 note numbered, as the name was taken'],
+  ['copy', 'Imported 3 notes; 1 thing to check'],
+])('says what became of a package by %s', (strategy, text) => {
+  const counts = {
+    notes: 3,
+    updatedNotes: 1,
+    unchangedNotes: 4,
+    localConflicts: 2,
+    mergedNotebooks: 1,
+    renamedNotes: 1,
+  }
+  expect(summaryOf({ success: true, strategy, counts, warnings: [{ message: 'A file is missing' }] })).toBe(text)
 })

@@ -1,4 +1,5 @@
 import type { ImportNote } from '@/api/importBatches'
+import type { PackageImportPreview } from '@/api/routes/packageImports'
 import { personalWorkspace } from '@/api/session'
 import { listLinkTargets } from '@/content/outgoingLinks'
 import { t } from '@/i18n'
@@ -238,16 +239,30 @@ async function importWholePackage(
     }
     const { counts = {}, strategy } = answer
     const notes = countOrZero(counts.notes)
-    const updated = countOrZero(counts.updatedNotes)
-    const count = strategy === 'sync' ? notes + updated : notes
-    const text =
-      strategy === 'sync'
-        ? t('importedNotes.inStepNewNotes', { notes, updated })
-        : t('importedNotes.finished', { count: notes })
-    report('done', text, count)
+    const count = strategy === 'sync' ? notes + countOrZero(counts.updatedNotes) : notes
+    report('done', summaryOf(answer), count)
     return { success: true, count, stored, lost: [] }
   } catch (error) {
     report('error', t('importedNotes.importFailed', { reason: messageOf(error) }))
     return nothing
   }
+}
+
+/** What became of a package: also what was here already, and what somebody may want to look at. */
+export function summaryOf({ counts = {}, strategy, warnings = [] }: PackageImportPreview): string {
+  const notes = countOrZero(counts.notes)
+  function also(text: 'changesKept' | 'notesNumbered' | 'toCheck', value: unknown): string {
+    const count = countOrZero(value)
+    return count > 0 ? t(`importedNotes.${text}`, { count }) : ''
+  }
+  if (strategy === 'sync') {
+    const updated = countOrZero(counts.updatedNotes)
+    const unchanged = countOrZero(counts.unchangedNotes)
+    const inStep = t('importedNotes.inStepNewNotes', { notes, updated, unchanged })
+    return inStep + also('changesKept', counts.localConflicts)
+  }
+  const finished = t('importedNotes.finished', { count: notes })
+  if (strategy !== 'merge') return finished + also('toCheck', warnings.length)
+  const reused = t('importedNotes.foldersReused', { count: countOrZero(counts.mergedNotebooks) })
+  return finished + reused + also('notesNumbered', counts.renamedNotes)
 }
