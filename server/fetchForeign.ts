@@ -33,6 +33,14 @@ interface ForeignFile {
 }
 
 const maxRedirects = 5
+const failures = {
+  timeout: { en: 'The other server did not answer in time.', zh: '对方服务器响应超时' },
+  unreachable: { en: 'The other server cannot be reached.', zh: '无法连接对方服务器' },
+  redirects: {
+    en: 'The other server only leads from one address to the next.',
+    zh: '对方服务器不断跳转，无法获取内容',
+  },
+}
 
 /**
  * Fetches what a user names somewhere on the web. Nothing leads into this server's own network: neither the address,
@@ -48,7 +56,7 @@ export async function fetchForeign(
     const { status, headers, url, body } = await openForeign(address, { ...request, signal })
     if (status !== 200) {
       body.destroy()
-      throw failed(`HTTP ${status}`)
+      throw failed(status)
     }
     const bytes = await readWithin(body, maxBytes)
     return { bytes, type: headers['content-type']?.split(';')[0]?.trim().toLowerCase() ?? '', url }
@@ -66,7 +74,7 @@ export async function openForeign(address: string, request: ForeignRequest = {})
   for (let hop = 0; hop <= maxRedirects; hop += 1) {
     const body = await ask(url, asked, mayBePrivate).catch(() => {
       // The reason may name an inner address.
-      throw failed(request.signal?.aborted ? 'cancelled' : 'unreachable')
+      throw failed(request.signal?.aborted ? 'timeout' : 'unreachable')
     })
     const { statusCode: status = 0, headers } = body
     if (status < 300 || status >= 400 || !headers.location) return { status, headers, url: url.href, body }
@@ -78,7 +86,7 @@ export async function openForeign(address: string, request: ForeignRequest = {})
     if (!isSameOrigin && !request.sharesHeadersWith?.(url)) asked = { ...asked, headers: undefined }
     if (status < 307) asked = { ...asked, method: 'GET', body: undefined }
   }
-  throw failed('too many redirects')
+  throw failed('redirects')
 }
 
 function openAddress(address: string, mayBePrivate: boolean, base?: URL): URL {
@@ -126,9 +134,14 @@ export async function readWithin(answer: IncomingMessage, maxBytes: number): Pro
   return Buffer.concat(chunks)
 }
 
-function failed(reason: string): Refusal {
-  return new Refusal(502, 'FOREIGN_SERVER_FAILED', {
-    en: `The other server did not give the file (${reason}).`,
-    zh: `无法从对方服务器获取文件（${reason}）`,
-  })
+/** By a failing status, or without an answer. */
+function failed(reason: number | keyof typeof failures): Refusal {
+  const said =
+    typeof reason === 'number'
+      ? {
+          en: `The other server did not give the file (HTTP ${reason}).`,
+          zh: `无法从对方服务器获取文件（HTTP ${reason}）`,
+        }
+      : failures[reason]
+  return new Refusal(502, 'FOREIGN_SERVER_FAILED', said)
 }
