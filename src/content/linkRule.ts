@@ -5,6 +5,20 @@ export function isAllowedLinkHref(href: unknown): href is string {
   return /^(?:(?:https?|mailto|tel|sms|note):|#|\/|\.\.?\/)/i.test(href.trim())
 }
 
+/** Chinese has no blank behind an address. Browsers hand these signs over encoded when they belong to one. */
+const sentenceSigns = '。，、；：！？…（）「」『』《》【】“”'
+const firstSign = new RegExp(`[${sentenceSigns}]`)
+const withinSentence = new RegExp(`((?:https?://|www\\.)[^${sentenceSigns}]+)`, 'i')
+
+/** Where an address within a sentence ends. */
+export function endOfAddress(text: string): number {
+  const end = text.search(firstSign)
+  return end === -1 ? text.length : end
+}
+
+/** A sentence without blanks: every other part is an address. */
+export const splitAtAddresses = (text: string): string[] => text.split(withinSentence)
+
 /**
  * The `rel` of a link with a target: what it opens could otherwise exchange this page for another, such as a false sign-in.
  * Links to notes stay within.

@@ -1,5 +1,6 @@
 import { trimBlanks } from './blanks'
 import { escapeHtmlAttribute } from './escapeHtml'
+import { endOfAddress } from './linkRule'
 
 /* Inline HTML as Markdown, written so that reading it gives the same text and the same marks again. */
 
@@ -182,6 +183,12 @@ function escapeText(node: Node, around: Surroundings): string {
   return parts
     .map((part, index) => {
       if (index % 2 === 0) return escapeProse(part, around)
+      const end = endOfAddress(part)
+      if (end < part.length && !isLabel) {
+        if (link) return `<${part}>`
+        const address = part.slice(0, end)
+        return (/^www/i.test(part) ? address : `<${address}>`) + escapeProse(part.slice(end), around)
+      }
       if (!/[*_~]$/.test(part) && endsAddress(parts.slice(index + 1, index + 3).join(''), node)) return part
       if (!isLabel && !/^www\./i.test(part)) return `<${part}>`
       if (hasFewEscapes) return part
@@ -200,7 +207,11 @@ function isOwnAddress(link: Element): boolean {
   const text = link.textContent ?? ''
   const href = link.getAttribute('href') ?? ''
   if (link.hasAttribute('title') || addressPattern.exec(text)?.[0] !== text) return false
-  return href === text || href === `mailto:${text}` || (href === `https://${text}` && endsAddress('', link))
+  return (
+    href === text ||
+    href === `mailto:${text}` ||
+    (href === `https://${text}` && endOfAddress(text) === text.length && endsAddress('', link))
+  )
 }
 
 /** A mark that is mere text would lead to the note's own footnote of that number, or take its place. */

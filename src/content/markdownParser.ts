@@ -9,6 +9,7 @@ import {
   parser,
 } from '@lezer/markdown'
 import { findCodeRanges } from './codeRanges'
+import { endOfAddress } from './linkRule'
 import { noteTags } from './noteTags'
 import { inlineMarks, maxDeepest, maxMarks } from './readingLimits'
 
@@ -362,10 +363,12 @@ function parserWith(isDefined: (label: string) => boolean, footnotes: ReadonlySe
           if (!/^(?:https?:|www\.)/.test(cx.slice(position, position + 6))) return parseAddress(cx, next, position)
           if (isBeyondLimit(cx)) return position + 1
           const end = endOfSlowAddress(cx, position) ?? parseAddress(cx, next, position)
-          const marks = end === -1 ? 0 : (/[?!.,:*_~]{1,100}$/.exec(cx.slice(position, end))?.[0].length ?? 0)
-          if (marks === 0) return end
+          if (end === -1) return end
+          const address = cx.slice(position, end)
+          const alone = address.slice(0, endOfAddress(address)).replace(/[?!.,:*_~]{1,100}$/, '')
+          if (alone === address) return end
           partsOf(cx).pop()
-          return cx.addElement(cx.elt('URL', position, end - marks))
+          return cx.addElement(cx.elt('URL', position, position + alone.length))
         },
       },
     ],

@@ -201,6 +201,8 @@ test.each([
   ['[`code`](a) [x \\] [y]](b)', '[`code`](a) [x \\] \\[y\\]](b)'],
   ['**https://a.b/c** (https://a.b/c).', '**https://a.b/c** (https://a.b/c).'],
   ['see <https://a.b/c_>, <https://a.b/c*>.', 'see <https://a.b/c_>, <https://a.b/c*>.'],
+  ['见 https://a.b/c。然后', '见 <https://a.b/c>。然后'],
+  ['<https://a.b/水浒（小说）>', '<https://a.b/水浒（小说）>'],
   ['[**https://a.b/c**](https://d.e)', '[**https://a.b/c**](https://d.e)'],
   ['10<sup>2</sup> H<sub>2</sub>O', '10² H₂O'],
   ['- [ ] a\n- b\n- [x] c', '- [ ] a\n\n* b\n\n- [x] c'],

@@ -1,8 +1,17 @@
-import { Link } from '@tiptap/extension-link'
-import { relBeside } from '../linkRule'
+import { Link, type LinkOptions } from '@tiptap/extension-link'
+import { endOfAddress, relBeside } from '../linkRule'
 
 /** Class names that came with a link would reach the application's own styles, and lay it over the window. */
 export const link = Link.extend({
+  addOptions() {
+    const options = this.parent?.() as LinkOptions
+    return {
+      ...options,
+      /** The editor's own links end before the sentence. */
+      shouldAutoLink: (address) => endOfAddress(address) === address.length && options.shouldAutoLink(address),
+    }
+  },
+
   addAttributes() {
     const attributes = this.parent?.() ?? {}
     return {

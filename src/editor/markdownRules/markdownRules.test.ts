@@ -26,8 +26,20 @@ it.each([
   ['See https://a.test/b. And', `<p>See ${link}. And</p>`],
   ['“https://a.test/b”, he', `<p>“${link}”, he</p>`],
   ['(see https://a.test/b).\nnext', `<p>(see ${link}).</p><p>next</p>`],
+  ['去 https://a.test/b。然后 去', `<p>去 ${link}。然后 去</p>`],
+  ['见 https://a.test/b（官网） 去', `<p>见 ${link}（官网） 去</p>`],
+  ['https://a.test/b， 去', `<p>${link}， 去</p>`],
   ['https://a.test/b on', `<p>${link} on</p>`],
   ['`https://a.test/b.` on', '<p><code>https://a.test/b.</code> on</p>'],
 ])('an address is a link within a sentence: %s', (typed, expected) => {
   expect(written(typed)).toBe(expected)
+})
+
+it('a pasted address ends before its Chinese sentence', () => {
+  const { editor } = openEditor(doc(p()))
+  const text = '去 https://a.test/b。然后'
+  const clipboardData = { files: [], getData: (type: string) => (type === 'text/plain' ? text : '') }
+  editor.view.pasteText(text, { clipboardData, preventDefault() {} } as unknown as ClipboardEvent)
+  expect(editor.getText()).toBe(text)
+  expect(editor.view.dom.querySelector('a')?.textContent).toBe('https://a.test/b')
 })

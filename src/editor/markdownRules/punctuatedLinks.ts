@@ -1,18 +1,23 @@
-import { combineTransactionSteps, Extension, getChangedRanges } from '@tiptap/core'
+import { combineTransactionSteps, Extension, getChangedRanges, markPasteRule } from '@tiptap/core'
 import { isHistoryTransaction } from '@tiptap/pm/history'
 import { type EditorState, Plugin, PluginKey } from '@tiptap/pm/state'
-import { tokenize } from 'linkifyjs'
-import { isAllowedLinkHref } from '@/content/linkRule'
+import { find, tokenize } from 'linkifyjs'
+import { endOfAddress, isAllowedLinkHref } from '@/content/linkRule'
 
 const opening = /^[("'“‘«「『（《[{]*$/
-const closing = /^[.,;:!?…)"'”’»」』）》\]}。，；：！？、]*$/
+const closing = /^(?:[.,;:!?)"'’»\]}]*$|[。，、；：！？…（）「」『』《》【】“”])/
 
 /**
  * A web address becomes a link once a blank or a new line follows, as the framework does it, but also within a sentence:
- * before a full stop or a comma, in quotation marks.
+ * before a full stop or a comma, in quotation marks. A Chinese sentence goes on behind it without a blank.
  */
 export const punctuatedLinks = Extension.create({
   name: 'punctuatedLinks',
+
+  addPasteRules() {
+    const { link } = this.editor.schema.marks
+    return link ? [markPasteRule({ find: findSwallowed, type: link, getAttributes: ({ data }) => data ?? null })] : []
+  },
 
   addProseMirrorPlugins() {
     return [
@@ -62,8 +67,29 @@ function findAddress(word: string): { href: string; start: number; end: number }
   const tokens = tokenize(word).map((token) => token.toObject('http'))
   const [address, ...others] = tokens.filter(({ isLink }) => isLink)
   if (!address || others.length > 0 || !isAllowedLinkHref(address.href)) return null
-  const isAlone = opening.test(word.slice(0, address.start)) && closing.test(word.slice(address.end))
-  return isAlone ? address : null
+  const { start } = address
+  const { text, href } = withoutSentence(address)
+  const end = start + text.length
+  return opening.test(word.slice(0, start)) && closing.test(word.slice(end)) ? { href, start, end } : null
+}
+
+interface Address {
+  value: string
+  href: string
+}
+
+function withoutSentence({ value, href }: Address): { text: string; href: string } {
+  const text = value.slice(0, endOfAddress(value))
+  return { text, href: href.slice(0, href.length - value.length + text.length) }
+}
+
+/** The addresses in pasted text that the framework leaves out, since they have taken a Chinese sentence along. */
+function findSwallowed(text: string): { text: string; index: number; data: { href: string } }[] {
+  return find(text, { defaultProtocol: 'http' }).flatMap((address) => {
+    const { text, href } = withoutSentence(address)
+    const isSwallowed = text !== address.value && address.isLink && isAllowedLinkHref(href)
+    return isSwallowed ? [{ text, index: address.start, data: { href } }] : []
+  })
 }
 
 function hasCode({ doc, schema }: EditorState, from: number, to: number): boolean {

@@ -115,6 +115,10 @@ it.each([
     'www.example.com and https://example.com/a_b_c.',
     'www.example.com→https://www.example.com and https://example.com/a_b_c→https://example.com/a_b_c.',
   ],
+  [
+    '去 https://example.com/f。然后，www.example.com/g（官网）',
+    '去 https://example.com/f→https://example.com/f。然后，www.example.com/g→https://www.example.com/g（官网）',
+  ],
   ['[link](<https://a.example/x(y>)', 'link→https://a.example/x(y'],
   ['[link](https://a.example/x_(y))', 'link→https://a.example/x_(y)'],
   ['[https://a.example/x\\_y](https://b.example/)', 'https://a.example/x_y→https://b.example/'],
