@@ -31,10 +31,10 @@ export const mathInline = Node.create({
   addInputRules() {
     return [
       new InputRule({
-        find: /(?:^|[^\\$])\$([^$\n]+?)\$\s$/,
+        // As Markdown reads it: "US$ 5 or $ 6" are prices.
+        find: /(?:^|[^\\$\w])\$([^\s$]|[^\s$][^$\n]*?[^\s$])\$\s$/,
         handler: ({ state, range, match }) => {
-          const latex = match[1]?.trim()
-          if (!latex) return null
+          const [, latex] = match
           const start = range.from + match[0].indexOf('$')
           state.tr.replaceWith(start, range.to, [this.type.create({ latex }), state.schema.text(' ')])
         },
