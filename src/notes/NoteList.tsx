@@ -86,9 +86,8 @@ function NotesOfView() {
   const mayWriteInSpace = useMayWriteInSpace()
 
   const scroller = useRef<HTMLDivElement>(null)
-  const isPartial = viewMode === 'favorites' || viewMode === 'tag' || day !== null
   const canReorder = canReorderManually(sort, viewMode) && rows.every((note) => rightsOn(note).mayMove)
-  const reorder = useNoteReorder({ rows, canReorder, isPartial, reload })
+  const reorder = useNoteReorder({ rows, canReorder, reload })
   const { menu, menuRef, openMenuAt, closeMenu } = useContextMenu()
   const context = useNoteContext()
   const openNote = useOpenNote()

@@ -30,7 +30,7 @@ describe('manual order', () => {
   ])('%s %s %s gives %s', (dragged, side, target, expected) => {
     const plan = planManualReorder(rows, dragged, { noteId: target, isAfter: side === 'after' })
     expect(plan && ids(plan.notes)).toBe(expected ?? null)
-    if (plan) expect(plan.items.map(({ sortOrder }) => sortOrder)).toEqual([0, 1, 2, 3])
+    if (plan) expect(plan.items.map(({ sortOrder }) => sortOrder)).toEqual([0, 2, 4, 6])
   })
 
   it.each([
@@ -41,9 +41,16 @@ describe('manual order', () => {
     expect(planManualReorder([...rows, row('E', more)], 'A', { noteId: 'E', isAfter: true })).toBeNull()
   })
 
+  it('leaves a notebook where it stands among others', () => {
+    const others = [row('X', { sortOrder: -9, notebookId: 'x' }), row('Y', { sortOrder: -2, notebookId: 'x' })]
+    const all = [row('A', { sortOrder: -8 }), row('B', { sortOrder: -7 }), row('C', { sortOrder: -6 }), ...others]
+    const plan = planManualReorder(all, 'A', { noteId: 'C', isAfter: true })
+    expect(ids(plan?.notes.toSorted((a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0)))).toBe('XBCAY')
+  })
+
   it('among some notes of a notebook, deals out the places they hold', () => {
     const some = [row('A', { sortOrder: 3 }), row('B', { sortOrder: 3 }), row('C', { sortOrder: 9 })]
-    expect(planManualReorder(some, 'C', { noteId: 'A', isAfter: false }, true)?.items).toEqual([
+    expect(planManualReorder(some, 'C', { noteId: 'A', isAfter: false })?.items).toEqual([
       { id: 'C', sortOrder: 3 },
       { id: 'A', sortOrder: 4 },
       { id: 'B', sortOrder: 9 },

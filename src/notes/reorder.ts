@@ -25,15 +25,13 @@ export interface DropPlace {
 }
 
 /**
- * Puts the dragged note beside another one, or says no, also when it stands there already. `isPartial`: the list shows
- * only some of the notebook's notes, so the positions they hold are dealt out anew and the notes that are not shown keep
- * theirs.
+ * Puts the dragged note beside another one, or says no, also when it stands there already. The positions that the
+ * notebook's shown notes hold are dealt out anew: notes of other notebooks, and those that are not shown, keep theirs.
  */
 export function planManualReorder(
   rows: readonly NoteListItem[],
   draggedId: string | null,
   place: DropPlace | null,
-  isPartial = false,
 ): ManualReorderPlan | null {
   const dragged = rows.find(({ id }) => id === draggedId)
   const target = rows.find(({ id }) => id === place?.noteId)
@@ -43,7 +41,7 @@ export function planManualReorder(
   order.splice(order.indexOf(target) + (place?.isAfter ? 1 : 0), 0, dragged)
   if (order.indexOf(dragged) === rows.indexOf(dragged)) return null
   const group = order.filter((note) => canStandTogether(note, dragged))
-  const positions = isPartial ? heldPositions(group) : group.map((_, index) => index)
+  const positions = heldPositions(group)
   const items = group.map(({ id }, index) => ({ id, sortOrder: positions[index] ?? index }))
   const byId = new Map(items.map((item) => [item.id, item.sortOrder]))
   const notes = order.map((note) => ({ ...note, sortOrder: byId.get(note.id) ?? note.sortOrder }))

@@ -19,8 +19,6 @@ export function noteIdOf(target: EventTarget | null): string | null {
 interface NoteReorderOptions {
   rows: NoteListItem[]
   canReorder: boolean
-  /** The list shows only some of a notebook's notes. */
-  isPartial: boolean
   reload(): Promise<void>
 }
 
@@ -40,8 +38,8 @@ export function useNoteReorder(options: NoteReorderOptions) {
       })
     const isLocked = (id: string) => !!latest.current.rows.find((note) => note.id === id)?.isLocked
     const plan = (place: DropPlace | null): ManualReorderPlan | null => {
-      const { rows, dragged, isPartial, canReorder } = latest.current
-      return canReorder ? planManualReorder(rows, dragged.id, place, isPartial) : null
+      const { rows, dragged, canReorder } = latest.current
+      return canReorder ? planManualReorder(rows, dragged.id, place) : null
     }
     const save = async ({ notes, items }: ManualReorderPlan) => {
       // Notes of locked folders are in the store too, only not in the rows.
