@@ -2,6 +2,7 @@ import { memo, type ReactNode, useMemo } from 'react'
 import Markdown, { type Components } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import { isAllowedLinkHref } from '@/content/linkRule'
+import { remarkAddresses } from '@/content/remarkAddresses'
 import { splitAnswer } from './splitAnswer'
 
 interface AnswerMarkdownProps {
@@ -9,7 +10,7 @@ interface AnswerMarkdownProps {
   onOpenNote?(noteId: string): void
 }
 
-const plugins = [remarkGfm]
+const plugins = [remarkGfm, remarkAddresses]
 
 const asWritten = (url: string) => url
 

@@ -1,7 +1,6 @@
 import type { Blockquote, Paragraph, PhrasingContent, Root, RootContent } from 'mdast'
 import { visit } from 'unist-util-visit'
 import { calloutKindOf, calloutTitle } from '@/content/callouts'
-import { endOfAddress, splitAtAddresses } from '@/content/linkRule'
 import { videoLinkLabel } from '@/content/schema/video'
 
 /**
@@ -21,31 +20,12 @@ export function remarkNoteBlocks({ source }: { source: string }): (tree: Root) =
       }
     })
     visit(tree, 'blockquote', markCallout)
-    visit(tree, 'link', (link, index, parent) => {
-      // The common readers take a bare address for one of the old web, and a Chinese sentence behind it along.
-      const text = textOf(link)
-      const isBare =
-        link.url.endsWith(text) && !/[<[]/.test(source.charAt(link.position?.start.offset ?? source.length))
-      if (isBare && parent && index !== undefined && endOfAddress(text) < text.length) {
-        const parts = splitAtAddresses(text).map(asAddress)
-        parent.children.splice(index, 1, ...parts)
-        return index + parts.length
-      }
-      if (link.url.startsWith('http://www.') && text === link.url.slice(7)) link.url = `https://${text}`
-    })
     visit(tree, 'break', (node, index, parent) => {
       const { start, end } = node.position ?? {}
       if (!parent || index === undefined || !source.slice(start?.offset, end?.offset).includes('^blk_')) return
       parent.children[index] = { type: 'text', value: '\n' }
     })
   }
-}
-
-/** Every other part is one. */
-function asAddress(value: string, index: number): PhrasingContent {
-  const text = { type: 'text', value } as const
-  if (index % 2 === 0) return text
-  return { type: 'link', url: value.replace(/^(?=www\.)/i, 'https://'), children: [text] }
 }
 
 /** The line under a written video is for readers that can't play it. */

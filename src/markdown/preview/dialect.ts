@@ -1,5 +1,6 @@
 import type { Options } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
+import { remarkAddresses } from '@/content/remarkAddresses'
 import { remarkNoteBlocks } from './callouts'
 import { remarkHighlights } from './highlights'
 import { remarkLongRuns } from './longRuns'
@@ -8,5 +9,5 @@ import { remarkLongRuns } from './longRuns'
 export function noteDialect(source: string): NonNullable<Options['remarkPlugins']> {
   // A single tilde belongs to the text: people write H~2~O.
   const common = [remarkGfm, { singleTilde: false }] as const
-  return [[...common], remarkLongRuns, [remarkHighlights, { source }], [remarkNoteBlocks, { source }]]
+  return [[...common], remarkLongRuns, [remarkHighlights, { source }], [remarkNoteBlocks, { source }], remarkAddresses]
 }

@@ -1,0 +1,29 @@
+import type { PhrasingContent, Root } from 'mdast'
+import { visit } from 'unist-util-visit'
+import { endOfAddress, splitAtAddresses } from './linkRule'
+
+/** The common readers take a bare address for one of the old web, and a Chinese sentence behind it along. */
+export function remarkAddresses() {
+  return (tree: Root, file: { toString(): string }): void => {
+    const source = String(file)
+    visit(tree, 'link', (link, index, parent) => {
+      const [label] = link.children
+      const isBare = !/[<[]/.test(source.charAt(link.position?.start.offset ?? source.length))
+      if (!isBare || label?.type !== 'text' || !link.url.endsWith(label.value) || !parent || index === undefined) return
+      const text = label.value
+      if (endOfAddress(text) < text.length) {
+        const parts = splitAtAddresses(text).map(asAddress)
+        parent.children.splice(index, 1, ...parts)
+        return index + parts.length
+      }
+      if (link.url.startsWith('http://www.') && text === link.url.slice(7)) link.url = `https://${text}`
+    })
+  }
+}
+
+/** Every other part is one. */
+function asAddress(value: string, index: number): PhrasingContent {
+  const text = { type: 'text', value } as const
+  if (index % 2 === 0) return text
+  return { type: 'link', url: value.replace(/^(?=www\.)/i, 'https://'), children: [text] }
+}
