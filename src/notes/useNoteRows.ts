@@ -8,7 +8,7 @@ import { getCurrentWorkspace } from '@/api/session'
 import { createLaterTries } from '@/lib/laterTries'
 import { latest } from '@/lib/latest'
 import { useLatest } from '@/lib/useLatest'
-import { deleteNote, getNote, isOfflineDataMode, isServerAway, putNote, syncNow } from '@/offline'
+import { deleteNote, getNote, isOfflineDataMode, isServerAway, putNote, syncNow, withWaitingTexts } from '@/offline'
 import { type AppActions, useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { countNotesByDay, mayBelongToView, type NoteListView, noteListQuery, requestNotes } from './listQuery'
 import { useLockedNotebookIds } from './lockedNotebooks'
@@ -64,6 +64,9 @@ export function useNoteRows(view: NoteListView): NoteRows {
     // No row of the view before may pass for one of this.
     if (query !== loadedQuery.current) actions.setNotes([])
     loadedQuery.current = query
+    /** What is found in a note is shown as it was found. */
+    const show = (loaded: NoteListItem[]) =>
+      actions.setNotes(view.viewMode === 'search' ? loaded : withWaitingTexts(loaded))
     function fail(error: unknown): void {
       if (!isLatest() || isAbort(error)) return
       console.warn('[NoteList] fetch notes failed', error)
@@ -78,7 +81,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
         (late) => {
           if (!isLatest()) return
           // What was done in the list meanwhile may be news to this answer.
-          if (getState().notes === notes) actions.setNotes(late)
+          if (getState().notes === notes) show(late)
           else void reload()
         },
         (error) => {
@@ -103,7 +106,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
     try {
       // Rows that the server has sent are newer than this device's copy.
       const loaded = await requestNotes(view, getState().notes.length > 0 ? undefined : follow)
-      if (isLatest()) actions.setNotes(loaded)
+      if (isLatest()) show(loaded)
     } catch (error) {
       fail(error)
     }

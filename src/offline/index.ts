@@ -164,6 +164,7 @@ export {
   holdsWaitingWords,
   nameAmongWaiting,
   readAgainIfTaken,
+  withWaitingTexts,
 } from './reading/asWritten'
 export { isOfflineDataMode, isServerGone, isServerSilent, keepConfirmed, unlessServerGone } from './reading/reads'
 export { isOutOfReach, isServerAway, readNoteFromServer } from './reading/serverNote'

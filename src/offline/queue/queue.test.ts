@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
+import type { NoteListItem } from '@/api/records'
 import type { OfflineWrite } from '@/api/services'
 import { subscribeToasts } from '@/shell/feedback/toasts'
 import { deriveConflictCopyId } from '../conflicts/copyId'
@@ -6,6 +7,7 @@ import { pageId } from '../device/page'
 import { getServerScope } from '../device/scope'
 import { withPassed } from '../origin/ancestry'
 import { contentFingerprint } from '../origin/snapshots'
+import { withWaitingTexts } from '../reading/asWritten'
 import { signIn } from '../testBench'
 import { addWrite, enqueueOfflineWrite, settleQueuedText } from './coalesce'
 import { recordOfflineIdMapping } from './idMap'
@@ -383,4 +385,14 @@ it('a text that its page does not go on from is nobody’s: no later save counts
     itemOf(['update', { content: 'b', version: 3 }]),
   )
   expect(queue.map(({ page }) => page)).toEqual(['none', 'A'])
+})
+
+it('lays what waits over the rows that the server lists', () => {
+  const row = { id: 'n1', title: 'Harbour', contentText: 'old words', textLength: 9, version: 1 } as NoteListItem
+  const other = { ...row, id: 'n2' }
+  enqueueOfflineWrite(write(['update', { content: 'new words', contentText: 'new words', version: 1 }]))
+  enqueueOfflineWrite(write(['update', { isPinned: 1 }], 'n2'))
+  const [shown, same] = withWaitingTexts([row, other])
+  expect(shown).toMatchObject({ title: 'Harbour', contentText: 'new words', textLength: undefined })
+  expect(same).toBe(other)
 })

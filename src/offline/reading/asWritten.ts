@@ -1,4 +1,4 @@
-import type { Note } from '@/api/records'
+import type { Note, NoteListItem } from '@/api/records'
 import { joinTexts } from '@/lib/joinTexts'
 import { wait } from '@/lib/wait'
 import { isOtherPageOpen, pageId } from '../device/page'
@@ -108,6 +108,22 @@ function serverTitleOf(copy: Named, waiting: readonly OfflineQueueItem[]): strin
 }
 
 const versionOf = ({ body }: OfflineQueueItem) => Number(body?.version ?? 0)
+
+/** Rows of a list as the server has them, with the words over them that it hasn't got yet. */
+export function withWaitingTexts(rows: readonly NoteListItem[]): NoteListItem[] {
+  const waiting = new Set(loadOfflineQueue().map(({ noteId }) => noteId))
+  return rows.map((row) => {
+    const texts = waiting.has(row.id) ? listWaitingTexts(row.id) : []
+    const newest = texts.findLast(({ body }) => typeof body?.contentText === 'string')
+    if (texts.length === 0) return row
+    const text = newest && {
+      contentText: String(newest.body?.contentText),
+      textLength: undefined,
+      updatedAt: new Date(newest.writtenAt).toISOString(),
+    }
+    return { ...row, ...text, title: titleAsWritten(row, texts) }
+  })
+}
 
 /** What somebody has made of a note's title, with the names that it was given here and that wait for the server. */
 export function nameAmongWaiting(note: Named, title: string): string {
