@@ -11,10 +11,16 @@ export interface IndexedText {
 }
 
 const portion = 50
+const maxWords = 1_500_000
+const maxRead = 2 ** 20
+/** Of a text, in characters. */
+const stretch = 100_000
 
 /** Previews leave code out of a Markdown note's text. Whoever searches looks for it, too. */
 export function searchedText({ content, contentText, contentFormat }: IndexedText): string {
   if (contentFormat !== 'markdown') return contentText
+  // To look for code in it would take seconds. As it is written, it has all words, too.
+  if (content.length > maxRead) return content
   const code = findCodeRanges(content)
     .filter(({ kind }) => kind === 'block')
     .map(({ from, to }) =>
@@ -68,8 +74,20 @@ function putIntoIndex(db: Database, note: Pick<IndexedNote, 'id' | 'title'>, bod
   db.prepare('INSERT OR REPLACE INTO note_search (rowid, title, body) VALUES (?, ?, ?)').run(
     rowid,
     indexText(note.title),
-    indexText(body),
+    indexBeginning(body),
   )
+}
+
+/** All of a book, and of larger texts as much as the index takes in within a second: in Chinese, each character is a word. */
+function indexBeginning(body: string): string {
+  const parts: string[] = []
+  let words = 0
+  for (let at = 0; at < body.length && words < maxWords; at += stretch) {
+    const part = indexText(body.slice(at, at + stretch))
+    parts.push(part)
+    for (let space = part.indexOf(' '); space !== -1; space = part.indexOf(' ', space + 1)) words += 1
+  }
+  return parts.join('')
 }
 
 /**

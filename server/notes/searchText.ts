@@ -7,7 +7,7 @@ import { sliceText } from '@/lib/sliceText'
  * Their characters are therefore indexed one by one, and a query asks for them as a phrase.
  */
 const ideograph = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/u
-const ideographs = new RegExp(`${ideograph.source}+`, 'gu')
+const ideographs = new RegExp(`${ideograph.source}{1,1000}`, 'gu')
 /**
  * The index drops signs, but "C#" and "C++" are no "C", and a 🎉 is worth looking for. So each goes in as a word of its
  * own. Those that belong to sentences count only within a word, as in "Node.js"; quotation marks never do, and a sign between

@@ -279,7 +279,12 @@ describe('the tree', () => {
     expect((await refused('POST', `${path}/unlock`, { password: 'guess' })).status).toBe(403)
     const { unlockToken } = await send<{ unlockToken: string }>('POST', `${path}/unlock`, { password: 'sesame' })
     const payload = JSON.parse(Buffer.from(unlockToken.split('.')[1] ?? '', 'base64url').toString())
-    expect(payload).toEqual({ userId: expect.any(String), exp: expect.any(Number), folderId: `notebook:${id}` })
+    expect(payload).toEqual({
+      userId: expect.any(String),
+      lock: expect.any(String),
+      exp: expect.any(Number),
+      folderId: `notebook:${id}`,
+    })
     expect((await refused('DELETE', `${path}/password`, { currentPassword: 'guess' })).status).toBe(403)
   })
 })

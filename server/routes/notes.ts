@@ -1,6 +1,7 @@
 import type { NoteSplitResult } from '@/api/records'
 import type { EmptiedTrash, YjsExchange } from '@/api/routes/notes'
 import { listHeadings } from '@/content/headingSections'
+import { sliceText } from '@/lib/sliceText'
 import { startOfDay, timeZoneOf } from '../clientTime'
 import { arrivedWith, filesShownIn, originOf, type TextOrigin } from '../fileUses'
 import { anyLength, countOf, flagOf, type Input, idOf, inputOf, listOf, textOf } from '../input'
@@ -31,6 +32,9 @@ type NoteListQuery = Omit<NoteQuery, 'tagIds' | 'changedFrom' | 'changedBefore'>
   Partial<Record<'workspaceId' | 'tagId' | 'tagIds' | 'dateFrom' | 'dateTo', string>>
 
 /** A long Word document, with its pictures still in the text. */
+/** Of Markdown, in characters. */
+const maxOutlined = 2 ** 21
+const maxHeadings = 2000
 const forLargeText = { ...forWriting, bodyLimit: 128 * 2 ** 20 } as const
 
 export const noteRoutes: RouteFamily = (app, services) => {
@@ -117,7 +121,9 @@ export const noteRoutes: RouteFamily = (app, services) => {
 
   app.get<OneThing>('/notes/:id/headings', forReading, (request) => {
     const note = library.note(auth.requireUser(request), request.params.id, 'read')
-    return listHeadings(note.content, note.contentFormat)
+    // An outline of more than a book would take seconds, and nobody looks at it.
+    const text = note.contentFormat === 'markdown' ? sliceText(note.content, 0, maxOutlined) : note.content
+    return listHeadings(text, note.contentFormat).slice(0, maxHeadings)
   })
 
   app.put<OneThing>('/notes/:id', forLargeText, (request) => {

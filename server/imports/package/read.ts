@@ -68,7 +68,9 @@ const maxIconLength = 1_400_000
 /** Of members and their rights, which the answer to a trial brings along. */
 const maxPermissions = 2 ** 25
 /** No request can bring a longer note. */
-const maxLineLength = 2 ** 27 + 2 ** 22
+const maxNoteLength = 2 ** 27 + 2 ** 22
+/** Of folders, tags and files, whose longest part is an icon. */
+const maxRecordLength = 2 ** 23
 /** What is kept of all records until the end, and what each takes beside its own letters. */
 const maxKept = 2 ** 28
 const recordSize = 2 ** 10
@@ -148,7 +150,7 @@ export async function openPackage(
       errors,
       warnings,
       *readNotes() {
-        for (const line of readLines(join(folder, lists.notes))) {
+        for (const line of readLines(join(folder, lists.notes), maxNoteLength)) {
           const note = recordIn(line, noteOf)
           if (note) yield note
         }
@@ -230,7 +232,7 @@ async function unpack(archive: Archive, name: string, path: string): Promise<voi
 }
 
 /** By bytes: a text may hold every kind of line end but this one. */
-function* readLines(path: string): Generator<Buffer> {
+function* readLines(path: string, maxLength: number): Generator<Buffer> {
   const file = openSync(path, 'r')
   const chunk = Buffer.allocUnsafe(2 ** 20)
   let rest: Buffer[] = []
@@ -247,7 +249,7 @@ function* readLines(path: string): Generator<Buffer> {
       }
       if (from < length) rest.push(Buffer.from(bytes.subarray(from)))
       restLength += length - from
-      if (restLength > maxLineLength) throw new ArchiveError('a record without an end')
+      if (restLength > maxLength) throw new ArchiveError('a record without an end')
     }
     if (rest.length > 0) yield Buffer.concat(rest)
   } finally {
@@ -265,7 +267,7 @@ function readerOf(complain: (en: string, zh: string) => void, isHopeless: () => 
     onNext: (count: number) => void = () => {},
   ): Promise<Map<string, T>> => {
     const records = new Map<string, T>()
-    for (const line of readLines(path)) {
+    for (const line of readLines(path, maxRecordLength)) {
       if (isHopeless()) break
       const record = recordIn(line, read)
       if (!record || records.has(record.id)) complain('The package holds a damaged record.', '数据包中有一条记录已损坏')
