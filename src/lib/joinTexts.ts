@@ -1,5 +1,5 @@
 import { replacedStretch } from './replacedStretch'
-import { findPairs, type TextChange, wordChanges } from './textChanges'
+import { type Effort, findPairs, type TextChange, wordChanges } from './textChanges'
 import { gapBetween, spacedWords, wordsIn } from './textWords'
 
 /*
@@ -37,7 +37,7 @@ export interface Joined {
 
 /** Beyond either, looking at each word would hold up everybody else. */
 const maxByWordLength = 60_000
-const maxDifferences = 800
+const maxComparisons = 600_000
 
 export const joinTexts = (base: string, own: string, other: string, writing?: Writing): string =>
   textOfPieces(joinPieces(base, own, other, writing))
@@ -48,7 +48,8 @@ export function joinPieces(base: string, own: string, other: string, writing: Wr
   // Of several, the one that says most: where a word was taken back, the shorter one seems to be there, too.
   const arrived = writing.sent?.filter((text) => hasArrived(text, base, other, writing)) ?? []
   const start = arrived.reduce((most, text) => (text.length >= most.length ? text : most), arrived[0] ?? base)
-  const [mine, theirs] = apart(start, changesOf(start, own), changesOf(start, other))
+  const effort: Effort = { left: maxComparisons }
+  const [mine, theirs] = apart(start, changesOf(start, own, effort), changesOf(start, other, effort))
   const joined: Joined = { pieces: [], clashes: [] }
   const at = { base: 0, own: 0, other: 0 }
   while (mine.length + theirs.length > 0) {
@@ -64,7 +65,7 @@ export function joinPieces(base: string, own: string, other: string, writing: Wr
     }
     const place = { ...at, base: stretch.from }
     if (stretch.isSpared) joined.pieces.push({ text: before, ...(written.own ? { own: at.own } : { other: at.other }) })
-    else joinStretch(joined, before, { ...written, at: place, writing })
+    else joinStretch(joined, before, { ...written, at: place, writing, effort })
     at.base = stretch.to
     at.own += written.own.length
     at.other += written.other.length
@@ -89,10 +90,10 @@ function hasArrived(text: string, base: string, other: string, { isTyped }: Writ
   return isIn(other, isSameWord) && !isIn(base, (word, own) => word.startsWith(own))
 }
 
-function changesOf(base: string, text: string): TextChange[] {
+function changesOf(base: string, text: string, effort: Effort): TextChange[] {
   if (base === text) return []
   if (base.length + text.length > maxByWordLength) return [replacedStretch(base, text)]
-  return wordChanges(base, text, maxDifferences)
+  return wordChanges(base, text, effort)
 }
 
 interface Change extends TextChange {
@@ -169,6 +170,7 @@ interface Written {
   /** Where they begin. */
   at: { base: number; own: number; other: number }
   writing: Writing
+  effort: Effort
 }
 
 function joinStretch({ pieces, clashes }: Joined, before: string, written: Written): void {
@@ -213,7 +215,7 @@ interface Part extends Piece {
  * before the page was loaded anew, or by another window. Else one's comes behind the other's, each in one piece, though both
  * may have begun with the same words. Of several lines, those that both have stand there once.
  */
-function joinWritten({ own, other, at, writing }: Written): { pieces: Piece[]; isClash: boolean } {
+function joinWritten({ own, other, at, writing, effort }: Written): { pieces: Piece[]; isClash: boolean } {
   const isEnded = own.endsWith('\n') && other.endsWith('\n')
   const parts = /\n/.test(own + other) ? (isEnded ? /[^\n]*\n/g : /\n*[^\n]+|\n+$/g) : spacedWords
   function readParts(written: string, whose: 'own' | 'other'): Part[] {
@@ -224,7 +226,7 @@ function joinWritten({ own, other, at, writing }: Written): { pieces: Piece[]; i
     })
   }
   const [mine, theirs] = [readParts(own, 'own'), readParts(other, 'other')]
-  const pairs = findPairs(mine, theirs, maxDifferences, (one, next) => isSame(one, next, writing)) ?? []
+  const pairs = findPairs(mine, theirs, effort, (one, next) => isSame(one, next, writing)) ?? []
   const isOneText = isSameText({ own, other, writing }, mine, theirs, pairs)
   const common: [own?: Part, other?: Part][] = isOneText ? pairs : []
   const paired = new Set(common.flat())

@@ -1,4 +1,4 @@
-import { type ChangeObject, diffArrays, diffLines } from 'diff'
+import { type ChangeObject, diffArrays } from 'diff'
 import { replacedStretch } from './replacedStretch'
 import { readWords, type Word } from './textWords'
 
@@ -9,30 +9,88 @@ export interface TextChange {
 }
 
 /**
- * Texts that have little in common are not worth more work: about a quarter of a second. It is counted in differences and not in
- * time, so that every device comes to the same result, however busy it is.
+ * Texts that have little in common are not worth more work than this, in all their parts together. It is counted in comparisons
+ * and not in time, so that every device comes to the same result, however busy it is.
  */
-const usualDifferences = 2000
+export interface Effort {
+  left: number
+}
+
+const isSpent = Symbol('spent')
+/** In characters, of both texts. */
+const maxWhole = 400_000
+/** The same of changed lines. */
+const maxByLine = 2_000_000
+const usualEffort = (): Effort => ({ left: 4_000_000 })
+
+/** undefined: it takes more than is left. */
+function within<T, R>(
+  effort: Effort,
+  isSame: (one: T, next: T) => boolean,
+  compare: (comparator: (one: T, next: T) => boolean) => R,
+): R | undefined {
+  try {
+    return compare((one, next) => {
+      effort.left -= 1
+      if (effort.left < 0) throw isSpent
+      return isSame(one, next)
+    })
+  } catch (error) {
+    if (error !== isSpent) throw error
+    return undefined
+  }
+}
+
+/** In long texts, lines that are the same around all changes are left out at once: most often they are nearly everything. */
+function linesOf(before: string, after: string, effort: Effort): ChangeObject<string>[] | undefined {
+  const { start, end } = before.length + after.length > maxWhole ? changedLines(before, after) : { start: 0, end: 0 }
+  const old = before.slice(start, before.length - end)
+  const now = after.slice(start, after.length - end)
+  if (old.length + now.length > maxByLine) return undefined
+  const parts = within(
+    effort,
+    (one: string, next: string) => one === next,
+    (comparator) => diffArrays(splitLines(old), splitLines(now), { comparator }),
+  )
+  const kept = (value: string) => ({ value, added: false, removed: false, count: 1 })
+  return (
+    parts && [
+      kept(before.slice(0, start)),
+      ...parts.map((part) => ({ ...part, value: part.value.join('') })),
+      kept(before.slice(before.length - end)),
+    ]
+  )
+}
+
+/** How much before and behind all changes is the same, in whole lines. */
+function changedLines(before: string, after: string): { start: number; end: number } {
+  const { from, to } = replacedStretch(before, after)
+  const nextLine = before.indexOf('\n', to)
+  return {
+    start: from && before.lastIndexOf('\n', from - 1) + 1,
+    end: nextLine === -1 ? 0 : before.length - nextLine - 1,
+  }
+}
+
+const splitLines = (text: string) => text.split(/(?<=\n)/)
 
 /**
  * What leads from one text to another, line by line and the last change first: what others write into the lines between
  * stays where they wrote it.
  */
 export function textChanges(before: string, after: string): TextChange[] {
-  const parts = diffLines(before, after, { maxEditLength: usualDifferences })
+  const parts = linesOf(before, after, usualEffort())
   if (!parts) return [replacedStretch(before, after)]
   return replacements(parts).flatMap(withinLines).reverse()
 }
 
 /** The same word by word and from the start, to compare what two writers have made of one text. */
-export function wordChanges(before: string, after: string, maxDifferences = usualDifferences): TextChange[] {
-  const lines = diffLines(before, after, { maxEditLength: maxDifferences })
+export function wordChanges(before: string, after: string, effort = usualEffort()): TextChange[] {
+  const lines = linesOf(before, after, effort)
   if (!lines) return [replacedStretch(before, after)]
   return replacements(lines).flatMap(({ at, removed, added }) => {
     const changes =
-      removed && added
-        ? changesWithin(removed, added, maxDifferences)
-        : [{ from: 0, to: removed.length, insert: added }]
+      removed && added ? changesWithin(removed, added, effort) : [{ from: 0, to: removed.length, insert: added }]
     return changes.map(({ from, to, insert }) => ({ from: at + from, to: at + to, insert }))
   })
 }
@@ -62,8 +120,7 @@ function replacements(parts: readonly ChangeObject<string>[]): Replacement[] {
 }
 
 function withinLines({ at, removed, added }: Replacement): TextChange[] {
-  const old = removed.split(/(?<=\n)/)
-  const now = added.split(/(?<=\n)/)
+  const [old, now] = [splitLines(removed), splitLines(added)]
   const pairs: [string, string][] =
     old.length === now.length ? old.map((line, index) => [line, now[index] ?? '']) : [[removed, added]]
   let start = at
@@ -76,9 +133,9 @@ function withinLines({ at, removed, added }: Replacement): TextChange[] {
 }
 
 /** Spaces belong to what stands between two words that have stayed: alone, they would hold together what has nothing in common. */
-function changesWithin(before: string, after: string, maxDifferences: number): TextChange[] {
+function changesWithin(before: string, after: string, effort: Effort): TextChange[] {
   const [old, now] = [readWords(before), readWords(after)]
-  const kept = findPairs(old, now, maxDifferences, (one, next) => one.text === next.text)
+  const kept = findPairs(old, now, effort, (one, next) => one.text === next.text)
   if (!kept) return [replacedStretch(before, after)]
   const changes: TextChange[] = []
   let [at, place] = [0, 0]
@@ -100,10 +157,10 @@ function changesWithin(before: string, after: string, maxDifferences: number): T
 export function findPairs<T>(
   old: readonly T[],
   now: readonly T[],
-  maxDifferences: number,
-  comparator: (one: T, next: T) => boolean,
+  effort: Effort,
+  isSame: (one: T, next: T) => boolean,
 ): [T, T][] | null {
-  const parts = diffArrays([...old], [...now], { maxEditLength: maxDifferences, comparator })
+  const parts = within(effort, isSame, (comparator) => diffArrays([...old], [...now], { comparator }))
   if (!parts) return null
   let [at, place] = [0, 0]
   return parts.flatMap(({ value, added, removed }) => {
