@@ -1,5 +1,6 @@
 import clsx from 'clsx'
 import { RefreshCw, X } from 'lucide-react'
+import { useCallback, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Dialog } from '@/ui/Dialog'
 import { EmptyState } from '@/ui/EmptyState'
@@ -26,6 +27,12 @@ export function NoteShareDialog({ noteId, noteTitle, initialShareId, onClose }: 
   const { publicOrigin } = usePublicOrigin()
   const shares = useNoteShares(noteId, initialShareId)
   const { links, isLoading, form } = shares
+  const fields = useRef<HTMLFormElement>(null)
+  // On phones the form lies below all links.
+  const showForm = useCallback(() => fields.current?.scrollIntoView({ block: 'nearest' }), [])
+  useEffect(() => {
+    if (form.editingId) showForm()
+  }, [form.editingId, showForm])
   return (
     <Dialog open size="xl" title={t('shareLinks.shareNote')} isTitleHidden onOpenChange={onClose}>
       <header className="flex shrink-0 items-start gap-2 pt-4 pr-3 pb-3.5 pl-6 max-md:pl-[18px]">
@@ -46,7 +53,7 @@ export function NoteShareDialog({ noteId, noteTitle, initialShareId, onClose }: 
             links.length > 0 ? 'max-md:flex-col-reverse' : 'max-md:flex-col',
           )}
         >
-          <ShareForm {...shares} />
+          <ShareForm {...shares} ref={fields} />
           <section aria-busy={isLoading} className="min-w-0 flex-1 pt-[18px] pb-2.5 md:min-h-[340px]">
             <h3 className="mb-1 flex h-5 items-center justify-between pr-[18px] pl-6 font-semibold max-md:pl-[18px]">
               {t('shareLinks.existing')}
@@ -65,7 +72,10 @@ export function NoteShareDialog({ noteId, noteTitle, initialShareId, onClose }: 
                     key={link.id}
                     link={link}
                     isEdited={form.editingId === link.id}
-                    onEdit={() => shares.edit(link)}
+                    onEdit={() => {
+                      shares.edit(link)
+                      showForm()
+                    }}
                     onAct={(action) => void shares.act(link, action)}
                   />
                 ))}

@@ -1,3 +1,4 @@
+import type { Ref } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
 import { Field } from '@/ui/Field'
@@ -8,9 +9,11 @@ import { shareLinkPermissionLabel, sharePermissions } from './records'
 import type { NoteShares } from './useNoteShares'
 import './texts'
 
-type Shares = Pick<NoteShares, 'form' | 'change' | 'save' | 'isSaving' | 'cancelEditing'>
+type Shares = Pick<NoteShares, 'form' | 'change' | 'save' | 'isSaving' | 'cancelEditing'> & {
+  ref: Ref<HTMLFormElement>
+}
 
-export function ShareForm({ form, change, save, isSaving, cancelEditing }: Shares) {
+export function ShareForm({ form, change, save, isSaving, cancelEditing, ref }: Shares) {
   const { t } = useTranslation()
   const isEditing = form.editingId !== null
   const options = sharePermissions.map((value) => ({
@@ -19,6 +22,7 @@ export function ShareForm({ form, change, save, isSaving, cancelEditing }: Share
   }))
   return (
     <form
+      ref={ref}
       onSubmit={(event) => {
         event.preventDefault()
         void save()
