@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { FileWarning, RotateCcw, Upload, ZoomIn, ZoomOut } from 'lucide-react'
 import { type CSSProperties, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { fetchFile } from '@/api/fetchFile'
 import { pickFile } from '@/platform/pickFile'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
@@ -61,8 +62,7 @@ function useDocx(url: string): { document?: WordIr; failure?: string } {
     }
     setState({})
     const read = async () => {
-      const response = await fetch(url, { signal: leaving.signal })
-      if (!response.ok) throw new Error(`HTTP ${response.status}`)
+      const response = await fetchFile(url, { signal: leaving.signal })
       document = await readDocxToIr(new Uint8Array(await response.arrayBuffer()))
       if (leaving.signal.aborted) release()
       else setState({ document })
