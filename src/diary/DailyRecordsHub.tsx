@@ -18,6 +18,7 @@ import { DailyJournalView } from './journal/DailyJournalView'
 import { MomentsCalendar } from './moments/calendar/MomentsCalendar'
 import { unsentFor } from './moments/newMoment'
 import { DiaryTimeline, type LocatedMoment } from './moments/timeline/DiaryTimeline'
+import { useChosenDay } from './useChosenDay'
 import './journal/texts'
 
 const viewKey = 'sorna.dailyRecords.view'
@@ -40,13 +41,13 @@ const days = [
 export function DailyRecordsHub() {
   const { t } = useTranslation()
   const [view, setView] = useState(loadDailyRecordsView)
-  const [day, setDay] = useState(() => dateKeyFromToday())
+  const journal = useChosenDay()
+  const calendar = useChosenDay()
   const [workspaceId, setWorkspaceId] = useState(getCurrentWorkspace)
   const [scope, setScope] = useState(() => resolveJournalScope())
   const [located, setLocated] = useState<LocatedMoment | null>(null)
   /** Somebody asked for it, and has the keyboard in the composer. */
   const [isWriting, setWriting] = useState(false)
-  const [calendarDay, setCalendarDay] = useState(() => dateKeyFromToday())
   const { setViewMode } = useAppActions()
   const dateField = useRef<HTMLInputElement>(null)
   useEffect(
@@ -59,6 +60,7 @@ export function DailyRecordsHub() {
   )
 
   const show = (next: DailyRecordsView) => {
+    if (next !== view) for (const { comeBack } of [journal, calendar]) comeBack()
     setView(next)
     setLocated(null)
     setWriting(false)
@@ -77,7 +79,7 @@ export function DailyRecordsHub() {
   }
 
   const openJournalOf = (key: string) => {
-    setDay(key)
+    journal.choose(key)
     show('journal')
   }
 
@@ -134,7 +136,7 @@ export function DailyRecordsHub() {
               type="date"
               tabIndex={-1}
               aria-label={t('dailyRecords.chooseDate')}
-              value={day}
+              value={journal.day}
               onChange={(event) => event.target.value && openJournalOf(event.target.value)}
               className="pointer-events-none absolute inset-0 opacity-0"
             />
@@ -153,8 +155,8 @@ export function DailyRecordsHub() {
         {view === 'calendar' && (
           <MomentsCalendar
             key={workspaceId}
-            day={calendarDay}
-            onDayChange={setCalendarDay}
+            day={calendar.day}
+            onDayChange={calendar.choose}
             onClose={() => show('moments')}
             onWriteEntry={writeMomentOn}
             onLocateItem={(item) => {
@@ -165,8 +167,8 @@ export function DailyRecordsHub() {
         )}
         {view === 'journal' && (
           <DailyJournalView
-            selectedDate={day}
-            onDateChange={setDay}
+            selectedDate={journal.day}
+            onDateChange={journal.choose}
             onWriteMoment={writeMomentOn}
             journalScope={scope}
             onJournalScopeChange={setScope}

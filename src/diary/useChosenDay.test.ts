@@ -1,0 +1,17 @@
+import { act, renderHook } from '@testing-library/react'
+import { afterEach, expect, it, vi } from 'vitest'
+import { useChosenDay } from './useChosenDay'
+
+afterEach(() => vi.useRealTimers())
+
+it('is today for who comes back on the next morning, unless they had chosen another day', () => {
+  vi.useFakeTimers({ now: new Date(2025, 5, 11, 22) })
+  const { result } = renderHook(useChosenDay)
+  vi.setSystemTime(new Date(2025, 5, 12, 8))
+  expect(result.current.day).toBe('2025-06-11')
+  act(() => result.current.comeBack())
+  expect(result.current.day).toBe('2025-06-12')
+  act(() => result.current.choose('2025-06-10'))
+  act(() => result.current.comeBack())
+  expect(result.current.day).toBe('2025-06-10')
+})
