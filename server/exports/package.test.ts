@@ -75,6 +75,12 @@ it('holds the whole of a space, as one moment shows it', async () => {
   const files = await lines<PackageFile>(lists.files)
   expect(files.find(({ id }) => id === lost.id)).toMatchObject({ isMissing: true })
   expect(await readdir(join(server.dataFolder, 'work', 'packages'))).toEqual([])
+
+  // Whoever gets one folder learns nothing of the others' tags.
+  const other = await make<Notebook>('/notebooks', { name: 'Other' })
+  const ofFolder = await open(await ann.fetch(`/api/settings/import-batches/package?notebookId=${other.id}`))
+  expect(await ofFolder.lines(lists.notebooks)).toHaveLength(1)
+  expect(await ofFolder.lines(lists.tags)).toEqual([])
 })
 
 it('is refused while a folder in it is locked, and names the folder', async () => {
