@@ -135,7 +135,7 @@ export const dates: readonly Matcher<Day>[] = [
     read: ([word = ''], context) => inDays(chineseDays.indexOf(word), context),
   },
   {
-    pattern: /(?:\b(?:by|due)\s+)?\b(?:today|tonight|tomorrow|day\s+after\s+tomorrow)\b(?!['’-])/gi,
+    pattern: /(?:\b(?:by|due)\s+)?\b(?:today|tonight|tomorrow|(?:the\s+)?day\s+after\s+tomorrow)\b(?!['’-])/gi,
     read: ([word], context) => inDays(/to(?:day|night)$/i.test(word) ? 0 : /day after/i.test(word) ? 2 : 1, context),
   },
   // "问一下周三 …" says this week's.

@@ -9,7 +9,7 @@ const ordinal = '(?<!\\d)\\d{1,2}(?:st|nd|rd|th)\\b'
 const numbered =
   '[\\d线楼店院机门厅馆桌房车位柜台站厂井仓库区栋床铺窗选球文电游内间]|会议室|教室|出口|登机|航站|公路|病房|技师|诊室'
 const holidays =
-  /元旦|除夕|春节|元宵|清明|端午|中秋|国庆|劳动节|圣诞|平安夜|情人节|christmas|easter|thanksgiving|halloween|new year/i
+  /元旦|除夕|春节|元宵|清明|端午|七夕|中秋|重阳|冬至|腊八|国庆|劳动节|圣诞|平安夜|情人节|christmas|easter|thanksgiving|halloween|new year/i
 
 /** Whatever sounds like a day or a repetition, read or not. What is past counts for nothing: no task is due then. */
 const days = new RegExp(
@@ -40,15 +40,18 @@ const days = new RegExp(
   'gi',
 )
 
+const anyDay = `(?:${weekdayNames}|today|tomorrow)`
 /** Days of which only a part is read: the first Monday of July is seldom the coming one. */
 const longerDays = new RegExp(
   [
     `\\b(?:first|second|third|fourth|fifth|[1-5](?:st|nd|rd|th)|easter|good|black|cyber|ash|palm|whit|shrove)\\s+(?:${weekdayNames})\\b`,
-    `\\b(?:weeks?|fortnight)\\s+(?:on|from)\\s+(?:${weekdayNames})\\b`,
-    `\\b(?:${weekdayNames})\\s+(?:week|fortnight|after\\s+next|of)\\b`,
+    `\\b(?:(?:days?|eve|weeks?|fortnight)\\s+(?:from|of|before|after)|(?:week|fortnight)\\s+on)\\s+${anyDay}\\b`,
+    '\\b(?:weeks?|fortnight)\\s+(?:today|tomorrow)\\b|\\bnext\\s+next\\b|\\bweekdays\\b',
+    `\\b${anyDay}\\s+(?:week|fortnight|after\\s+next|of)\\b`,
     `\\b(?:${weekdayNames})\\.?,?\\s+\\d{1,2}(?!\\d)(?=\\s*$|${clock})`,
     `\\b(?:(?:${monthNames})\\.?\\s+\\d{1,2}|\\d{1,2}\\s+(?:${monthNames})\\.?),?\\s+['’]?(?:2[5-9]|3\\d)(?!\\d|\\s*(?:[:：点]|[ap]\\.?m|min))`,
     '(?:第[一二三四五\\d]个?|最后一?个?|[隔单双])(?:周|星期|礼拜)[一二三四五六日天]',
+    '(?<!提)(?:前|后|第)[一二两三]天(?!的)|每[两二三四五六\\d]个?(?:天|周|星期|礼拜|月|年)|(?<!\\d个)工作日(?!志)',
   ].join('|'),
   'gi',
 )
