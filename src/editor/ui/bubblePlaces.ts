@@ -22,8 +22,8 @@ export function placeFloatingMenu(rect: Box, height = 40, width = 220): Place {
   return { top: isTooLow ? Math.max(8, rect.top - height - 8) : below, left }
 }
 
-/** Room for all tools of a picture. */
-export const pictureToolsWidth = 360
+/** Room for all tools of a picture, also with the wider buttons of touch screens. */
+export const pictureToolsWidth = 390
 
 /** Over the picture; under it when there is no room above. */
 export function placePictureBubble(rect: Box, view = { width: window.innerWidth, height: getVisibleHeight() }): Place {
