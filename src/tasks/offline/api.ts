@@ -37,6 +37,13 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     })
   }
 
+  /** The tasks of the open space as this device knows them. null: it doesn't yet. */
+  function listKept(): readonly Task[] | null {
+    const scope = scopeNow()
+    const state = loadTaskOfflineState(scope)
+    return state.updatedAt > 0 ? withWaiting(state, scope.workspace).tasks : null
+  }
+
   /** Whether something lies over what the server says, beside what is being sent right now. */
   const isWaiting = () => loadTaskOfflineState(scopeNow()).queue.some((op) => !isUnderWay(op) && !op.isOrphan)
 
@@ -65,6 +72,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     flush,
     readAhead,
     keepRead,
+    listKept,
     isWaiting,
     pending,
     readTaskIds,

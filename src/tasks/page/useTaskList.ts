@@ -9,6 +9,7 @@ import { on } from '@/lib/events'
 import { createLaterTries } from '@/lib/laterTries'
 import { latest } from '@/lib/latest'
 import { useLatest } from '@/lib/useLatest'
+import { isServerSilent } from '@/offline'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
 import { isOnItsWay } from '../capture/inbox'
@@ -40,6 +41,8 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
   const [ask] = useState(latest)
   const [tries] = useState(createLaterTries)
   const counts = useRef({ changes: 0, running: 0, isStale: false })
+  /** The server has said what there is. Until then, a silent one leaves the word to this device. */
+  const hasLoaded = useRef(false)
 
   const put = useCallback((next: (tasks: readonly Task[]) => readonly Task[]) => {
     current.current = next(current.current)
@@ -50,7 +53,15 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
     const { changes, running } = counts.current
     const isLatest = ask()
     try {
-      const loaded = await api.getTasks('all')
+      const coming = api.getTasks('all')
+      if (!hasLoaded.current && (await isServerSilent(coming))) {
+        const kept = (await taskOffline())?.listKept()
+        if (kept && isLatest()) {
+          put(() => [...kept])
+          setState('ready')
+        }
+      }
+      const loaded = await coming
       const idOf = (await taskOffline())?.readTaskIds()
       if (!isLatest()) return
       if (running > 0 || counts.current.running > 0 || changes !== counts.current.changes) {
@@ -60,6 +71,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
       }
       if (idOf && current.current.some(({ id }) => isLocalEntityId(id))) told.current.onNewIds(idOf)
       put(() => loaded)
+      hasLoaded.current = true
       setState('ready')
     } catch (error) {
       console.error('Failed to load tasks:', error)

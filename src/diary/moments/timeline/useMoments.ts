@@ -8,6 +8,7 @@ import { useToday } from '@/lib/clock'
 import { addDaysToDateKey } from '@/lib/dateKeys'
 import { latest } from '@/lib/latest'
 import { useLatest } from '@/lib/useLatest'
+import { unlessServerGone } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { endChange } from '../momentChange'
 import { lastSent, onSending } from '../sending'
@@ -58,7 +59,7 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
     setLoadingMore(false)
     void reloadStats()
     try {
-      const loaded = await api.getDiaryTimeline(null, pageSize, listed, workspaceId)
+      const loaded = await unlessServerGone(api.getDiaryTimeline(null, pageSize, listed, workspaceId))
       if (!isLatest()) return true
       setPage({ ...loaded, upTo, listed })
       setState('ready')
