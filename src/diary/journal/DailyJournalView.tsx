@@ -245,7 +245,7 @@ export function DailyJournalView({
                   </div>
                   {note && (
                     <Button size="sm" variant="outline" disabled={isOpening} onClick={openJournal}>
-                      {t('dailyRecords.open')}
+                      {t(canWrite ? 'dailyRecords.open' : 'common.open')}
                     </Button>
                   )}
                 </header>

@@ -4,7 +4,9 @@ import { type EditorState, Plugin, PluginKey } from '@tiptap/pm/state'
 import { find, tokenize } from 'linkifyjs'
 import { endOfAddress, isAllowedLinkHref } from '@/content/linkRule'
 
-const opening = /^[("'“‘«「『（《[{]*$/
+/** Before it, a Chinese sentence has no blank either. */
+const opening =
+  /^[("'“‘«「『（《[{]*$|[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}，。、；：！？（「『《【“‘…]$/u
 const closing = /^(?:[.,;:!?)"'’»\]}]*$|[。，、；：！？…（）「」『』《》【】“”])/
 
 /**

@@ -10,9 +10,11 @@ import {
   undo,
 } from '@codemirror/commands'
 import { insertNewlineContinueMarkupCommand, markdown, markdownLanguage } from '@codemirror/lang-markdown'
+import { syntaxTree } from '@codemirror/language'
 import { languages } from '@codemirror/language-data'
 import { Compartment, EditorState, type Extension, Prec, Text } from '@codemirror/state'
 import { type Command, drawSelection, dropCursor, EditorView, keymap, placeholder, ViewPlugin } from '@codemirror/view'
+import type { SyntaxNode } from '@lezer/common'
 import { followTabKey } from '@/lib/followTabKey'
 import { isApplicationKey } from '@/shell/shortcuts'
 import { appearance, listMarkTags, themeFor } from './appearance'
@@ -75,9 +77,23 @@ export const markdownSyntax = markdown({
 })
 
 /** An empty item ends its list, also the second one, which else would get a blank line above. */
-const listEnd = Prec.high(
-  keymap.of([{ key: 'Enter', run: insertNewlineContinueMarkupCommand({ nonTightLists: false }) }]),
-)
+const continueList = insertNewlineContinueMarkupCommand({ nonTightLists: false })
+const listEnd = Prec.high(keymap.of([{ key: 'Enter', run: (view) => leaveList(view) || continueList(view) }]))
+const emptyItem = /^(?:[-*+]|\d{1,9}[.)])[ \t]+(?:\[[ xX]\][ \t]*)?$/
+
+/** With a blank line in between: what is written next would else belong to the last item. */
+const leaveList: Command = ({ state, dispatch }) => {
+  const { head, empty } = state.selection.main
+  const line = state.doc.lineAt(head)
+  const isItem = empty && head === line.to && line.number > 1 && emptyItem.test(line.text)
+  if (!isItem || !state.doc.line(line.number - 1).text.trim() || state.selection.ranges.length > 1) return false
+  let node: SyntaxNode | null = syntaxTree(state).resolveInner(line.from + 1, -1)
+  while (node && node.name !== 'ListItem') node = node.parent
+  if (!node) return false
+  const changes = { from: line.from, to: line.to, insert: state.lineBreak }
+  dispatch(state.update({ changes, selection: { anchor: line.from + 1 }, scrollIntoView: true, userEvent: 'input' }))
+  return true
+}
 
 const sheetLook: Extension = [EditorView.lineWrapping, listEnd, markdownSyntax, appearance]
 

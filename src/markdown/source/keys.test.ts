@@ -23,7 +23,8 @@ it.each(['- one', '1. one', '- [ ] one', '- one\n- two'])('Enter twice ends a li
   view.dispatch({ selection: { anchor: text.length } })
   press('Enter', 13)
   press('Enter', 13)
-  expect(view.state.doc.toString()).toBe(`${text}\n`)
+  // With a blank line in between, the next words are no longer the last item's.
+  expect(view.state.doc.toString()).toBe(`${text}\n\n`)
 })
 
 it('the key that opens the shortcut help hides nothing, and Tab indents once somebody is at work', () => {

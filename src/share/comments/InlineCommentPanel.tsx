@@ -6,6 +6,7 @@ import { fillSelectionSlot } from '@/editor/ui/selectionSlot'
 import { messageOf } from '@/lib/errors'
 import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
+import { areCommentsBeside } from '@/shell/commentsBeside'
 import { toast } from '@/shell/feedback'
 import { findShownNote, useAppSnapshot, useAppValue, viewsWithEditor } from '@/shell/store'
 import { EmptyState } from '@/ui/EmptyState'
@@ -94,6 +95,10 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
   useEffect(() => on('sorna:inline-comments:close', () => closeAsked()), [])
   const isShown = isOpen && isWithNotes
   useLayer(isShown, close, isOverNote ? undefined : 'page')
+  useEffect(() => {
+    areCommentsBeside.set(isShown && !isOverNote)
+    return () => areCommentsBeside.set(false)
+  }, [isShown, isOverNote])
   useEffect(() => {
     if (!isShown) giveFocusBack(origin.current)
   }, [isShown])
