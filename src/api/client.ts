@@ -67,8 +67,8 @@ const plain = {
 }
 
 /**
- * The one client object: a member for every route of the server. It is a mutable record, since later layers replace
- * members (`wrapApiMember`), some only while a screen is open. Always call through it, never keep a member.
+ * The one client object: a member for every route that more than one screen asks. It is a mutable record, since later layers
+ * replace members (`wrapApiMember`), some only while a screen is open. Always call through it, never keep a member.
  */
 export const api = {
   ...plain,

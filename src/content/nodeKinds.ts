@@ -1,11 +1,13 @@
 /*
  * Each kind of thing that rich text is made of, by its name in the schema, and what the rest of the system asks of it.
- * Lists of kinds follow from this one. Whoever draws notes has a table by `NodeKindName`, in which none may lack: guests,
- * Word files and paper.
+ * Most lists of kinds follow from this one. Guests and Word files have a table by `NodeKindName`, in which none may lack.
  *
  * A new kind also has a schema in `schema/`, a view in `src/editor/nodes/`, a place in both lists of extensions
  * (`headlessExtensions.ts`, `src/editor/extensions.ts`), and its Markdown among the `specialBlocks` of `htmlToMarkdown.ts`.
- * `everyKind.test.ts`, `roundTrip.test.ts` and `readers.test.tsx` name what it still lacks.
+ * `everyKind.test.ts`, `roundTrip.test.ts` and `readers.test.tsx` name much of what it still lacks. A kind with text gets its
+ * looks in `src/editor/editor.css`, `src/export/page.ts`, `src/export/image/styles.ts` and `src/export/cuts.ts`, and what its
+ * HTML is made of is allowed in `noteTags.ts`, `src/markdown/preview/sanitizeSchema.ts` and
+ * `src/share/guest/text/SharedMarkdown.tsx`.
  */
 
 type Attributes = Readonly<Record<string, unknown>>

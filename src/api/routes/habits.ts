@@ -1,6 +1,13 @@
 import type { Done } from '../records'
 import { getJson, getList, route, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
 
+/*
+ * A new field of habits also has a column (`server/migrations.ts`), a place in `fields`, POST and PUT of
+ * `server/routes/habits.ts`, and one in `buildLocalHabit` (`src/tasks/offline/changes.ts`), for work without the server. Words
+ * that people write travel with a step, too (`withSteps` in `src/tasks/offline/members.ts`), and are shown when they are refused
+ * (`listRefused`).
+ */
+
 export type CheckinStatus = 'success' | 'partial' | 'failure'
 
 export interface Habit {

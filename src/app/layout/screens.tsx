@@ -38,7 +38,10 @@ import { OfflineIndicator, UnsyncedPanel } from './offline/OfflineIndicator'
 import { useNewNote } from './useNewNote'
 import { VersionWatch } from './VersionWatch'
 
-/* What the layout shows: the only file to touch when a screen arrives, besides its button in `../rail/railItems.ts`. */
+/*
+ * What the layout shows. A new screen also has its name among the pages (`src/shell/store/state.ts`), its button in
+ * `../rail/railItems.ts`, and the button's name in both files of `src/i18n/shell/`.
+ */
 
 const SearchCenter = onFirstUse(async () => (await import('@/notes/SearchCenter')).SearchCenter, {
   WayOut: MobileViewHeader,
