@@ -284,10 +284,10 @@ export const diaryRoutes: RouteFamily = (app, services) => {
   })
 }
 
-function shown({ id, contentText, mood, media: stored, createdAt, creatorName }: StoredMoment): DiaryPost {
+function shown({ id, userId, contentText, mood, media: stored, createdAt, creatorName }: StoredMoment): DiaryPost {
   const media = parseOwn<MomentMedia[]>(stored)
   const images = media.filter(({ type }) => type === 'image').map(({ id }) => id)
-  return { id, contentText, mood, media, images, createdAt, ...(creatorName && { creatorName }) }
+  return { id, contentText, mood, media, images, createdAt, ...(creatorName && { creatorName, userId }) }
 }
 
 const mediaIds = ({ media }: Pick<StoredMoment, 'media'>) => parseOwn<MomentMedia[]>(media).map(({ id }) => id)

@@ -14,8 +14,16 @@ export function decodeText(bytes: ArrayBuffer | Uint8Array, isPart = false): str
   } catch {
     // Node knows quotes and dashes only in a stream.
     const western = new TextDecoder('windows-1252').decode(bytes, { stream: true })
-    return isWestern(western) ? western : new TextDecoder('gb18030').decode(bytes, { stream: isPart })
+    if (isWestern(western)) return western
+    const chinese = new TextDecoder('gb18030').decode(bytes, { stream: isPart })
+    return isDamaged(chinese) ? western : chinese
   }
+}
+
+/** More than a bad spot or two: another encoding. */
+function isDamaged(text: string): boolean {
+  const signs = text.slice(0, sampleLength).replace(/[\0-\x7f]+/g, '')
+  return (signs.match(/\ufffd/g)?.length ?? 0) * 20 > signs.length
 }
 
 /** Western letters with accents, and curly quotes, stand alone or in twos among plain ones; Chinese has few of those. */

@@ -31,6 +31,7 @@ export interface DiaryPost extends WithAddresses {
   createdAt: string
   /** In team workspaces. */
   creatorName?: string
+  userId?: string
 }
 
 export type DiaryPostBody = Pick<DiaryPost, 'contentText' | 'mood' | 'media' | 'images'> &

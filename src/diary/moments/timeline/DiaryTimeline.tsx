@@ -4,7 +4,7 @@ import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore
 import { useTranslation } from 'react-i18next'
 import type { DiaryFilters, DiaryPost } from '@/api/routes/diary'
 import type { DayRange } from '@/api/routes/habits'
-import { getCurrentWorkspace } from '@/api/session'
+import { getCurrentWorkspace, getTokenUserId } from '@/api/session'
 import type { TextKey } from '@/i18n'
 import { useToday } from '@/lib/clock'
 import { addDaysToDateKey, dateKeyFromToday } from '@/lib/dateKeys'
@@ -229,7 +229,7 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
                     key={item.id}
                     item={item}
                     workspaceId={workspaceId}
-                    mayDelete={mayDelete}
+                    mayDelete={mayDelete || (mayWrite && item.userId === getTokenUserId())}
                     mayEdit={mayWrite}
                     onDelete={moments.remove}
                     onUpdate={moments.update}
