@@ -11,6 +11,7 @@ import { IconButton } from '@/ui/IconButton'
 import { Popover } from '@/ui/Popover'
 import { ScrollArea } from '@/ui/ScrollArea'
 import { useIsNarrow } from '@/ui/useIsNarrow'
+import { useMediaQuery } from '@/ui/useMediaQuery'
 import { aiTags, aiTitle } from './ai/commands'
 import { NotebookSuggestions } from './ai/NotebookSuggestions'
 import { useAiRunning } from './ai/running'
@@ -24,8 +25,8 @@ import { shareNote } from './share/command'
 import './texts'
 import '@/notes/texts'
 
-/** With less, such as beside the comments or another note, some buttons go into the menu. */
-const roomForAll = 440
+/** With less, such as beside the comments or another note, some buttons go into the menu. For fingers, they are larger. */
+const roomForAll = { mouse: 440, touch: 580 }
 
 /** The bar above an open note on wide screens. */
 export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
@@ -38,7 +39,8 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
   const { isReadOnly } = controller
   const isFixed = !controller.isWritable || areNotesOff
   const bar = useRef<HTMLElement>(null)
-  const isNarrow = useIsNarrow(bar, roomForAll)
+  const isTouched = useMediaQuery('(pointer: coarse)')
+  const isNarrow = useIsNarrow(bar, isTouched ? roomForAll.touch : roomForAll.mouse)
   return (
     <header
       ref={bar}
