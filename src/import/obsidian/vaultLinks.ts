@@ -156,6 +156,8 @@ export function rewriteVaultReferences(
   { linksSounds = false } = {},
 ): string {
   const edits = new Map<number, Stretch & { written: string }>()
+  /** Definitions, by where they stand, and how many of the links that they serve have an address of their own by now. */
+  const writtenOut = new Map<number, number>()
   for (const { syntax, target, label, from, to, definition } of findWritten(text)) {
     const { entry: file, note } = resolveReference(syntax, target, notePath, index)
     const entry = file ?? note
@@ -181,6 +183,14 @@ export function rewriteVaultReferences(
       }
     }
     edits.set(from, { from, to, written: written() })
+    if (definition) writtenOut.set(definition.from, (writtenOut.get(definition.from) ?? 0) + 1)
+  }
+  // A definition that nothing names any more would stand there as words.
+  for (const [at, count] of writtenOut) {
+    if (findWritten(text).filter(({ definition }) => definition?.from === at).length > count) continue
+    const from = text.lastIndexOf('\n', at) + 1
+    const end = text.indexOf('\n', at)
+    edits.set(from, { from, to: end === -1 ? text.length : end + 1, written: '' })
   }
   let result = ''
   let position = 0
