@@ -50,7 +50,7 @@ it('takes a space out as a package, brings it back beside itself, and takes that
   const file = await (await download).path()
 
   await page.getByRole('tab', { name: 'Import' }).click()
-  await page.getByText('Sorna package').first().click()
+  await page.getByText('Sorna package', { exact: true }).click()
   await page.locator('#sorna-package-import-input').setInputFiles(file)
   await page.getByText('House (2)').waitFor()
   await page.getByRole('button', { name: 'Confirm independent copy' }).click()
