@@ -84,8 +84,7 @@ describe('the note editor', () => {
     const detail = { noteId: 'n1', blockId: 'blk_text', createdAt: Date.now() }
     act(() => void window.dispatchEvent(new CustomEvent('sorna:block-navigation', { detail })))
     await waitFor(() => expect(scrolled).toHaveBeenCalledTimes(2))
-    await new Promise((resolve) => setTimeout(resolve, 50))
-    expect(document.querySelector('p.block-link-highlight')?.textContent).toBe('a')
+    await waitFor(() => expect(document.querySelector('p.block-link-highlight')?.textContent).toBe('a'))
   })
 })
 
