@@ -41,7 +41,7 @@ const days = new RegExp(
 )
 
 const anyDay = `(?:${weekdayNames}|today|tomorrow)`
-/** Days of which only a part is read: the first Monday of July is seldom the coming one. */
+/** Days and times of which only a part is read: the first Monday of July is seldom the coming one. */
 const longerDays = new RegExp(
   [
     `\\b(?:first|second|third|fourth|fifth|[1-5](?:st|nd|rd|th)|easter|good|black|cyber|ash|palm|whit|shrove)\\s+(?:${weekdayNames})\\b`,
@@ -52,6 +52,8 @@ const longerDays = new RegExp(
     `\\b(?:(?:${monthNames})\\.?\\s+\\d{1,2}|\\d{1,2}\\s+(?:${monthNames})\\.?),?\\s+['’]?(?:2[5-9]|3\\d)(?!\\d|\\s*(?:[:：点]|[ap]\\.?m|min))`,
     '(?:第[一二三四五\\d]个?|最后一?个?|[隔单双])(?:周|星期|礼拜)[一二三四五六日天]',
     '(?<!提)(?:前|后|第)[一二两三]天(?!的)|每[两二三四五六\\d]个?(?:天|周|星期|礼拜|月|年)|(?<!\\d个)工作日(?!志)',
+    '(?<![\\d:/.-])\\d{1,2}\\s*[-–~]\\s*\\d{1,2}\\s*[ap]\\.?m\\b|半夜\\s*(?:12|十二)\\s*[点:：]|每逢',
+    `\\b(?:yearly|annually|monthly)\\s+(?:${monthNames})\\b`,
   ].join('|'),
   'gi',
 )
