@@ -45,6 +45,8 @@ export const MomentCard = memo(function MomentCard({
 }: MomentCardProps) {
   const { t } = useTranslation()
   const [isEditing, setEditing] = useState(() => mayEdit && isBeingChanged(item.id))
+  /** The keyboard goes on where it was before: on the button. */
+  const [wasEdited, setWasEdited] = useState(false)
   const [isArmed, setArmed] = useState(false)
   useEffect(() => {
     if (!isArmed) return
@@ -52,18 +54,20 @@ export const MomentCard = memo(function MomentCard({
     return () => clearTimeout(timer)
   }, [isArmed])
 
+  const endEditing = () => {
+    endChange(item.id)
+    setEditing(false)
+    setWasEdited(true)
+  }
+
   if (isEditing) {
     return (
       <MomentEditor
         item={item}
         workspaceId={workspaceId}
-        onCancel={() => {
-          endChange(item.id)
-          setEditing(false)
-        }}
+        onCancel={endEditing}
         onSaved={(post) => {
-          endChange(item.id)
-          setEditing(false)
+          endEditing()
           onUpdate(post)
         }}
       />
@@ -92,7 +96,14 @@ export const MomentCard = memo(function MomentCard({
         )}
         <span className="flex-1" />
         {mayEdit && (
-          <Button size="sm" variant="ghost" icon={<Pencil />} onClick={() => setEditing(true)} className="ui-tools">
+          <Button
+            autoFocus={wasEdited}
+            size="sm"
+            variant="ghost"
+            icon={<Pencil />}
+            onClick={() => setEditing(true)}
+            className="ui-tools"
+          >
             {t('diary.edit')}
           </Button>
         )}
