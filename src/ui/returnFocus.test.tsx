@@ -1,6 +1,6 @@
 import { cleanup, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { afterEach, beforeAll, expect, it } from 'vitest'
 import { Button } from './Button'
 import { ContextMenu } from './ContextMenu'
@@ -40,6 +40,11 @@ function Page() {
 function Tools() {
   const [open, setOpen] = useState<'panel' | 'dialog' | null>(null)
   const [isBusy, setBusy] = useState(false)
+  useEffect(() => {
+    if (!isBusy) return
+    const timer = setTimeout(() => setBusy(false), 20)
+    return () => clearTimeout(timer)
+  }, [isBusy])
   return (
     <>
       <Popover
@@ -53,13 +58,7 @@ function Tools() {
         </button>
       </Popover>
       {open === 'dialog' && <Dialog open onOpenChange={() => setOpen(null)} title="Templates" />}
-      <Button
-        busy={isBusy}
-        onClick={() => {
-          setBusy(true)
-          setTimeout(() => setBusy(false), 20)
-        }}
-      >
+      <Button busy={isBusy} onClick={() => setBusy(true)}>
         Save
       </Button>
     </>
