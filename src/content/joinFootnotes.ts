@@ -3,7 +3,7 @@ import type { RichTextDocument, RichTextNode } from './formats'
 import { isBlank } from './joinBlock'
 import { idOf } from './joinReading'
 import { unfoldRun } from './joinRuns'
-import { nextNumber } from './passageFootnotes'
+import { nextNumber, renameInMarkdown } from './passageFootnotes'
 
 /*
  * A new footnote takes the first free number, so two writers may mean different ones by it. The one that comes later gets
@@ -86,11 +86,15 @@ function collectIdentifiers(node: RichTextNode, found: Set<string>): void {
   for (const child of node.content ?? []) collectIdentifiers(child, found)
 }
 
-/** The same text with other numbers for its footnotes. */
+/** The same text with other numbers for its footnotes, also where one refers to another: what they say is Markdown. */
 export function renameFootnotes<T extends RichTextNode>(node: T, names: ReadonlyMap<string, string>): T {
   if (names.size === 0 || unfoldRun(node)) return node
-  const identifier = isFootnote(node) && names.get(String(node.attrs?.identifier))
-  if (identifier) return { ...node, attrs: { ...node.attrs, identifier } }
+  if (isFootnote(node)) {
+    const { identifier, content } = node.attrs ?? {}
+    const name = names.get(String(identifier)) ?? identifier
+    const words = typeof content === 'string' && { content: renameInMarkdown(content, names) }
+    return { ...node, attrs: { ...node.attrs, identifier: name, ...words } }
+  }
   return node.content ? { ...node, content: node.content.map((child) => renameFootnotes(child, names)) } : node
 }
 

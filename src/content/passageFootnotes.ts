@@ -30,11 +30,15 @@ const footnote = /(?:^([ \t>]*)|)\[\^([^\]\s]+)\](:)?/gm
 export function numberPassage(passage: string, readNote: () => string): string {
   const own = readUse(passage)
   if (own.defined.size === 0) return passage
-  const names = findClashes(own, readUse(readNote()))
-  if (names.size === 0) return passage
-  const code = findCodeRanges(passage)
-  return passage.replace(footnote, (whole, _start, identifier: string, _colon, index: number) => {
-    const name = names.get(identifier.toLowerCase())
+  return renameInMarkdown(passage, findClashes(own, readUse(readNote())))
+}
+
+/** The same text with other numbers for its footnotes. */
+export function renameInMarkdown(text: string, names: ReadonlyMap<string, string>): string {
+  if (names.size === 0 || !text.includes('[^')) return text
+  const code = findCodeRanges(text)
+  return text.replace(footnote, (whole, _start, identifier: string, _colon, index: number) => {
+    const name = names.get(identifier) ?? names.get(identifier.toLowerCase())
     const isCode = code.some(({ from, to }) => from <= index && index < to)
     return name && !isCode ? whole.replace(`[^${identifier}]`, `[^${name}]`) : whole
   })

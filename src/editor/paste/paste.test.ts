@@ -200,10 +200,13 @@ describe('footnotes of a pasted passage are numbered on', () => {
 
   it('from another note', () => {
     const html =
-      '<p>theirs<sup data-footnote-ref="1" data-footnote-identifier="1">[^1]</sup></p><div data-footnote-def="1" data-footnote-identifier="1" data-footnote-content="another"></div>'
-    expect(footnotesOf(pasteInto(own, { text: 'theirs', html: `${html}<ul><li>x</li></ul>` }, 'here'))).toEqual(
-      expected,
-    )
+      '<p>theirs<sup data-footnote-ref="1" data-footnote-identifier="1">[^1]</sup></p><div data-footnote-def="1" data-footnote-identifier="1" data-footnote-content="another, as [^1] says"></div>'
+    expect(footnotesOf(pasteInto(own, { text: 'theirs', html: `${html}<ul><li>x</li></ul>` }, 'here'))).toEqual([
+      '1',
+      '2',
+      '2 another, as [^2] says',
+      '1 my source',
+    ])
   })
 
   it('also when only their sentence was copied, and in their own note they stay', () => {
