@@ -130,7 +130,7 @@ function Inlines({ items, base }: { items: readonly WordInline[]; base?: WordRun
 }
 
 function Run({ run, base }: { run: WordRun; base?: WordRunProps }) {
-  const { bold, italic, underline, strike, fontSize, fontFamily, color, highlight, position } = {
+  const { bold, italic, underline, strike, fontSize, fontFamily, color, highlight, shading, position } = {
     ...base,
     ...run.props,
   }
@@ -144,7 +144,9 @@ function Run({ run, base }: { run: WordRun; base?: WordRunProps }) {
     fontFamily:
       fontFamily && `"${fontFamily.replace(/["\\]/g, '')}", ${typewriters.test(fontFamily) ? codeFonts : textFonts}`,
     color: color && color !== 'auto' ? `#${color}` : undefined,
-    backgroundColor: highlight && (highlightColors[findHighlight(highlight) ?? ''] ?? highlight),
+    backgroundColor: highlight
+      ? (highlightColors[findHighlight(highlight) ?? ''] ?? highlight)
+      : shading && `#${shading}`,
   }
   return Object.values(style).some(Boolean) ? <span style={style}>{run.text}</span> : run.text
 }
@@ -201,9 +203,9 @@ function Table({ table: { colWidths, rows } }: { table: WordTable }) {
         </colgroup>
       )}
       <tbody>
-        {rows.map(({ cells }, index) => (
+        {rows.map(({ cells, height }, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: as above
-          <tr key={index}>
+          <tr key={index} style={{ height: ifSet(height) }}>
             {cells.map((cell, column) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: as above
               <Cell key={column} cell={cell} />

@@ -21,6 +21,7 @@ export interface ListInstance {
 
 /** It only tells what its text is, and looks as the other. */
 export interface NamedStyle {
+  type: 'paragraph' | 'table'
   id: string
   name: string
   basedOn: string
@@ -158,10 +159,12 @@ export function stylesPart(named: readonly NamedStyle[]): string {
     `${size(22)}</w:rPr></w:rPrDefault><w:pPrDefault><w:pPr>`,
     '<w:spacing w:after="160" w:line="259" w:lineRule="auto"/></w:pPr></w:pPrDefault></w:docDefaults>',
     '<w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/><w:qFormat/></w:style>',
+    '<w:style w:type="table" w:default="1" w:styleId="TableNormal"><w:name w:val="Normal Table"/><w:tblPr><w:tblCellMar>',
+    '<w:left w:w="108" w:type="dxa"/><w:right w:w="108" w:type="dxa"/></w:tblCellMar></w:tblPr></w:style>',
     ...headings,
     ...named.map(
-      ({ id, name, basedOn }) =>
-        `<w:style w:type="paragraph"${id === 'Quote' ? '' : ' w:customStyle="1"'} w:styleId="${id}"><w:name w:val="${name}"/><w:basedOn w:val="${basedOn}"/></w:style>`,
+      ({ id, name, basedOn, type }) =>
+        `<w:style w:type="${type}"${id === 'Quote' ? '' : ' w:customStyle="1"'} w:styleId="${id}"><w:name w:val="${name}"/><w:basedOn w:val="${basedOn}"/></w:style>`,
     ),
     `<w:style w:type="paragraph" w:styleId="${footnoteStyles.text}"><w:name w:val="footnote text"/><w:basedOn w:val="Normal"/>`,
     `<w:pPr><w:spacing w:after="40" w:line="240" w:lineRule="auto"/></w:pPr><w:rPr>${size(20)}</w:rPr></w:style>`,

@@ -322,6 +322,7 @@ function readRunProps(element: Element | undefined): WordRunProps | undefined {
     fontSize: halfPoints > 0 ? halfPoints / 2 : undefined,
     color: valOf(element, 'color')?.toLowerCase(),
     highlight: valOf(element, 'highlight')?.toLowerCase(),
+    shading: fillOf(element),
     fontFamily: attributeOf(fonts, 'eastAsia') ?? attributeOf(fonts, 'ascii') ?? attributeOf(fonts, 'hAnsi'),
     position: positions[valOf(element, 'vertAlign') ?? (isNumber ? 'superscript' : '')],
   })
@@ -439,9 +440,11 @@ function readTable(context: DocxReadContext, element: Element): WordTable[] {
       }
     }
   }
-  const rows = grid.map((row) => ({
+  const sources = childrenOf(element, 'tr')
+  const rows = grid.map((row, index) => ({
     type: 'row' as const,
     cells: row.filter(({ isCovered }) => !isCovered).map(({ cell }) => cell),
+    ...whatIsSet({ height: lengthOf(childOf(childOf(sources[index], 'trPr'), 'trHeight'), 'val') }),
   }))
   return [{ type: 'table', ...(colWidths.length > 0 && { colWidths }), rows }]
 }

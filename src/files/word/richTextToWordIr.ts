@@ -493,7 +493,7 @@ function propsOf({ type, attrs = {} }: RichTextMark): WordRunProps | undefined {
     case 'code':
       return { fontFamily: codeFont, highlight: codeHighlight }
     case 'highlight':
-      return { highlight: nearestHighlight(String(attrs.color || 'yellow')) }
+      return highlightOf(String(attrs.color || 'yellow'))
     case 'textStyle':
       return whatIsSet({
         color: normalizeColor(attrs.color),
@@ -518,18 +518,10 @@ function normalizeColor(color: unknown): string | undefined {
   return full.toUpperCase() || undefined
 }
 
-function nearestHighlight(color: string): string {
-  const name = findHighlight(color)
-  if (name) return name.toLowerCase()
-  const value = Number.parseInt(normalizeColor(color) ?? 'FFFF00', 16)
-  const [red, green, blue] = [value >> 16, (value >> 8) & 255, value & 255] as const
-  const isHigh = (channel: number) => channel > 200
-  const isLow = (channel: number) => channel < 100
-  if (isHigh(red) && isHigh(green)) return isHigh(blue) ? 'white' : 'yellow'
-  if (isHigh(red) && isLow(green) && isLow(blue)) return 'red'
-  if (isLow(red) && isHigh(green) && isLow(blue)) return 'green'
-  if (isLow(red) && isLow(green) && isHigh(blue)) return 'blue'
-  return Math.max(red, green, blue) < 50 ? 'black' : 'yellow'
+/** Word's highlighters have sixteen colours, and ours are none of them. */
+function highlightOf(color: string): WordRunProps {
+  const shading = normalizeColor(color)
+  return shading ? { shading } : { highlight: findHighlight(color)?.toLowerCase() ?? 'yellow' }
 }
 
 /** In points. */
@@ -540,7 +532,8 @@ function fontSizeOf(size: unknown): number | undefined {
   return (unit?.toLowerCase() === 'pt' ? value : toPoints(value)) || undefined
 }
 
-const toPoints = (pixels: number): number => Math.round((pixels * 72) / 96)
+/** Word knows half points. */
+const toPoints = (pixels: number): number => Math.round((pixels * 72 * 2) / 96) / 2
 
 async function convertDiagram(context: Context, source: string): Promise<WordInline | null> {
   const drawn = await drawDiagram(source)
@@ -576,6 +569,7 @@ async function convertPicture(context: Context, { attrs = {} }: RichTextNode): P
   return {
     ...image,
     ...fitRoom(roomIn(context), width, height, image),
+    ...(!width && !height && { isUnsized: true }),
     ...(!!attrs.alt && { alt: String(attrs.alt) }),
   }
 }
@@ -609,7 +603,7 @@ function fitRoom(
 
 async function convertTable(context: Context, { content = [] }: RichTextNode): Promise<WordTable> {
   const rows = content.filter(({ type }) => type === 'tableRow')
-  const { left: indent } = context
+  const { left: indent, quotes } = context
   const places = placeCells(rows)
   const { colWidths, letters } = fitColumns(places, textWidth - indent)
   const isSmall = letters < usualLetters
@@ -618,6 +612,7 @@ async function convertTable(context: Context, { content = [] }: RichTextNode): P
     type: 'table',
     colWidths,
     ...(indent > 0 && { indent }),
+    ...(quotes > 0 && { quotes }),
     ...(isSmall && { cellMargin: narrowMargin }),
     rows: await mapInOrder(rows, async (row) => {
       const cells = row.content?.filter(({ type }) => type === 'tableCell' || type === 'tableHeader')
@@ -627,10 +622,11 @@ async function convertTable(context: Context, { content = [] }: RichTextNode): P
           cells: await mapInOrder(cells, async (cell) => {
             const { column = 0, span = 1 } = places.get(cell) ?? {}
             const converted = await convertCell(context, cell, sum(colWidths.slice(column, column + span)) - margins)
-            if (isSmall) for (const own of converted.body) own.runs = own.runs.map((item) => inLetters(item, letters))
+            if (isSmall) for (const own of converted.body) setLetters(own, letters)
             return [converted]
           }),
           ...(cells?.every(({ type }) => type === 'tableHeader') && { isHead: true }),
+          ...(Number(row.attrs?.height) > 0 && { height: toPoints(Number(row.attrs?.height)) }),
         },
       ]
     }),
@@ -710,6 +706,12 @@ function widest({ type, text = '', marks = [], content = [] }: RichTextNode, par
   const isBold = type === 'tableHeader' || marks.some((mark) => mark.type === 'bold')
   const parts = partsIn(text).map((part) => Math.min(widthOfText(part), maxWordLength))
   return Math.max(0, ...parts, ...content.map((node) => widest(node, partsIn))) * (isBold ? widthOfBold : 1)
+}
+
+/** Also of the paragraph itself: these are its usual letters, which nobody has chosen for a word. */
+function setLetters(paragraph: WordParagraph, letters: number): void {
+  paragraph.runs = paragraph.runs.map((item) => inLetters(item, letters))
+  paragraph.defaultRun = { ...paragraph.defaultRun, fontSize: letters }
 }
 
 function inLetters<T extends WordInline>(item: T, letters: number): T {

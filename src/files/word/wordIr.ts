@@ -95,6 +95,8 @@ export interface WordRunProps {
   color?: string
   /** One of `highlightColors`, in any case. */
   highlight?: string
+  /** Its background, in any colour. */
+  shading?: string
   fontFamily?: string
   /** Small letters, above or below the line. */
   position?: 'super' | 'sub'
@@ -116,6 +118,8 @@ export interface WordImage {
   alt?: string
   /** How far it reaches below the line. */
   depthPt?: number
+  /** Nobody has chosen its size: it is as large as it can be. */
+  isUnsized?: boolean
 }
 
 export interface WordTable {
@@ -126,6 +130,8 @@ export interface WordTable {
   cellMargin?: number
   /** How far from the edge of the text it begins, in points. */
   indent?: number
+  /** How many quotes it stands in. */
+  quotes?: number
   rows: WordTableRow[]
 }
 
@@ -133,6 +139,8 @@ interface WordTableRow {
   type: 'row'
   /** Names the columns, on every page that the table reaches. */
   isHead?: boolean
+  /** At least, in points. */
+  height?: number
   /** As in HTML, a cell stands only in the first of the rows that it covers. */
   cells: WordTableCell[]
 }
@@ -160,7 +168,7 @@ export const noBullet = ' '
 export const gapStyle = 'Gap'
 
 /** How the style of quotes is called, also of those within quotes, and of what else they hold: "Quote 2 heading 1". */
-export const quoteStylePattern = /^(?:intense )?quot(?:e|ations)(?: ([2-9]))?(?: (?:heading|code) \S+)?$/i
+export const quoteStylePattern = /^(?:intense )?quot(?:e|ations)(?: ([2-9]))?(?: table| (?:heading|code) \S+)?$/i
 /** How the style of code is called, which names the language: "Code python". */
 export const codeStylePattern = /^(?:quote (?:[2-9] )?)?code ([\w+#.-]{1,30})$/i
 

@@ -127,9 +127,9 @@ function createReferences() {
     numbered,
     footnotes,
     styles,
-    styleNamed(name: string, basedOn = 'Normal'): string {
+    styleNamed(name: string, basedOn = 'Normal', type: NamedStyle['type'] = 'paragraph'): string {
       const id = name.replaceAll(' ', '')
-      styles.set(id, { id, name, basedOn })
+      styles.set(id, { id, name, basedOn, type })
       return id
     },
     allocHyperlinkRid(href: string): string {
@@ -246,15 +246,15 @@ function styleOf(
 ): string | undefined {
   const heading = headingLevel >= 1 && headingLevel <= 6 ? `Heading${headingLevel}` : undefined
   const language = !!code && codeStylePattern.test(`Code ${code}`) && `code ${code}`
-  if (quotes > 0) {
-    const names = ['Quote', quotes > 1 && quotes, heading ? `heading ${headingLevel}` : language]
-    return references.styleNamed(names.filter(Boolean).join(' '), heading)
-  }
+  if (quotes > 0) return references.styleNamed(quoteOf(quotes, heading ? `heading ${headingLevel}` : language), heading)
   if (heading) return heading
   if (language) return references.styleNamed(`Code ${code}`)
   const isOurs = styleId === gapStyle || styleId === footnoteStyles.text
   return isOurs || /^Heading[1-6]$/.test(styleId ?? '') ? styleId : undefined
 }
+
+const quoteOf = (quotes: number, held: string | false) =>
+  ['Quote', quotes > 1 && quotes, held].filter(Boolean).join(' ')
 
 function writeInlines(references: References, items: readonly WordInline[]): string {
   return items
@@ -266,7 +266,7 @@ function writeInlines(references: References, items: readonly WordInline[]): str
 }
 
 function writeRunProps(
-  { fontFamily: font, bold, italic, strike, color, fontSize = 0, highlight, underline }: WordRunProps = {},
+  { fontFamily: font, bold, italic, strike, color, fontSize = 0, highlight, underline, shading }: WordRunProps = {},
   style?: string,
 ): string {
   const halfPoints = fontSize > 0 ? Math.round(fontSize * 2) : undefined
@@ -281,6 +281,7 @@ function writeRunProps(
     element('szCs', { val: halfPoints }),
     element('highlight', { val: findHighlight(highlight) }),
     underline && '<w:u w:val="single"/>',
+    shade(shading),
   ]
   return wrap('rPr', settings.filter(Boolean).join(''))
 }
@@ -331,14 +332,17 @@ function writeHyperlink(references: References, { href, runs }: WordHyperlink): 
 
 function writePicture(
   references: References,
-  { src, alt = '', widthPt = 200, heightPt = 150, depthPt = 0 }: WordImage,
+  { src, alt = '', widthPt = 200, heightPt = 150, depthPt = 0, isUnsized }: WordImage,
 ): string {
   const bytes = resolveImageBytes(src)
   if (!bytes) return writeRun(references, { type: 'run', text: '[image]' })
   const { rId } = references.allocImageRid(bytes)
   const id = references.nextDocPrId()
-  const size = `cx="${emu(widthPt)}" cy="${emu(heightPt)}"`
-  const names = `id="${id}" name="Picture ${id}" descr="${escapeAttribute(alt)}"`
+  const [width, height] = [emu(widthPt), emu(heightPt)]
+  const size = `cx="${width}" cy="${height}"`
+  // Whoever makes a note of the document sees by this whether somebody has changed its size since.
+  const unsized = isUnsized ? ` ${width}x${height}` : ''
+  const names = `id="${id}" name="Picture ${id}${unsized}" descr="${escapeAttribute(alt)}"`
   const { wp, a, pic, r } = namespaces
   return [
     `<w:r>${wrap('rPr', depthPt >= 0.5 ? element('position', { val: -Math.round(depthPt * 2) }) : '')}`,
@@ -376,12 +380,15 @@ const rule = () => wrap('pBdr', line('bottom', '999999'))
 
 const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0)
 
-function writeTable(references: References, { rows, colWidths = [], cellMargin, indent }: WordTable): string {
+function writeTable(
+  references: References,
+  { rows, colWidths = [], cellMargin, indent, quotes = 0 }: WordTable,
+): string {
   if (rows.length === 0) return ''
   const borders = ['top', 'left', 'bottom', 'right', 'insideH', 'insideV'].map((side) => line(side, '999999'))
   /** By the grid's column: how many more rows a cell from above covers, and how wide it is. */
   const covered = new Map<number, { rows: number; span: number }>()
-  const written = rows.map(({ cells, isHead }) => {
+  const written = rows.map(({ cells, isHead, height }) => {
     const parts: string[] = []
     let column = 0
     function skipCovered(): void {
@@ -409,11 +416,16 @@ function writeTable(references: References, { rows, colWidths = [], cellMargin, 
       if (rowSpan > 1) covered.set(at, { rows: rowSpan - 1, span: gridSpan })
     }
     // A row without any cell is no row for Word.
-    const head = isHead ? '<w:trPr><w:cantSplit/><w:tblHeader/></w:trPr>' : ''
-    return `<w:tr>${head}${parts.join('') || `<w:tc>${emptyParagraph}</w:tc>`}</w:tr>`
+    const settings = [
+      isHead && '<w:cantSplit/>',
+      height && element('trHeight', { val: twips(height), hRule: 'atLeast' }),
+      isHead && '<w:tblHeader/>',
+    ]
+    return `<w:tr>${wrap('trPr', settings.filter(Boolean).join(''))}${parts.join('') || `<w:tc>${emptyParagraph}</w:tc>`}</w:tr>`
   })
   const margins = cellMargin === undefined ? [] : ['left', 'right']
   const settings = [
+    quotes > 0 && element('tblStyle', { val: references.styleNamed(quoteOf(quotes, 'table'), 'TableNormal', 'table') }),
     indent ? element('tblW', { w: twips(sum(colWidths)), type: 'dxa' }) : element('tblW', { w: 5000, type: 'pct' }),
     indent && element('tblInd', { w: twips(indent), type: 'dxa' }),
     wrap('tblBorders', borders.join('')),

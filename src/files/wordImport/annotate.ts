@@ -1,5 +1,5 @@
-import { bookmark, colorMark, placeMark, ruleMark } from './marks'
-import { attribute, markNumbers } from './numbers'
+import { bookmark, heightMark, lookMark, placeMark, ruleMark } from './marks'
+import { attribute, markNumbers, numberOf, valIn } from './numbers'
 
 /*
  * The converter passes over the sizes of pictures, too. They go into the pictures' descriptions. It also drops what fields
@@ -10,8 +10,13 @@ const sizeMark = /^\[\[sorna-size:(\d+)x(\d+)\]\]/
 const emuPerPixel = 9525
 const pixels: Record<string, number> = { pt: 4 / 3, in: 96, cm: 96 / 2.54, mm: 96 / 25.4, px: 1 }
 
-export function annotateDocument(document: string, numberingXml = '', stylesXml = ''): string {
-  return markNumbers(markColors(markLines(markSizes(openFields(document)))), numberingXml, stylesXml)
+/**
+ * `isOurs`: it has left as a note. There, whatever looks unlike the rest was meant to; other documents have sizes, heights
+ * and backgrounds everywhere.
+ */
+export function annotateDocument(document: string, isOurs: boolean, numberingXml = '', stylesXml = ''): string {
+  const marked = markLooks(markLines(markSizes(openFields(document))), isOurs)
+  return markNumbers(isOurs ? markHeights(marked) : marked, numberingXml, stylesXml)
 }
 
 /** A picture's description as its writer left it, and its size in pixels. */
@@ -51,16 +56,41 @@ function markLines(document: string): string {
     })
 }
 
-/** Black, white and what is close to them belong to the paper, and a note has paper of its own. */
-function markColors(document: string): string {
+function markLooks(document: string, isOurs: boolean): string {
+  let usualSize: string | undefined
   return document.replace(
-    /<w:r(?:\s[^>]*)?>\s*<w:rPr>(?:(?!<\/w:rPr>).)*?<w:color\b[^>]*w:val="([\da-f]{6})".*?<\/w:rPr>/gis,
-    (start, color: string) => {
-      const channels = [0, 2, 4].map((at) => Number.parseInt(color.slice(at, at + 2), 16))
-      const [least, most] = [Math.min(...channels), Math.max(...channels)]
-      const isPaper = least > 215 || (most < 100 && most - least < 12)
-      return isPaper ? start : start + bookmark(colorMark + color.toLowerCase())
+    /<w:p(?:\s[^>]*)?>(?:\s*<w:pPr>.*?<\/w:pPr>)?|<w:r(?:\s[^>]*)?>\s*<w:rPr>.*?<\/w:rPr>/gs,
+    (start) => {
+      const size = valIn(start, 'sz')
+      if (start.startsWith('<w:p')) {
+        usualSize = size
+        return start
+      }
+      const color = colorIn(valIn(start, 'color'))
+      const fill = isOurs && colorIn(attribute(/<w:shd\b[^>]*>/.exec(start)?.[0] ?? '', 'w:fill'))
+      const pixels = isOurs && size !== usualSize && pixelsOf(Number(size) * 10)
+      const look = [color && (isOurs || !isPaper(color)) && color, fill, pixels].map((value) => value || '').join(':')
+      return look === '::' ? start : start + bookmark(lookMark + look)
     },
+  )
+}
+
+const colorIn = (text: string | undefined) => /^[\da-f]{6}$/i.exec(text ?? '')?.[0].toLowerCase()
+
+/** Black, white and what is close to them belong to the paper, and a note has paper of its own. */
+function isPaper(color: string): boolean {
+  const channels = [0, 2, 4].map((at) => Number.parseInt(color.slice(at, at + 2), 16))
+  const [least, most] = [Math.min(...channels), Math.max(...channels)]
+  return least > 215 || (most < 100 && most - least < 12)
+}
+
+const pixelsOf = (twips: number) => Math.round(twips / 15)
+
+/** Of rows. */
+function markHeights(document: string): string {
+  return document.replace(
+    /<w:trPr>(?:(?!<\/w:trPr>).)*(<w:trHeight\b[^>]*>).*?<w:p(?:\s[^>]*)?>(?:\s*<w:pPr>.*?<\/w:pPr>)?/gs,
+    (start, height: string) => start + bookmark(heightMark + pixelsOf(numberOf(attribute(height, 'w:val')) ?? 0)),
   )
 }
 
@@ -78,8 +108,10 @@ function markSizes(document: string): string {
     .replace(
       /(<wp:extent\b([^>]*)>(?:(?!<wp:docPr|<\/w:drawing>)[\s\S])*)(<wp:docPr\b[^>]*>)/g,
       (_, before: string, extent: string, tag: string) => {
-        const side = (name: string) => Number(attribute(extent, name)) / emuPerPixel
-        return before + describe(tag, ['descr', 'title'], side('cx'), side('cy'))
+        const [width, height] = [attribute(extent, 'cx'), attribute(extent, 'cy')]
+        // Nobody has chosen its size, here or in Word.
+        if (attribute(tag, 'name')?.endsWith(` ${width}x${height}`)) return before + tag
+        return before + describe(tag, ['descr', 'title'], Number(width) / emuPerPixel, Number(height) / emuPerPixel)
       },
     )
     .replace(/(<v:shape\b([^>]*)>\s*)(<v:imagedata\b[^>]*>)/g, (_, before: string, shape: string, tag: string) => {

@@ -2,6 +2,7 @@ import { type Zippable, zipSync } from 'fflate'
 import mammoth from 'mammoth'
 import { type DocxArchiveStats, openDocxArchive } from '../word/docxArchive'
 import { readPictureSource } from '../word/pictureSources'
+import { usualAuthor } from '../word/wordIr'
 import { annotateDocument, readSize } from './annotate'
 import { findCode, type Part, withBlankLines } from './code'
 import { placeholderScheme } from './placeholder'
@@ -55,9 +56,11 @@ export async function convertDocx(
   }
   const textOf = (path: string) => new TextDecoder().decode(entries.get(path)?.read())
   const document = textOf(mainPart)
+  const properties = textOf('docProps/core.xml')
   // In another encoding, or with other prefixes, it stays as it is.
   if (document.includes('<w:body')) {
-    const annotated = annotateDocument(document, textOf('word/numbering.xml'), textOf('word/styles.xml'))
+    const isOurs = properties.includes(`<dc:creator>${usualAuthor}</dc:creator>`)
+    const annotated = annotateDocument(document, isOurs, textOf('word/numbering.xml'), textOf('word/styles.xml'))
     parts[mainPart] = new TextEncoder().encode(annotated)
   }
   const archive = zipSync(parts, { level: 0 })
@@ -78,7 +81,7 @@ export async function convertDocx(
   return {
     html: withBlankLines(value),
     images,
-    properties: textOf('docProps/core.xml'),
+    properties,
     archiveStats: stats,
     converterWarnings: warnings.slice(0, maxWarnings),
   }

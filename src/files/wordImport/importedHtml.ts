@@ -9,6 +9,7 @@ import { sliceText } from '@/lib/sliceText'
 import { usualAuthor } from '../word/wordIr'
 import { childOf } from '../word/xml'
 import { DocxImportError, importError } from './importError'
+import { heightMark } from './marks'
 import { keepNumbers } from './numbers'
 import { placeholderScheme } from './placeholder'
 import './texts'
@@ -20,6 +21,7 @@ const placeholders = new RegExp(`${placeholderScheme}([\\w-]+)`, 'g')
 export function settleInnerLinks(html: string): string {
   const body = parseInertHtml(html)
   keepNumbers(body)
+  keepHeights(body)
   findTasks(body)
   findCallouts(body)
   findSources(body)
@@ -46,6 +48,14 @@ export function settleInnerLinks(html: string): string {
     ;(link.parentElement?.matches('sup') ? link.parentElement : link).replaceWith(reference)
   }
   return body.innerHTML
+}
+
+function keepHeights(body: HTMLElement): void {
+  for (const mark of body.querySelectorAll(`a[id^="${heightMark}"]`)) {
+    const row = mark.closest('tr')
+    if (row) row.style.height = `${mark.id.slice(heightMark.length)}px`
+    mark.remove()
+  }
 }
 
 function nameLanguages(body: HTMLElement): void {

@@ -4,8 +4,10 @@
 export const numberMark = 'sorna-number:'
 /** Before the place where a paragraph or a table begins, and for items of lists their level, format and list: "720:0:bullet:3". */
 export const placeMark = 'sorna-place:'
-/** Before the colour of a run. */
-export const colorMark = 'sorna-color:'
+/** Before the colour, the background and the size in pixels that a run has of its own: "ff0000::28". */
+export const lookMark = 'sorna-look:'
+/** In a row, before its height in pixels. */
+export const heightMark = 'sorna-height:'
 /** In a paragraph that is nothing but a line across the page. */
 export const ruleMark = 'sorna-rule'
 

@@ -102,12 +102,12 @@ export function attribute(tag: string, name: string): string | undefined {
 }
 
 /** The value of an element that has no content. */
-function valIn(xml: string, name: string): string | undefined {
+export function valIn(xml: string, name: string): string | undefined {
   const tag = new RegExp(`<w:${name}\\b[^>]*>`).exec(xml)?.[0]
   return tag && attribute(tag, 'w:val')
 }
 
-const numberOf = (text: string | undefined) => (text === undefined ? undefined : Number.parseInt(text, 10))
+export const numberOf = (text: string | undefined) => (text === undefined ? undefined : Number.parseInt(text, 10))
 
 function elements(xml: string, name: string): { start: string; content: string }[] {
   return [...xml.matchAll(new RegExp(`<w:${name}\\b([^>]*)>([\\s\\S]*?)</w:${name}>`, 'g'))].map(

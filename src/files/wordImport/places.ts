@@ -1,6 +1,6 @@
 import { quoteStylePattern } from '../word/wordIr'
 import { blankLine, footnotesOf, gap, lineOf, type Part } from './code'
-import { colorMark, placeMark, ruleMark } from './marks'
+import { lookMark, placeMark, ruleMark } from './marks'
 
 /*
  * Word has its paragraphs one below the other. Which of them belong to a step or to a quote is seen by where they begin, and
@@ -42,8 +42,7 @@ export function placeParagraphs(document: Part): string[] {
     /** The item that something belongs to which begins there. Those within it have ended. */
     function endItems(left: number, quotes: number): Item | undefined {
       const at = items.findLastIndex(
-        (item) =>
-          item.quotes <= quotes && Math.abs(left - item.left - quoteIndent * (quotes - item.quotes)) <= tolerance,
+        (item) => item.quotes <= quotes && Math.abs(left - leftWithin(item, quotes)) <= tolerance,
       )
       items = left === textLeft ? [] : items.slice(0, at + 1)
       return items.at(-1)
@@ -51,17 +50,20 @@ export function placeParagraphs(document: Part): string[] {
 
     function placeTable(table: Part): Part {
       for (const row of table.children ?? []) for (const cell of row.children ?? []) placeAll(cell, true)
-      const around = endItems(tableLeft, items.at(-1)?.quotes ?? 0)
+      const quotes = quotesOf(table)
+      const around = endItems(tableLeft, quotes)
       tableLeft = 0
-      if (!around) return table
-      const holder: Part = { type: 'paragraph', children: [table] }
-      follow(holder, 'p', around.path)
+      const path = join(around?.path, ...quotesIn(quotes, around))
+      if (!path) return table
+      const holder: Part = { type: 'paragraph', children: [Object.assign(table, { styleId: null, styleName: null })] }
+      follow(holder, 'p', path)
       return holder
     }
 
     function placeItem(part: Part, quotes: number, { level = 0, list, isOrdered, left }: Marks): void {
       // Some documents have a list of its own for each level.
-      const isOuter = (item: Item) => item.level < level || (item.list !== list && item.left < left - tolerance)
+      const isLeft = (item: Item) => leftWithin(item, quotes) < left - tolerance
+      const isOuter = (item: Item) => item.level < level || (item.list !== list && isLeft(item))
       items = items.filter((item) => isOuter(item) && item.quotes <= quotes)
       const around = items.at(-1)
       const path = join(around?.path, ...quotesIn(quotes, around), isOrdered ? 'ol' : 'ul', 'li')
@@ -75,8 +77,7 @@ export function placeParagraphs(document: Part): string[] {
       const { left, isRule } = marks
       const align = alignmentOf(part, isCell)
       placeRuns(part)
-      const quote = quoteStylePattern.exec(part.styleName ?? '')
-      const quotes = quote ? Number(quote[1] ?? 1) : 0
+      const quotes = quotesOf(part)
       const heading = /(?:^|^quote .*)heading ([1-6])$/i.exec(part.styleName ?? '')?.[1]
       if (heading || /^(?:heading|标题|title)/i.test(part.styleName ?? '')) {
         const around = endItems(Number(part.indent?.start) || 0, quotes)
@@ -112,13 +113,19 @@ export function placeParagraphs(document: Part): string[] {
   function placeRuns(part: Part, isLink = false): void {
     for (const child of part.children ?? []) placeRuns(child, isLink || part.type === 'hyperlink')
     if (part.type !== 'run') return
-    const mark = part.children?.find(({ name }) => name?.startsWith(colorMark))
+    const mark = part.children?.find(({ name }) => name?.startsWith(lookMark))
     part.children = part.children?.filter((child) => child !== mark)
-    const color = mark?.name?.slice(colorMark.length) ?? ''
+    const [color, fill, size] = (mark?.name ?? '').slice(lookMark.length).split(':')
     const isColored = color && !((isLink || part.children?.[0]?.type === 'hyperlink') && linkColors.test(color))
-    if (!isColored && part.code === undefined) return
+    const style = [isColored && `color: #${color}`, size && `font-size: ${size}px`].filter(Boolean).join('; ')
+    const path = join(
+      fill && `mark[data-color='#${fill}']`,
+      style && `span[style='${style}']`,
+      part.code !== undefined && 'code',
+    )
+    if (!path) return
     if (part.styleName === 'Strong') part.isBold = true
-    follow(part, 'r', join(isColored && `span[style='color: #${color}']`, part.code === undefined ? '' : 'code'))
+    follow(part, 'r', path)
   }
 
   placeAll(document, false)
@@ -127,6 +134,14 @@ export function placeParagraphs(document: Part): string[] {
 }
 
 const join = (...parts: readonly (string | false | undefined)[]) => parts.filter(Boolean).join(' > ')
+
+function quotesOf({ styleName }: Part): number {
+  const [isQuote, count = 1] = quoteStylePattern.exec(styleName ?? '') ?? []
+  return isQuote ? Number(count) : 0
+}
+
+/** Where the text of an item would begin in so many quotes. */
+const leftWithin = ({ left, quotes }: Item, wanted: number) => left + quoteIndent * (wanted - quotes)
 
 function quotesIn(quotes: number, around: Item | undefined): string[] {
   return Array.from({ length: quotes - (around?.quotes ?? 0) }, () => 'blockquote')

@@ -165,11 +165,19 @@ it('a note comes back from its Word file: each block by itself, and where it sto
     content: [{ type: 'text', text }],
   })
   const heading = { type: 'heading', attrs: { level: 2 }, content: [{ type: 'text', text: 'inner' }] }
-  const colored = { type: 'text', text: 'red', marks: [{ type: 'textStyle', attrs: { color: '#ef4444' } }] }
+  const colored = {
+    type: 'text',
+    text: 'red',
+    marks: [
+      { type: 'textStyle', attrs: { color: '#ef4444', fontSize: '28px' } },
+      { type: 'highlight', attrs: { color: '#bfdbfe' } },
+    ],
+  }
   const cells = {
     type: 'table',
     content: ['tableHeader', 'tableCell'].map((type) => ({
       type: 'tableRow',
+      attrs: { height: 60 },
       content: ['left', 'right'].map((align) => ({ type, attrs: { align }, content: [line(align)] })),
     })),
   }
@@ -183,6 +191,7 @@ it('a note comes back from its Word file: each block by itself, and where it sto
     code('d()', 'js'),
     { type: 'paragraph', content: [{ type: 'text', text: 'npm', marks: [{ type: 'code' }] }] },
     list('bulletList', item('bullet', list('bulletList', item('inner')), list('taskList', task('below it')))),
+    { type: 'blockquote', content: [list('orderedList', item('quoted below a list')), cells] },
     list('taskList', task('done', list('taskList', task('part of it')), list('bulletList', item('remark')))),
     list('orderedList', item('one', list('orderedList', item('a'), item('b'))), item('two'), item('three')),
     { type: 'horizontalRule' },
