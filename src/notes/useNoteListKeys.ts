@@ -1,4 +1,6 @@
 import type { FocusEvent, KeyboardEvent } from 'react'
+import { announce } from '@/lib/events'
+import { giveFocusBackSoon, keepPlace } from '@/ui/returnFocus'
 
 const listId = 'note-list'
 
@@ -9,6 +11,15 @@ export function focusNoteList(): boolean {
   const target = currentCard(list) ?? list
   target.focus()
   return true
+}
+
+/** Before the open note goes away: call what this returns afterwards, and the note in its place has the keyboard. */
+export function keepPlaceOfNote(noteId: string): () => void {
+  const list = document.getElementById(listId)
+  const card = list?.checkVisibility() && cardsOf(list).find((one) => one.dataset.noteId === noteId)
+  if (!card) return () => void (focusNoteList() || announce('sorna:focus-knowledge-tree'))
+  keepPlace(card)
+  return () => void giveFocusBackSoon(card)
 }
 
 function currentCard(list: Element): HTMLElement | undefined {

@@ -6,6 +6,7 @@ import { useLatest } from '@/lib/useLatest'
 import { type NoteCommand, useNoteContext } from '@/notes/commands'
 import { changeNotes } from '@/notes/commands/changeNotes'
 import { favorite, lock, pin } from '@/notes/commands/flags'
+import { keepPlaceOfNote } from '@/notes/useNoteListKeys'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { findShownNote, useAppActions, useAppSnapshot } from '@/shell/store'
 import type { NoteController } from './controller'
@@ -48,11 +49,13 @@ export function useNoteActions(currentController: NoteController): NoteActions {
       if (!note || note.isLocked || note.isTrashed || isOpenLocked) return
       const neighbor = prefs.enableNoteTabs ? findNeighborTab(getState().openNoteTabs, note.id) : undefined
       const saved = controller.settle()
+      const goOnInList = keepPlaceOfNote(note.id)
       app.setActiveNote(null)
       app.removeNoteFromList(note.id)
       app.removeNoteTab(note.id)
       if (neighbor) openTab(neighbor, { hasLeft: true })
       else app.setMobileView('list')
+      goOnInList()
       try {
         await saved
         // This device's lists still hold the note until the server has the change.

@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import type { ComponentProps, ReactNode } from 'react'
-import { useFocusAfterWork } from './returnFocus'
+import { useFocusAfterWork, useLeaveFocus } from './returnFocus'
 import { Spinner } from './Spinner'
 
 export type ButtonVariant = 'default' | 'outline' | 'ghost' | 'destructive'
@@ -26,6 +26,7 @@ export function Button({
   ...rest
 }: ButtonProps) {
   useFocusAfterWork(busy)
+  useLeaveFocus()
   return (
     <button
       {...rest}

@@ -15,7 +15,7 @@ import {
 import { createPortal } from 'react-dom'
 import { isComposing } from '@/lib/isComposing'
 import { placeFlyout, placeMenu } from './menuPlacement'
-import { focusOrigin } from './returnFocus'
+import { focusOrigin, giveFocusBack } from './returnFocus'
 import { useMediaQuery } from './useMediaQuery'
 
 export interface ContextMenuItem {
@@ -306,6 +306,8 @@ function returnFromPress(): () => void {
   const origin = focusOrigin()
   return () => {
     if (document.activeElement === pressed) origin?.focus({ preventScroll: true })
+    // The entry may have taken away what was pressed.
+    else giveFocusBack(origin)
   }
 }
 

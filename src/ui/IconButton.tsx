@@ -1,5 +1,6 @@
 import clsx from 'clsx'
 import type { ComponentProps } from 'react'
+import { useLeaveFocus } from './returnFocus'
 import { Tooltip, type TooltipProps } from './Tooltip'
 
 export interface IconButtonProps extends ComponentProps<'button'> {
@@ -26,6 +27,7 @@ export function IconButton({
   className,
   ...rest
 }: IconButtonProps) {
+  useLeaveFocus()
   return (
     <Tooltip content={title} side={side}>
       <button

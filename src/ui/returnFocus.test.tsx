@@ -65,6 +65,35 @@ function Tools() {
   )
 }
 
+function Rows() {
+  const [names, setNames] = useState(['One', 'Two', 'Three'])
+  const [menu, setMenu] = useState('')
+  const remove = (name: string) => setNames(names.filter((one) => one !== name))
+  return (
+    <>
+      <ul>
+        {names.map((name) => (
+          <li key={name}>
+            <Button onClick={() => remove(name)} onContextMenu={() => setMenu(name)}>
+              Delete {name}
+            </Button>
+          </li>
+        ))}
+      </ul>
+      <ContextMenu
+        open={menu !== ''}
+        x={0}
+        y={0}
+        items={[{ id: 'trash', label: 'Trash' }]}
+        onAction={() => {
+          remove(menu)
+          setMenu('')
+        }}
+      />
+    </>
+  )
+}
+
 const press = (name: string) => async () => userEvent.click(await screen.findByText(name))
 const key = (text: string) => () => userEvent.keyboard(text)
 const pressRight = async () => userEvent.pointer({ target: screen.getByText('Share'), keys: '[MouseRight]' })
@@ -100,4 +129,15 @@ it('a dialog gives the keyboard to the button of the panel that led to it, and w
   // As browsers do with what is disabled.
   save.blur()
   await waitFor(() => expect(document.activeElement).toBe(save))
+})
+
+it('whoever deletes a row goes on with the one in its place, or with the last', async () => {
+  render(<Rows />)
+  const expectRow = (name: string) =>
+    waitFor(() => expect(document.activeElement).toBe(screen.getByText(`Delete ${name}`).closest('li')))
+  await press('Delete Two')()
+  await expectRow('Three')
+  await userEvent.pointer({ target: screen.getByText('Delete Three'), keys: '[MouseRight]' })
+  await press('Trash')()
+  await expectRow('One')
 })

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef, useState } from 'react'
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 
 const fading = '[role="dialog"][data-state="closed"]'
@@ -8,6 +8,9 @@ const keyDelay = 30
 let lastText: HTMLElement | null = null
 /** What hangs on a button may have closed by the time that something in it is to get the keyboard back. */
 const openers = new WeakMap<Element, Element>()
+const rowSelector = 'li, tr, article, [role="option"], [role="treeitem"], [role="row"], [role="group"]'
+/** The rows around something that may go away with its own: those after it first, then those before it. */
+const neighbors = new WeakMap<Element, readonly Element[]>()
 
 /** Whoever presses a button or a row in the middle of writing has no use for the keyboard there. */
 export function followWriting(): void {
@@ -42,6 +45,7 @@ export function focusOrigin(): HTMLElement | null {
   const panel = active?.closest('[role="dialog"][id]:not([aria-modal])')
   const opener = panel && document.querySelector(`[aria-controls="${panel.id}"]`)
   if (active && opener) openers.set(active, opener)
+  if (active) keepPlace(active)
   // What lies below a dialog waits for its end.
   if (text && dialogAround(text) === dialogAround(origin)) return text
   return origin instanceof HTMLElement && origin !== document.body ? origin : null
@@ -52,9 +56,30 @@ const dialogAround = (element: Element | null) => element?.closest('[aria-modal=
 /** Unless somebody has put the keyboard elsewhere since: by then it lies with the page, or with a dialog below. */
 export function giveFocusBack(origin: HTMLElement | null): void {
   const { activeElement } = document
-  const target = origin && !origin.isConnected ? openers.get(origin) : origin
+  const target = origin && !origin.isConnected ? standInFor(origin) : origin
   const isFree = !activeElement || activeElement.contains(target ?? null) || activeElement.closest(fading) !== null
   if (isFree && target instanceof HTMLElement && target.isConnected) target.focus({ preventScroll: true })
+}
+
+/** For what may soon be deleted: `giveFocusBack` then finds the row that has taken its place. */
+export function keepPlace(element: Element): void {
+  const around: Element[] = []
+  for (let row = element.closest(rowSelector); row; row = row.parentElement?.closest(rowSelector) ?? null) {
+    const { tagName, role } = row
+    const rows = [...(row.parentElement?.children ?? [])].filter((one) => one.tagName === tagName && one.role === role)
+    const place = rows.indexOf(row)
+    around.push(...rows.slice(place + 1), ...rows.slice(0, place).reverse())
+  }
+  neighbors.set(element, around)
+}
+
+function standInFor(gone: Element): Element | undefined {
+  const opener = openers.get(gone)
+  if (opener) return opener
+  const row = neighbors.get(gone)?.find(({ isConnected }) => isConnected)
+  // The row itself, not one of its buttons: whoever types on at once isn't to set off anything.
+  if (row && !row.hasAttribute('tabindex')) row.setAttribute('tabindex', '-1')
+  return row
 }
 
 /** When a dialog is answered: whoever types on at once isn't to wait until it has faded. */
@@ -95,6 +120,25 @@ export function useFocusAfterWork(isBusy: boolean): void {
   useEffect(() => {
     if (!isBusy) giveFocusBack(origin.current)
   }, [isBusy, origin])
+}
+
+/** For the kit's buttons: whoever deletes a row by one of them goes on with the next row. */
+export function useLeaveFocus(): void {
+  useLayoutEffect(() => leaveFocus, [])
+}
+
+let leaving: Element | null = null
+
+/** Called while what goes away still stands in the page. */
+function leaveFocus(): void {
+  const { activeElement } = document
+  if (!(activeElement instanceof HTMLElement) || activeElement === document.body || activeElement === leaving) return
+  leaving = activeElement
+  keepPlace(activeElement)
+  queueMicrotask(() => {
+    leaving = null
+    if (!activeElement.isConnected) giveFocusBack(activeElement)
+  })
 }
 
 function useOrigin(open: boolean): RefObject<HTMLElement | null> {

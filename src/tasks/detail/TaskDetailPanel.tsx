@@ -12,6 +12,7 @@ import { Button } from '@/ui/Button'
 import { ErrorLine, WarningLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { onFirstUse } from '@/ui/onFirstUse'
+import { useReturnFromField } from '@/ui/returnFocus'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
 import { Switch } from '@/ui/Switch'
@@ -65,6 +66,7 @@ export function TaskDetailPanel(props: TaskDetailPanelProps) {
   const { task, isListed, allTasks, dependencies, onClose, onUpdate } = props
   const { t } = useTranslation()
   const mayWrite = useMayWriteInSpace()
+  useReturnFromField()
   const save = (change: TaskChange) => void onUpdate(task.id, change)
   const subtasks = allTasks.filter(({ parentId }) => parentId === task.id)
   const { isGone, hasWords, keep } = useGoneTask(task, isListed)
