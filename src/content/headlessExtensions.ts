@@ -22,7 +22,11 @@ export const getTiptapExtensions = once(() => buildExtensions(image))
 export const getHeadlessSchema = once(() => getSchema(getTiptapExtensions()))
 /** The same with pictures inside paragraphs, where the visible editor has them. */
 export const getInlineImageSchema = once(() => getSchema(buildExtensions(image.configure({ inline: true }))))
-/** The same with the look of each block, for pages that only show a note. */
+/** The same with the look of each block, for documents that come from paper. */
+export const getLayoutSchema = once(() =>
+  getSchema([...buildExtensions(image.configure({ inline: true })), blockLayout]),
+)
+/** The same with blocks for pictures again, for pages that only show a note. */
 export const getReadingSchema = once(() => getSchema([...buildExtensions(image), blockLayout]))
 
 function once<T>(make: () => T): () => T {

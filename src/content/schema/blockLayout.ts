@@ -20,7 +20,7 @@ export function blockLayoutStyle({ textAlign, indent, lineHeight }: Attributes =
     .join('; ')
 }
 
-/** Only the visible editor sets these; conversions have no use for them. */
+/** Only the visible editor sets these, and documents that have been notes; other conversions have no use for them. */
 export const blockLayout = Extension.create({
   name: 'blockLayout',
   addGlobalAttributes() {
@@ -28,8 +28,9 @@ export const blockLayout = Extension.create({
       types: namesOfKinds(({ attributes }) => attributes !== undefined && name in attributes),
       attributes: {
         [name]: {
-          default: null,
-          parseHTML: () => null,
+          default: name === 'indent' ? 0 : null,
+          parseHTML: ({ dataset, style }) =>
+            name === 'indent' ? Number(dataset.indent ?? 0) : style.lineHeight || null,
           renderHTML(attributes: Attributes) {
             const style = blockLayoutStyle({ [name]: attributes[name] })
             return style ? { style } : {}

@@ -167,8 +167,12 @@ export const noBullet = ' '
 /** The style of a low, empty line: below tables, and between two shaded blocks, of which Word would make one. */
 export const gapStyle = 'Gap'
 
+/** The style of an empty line that somebody has left: documents have many that only keep things apart. */
+export const blankStyle = 'Blank line'
+
 /** How the style of quotes is called, also of those within quotes, and of what else they hold: "Quote 2 heading 1". */
-export const quoteStylePattern = /^(?:intense )?quot(?:e|ations)(?: ([2-9]))?(?: table| (?:heading|code) \S+)?$/i
+export const quoteStylePattern =
+  /^(?:intense )?quot(?:e|ations)(?: ([2-9]))?(?: table| blank line| (?:heading|code) \S+)?$/i
 /** How the style of code is called, which names the language: "Code python". */
 export const codeStylePattern = /^(?:quote (?:[2-9] )?)?code ([\w+#.-]{1,30})$/i
 

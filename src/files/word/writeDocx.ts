@@ -27,6 +27,7 @@ import {
   twips,
 } from './docxParts'
 import {
+  blankStyle,
   codeStylePattern,
   findHighlight,
   gapStyle,
@@ -240,18 +241,23 @@ const wrap = (name: string, content: string) => (content ? `<w:${name}>${content
 
 const clampLevel = (level: number) => clamp(Math.trunc(level) || 0, 0, maxLevel)
 
-function styleOf(
-  references: References,
-  { headingLevel = 0, quotes = 0, code, styleId }: WordParagraph,
-): string | undefined {
+function styleOf(references: References, paragraph: WordParagraph): string | undefined {
+  const { headingLevel = 0, quotes = 0, code, styleId } = paragraph
   const heading = headingLevel >= 1 && headingLevel <= 6 ? `Heading${headingLevel}` : undefined
   const language = !!code && codeStylePattern.test(`Code ${code}`) && `code ${code}`
-  if (quotes > 0) return references.styleNamed(quoteOf(quotes, heading ? `heading ${headingLevel}` : language), heading)
+  if (quotes > 0) {
+    const held = isBlank(paragraph) ? blankStyle.toLowerCase() : language
+    return references.styleNamed(quoteOf(quotes, heading ? `heading ${headingLevel}` : held), heading)
+  }
   if (heading) return heading
   if (language) return references.styleNamed(`Code ${code}`)
+  if (isBlank(paragraph)) return references.styleNamed(blankStyle)
   const isOurs = styleId === gapStyle || styleId === footnoteStyles.text
   return isOurs || /^Heading[1-6]$/.test(styleId ?? '') ? styleId : undefined
 }
+
+const isBlank = ({ runs, code, list, isRule, styleId }: WordParagraph) =>
+  runs.length === 0 && code === undefined && !list && !isRule && !styleId
 
 const quoteOf = (quotes: number, held: string | false) =>
   ['Quote', quotes > 1 && quotes, held].filter(Boolean).join(' ')

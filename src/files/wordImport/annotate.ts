@@ -1,4 +1,4 @@
-import { bookmark, heightMark, lookMark, placeMark, ruleMark } from './marks'
+import { bookmark, heightMark, lineMark, lookMark, placeMark, ruleMark } from './marks'
 import { attribute, markNumbers, numberOf, valIn } from './numbers'
 
 /*
@@ -16,7 +16,7 @@ const pixels: Record<string, number> = { pt: 4 / 3, in: 96, cm: 96 / 2.54, mm: 9
  */
 export function annotateDocument(document: string, isOurs: boolean, numberingXml = '', stylesXml = ''): string {
   const marked = markLooks(markLines(markSizes(openFields(document))), isOurs)
-  return markNumbers(isOurs ? markHeights(marked) : marked, numberingXml, stylesXml)
+  return markNumbers(isOurs ? markHeights(markLineHeights(marked)) : marked, numberingXml, stylesXml)
 }
 
 /** A picture's description as its writer left it, and its size in pixels. */
@@ -85,6 +85,16 @@ function isPaper(color: string): boolean {
 }
 
 const pixelsOf = (twips: number) => Math.round(twips / 15)
+
+function markLineHeights(document: string): string {
+  return document.replace(
+    /<w:pPr>(?:(?!<\/w:pPr>).)*?(<w:spacing\b[^>]*>).*?<\/w:pPr>/gs,
+    (settings, spacing: string) =>
+      attribute(spacing, 'w:lineRule') === 'auto'
+        ? settings + bookmark(lineMark + Number(attribute(spacing, 'w:line')) / 240)
+        : settings,
+  )
+}
 
 /** Of rows. */
 function markHeights(document: string): string {

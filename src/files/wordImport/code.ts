@@ -1,8 +1,9 @@
-import { codeHighlight, codeStylePattern, gapStyle, typewriters } from '../word/wordIr'
+import { blankStyle, codeHighlight, codeStylePattern, gapStyle, typewriters } from '../word/wordIr'
 
 /* Word has no code: it is what stands in a typewriter's letters while the rest of the document does not. */
 
 const codeNames = /^(?:code|source code|html preformatted|preformatted text|代码|源代码|html 预设格式)/i
+const isLeftBlank = new RegExp(`\\b${blankStyle}$`, 'i')
 /** Lines without letters would go. */
 export const blankLine = '\uE0C0'
 /** Keeps apart what stands above and below it. */
@@ -37,6 +38,9 @@ export function findCode(document: Part): void {
   for (const paragraph of paragraphs) {
     if (paragraph.styleName === gapStyle) {
       Object.assign(paragraph, { children: lineOf(gap), styleId: null, styleName: null })
+    } else if (isLeftBlank.test(paragraph.styleName ?? '')) {
+      if (!textOf(paragraph).trim() && !holdsPicture(paragraph)) paragraph.children = lineOf(blankLine)
+      if (paragraph.styleName === blankStyle) Object.assign(paragraph, { styleId: null, styleName: null })
     }
   }
   const typed = paragraphs.flatMap(runsOf).filter(isTyped)

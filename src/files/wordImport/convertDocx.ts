@@ -57,9 +57,9 @@ export async function convertDocx(
   const textOf = (path: string) => new TextDecoder().decode(entries.get(path)?.read())
   const document = textOf(mainPart)
   const properties = textOf('docProps/core.xml')
+  const isOurs = properties.includes(`<dc:creator>${usualAuthor}</dc:creator>`)
   // In another encoding, or with other prefixes, it stays as it is.
   if (document.includes('<w:body')) {
-    const isOurs = properties.includes(`<dc:creator>${usualAuthor}</dc:creator>`)
     const annotated = annotateDocument(document, isOurs, textOf('word/numbering.xml'), textOf('word/styles.xml'))
     parts[mainPart] = new TextEncoder().encode(annotated)
   }
@@ -73,7 +73,7 @@ export async function convertDocx(
     transformDocument(document: Part) {
       findCode(document)
       // The converter reads its rules after this.
-      styleMap.push(...placeParagraphs(document))
+      styleMap.push(...placeParagraphs(document, isOurs))
       return document
     },
   })

@@ -1,6 +1,6 @@
 import { restoreCalloutMarker } from '@/content/callouts'
 import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
-import { getInlineImageSchema } from '@/content/headlessExtensions'
+import { getLayoutSchema } from '@/content/headlessExtensions'
 import { htmlToMarkdown } from '@/content/htmlToMarkdown'
 import { htmlToRichText, parseInertHtml, raiseDigits } from '@/content/richTextHtml'
 import { t } from '@/i18n'
@@ -75,7 +75,7 @@ function alignCells(body: HTMLElement): void {
     const [align = '', ...others] = new Set(paragraphs.map(({ style }) => style.textAlign))
     if (!align || others.length > 0) continue
     cell.style.textAlign = align
-    for (const paragraph of paragraphs) paragraph.removeAttribute('style')
+    for (const paragraph of paragraphs) paragraph.style.removeProperty('text-align')
   }
 }
 
@@ -183,7 +183,7 @@ export function htmlToRichTextJson(html: string): string {
   let content: string
   try {
     // A note's pictures stand in its lines, as they do in the visible editor.
-    content = JSON.stringify(htmlToRichText(html, getInlineImageSchema()))
+    content = JSON.stringify(htmlToRichText(html, getLayoutSchema()))
   } catch (error) {
     throw error instanceof DocxImportError ? error : failed(messageOf(error))
   }

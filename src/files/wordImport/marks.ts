@@ -6,6 +6,8 @@ export const numberMark = 'sorna-number:'
 export const placeMark = 'sorna-place:'
 /** Before the colour, the background and the size in pixels that a run has of its own: "ff0000::28". */
 export const lookMark = 'sorna-look:'
+/** Before the height of a paragraph's lines, as a multiple of the usual one. */
+export const lineMark = 'sorna-line:'
 /** In a row, before its height in pixels. */
 export const heightMark = 'sorna-height:'
 /** In a paragraph that is nothing but a line across the page. */

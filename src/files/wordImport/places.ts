@@ -1,6 +1,6 @@
 import { quoteStylePattern } from '../word/wordIr'
 import { blankLine, footnotesOf, gap, lineOf, type Part } from './code'
-import { lookMark, placeMark, ruleMark } from './marks'
+import { lineMark, lookMark, placeMark, ruleMark } from './marks'
 
 /*
  * Word has its paragraphs one below the other. Which of them belong to a step or to a quote is seen by where they begin, and
@@ -18,12 +18,16 @@ interface Item {
 
 /** Whatever belongs to a step begins below its text, in twentieths of a point. */
 const tolerance = 20
+/** Also of each step by which somebody has moved a paragraph. */
 const quoteIndent = 480
 /** Of links in Word, of its older versions and in other programs. */
 const linkColors = /^(?:0563c1|467886|0000ff|0000ee|000080)$/
 
-/** Changes the document, and gives the rules by which the converter reads its styles then. */
-export function placeParagraphs(document: Part): string[] {
+/**
+ * Changes the document, and gives the rules by which the converter reads its styles then. `isOurs`: it has left as a note,
+ * and paragraphs stand there as somebody wanted them to.
+ */
+export function placeParagraphs(document: Part, isOurs: boolean): string[] {
   const names = new Map<string, string>()
   /** A rule knows its paragraph by nothing but the style. */
   function follow(part: Part, type: 'p' | 'r', path: string): void {
@@ -74,14 +78,20 @@ export function placeParagraphs(document: Part): string[] {
 
     function placeParagraph(part: Part): void {
       const marks = takeMarks(part)
-      const { left, isRule } = marks
-      const align = alignmentOf(part, isCell)
+      const { left, isRule, lineHeight } = marks
+      const styles = [alignmentOf(part, isCell, isOurs), lineHeight && `line-height: ${lineHeight}`].filter(Boolean)
+      function looksAt(start: number, around: Item | undefined): string {
+        const steps = isOurs && !around ? start / quoteIndent : 0
+        const indent = steps >= 1 && Number.isInteger(steps) ? `[data-indent='${steps}']` : ''
+        return indent + (styles.length > 0 ? `[style='${styles.join('; ')}']` : '')
+      }
       placeRuns(part)
       const quotes = quotesOf(part)
       const heading = /(?:^|^quote .*)heading ([1-6])$/i.exec(part.styleName ?? '')?.[1]
       if (heading || /^(?:heading|标题|title)/i.test(part.styleName ?? '')) {
-        const around = endItems(Number(part.indent?.start) || 0, quotes)
-        const path = join(around?.path, ...quotesIn(quotes, around), `h${heading}${align}:fresh`)
+        const start = Number(part.indent?.start) || 0
+        const around = endItems(start, quotes)
+        const path = join(around?.path, ...quotesIn(quotes, around), `h${heading}${looksAt(start, around)}:fresh`)
         if (heading && path !== `h${heading}:fresh`) follow(part, 'p', path)
         return
       }
@@ -96,7 +106,7 @@ export function placeParagraphs(document: Part): string[] {
       }
       const around = endItems(left, quotes)
       if (!around) textLeft = left
-      const own = isRule ? 'hr:fresh' : part.code === undefined ? `p${align}:fresh` : codeOf(part.code)
+      const own = isRule ? 'hr:fresh' : part.code === undefined ? `p${looksAt(left, around)}:fresh` : codeOf(part.code)
       const path = join(around?.path, ...quotesIn(quotes, around), own)
       if (path !== 'p:fresh') follow(part, 'p', path)
     }
@@ -150,11 +160,10 @@ function quotesIn(quotes: number, around: Item | undefined): string[] {
 const codeOf = (language: string) => `pre${language && `[data-language='${language}']`}:separator('\\n')`
 
 /** Text is set to the left, and most of Word's to both sides, without anybody having asked for it. */
-function alignmentOf({ alignment }: Part, isCell: boolean): string {
-  const align = { center: 'center', right: 'right', end: 'right', ...(isCell && { left: 'left', start: 'left' }) }[
-    alignment ?? ''
-  ]
-  return align ? `[style='text-align: ${align}']` : ''
+function alignmentOf({ alignment }: Part, isCell: boolean, isOurs: boolean): string {
+  const sides = { center: 'center', right: 'right', end: 'right', ...(isOurs && { both: 'justify' }) }
+  const align = { ...sides, ...(isCell && { left: 'left', start: 'left' }) }[alignment ?? '']
+  return align ? `text-align: ${align}` : ''
 }
 
 function hasContent(part: Part): boolean {
@@ -168,6 +177,7 @@ interface Marks {
   isOrdered?: boolean
   list: string
   left: number
+  lineHeight?: string
   isRule: boolean
 }
 
@@ -175,7 +185,7 @@ function takeMarks(part: Part): Marks {
   const marks: string[] = []
   function take(from: Part): void {
     from.children = from.children?.filter(({ name }) => {
-      const isMark = name === ruleMark || name?.startsWith(placeMark)
+      const isMark = name === ruleMark || name?.startsWith(placeMark) || name?.startsWith(lineMark)
       if (isMark) marks.push(name ?? '')
       return !isMark
     })
@@ -190,6 +200,7 @@ function takeMarks(part: Part): Marks {
     ...(level && { level: Number(level), isOrdered: numFmt !== 'bullet' }),
     list,
     left: Number(indent?.start ?? left) || 0,
+    lineHeight: marks.find((name) => name.startsWith(lineMark))?.slice(lineMark.length),
     isRule: (marks.includes(ruleMark) || /^horizontal line$/i.test(part.styleName ?? '')) && !hasContent(part),
   }
 }
