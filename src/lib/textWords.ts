@@ -22,6 +22,22 @@ export const readWords = (text: string): Word[] =>
 /** What comes between two texts that become one. */
 export const gapBetween = (text: string, next: string) => (endsWord.test(text) && startsWord.test(next) ? ' ' : '')
 
+/** Where the words begin in the text, in one piece. */
+function findWords(text: string, words: string): number {
+  for (let at = text.indexOf(words); at !== -1; at = text.indexOf(words, at + 1)) {
+    const [before, after] = [text.slice(0, at), text.slice(at + words.length)]
+    if (!gapBetween(before, words) && !gapBetween(words, after)) return at
+  }
+  return -1
+}
+
+export const holdsWords = (text: string, words: string) => findWords(text, words) !== -1
+
+export function withoutWords(text: string, words: string): string {
+  const at = findWords(text, words)
+  return at === -1 ? text : text.slice(0, at).trimEnd() + text.slice(at + words.length)
+}
+
 export const wordsIn = (text: string): string[] => text.match(wordsAndSigns) ?? []
 
 /**

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
-import { baseOf, learnOwnText, learnSentText, originOf, titleOver, withPassed } from './origin/ancestry'
+import { baseOf, learnOwnText, learnSentText, originOf, titleBeside, titleOver, withPassed } from './origin/ancestry'
 import type { Ancestry, JoinedText, NotePayload } from './origin/ancestryRecords'
 import type { OfflineQueueItem } from './queue/items'
 import { askIfArrived, joinQueue, meetNewer } from './rules'
@@ -96,6 +96,13 @@ describe('a text meets a newer one', () => {
   it('a name goes on from its own words, whatever this device has of the note', () => {
     const typed = { ancestry: grownFrom({ title: 'Old colleague' }), baseVersion: 2 }
     expect(titleOver({ id: 'n1', title: 'Old', version: 1 }, 'Old colleague mine', typed)).toBe('Old colleague mine')
+  })
+
+  it('words that a name has taken in from another window stand where that one has brought them, once', () => {
+    const ancestry = { ...grownFrom({ title: 'Old' }), takenIn: ['Anna'] }
+    const named = (own: string, others: string) => titleBeside({ id: 'n1', title: others }, own, ancestry)
+    expect(named('Old one two Anna four', 'Old five Anna six')).toBe('Old five Anna six one two four')
+    expect(named('Old one two Anna four', 'Old five six')).toBe('Old five six one two Anna four')
   })
 
   it('what was typed after a text is none of its past, though its save comes late', () => {

@@ -1,5 +1,6 @@
 import type { Note } from '@/api/records'
 import { joinTexts } from '@/lib/joinTexts'
+import { holdsWords, withoutWords } from '@/lib/textWords'
 import type { Ancestry, BaseMark, NotePayload, TextMark } from './ancestryRecords'
 import { holdServerText } from './grownFrom'
 import { contentFingerprint } from './snapshots'
@@ -60,8 +61,10 @@ const isSameMark = (a: TextMark, b: TextMark) => a.title === b.title && a.conten
 /** `newer` was written on top of `older`. */
 export function joinAncestry(older: Ancestry | undefined, newer: Ancestry | undefined, isPast: boolean): Ancestry {
   const passed = (newer?.passed ?? []).reduce(addMark, older?.passed ?? [])
-  if (!isPast) return { base: older?.base ?? newer?.base, passed }
-  return { base: newer?.base, passed: older?.base ? addMark(passed, older.base) : passed }
+  const takenIn = [...new Set([...(older?.takenIn ?? []), ...(newer?.takenIn ?? [])])]
+  const joined = { passed, ...(takenIn.length > 0 && { takenIn }) }
+  if (!isPast) return { base: older?.base ?? newer?.base, ...joined }
+  return { base: newer?.base, ...joined, passed: older?.base ? addMark(passed, older.base) : passed }
 }
 
 /** Whether `newer` was written after its page had taken in what others changed since `older` began. */
@@ -91,13 +94,19 @@ export function titleBeside(
 function joinSentTitle(
   noteId: string,
   { base, own, others }: { base: string; own: string; others: string },
-  { passed = [] }: Partial<Ancestry> = {},
+  { passed = [], takenIn = [] }: Partial<Ancestry> = {},
 ): string {
+  // It stands where the others have it, and is no word of this writer's.
+  const arrived = takenIn.filter(
+    (words) => [own, others].every((text) => holdsWords(text, words)) && !holdsWords(base, words),
+  )
+  const withoutOthers = (text: string) => arrived.reduce(withoutWords, text)
   const mark = contentFingerprint(own)
   const at = passed.findLastIndex(({ title }) => title === mark)
   const earlier = passed.slice(0, at === -1 ? passed.length : at).flatMap(({ titleText }) => titleText ?? [])
   const isTyped = (word: string) => isTypedHere(noteId, word)
-  return joinTexts(base, own, others, { sent: [...earlier, own], isTyped, holdsOthers: true })
+  const sent = [...earlier, own].map(withoutOthers)
+  return joinTexts(base, withoutOthers(own), others, { sent, isTyped, holdsOthers: true })
 }
 
 /** The same over a note that may be older than what the title grew from, as this device's copy is at times. */
@@ -135,10 +144,15 @@ export function learnOwnText(noteId: string, version: number, text: { title?: un
   setAncestry(noteId, version, withPassed(versionsOf(noteId).get(version), text))
 }
 
-/** `title` was typed on `base`, which may hold words that have yet to arrive. */
-export function learnTypedTitle(noteId: string, version: number, base: string, title: string): void {
+/** `title` was typed on `base`, which may hold words that have yet to arrive: `takenIn` are those of other windows. */
+export function learnTypedTitle(
+  noteId: string,
+  version: number,
+  { base, title, takenIn }: { base: string; title: string; takenIn: string[] },
+): void {
   if (title === base) return
-  learnOwnText(noteId, version, { title: base })
+  const ancestry = withPassed(ancestryOf(noteId, version), { title: base })
+  setAncestry(noteId, version, joinAncestry(ancestry, { passed: [], takenIn }, false))
   keepTypedWords(noteId, base, title)
 }
 

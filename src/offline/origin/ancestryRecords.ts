@@ -27,6 +27,8 @@ export interface Ancestry {
   base?: BaseMark
   /** Texts the edit passed through since; any of them may have reached the server. */
   passed: BaseMark[]
+  /** What the title has taken in from names that other windows bring to the server themselves. */
+  takenIn?: string[]
 }
 
 export interface JoinedText {

@@ -17,11 +17,10 @@ afterEach(() => {
 
 /** A window with the note on screen. */
 async function open() {
-  const { api } = await openPage()
-  const { learnTypedTitle } = await import('./ancestry')
+  const { api, learnNewTitle } = await openPage()
   const { title: shown, version } = await api.getNote('n1')
   return async (title: string) => {
-    learnTypedTitle('n1', version, shown, title)
+    learnNewTitle('n1', version, shown, title)
     await api.updateNote('n1', { title, version }).catch(() => {})
   }
 }

@@ -1,5 +1,6 @@
 import type { Note, NoteListItem } from '@/api/records'
 import { joinTexts } from '@/lib/joinTexts'
+import { textChanges } from '@/lib/textChanges'
 import { wait } from '@/lib/wait'
 import { isOtherPageOpen, pageId } from '../device/page'
 import { queueLeftDraftsOf } from '../drafts/leftDrafts'
@@ -10,6 +11,7 @@ import {
   hasContentFields,
   joinAncestry,
   learnServerText,
+  learnTypedTitle,
   markOf,
   titleBeside,
 } from '../origin/ancestry'
@@ -128,6 +130,18 @@ export function withWaitingTexts(rows: readonly NoteListItem[]): NoteListItem[] 
 /** What somebody has made of a note's title, with the names that it was given here and that wait for the server. */
 export function nameAmongWaiting(note: Named, title: string): string {
   return joinTexts(note.title, title, titleAsWritten(note, listWaitingTexts(note.id)))
+}
+
+/** `title` was typed on `base`, in which names may stand that other windows have yet to bring to the server. */
+export function learnNewTitle(noteId: string, version: number, base: string, title: string): void {
+  const takenIn = listWaitingTexts(noteId)
+    .filter(({ page }) => page !== pageId)
+    .flatMap(({ body, ancestry }) => {
+      const before = ancestry?.base?.titleText
+      return before === undefined || typeof body?.title !== 'string' ? [] : textChanges(before, body.title)
+    })
+    .map(({ insert }) => insert.trim())
+  learnTypedTitle(noteId, version, { base, title, takenIn: takenIn.filter(Boolean) })
 }
 
 /** As the server will have it: each name comes there in its turn, and is joined with what it finds. */

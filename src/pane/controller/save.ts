@@ -16,9 +16,9 @@ import {
   isOtherFormat,
   isVersionConflict,
   joinAncestry,
+  learnNewTitle,
   learnOwnText,
   learnServerText,
-  learnTypedTitle,
   markSwitchedOff,
   prepareJoin,
   readDraft,
@@ -72,7 +72,7 @@ export async function saveUpdate(owner: NoteSession, update: EditorUpdate): Prom
   // A lock is no reason to refuse: an editor that is still handing over was writing before it came.
   const written = withWrittenFormat(mergeEditorUpdate(before, typed), before)
   const version = Math.min(before.version, update._baseVersion ?? before.version)
-  learnTypedTitle(before.id, version, baseTitle, update.title)
+  learnNewTitle(before.id, version, baseTitle, update.title)
   const note = version === before.version ? written : { ...written, version }
   const { title, content, contentText, contentFormat } = note
   const isTitleAlone = update.content === undefined && (session.unsaved?.isTitleAlone ?? true)

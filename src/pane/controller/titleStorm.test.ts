@@ -95,13 +95,12 @@ async function storm(seed: number, steps: number, contentFormat: Note['contentFo
         words.list?.push(`list${step}.`)
       },
       [`another window writes other${step}`]: async () => {
-        const { api } = await openPage()
+        const { api, learnNewTitle } = await openPage()
         const note = await api.getNote('n1').catch(() => null)
         if (!note) return
         words.other?.push(`other${step}.`)
         const name = `${note.title} other${step}.`
-        const { learnTypedTitle } = await import('@/offline/origin/ancestry')
-        learnTypedTitle('n1', note.version, note.title, name)
+        learnNewTitle('n1', note.version, note.title, name)
         await api.updateNote('n1', { title: name, version: note.version }).catch(() => {})
       },
       [`device writes device${step}`]: () => {
