@@ -136,7 +136,7 @@ export {
   withPassed,
 } from './origin/ancestry'
 export type { NotePayload } from './origin/ancestryRecords'
-export { dropSharedBase, holdLocalText, keepSharedBase, prepareJoin } from './origin/grownFrom'
+export { dropSharedBase, holdLocalText, keepBase, keepSharedBase, prepareJoin } from './origin/grownFrom'
 export { rebase, rebaseOrJoin } from './origin/meeting'
 export { getOfflineSnapshot } from './origin/snapshots'
 export { enqueueOfflineWrite } from './queue/coalesce'

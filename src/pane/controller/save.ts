@@ -16,6 +16,7 @@ import {
   isOtherFormat,
   isVersionConflict,
   joinAncestry,
+  keepBase,
   learnNewTitle,
   learnOwnText,
   learnServerText,
@@ -323,6 +324,8 @@ async function followConversion(session: NoteSession, server: Note): Promise<voi
     server.version,
     joinAncestry(withPassed(ancestry, typed), ancestryOf(noteId, server.version), true),
   )
+  // This device's copy is still the older one: if the page dies now, nothing else tells what these words stand on.
+  keepBase(noteId, ancestryOf(noteId, server.version))
   session.editor?.discardPending()
   session.unsaved = null
   session.put({ ...server, ...text })
