@@ -605,12 +605,14 @@ async function convertTable(context: Context, { content = [] }: RichTextNode): P
   const rows = content.filter(({ type }) => type === 'tableRow')
   const { left: indent, quotes } = context
   const places = placeCells(rows)
-  const { colWidths, letters } = fitColumns(places, textWidth - indent)
+  const chosen = findChosenWidths(places)
+  const { colWidths, letters } = fitColumns(places, textWidth - indent, chosen)
   const isSmall = letters < usualLetters
   const margins = 2 * (isSmall ? narrowMargin : usualMargin)
   return {
     type: 'table',
     colWidths,
+    ...(chosen.length > 0 && { isFixed: true }),
     ...(indent > 0 && { indent }),
     ...(quotes > 0 && { quotes }),
     ...(isSmall && { cellMargin: narrowMargin }),
@@ -655,12 +657,27 @@ function placeCells(rows: readonly RichTextNode[]): CellPlaces {
   return places
 }
 
+/** As people have dragged the columns, in pixels; none where nobody has. Those in between are as wide as the others. */
+function findChosenWidths(places: CellPlaces): number[] {
+  const chosen: number[] = []
+  for (const [{ attrs }, { column, span }] of places) {
+    const widths = Array.isArray(attrs?.colwidth) ? attrs.colwidth : []
+    for (let at = 0; at < span; at += 1) chosen[column + at] ||= Number(widths[at]) || 0
+  }
+  const known = chosen.filter(Boolean)
+  return known.length > 0 ? chosen.map((width) => width || sum(known) / known.length) : []
+}
+
 /**
- * In points: wider where more is written, and never narrower than the longest word or amount, for which all letters shrink
+ * In points: as chosen, or wider where more is written, and never narrower than the longest word or amount, for which all letters shrink
  * where the page has no room. Before they become too small to read, words may break, but never amounts. Merged cells need
  * the columns to be known.
  */
-function fitColumns(places: CellPlaces, room: number): { colWidths: number[]; letters: number } {
+function fitColumns(
+  places: CellPlaces,
+  room: number,
+  chosen: readonly number[],
+): { colWidths: number[]; letters: number } {
   const weights: number[] = []
   const longest: number[] = []
   const longestAmounts: number[] = []
@@ -684,7 +701,9 @@ function fitColumns(places: CellPlaces, room: number): { colWidths: number[]; le
   const letters = isWide ? clamp(lettersFor(kept), least, most) : usualLetters
   const margins = 2 * (isWide ? narrowMargin : usualMargin) + 1
   const needed = kept.map((word) => word * widthOfLetter * letters + margins)
-  const wishes = isCrowded ? longest : weights
+  const usualWishes = isCrowded ? longest : weights
+  const beyond = chosen.map((width, at) => Math.max(0, (room * width) / sum(chosen) - (needed[at] ?? 0)))
+  const wishes = sum(beyond) > 0 ? beyond : usualWishes
   const left = Math.max(0, room - sum(needed))
   const widths = needed.map((width, at) => width + (left * (wishes[at] ?? 0)) / sum(wishes))
   return { colWidths: widths.map((width) => (room * width) / sum(widths)), letters }

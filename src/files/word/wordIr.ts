@@ -126,6 +126,8 @@ export interface WordTable {
   type: 'table'
   /** Of the grid's columns, from the left. */
   colWidths?: number[]
+  /** Somebody has chosen these widths. */
+  isFixed?: boolean
   /** Left and right of a cell's text, in points, where it isn't the usual one. */
   cellMargin?: number
   /** How far from the edge of the text it begins, in points. */

@@ -388,7 +388,7 @@ const sum = (values: readonly number[]) => values.reduce((total, value) => total
 
 function writeTable(
   references: References,
-  { rows, colWidths = [], cellMargin, indent, quotes = 0 }: WordTable,
+  { rows, colWidths = [], isFixed, cellMargin, indent, quotes = 0 }: WordTable,
 ): string {
   if (rows.length === 0) return ''
   const borders = ['top', 'left', 'bottom', 'right', 'insideH', 'insideV'].map((side) => line(side, '999999'))
@@ -435,6 +435,7 @@ function writeTable(
     indent ? element('tblW', { w: twips(sum(colWidths)), type: 'dxa' }) : element('tblW', { w: 5000, type: 'pct' }),
     indent && element('tblInd', { w: twips(indent), type: 'dxa' }),
     wrap('tblBorders', borders.join('')),
+    isFixed && element('tblLayout', { type: 'fixed' }),
     wrap('tblCellMar', margins.map((side) => element(side, { w: twips(cellMargin ?? 0), type: 'dxa' })).join('')),
   ]
   return [

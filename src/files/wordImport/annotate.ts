@@ -1,4 +1,4 @@
-import { bookmark, heightMark, lineMark, lookMark, placeMark, ruleMark } from './marks'
+import { bookmark, columnsMark, heightMark, lineMark, lookMark, placeMark, ruleMark } from './marks'
 import { attribute, markNumbers, numberOf, valIn } from './numbers'
 
 /*
@@ -16,7 +16,7 @@ const pixels: Record<string, number> = { pt: 4 / 3, in: 96, cm: 96 / 2.54, mm: 9
  */
 export function annotateDocument(document: string, isOurs: boolean, numberingXml = '', stylesXml = ''): string {
   const marked = markLooks(markLines(markSizes(openFields(document))), isOurs)
-  return markNumbers(isOurs ? markHeights(markLineHeights(marked)) : marked, numberingXml, stylesXml)
+  return markNumbers(isOurs ? markHeights(markColumns(markLineHeights(marked))) : marked, numberingXml, stylesXml)
 }
 
 /** A picture's description as its writer left it, and its size in pixels. */
@@ -93,6 +93,17 @@ function markLineHeights(document: string): string {
       attribute(spacing, 'w:lineRule') === 'auto'
         ? settings + bookmark(lineMark + Number(attribute(spacing, 'w:line')) / 240)
         : settings,
+  )
+}
+
+/** Where somebody has chosen them. */
+function markColumns(document: string): string {
+  return document.replace(
+    /<w:tblLayout w:type="fixed"\/>(?:(?!<w:tr\b).)*<w:tblGrid>(.*?)<\/w:tblGrid>.*?<w:p(?:\s[^>]*)?>(?:\s*<w:pPr>.*?<\/w:pPr>)?/gs,
+    (start, columns: string) => {
+      const widths = [...columns.matchAll(/<w:gridCol\b[^>]*>/g)].map(([column]) => Number(attribute(column, 'w:w')))
+      return start + bookmark(columnsMark + widths.map(pixelsOf))
+    },
   )
 }
 

@@ -9,7 +9,7 @@ import { sliceText } from '@/lib/sliceText'
 import { usualAuthor } from '../word/wordIr'
 import { childOf } from '../word/xml'
 import { DocxImportError, importError } from './importError'
-import { heightMark } from './marks'
+import { columnsMark, heightMark } from './marks'
 import { keepNumbers } from './numbers'
 import { placeholderScheme } from './placeholder'
 import './texts'
@@ -22,6 +22,7 @@ export function settleInnerLinks(html: string): string {
   const body = parseInertHtml(html)
   keepNumbers(body)
   keepHeights(body)
+  keepColumns(body)
   findTasks(body)
   findCallouts(body)
   findSources(body)
@@ -54,6 +55,24 @@ function keepHeights(body: HTMLElement): void {
   for (const mark of body.querySelectorAll(`a[id^="${heightMark}"]`)) {
     const row = mark.closest('tr')
     if (row) row.style.height = `${mark.id.slice(heightMark.length)}px`
+    mark.remove()
+  }
+}
+
+function keepColumns(body: HTMLElement): void {
+  for (const mark of body.querySelectorAll(`a[id^="${columnsMark}"]`)) {
+    const widths = mark.id.slice(columnsMark.length).split(',')
+    /** By column: how many rows, from this one on, have it taken. */
+    let taken: number[] = []
+    for (const { cells } of mark.closest('table')?.rows ?? []) {
+      let column = 0
+      for (const cell of cells) {
+        while (taken[column]) column += 1
+        cell.setAttribute('colwidth', widths.slice(column, column + cell.colSpan).join())
+        for (const end = column + cell.colSpan; column < end; column += 1) taken[column] = cell.rowSpan
+      }
+      taken = Array.from(taken, (count = 0) => Math.max(0, count - 1))
+    }
     mark.remove()
   }
 }

@@ -8,6 +8,8 @@ export const placeMark = 'sorna-place:'
 export const lookMark = 'sorna-look:'
 /** Before the height of a paragraph's lines, as a multiple of the usual one. */
 export const lineMark = 'sorna-line:'
+/** In a table, before the widths of its columns in pixels: "120,80". */
+export const columnsMark = 'sorna-columns:'
 /** In a row, before its height in pixels. */
 export const heightMark = 'sorna-height:'
 /** In a paragraph that is nothing but a line across the page. */

@@ -79,14 +79,14 @@ export function placeParagraphs(document: Part, isOurs: boolean): string[] {
     function placeParagraph(part: Part): void {
       const marks = takeMarks(part)
       const { left, isRule, lineHeight } = marks
+      const quotes = quotesOf(part)
       const styles = [alignmentOf(part, isCell, isOurs), lineHeight && `line-height: ${lineHeight}`].filter(Boolean)
       function looksAt(start: number, around: Item | undefined): string {
-        const steps = isOurs && !around ? start / quoteIndent : 0
+        const steps = isOurs && !around ? start / quoteIndent - quotes : 0
         const indent = steps >= 1 && Number.isInteger(steps) ? `[data-indent='${steps}']` : ''
         return indent + (styles.length > 0 ? `[style='${styles.join('; ')}']` : '')
       }
       placeRuns(part)
-      const quotes = quotesOf(part)
       const heading = /(?:^|^quote .*)heading ([1-6])$/i.exec(part.styleName ?? '')?.[1]
       if (heading || /^(?:heading|标题|title)/i.test(part.styleName ?? '')) {
         const start = Number(part.indent?.start) || 0

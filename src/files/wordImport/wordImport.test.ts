@@ -181,6 +181,16 @@ it('a note comes back from its Word file: each block by itself, and where it sto
       content: ['left', 'right'].map((align) => ({ type, attrs: { align }, content: [line(align)] })),
     })),
   }
+  // As wide as the page, which keeps them so.
+  const chosen = {
+    type: 'table',
+    content: [
+      {
+        type: 'tableRow',
+        content: [200, 401].map((width) => ({ type: 'tableCell', attrs: { colwidth: [width] }, content: [line('x')] })),
+      },
+    ],
+  }
   const content = [
     { type: 'paragraph', content: [{ type: 'text', text: 'so ' }, formula('mathInline', 'a < "b"')] },
     formula('mathBlock', '\\frac{1}{2}'),
@@ -192,6 +202,7 @@ it('a note comes back from its Word file: each block by itself, and where it sto
     { type: 'paragraph', content: [{ type: 'text', text: 'npm', marks: [{ type: 'code' }] }] },
     list('bulletList', item('bullet', list('bulletList', item('inner')), list('taskList', task('below it')))),
     { type: 'blockquote', content: [list('orderedList', item('quoted below a list')), cells] },
+    chosen,
     list('taskList', task('done', list('taskList', task('part of it')), list('bulletList', item('remark')))),
     list('orderedList', item('one', list('orderedList', item('a'), item('b'))), item('two'), item('three')),
     { type: 'horizontalRule' },
