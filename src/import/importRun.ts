@@ -4,7 +4,6 @@ import type { Note } from '@/api/records'
 import { getCurrentWorkspace } from '@/api/session'
 import { UploadRequestError } from '@/api/upload'
 import { t } from '@/i18n'
-import { decodeText } from '@/lib/decodeText'
 import { statusOf } from '@/lib/errors'
 import { formatBytes } from '@/lib/formatBytes'
 import { randomUuid } from '@/lib/randomUuid'
@@ -381,10 +380,6 @@ export async function askBeforeLeaving<T>(run: () => Promise<T>): Promise<T> {
   } finally {
     window.removeEventListener('beforeunload', ask)
   }
-}
-
-export async function readText(file: Blob): Promise<string> {
-  return decodeText(await file.arrayBuffer()).replace(/^\ufeff/, '')
 }
 
 /**

@@ -5,7 +5,11 @@ import './texts'
 /** An archive that somebody has picked. What is wrong with it is said in their words. */
 export async function openPickedArchive(file: Blob): Promise<ArchivedFile[]> {
   const files = await openZipArchive(file).catch(say)
-  return files.map((archived) => ({ ...archived, unpack: (type) => archived.unpack(type).catch(say) }))
+  return files.map((archived) => ({
+    ...archived,
+    unpack: () => archived.unpack().catch(say),
+    read: () => archived.read().catch(say),
+  }))
 }
 
 function say(error: unknown): never {

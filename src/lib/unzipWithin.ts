@@ -1,4 +1,4 @@
-import { Inflate } from 'fflate'
+import { Inflate, inflateSync } from 'fflate'
 import { crc32 } from './crc32'
 
 export interface ZipEntry {
@@ -13,6 +13,8 @@ const endMark = 0x06054b50
 const entryMark = 0x02014b50
 const longestEnd = 22 + 0xffff
 const step = 2 ** 11
+/** So few bytes can't grow into much, and most notes have no more. */
+const fewBytes = 2 ** 14
 
 export class ZipError extends Error {}
 
@@ -24,13 +26,16 @@ interface ZipLimits {
   totalBytes?: number
 }
 
-interface Packed {
+/** One entry as the archive's list declares it. */
+interface PackedEntry {
+  path: string
+  /** Where its own head begins. */
   start: number
   packed: number
   size: number
+  /** 0: stored as it is, 8: deflated. */
   method: number
   checksum: number
-  path: string
 }
 
 /**
@@ -60,28 +65,35 @@ export function unzipWithin(bytes: Uint8Array, limits: ZipLimits = {}): Map<stri
     if (size > (limits.entryBytes ?? Number.POSITIVE_INFINITY)) throw new ZipError(`too large: ${path}`)
     if (total > (limits.totalBytes ?? Number.POSITIVE_INFINITY)) throw new ZipError('too large altogether')
     if (path.endsWith('/')) continue
-    entries.set(path, { path, size, read: () => unpack({ start, packed, size, method, checksum, path }) })
+    entries.set(path, { path, size, read: () => unpackEntry(bytes, { path, start, packed, size, method, checksum }) })
   }
   return entries
+}
 
-  function unpack({ start, packed, size, method, checksum, path }: Packed): Uint8Array {
-    if (start + 30 > bytes.length) throw new ZipError(`damaged: ${path}`)
-    const from = start + 30 + view.getUint16(start + 26, true) + view.getUint16(start + 28, true)
-    const data = bytes.subarray(from, from + packed)
-    let content: Uint8Array
-    try {
-      content = method === 0 ? data : inflateWithin(data, size)
-    } catch {
-      throw new ZipError(`damaged: ${path}`)
-    }
-    if (content.length !== size || crc32(content) !== checksum) throw new ZipError(`damaged: ${path}`)
-    return content
+/** Never more than was declared; throws for what is damaged. */
+export function unpackEntry(
+  bytes: Uint8Array,
+  { path, start, packed, size, method, checksum }: PackedEntry,
+): Uint8Array {
+  if (start + 30 > bytes.length) throw new ZipError(`damaged: ${path}`)
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+  const from = start + 30 + view.getUint16(start + 26, true) + view.getUint16(start + 28, true)
+  const data = bytes.subarray(from, from + packed)
+  let content: Uint8Array
+  try {
+    content = method === 0 ? data : inflateWithin(data, size)
+  } catch {
+    throw new ZipError(`damaged: ${path}`)
   }
+  if (content.length !== size || crc32(content) !== checksum) throw new ZipError(`damaged: ${path}`)
+  return content
 }
 
 /** Ends as soon as an entry holds more than its claim, however much would follow. */
 function inflateWithin(data: Uint8Array, size: number): Uint8Array {
   const content = new Uint8Array(size)
+  // Buffers for a stream cost more than the unpacking.
+  if (data.length <= fewBytes) return inflateSync(data, { out: content })
   let end = 0
   const inflate = new Inflate((piece) => {
     // Throws when there is no room left.

@@ -1,5 +1,5 @@
 import { Blob as RealBlob } from 'node:buffer'
-import { strToU8, Zip, ZipDeflate, zipSync } from 'fflate'
+import { strFromU8, strToU8, Zip, ZipDeflate, zipSync } from 'fflate'
 import { expect, it, vi } from 'vitest'
 import { nameReader } from './archiveNames'
 import { openZipArchive } from './zipArchive'
@@ -24,7 +24,7 @@ it('lists an archive, reads names of a Chinese Windows, and unpacks one file at 
     ['笔记/note.md', 8],
     ['b.txt', 1],
   ])
-  expect(await (await files[0]?.unpack('text/markdown'))?.text()).toBe('# 计划')
+  expect(await (await files[0]?.unpack())?.text()).toBe('# 计划')
 })
 
 it.each([
@@ -78,4 +78,17 @@ it('tells what is no archive from what is damaged or locked', async () => {
   await expect(open(locked)).rejects.toMatchObject({ reason: 'locked' })
   await expect(open(foreign)).rejects.toMatchObject({ reason: 'foreign' })
   await expect((await open(spoilt))[0]?.unpack()).rejects.toMatchObject({ reason: 'damaged' })
+})
+
+it('leaves out only what has a password, and unpacks long files as well as short ones', async () => {
+  const long = 'Long words. '.repeat(100_000)
+  const secret = strToU8('Secret')
+  const packed = zipSync({ 'a.md': [secret, { level: 0 }], 'long.md': strToU8(long), 'empty.md': strToU8('') })
+  const stored = 'PK\u0001\u0002\u0014\0\u0014\0'
+  const locked = renamed(packed, `${stored}\0\0\0\0`, [...strToU8(`${stored}\u0001\0\0\0`)])
+  const [diary, whole, empty] = await openZipArchive(new Blob([locked as BlobPart]))
+  await expect(diary?.read()).rejects.toMatchObject({ reason: 'locked' })
+  expect(strFromU8((await whole?.read()) as Uint8Array) === long).toBe(true)
+  expect((await whole?.unpack())?.size).toBe(long.length)
+  expect((await empty?.read())?.length).toBe(0)
 })

@@ -18,11 +18,10 @@ import {
   leftOut,
   type PlacedNote,
   plainDocument,
-  readText,
   reserveNoteIds,
   textsInTurn,
 } from '../importRun'
-import { openVaultFile, type VaultEntry, type VaultScan } from './scanVault'
+import { readVaultText, type VaultEntry, type VaultScan } from './scanVault'
 import {
   buildAttachmentIndex,
   collectVaultReferences,
@@ -107,7 +106,7 @@ async function run(
   const missing = new Set(earlier?.missingReferences)
   const ambiguous = new Set(earlier?.ambiguousReferences)
   const store = createNoteStore(notes.length)
-  const textOf = textsInTurn(notes, async (entry) => readText(await openVaultFile(entry)))
+  const textOf = textsInTurn(notes, readVaultText)
   const total = notes.length
   const report = (phase: string, current: number, message: string) => onProgress?.({ phase, current, total, message })
 

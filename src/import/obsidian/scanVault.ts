@@ -1,4 +1,5 @@
 import { t } from '@/i18n'
+import { decodeText } from '@/lib/decodeText'
 import type { ArchivedFile } from '@/lib/zipArchive'
 import { openPickedArchive } from '../pickedArchive'
 import {
@@ -17,8 +18,7 @@ import '../texts'
 export type VaultFile = Pick<File, 'name' | 'size' | 'lastModified'> & {
   /** From a folder picker. */
   webkitRelativePath?: string
-  unpack?(): Promise<Blob>
-}
+} & Partial<Pick<ArchivedFile, 'unpack' | 'read'>>
 
 export interface VaultEntry {
   /** From the vault's root on; names the entry everywhere. */
@@ -95,12 +95,13 @@ export async function readVaultZip(file: File | null | undefined): Promise<Vault
   if (archived.length > 0 && inside.length === 0) throw new Error(t('pickedArchive.foreign'))
   const root = commonRootFolder(inside.map(({ path }) => normalizeVaultPath(path)))
   const fallback = sanitizeVaultFolderName(root || file.name.replace(/\.zip$/i, ''))
-  const fileOf = ({ path, size, modified, unpack }: ArchivedFile): VaultFile => ({
+  const fileOf = ({ path, size, modified, unpack, read }: ArchivedFile): VaultFile => ({
     name: vaultBaseName(path) || 'file',
     size,
     lastModified: modified || file.lastModified || Date.now(),
     webkitRelativePath: root ? path : `${fallback}/${path}`,
     unpack,
+    read,
   })
   const scan = scanVaultFiles(inside.filter(({ path }) => normalizeVaultPath(path)).map(fileOf), fallback)
   for (const archivedFile of archived) {
@@ -117,4 +118,10 @@ const leadsOutside = (path: string) => /^(?:[\\/]|[a-z]:)|(?:^|[\\/])\.\.(?:[\\/
 /** The content, which nobody keeps. */
 export async function openVaultFile({ file }: Pick<VaultEntry, 'file'>): Promise<Blob> {
   return file.unpack ? file.unpack() : (file as File)
+}
+
+/** The same as text, without the mark that some programs set before it. */
+export async function readVaultText({ file }: Pick<VaultEntry, 'file'>): Promise<string> {
+  const bytes = file.read ? await file.read() : await (await openVaultFile({ file })).arrayBuffer()
+  return decodeText(bytes).replace(/^\ufeff/, '')
 }

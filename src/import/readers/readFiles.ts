@@ -1,7 +1,6 @@
 import { escapeHtmlAttribute, escapeHtmlText } from '@/content/escapeHtml'
 import { t } from '@/i18n'
-import { decodeText } from '@/lib/decodeText'
-import { openVaultFile, readVaultZip, scanVaultFolder, type VaultEntry } from '../obsidian/scanVault'
+import { openVaultFile, readVaultText, readVaultZip, scanVaultFolder, type VaultEntry } from '../obsidian/scanVault'
 import { buildAttachmentIndex, collectVaultReferences, type VaultAttachmentIndex } from '../obsidian/vaultLinks'
 import { cleanFolderName, normalizeVaultPath } from '../obsidian/vaultPaths'
 import {
@@ -36,17 +35,16 @@ export async function readMarkdownFiles(picked: readonly File[]): Promise<Import
 async function recordOf(entry: VaultEntry): Promise<ImportFileRecord> {
   const { fileName, vaultPath, size } = entry
   const base = { name: vaultPath, title: withoutEnding(fileName), size, selected: true }
-  const open = () => openVaultFile(entry)
-  const readText = async () => decodeText(await (await open()).arrayBuffer()).replace(/^\ufeff/, '')
+  const read = () => readVaultText(entry)
   if (/\.pdf$/i.test(fileName)) {
-    const text = await readPdfText(await open(), fileName)
+    const text = await readPdfText(await openVaultFile(entry), fileName)
     return { ...base, source: 'pdf', read: async () => text }
   }
   if (/\.html?$/i.test(fileName)) {
-    const page = await readText()
-    return { ...base, title: titleFromHtml(page, base.title), source: detectSavedPageSource(page), read: readText }
+    const page = await read()
+    return { ...base, title: titleFromHtml(page, base.title), source: detectSavedPageSource(page), read }
   }
-  return { ...base, source: /\.txt$/i.test(fileName) ? 'txt' : 'md', read: readText }
+  return { ...base, source: /\.txt$/i.test(fileName) ? 'txt' : 'md', read }
 }
 
 /** One archive: a package of our own as a whole, or any folder of notes. */
@@ -127,8 +125,7 @@ async function shownFiles(entries: readonly VaultEntry[], index: VaultAttachment
   for (const entry of entries) {
     if (entry.kind !== 'note') continue
     // A damaged one is told of when it is its turn.
-    const content = await openVaultFile(entry).catch(() => new Blob())
-    const text = decodeText(await content.arrayBuffer())
+    const text = await readVaultText(entry).catch(() => '')
     for (const { resolution } of collectVaultReferences(text, entry.vaultPath, index)) {
       if (resolution.entry) shown.add(resolution.entry.vaultPath)
     }
@@ -139,7 +136,7 @@ async function shownFiles(entries: readonly VaultEntry[], index: VaultAttachment
 async function readJson(entry: VaultEntry | undefined): Promise<Record<string, unknown> | null> {
   if (!entry) return null
   try {
-    return JSON.parse(decodeText(await (await openVaultFile(entry)).arrayBuffer())) as Record<string, unknown>
+    return JSON.parse(await readVaultText(entry)) as Record<string, unknown>
   } catch (error) {
     console.warn(`[import] ${entry.fileName} is no JSON:`, error)
     return null

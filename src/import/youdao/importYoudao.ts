@@ -20,12 +20,11 @@ import {
   isCutOff,
   leftOut,
   type PlacedNote,
-  readText,
   reserveNoteIds,
   safeUploadFileName,
   textsInTurn,
 } from '../importRun'
-import { scanVaultFolder, type VaultEntry } from '../obsidian/scanVault'
+import { readVaultText, scanVaultFolder, type VaultEntry } from '../obsidian/scanVault'
 import { buildAttachmentIndex } from '../obsidian/vaultLinks'
 import {
   isYoudaoNote,
@@ -147,7 +146,7 @@ async function run(
   const missing = new Set(earlier?.missingReferences)
   const textOf = textsInTurn(
     notes.map(({ entry }) => entry),
-    async ({ kind, file }) => (kind === 'note-docx' ? '' : readText(file)),
+    async (entry) => (entry.kind === 'note-docx' ? '' : readVaultText(entry)),
   )
   const pause = createPauses()
   if (notes.length > 0) report('reading', 0, t('youdaoImport.readingNotes'))
