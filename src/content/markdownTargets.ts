@@ -14,8 +14,8 @@ export interface MarkdownTarget extends Stretch {
   label: Stretch
   /** Where its address is written, with angle brackets if it has them. Without one, no reader takes it for a link. */
   address?: Stretch
-  /** The address stands elsewhere, and others may share it. */
-  isDefined: boolean
+  /** The address stands in there, elsewhere in the text, and others may share it. */
+  definition?: Stretch
   isPicture: boolean
 }
 
@@ -38,14 +38,14 @@ export function findMarkdownTargets(text: string): { targets: MarkdownTarget[]; 
       else if (name === 'Link' || name === 'Image') {
         const [open, close] = node.getChildren('LinkMark')
         if (!open || !close) return
-        const { address, isDefined } = addressIn(parsed, node, close)
+        const { address, definition } = addressIn(parsed, node, close)
         targets.push({
           ...stretch(node),
           kind: 'markdown',
           isPicture: name === 'Image',
           label: stretch({ from: open.to, to: close.from }),
           address: address && stretch(address),
-          isDefined,
+          definition: definition && stretch(definition),
         })
       }
     },
@@ -92,10 +92,10 @@ function addressIn(
   { definitionOf }: ParsedMarkdown,
   node: SyntaxNode,
   close: SyntaxNode,
-): Pick<MarkdownTarget, 'isDefined'> & { address?: SyntaxNode } {
+): { address?: SyntaxNode; definition?: SyntaxNode } {
   const own = node.getChildren('URL').findLast(({ from }) => from >= close.to)
-  const defined = own ? undefined : definitionOf(node)?.node.getChild('URL')
-  return { address: own ?? defined ?? undefined, isDefined: !!defined }
+  const definition = own ? undefined : definitionOf(node)?.node
+  return { address: own ?? definition?.getChild('URL') ?? undefined, definition }
 }
 
 function* findAttributes(text: string, { from, to }: Stretch): Generator<MarkdownTarget> {
@@ -108,7 +108,7 @@ function* findAttributes(text: string, { from, to }: Stretch): Generator<Markdow
       const address = { from: start, to: start + value.length }
       const isPicture = /^<img/i.test(tag[0]) && /^\s+src\b/i.test(before)
       const label = { from: start, to: start }
-      if (value) yield { kind: 'attribute', ...address, label, address, isDefined: false, isPicture }
+      if (value) yield { kind: 'attribute', ...address, label, address, isPicture }
     }
   }
 }

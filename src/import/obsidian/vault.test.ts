@@ -114,6 +114,7 @@ describe('a vault', () => {
     ],
     ['![x][Pic] and [text][pic]\n\n[pic]: <p.png> "t"', '![x][Pic] and [text][pic]\n\n[pic]: /api/attachments/0 "t"'],
     ['![x][clip]\n\n[clip]: clip.mp4', '<video controls src="/api/attachments/2"></video>\n\n'],
+    ['![x][clip]\n\n[clip]:\n  clip.mp4\n  "t"\nb', '<video controls src="/api/attachments/2"></video>\n\nb'],
     ['<img src=p.png> a $$b\r\n![](p.png)', '<img src=/api/attachments/0> a $$b\r\n![](/api/attachments/0)'],
     ['a[^1]\n\n[^1]: b\n\n    ![](p.png)', 'a[^1]\n\n[^1]: b\n\n    ![](/api/attachments/0)'],
     ['![](.\\p.png) ![](img%20\\(1\\).png)', '![](/api/attachments/0) ![](/api/attachments/1)'],

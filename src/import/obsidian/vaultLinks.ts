@@ -156,15 +156,15 @@ export function rewriteVaultReferences(
   { linksSounds = false } = {},
 ): string {
   const edits = new Map<number, Stretch & { written: string }>()
-  /** Definitions, by where they stand, and how many of the links that they serve have an address of their own by now. */
-  const writtenOut = new Map<number, number>()
+  /** Definitions, and how many of the links that they serve have an address of their own by now. */
+  const writtenOut = new Map<number, { to: number; count: number }>()
   for (const { syntax, target, label, from, to, definition } of findWritten(text)) {
     const { entry: file, note } = resolveReference(syntax, target, notePath, index)
     const entry = file ?? note
     const address = entry && urls.get(entry.vaultPath)
     if (!address) continue
     if (definition && file && (syntax === 'markdown-link' || file.kind === 'image')) {
-      edits.set(definition.from, { ...definition, written: address })
+      edits.set(definition.address.from, { ...definition.address, written: address })
       continue
     }
     const written = () => {
@@ -183,13 +183,16 @@ export function rewriteVaultReferences(
       }
     }
     edits.set(from, { from, to, written: written() })
-    if (definition) writtenOut.set(definition.from, (writtenOut.get(definition.from) ?? 0) + 1)
+    if (definition) {
+      const count = (writtenOut.get(definition.from)?.count ?? 0) + 1
+      writtenOut.set(definition.from, { to: definition.to, count })
+    }
   }
   // A definition that nothing names any more would stand there as words.
-  for (const [at, count] of writtenOut) {
+  for (const [at, { to, count }] of writtenOut) {
     if (findWritten(text).filter(({ definition }) => definition?.from === at).length > count) continue
     const from = text.lastIndexOf('\n', at) + 1
-    const end = text.indexOf('\n', at)
+    const end = text.indexOf('\n', to)
     edits.set(from, { from, to: end === -1 ? text.length : end + 1, written: '' })
   }
   let result = ''
@@ -215,8 +218,8 @@ interface Written extends Stretch {
   target: string
   /** An embed's plain text; Markdown for the others. */
   label: string
-  /** Where the address stands when it isn't in the reference itself, which then only names it. */
-  definition?: Stretch
+  /** What holds the address when the reference itself only names it. */
+  definition?: Stretch & { address: Stretch }
 }
 
 /** A note is asked what it names, then rewritten: one reading does for both. */
@@ -244,7 +247,7 @@ function readWritten(text: string): Written[] {
 
 function writtenTarget(
   text: string,
-  { kind, label, address, isDefined, isPicture, from, to }: MarkdownTarget,
+  { kind, label, address, definition, isPicture, from, to }: MarkdownTarget,
 ): Written | undefined {
   const target = address && writtenAddress(text.slice(address.from, address.to))
   if (kind === 'attribute') {
@@ -259,7 +262,7 @@ function writtenTarget(
     label: text.slice(label.from, label.to),
     from: isPicture ? from : label.to,
     to: loose?.end ?? to,
-    ...(isDefined && { definition: address }),
+    definition: definition && address && { ...definition, address },
   }
 }
 
