@@ -78,7 +78,8 @@ async function importFileRecords(
 ): Promise<ImportRunResult> {
   const total = records.length
   const stored: ImportFileRecord[] = []
-  const lost: string[] = []
+  /** Many notes may lack the same file. */
+  const lost = new Set<string>()
   const shown = new Set<string>()
   const target = { notebookId: notebookId || undefined, workspaceId: options.workspaceId }
   const store = createNoteStore(total, target)
@@ -101,11 +102,11 @@ async function importFileRecords(
       archived.add(record, created)
     },
     failed({ record }, error) {
-      if (isRefusal(error)) lost.push(`${record.name}: ${messageOf(error)}`)
+      if (isRefusal(error)) lost.add(`${record.name}: ${messageOf(error)}`)
       else failure ??= error
     },
     incomplete({ record }, error, file) {
-      lost.push(`${file?.vaultPath ?? record.name}: ${messageOf(error)}`)
+      lost.add(`${file?.vaultPath ?? record.name}: ${messageOf(error)}`)
     },
   })
 
@@ -125,7 +126,7 @@ async function importFileRecords(
       ...nameOf(record),
     }
     const { files, links, missing } = filesShownIn(record, text)
-    lost.push(...missing.map((name) => leftOut.missing(record.name, name)))
+    for (const name of missing) lost.add(leftOut.missing(record.name, name))
     const sent = { record, note, place, links }
     if (files.length === 0) {
       await sender.add(sent)
@@ -145,26 +146,26 @@ async function importFileRecords(
       try {
         await read(record, place)
       } catch (error) {
-        lost.push(`${record.name}: ${messageOf(error)}`)
+        lost.add(`${record.name}: ${messageOf(error)}`)
       }
       await pause()
     }
     await sender.end()
     if (failure) throw failure
     await archived.follow()
-    for (const { path, written } of await ids.dropDeadLinks()) lost.push(leftOut.missing(path, written))
+    for (const { path, written } of await ids.dropDeadLinks()) lost.add(leftOut.missing(path, written))
     ids.release()
   } catch (error) {
     console.error('[import] failed:', error)
     const reason = messageOf(error)
     report('error', t('importedNotes.stoppedAfter', { reason, count: stored.length }))
-    return { success: false, count: stored.length, stored, lost }
+    return { success: false, count: stored.length, stored, lost: [...lost] }
   }
-  lost.push(...restOf(records, shown))
-  const missing = lost.length > 0 ? t('importedNotes.notComplete', { length: lost.length }) : ''
+  for (const line of restOf(records, shown)) lost.add(line)
+  const missing = lost.size > 0 ? t('importedNotes.notComplete', { length: lost.size }) : ''
   const isSuccess = stored.length > 0
   report(isSuccess ? 'done' : 'error', t('importedNotes.succeeded', { count: stored.length }) + missing)
-  return { success: isSuccess, count: stored.length, stored, lost }
+  return { success: isSuccess, count: stored.length, stored, lost: [...lost] }
 }
 
 /** What lay beside the notes, and came with none of them. */

@@ -351,7 +351,7 @@ const zhCN = {
   pickedArchive: {
     noArchive: '这个文件不是 ZIP 压缩包',
     damaged: '压缩包已损坏或不完整，请重新下载或打包',
-    locked: '压缩包有密码，请解压后重新打包再导入',
+    locked: '有密码保护，请解压后不设密码重新打包再导入',
     foreign: '压缩包的打包方式无法读取，请重新打包为普通 ZIP 文件',
   },
   importedNotes: {
@@ -874,7 +874,7 @@ const en = {
   pickedArchive: {
     noArchive: 'This file is no ZIP archive.',
     damaged: 'The archive is damaged or incomplete. Download or pack it again.',
-    locked: 'The archive has a password. Unpack it, and pack it again without one.',
+    locked: 'This has a password. Unpack the archive, and pack it again without one.',
     foreign: 'This is packed in a way that can’t be read here. Pack it again as an ordinary ZIP archive.',
   },
   importedNotes: {
