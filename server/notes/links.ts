@@ -27,6 +27,8 @@ export interface Reader {
 /** As many as anybody asks for. */
 export const maxBacklinks = 200
 const excerptLength = 200
+/** Characters around a link that are looked at: its paragraph may be as long as a book. */
+const nearby = 2000
 /** More can't be told apart in a drawing. */
 const maxNodes = 300
 
@@ -126,7 +128,11 @@ function linkingNotes(db: Database, access: Access, { user, locked }: Reader, ta
 
 /** A long text is cut before the beginning of a word. */
 function excerptAround(context: string, linkText: string): string {
-  const text = context.replace(/\s+/g, ' ').trim()
+  const near = Math.max(0, context.indexOf(linkText) - nearby)
+  const text = context
+    .slice(near, near + 2 * nearby)
+    .replace(/\s+/g, ' ')
+    .trim()
   if (text.length <= excerptLength) return text
   const from = Math.min(text.indexOf(linkText) - 60, text.length - excerptLength)
   const start = from <= 0 ? 0 : from + (/^\S{0,20} /.exec(text.slice(from))?.[0].length ?? 0)

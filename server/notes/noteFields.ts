@@ -13,7 +13,6 @@ import { serverTimestamp } from './time'
 const formats: readonly ContentFormat[] = ['tiptap-json', 'markdown', 'html']
 /** No search needs more words of one note, and everybody would wait for their index. */
 const maxPlainTextLength = 8 * 2 ** 20
-const pictureData = /data:image\/[\w+.-]+;base64,[\w+/=]+/g
 
 export function noteFieldsOf(input: Input): NoteFields & { version?: number } {
   const contentFormat = textOf(input, 'contentFormat') as ContentFormat | undefined
@@ -22,8 +21,9 @@ export function noteFieldsOf(input: Input): NoteFields & { version?: number } {
   return {
     title: textOf(input, 'title', anyLength),
     content,
-    contentText:
-      shortened(textOf(input, 'contentText', anyLength)) ?? (content === undefined ? undefined : plainTextOf(content)),
+    contentText: shortened(
+      textOf(input, 'contentText', anyLength) ?? (content === undefined ? undefined : plainTextOf(content)),
+    ),
     contentFormat,
     notebookId: idOf(input, 'notebookId'),
     isPinned: flagOf(input, 'isPinned'),
@@ -42,11 +42,11 @@ const shortened = (text: string | undefined) => text && sliceText(text, 0, maxPl
 
 /** Other programs may send the text alone; lists and search need its words, too. */
 function plainTextOf(content: string): string {
-  if (!content.startsWith('{')) return markdownToPlainText(shortened(content.replace(pictureData, 'data:')) ?? '')
+  if (!content.startsWith('{')) return markdownToPlainText(content)
   try {
     return richTextToPlainText(parseJson(content) as RichTextDocument)
   } catch {
-    return markdownToPlainText(shortened(content) ?? '')
+    return markdownToPlainText(content)
   }
 }
 

@@ -11,7 +11,7 @@ export interface IndexedText {
 }
 
 const portion = 50
-const maxWords = 1_500_000
+const maxWords = 1_000_000
 const maxRead = 2 ** 20
 /** Of a text, in characters. */
 const stretch = 100_000

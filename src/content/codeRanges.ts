@@ -25,24 +25,34 @@ export function closesFence(line: string, fence: Fence): boolean {
   return run !== undefined && run.charAt(0) === fence.character && run.length >= fence.length
 }
 
-/** Every fenced block (inside lists and quotes too) and every code span, in text order. */
+/**
+ * Every fenced block (inside lists and quotes too) and every code span, in text order. It runs at each save, on texts of any
+ * length: lines without the mark of a fence are passed over.
+ */
 export function findCodeRanges(text: string): CodeRange[] {
   if (!text.includes('`') && !text.includes('~~~')) return []
   const ranges: CodeRange[] = []
-  let fence: (Fence & { from: number; isQuoted: boolean }) | null = null
+  const fenceMarks = /```|~~~/g
+  let fence: { opened: Fence; from: number; isQuoted: boolean } | null = null
   let proseStart = 0
   for (let lineStart = 0; lineStart < text.length; ) {
+    // A fence in a quote ends with the quote, on whatever line.
+    if (!fence?.isQuoted) {
+      fenceMarks.lastIndex = lineStart
+      const next = fenceMarks.exec(text)
+      if (!next) break
+      lineStart = text.lastIndexOf('\n', next.index) + 1
+    }
     const lineFeed = text.indexOf('\n', lineStart)
     const lineEnd = lineFeed === -1 ? text.length : lineFeed
-    const nextLine = lineFeed === -1 ? text.length : lineFeed + 1
-    const line = text.slice(lineStart, lineEnd).replace(/\r$/, '')
+    const line = text.slice(lineStart, text[lineEnd - 1] === '\r' && lineEnd > lineStart ? lineEnd - 1 : lineEnd)
     if (fence?.isQuoted && !/^[ \t]*>/.test(line)) {
       ranges.push({ from: fence.from, to: lineStart, kind: 'block' })
       proseStart = lineStart
       fence = null
     }
     if (fence) {
-      if (closesFence(line.replace(/^[ \t>]+/, ''), fence)) {
+      if (closesFence(line.replace(/^[ \t>]+/, ''), fence.opened)) {
         ranges.push({ from: fence.from, to: lineEnd, kind: 'block' })
         proseStart = lineEnd
         fence = null
@@ -53,42 +63,70 @@ export function findCodeRanges(text: string): CodeRange[] {
       const opened = openingFence(rest)
       if (opened && !(opened.character === '`' && rest.slice(opened.length).includes('`'))) {
         addCodeSpans(ranges, text, proseStart, lineStart)
-        fence = { ...opened, from: lineStart, isQuoted: marks.includes('>') }
+        fence = { opened, from: lineStart, isQuoted: marks.includes('>') }
       }
     }
-    lineStart = nextLine
+    lineStart = lineEnd + 1
   }
   if (fence) ranges.push({ from: fence.from, to: text.length, kind: 'block' })
   else addCodeSpans(ranges, text, proseStart, text.length)
   return ranges
 }
 
+/** Of what was found in a text, in its order: all that touches no code. Both lists may be long. */
+export function outsideCode<T extends { from: number; to: number }>(
+  found: readonly T[],
+  code: readonly CodeRange[],
+): T[] {
+  let next = 0
+  return found.filter(({ from, to }) => {
+    while ((code[next]?.to ?? Number.POSITIVE_INFINITY) <= from) next += 1
+    return (code[next]?.from ?? Number.POSITIVE_INFINITY) >= to
+  })
+}
+
 /** A run of backticks, closed by the next run of the same length within the paragraph. */
 function addCodeSpans(ranges: CodeRange[], text: string, from: number, to: number): void {
-  let paragraphStart = from
-  for (const paragraph of text.slice(from, to).split(/(?<=\n)(?=[ \t]*\r?\n)/)) {
-    const runs = [...paragraph.matchAll(/`+/g)]
-    const unclosed = new Set<number>()
-    for (let index = 0; index < runs.length; index += 1) {
-      const run = runs[index] as RegExpExecArray
+  const prose = text.slice(from, to)
+  let start = prose.indexOf('`')
+  if (start === -1) return
+  const blankLine = /\n[ \t]*\r?\n/g
+  while (start !== -1) {
+    blankLine.lastIndex = start
+    const end = blankLine.exec(prose)?.index ?? prose.length
+    const lastOfLength = lastBackticks(prose, start, end)
+    for (let at = start; at !== -1 && at < end; at = prose.indexOf('`', at)) {
       // Outside a span a backslash takes the first backtick away; inside one it is ordinary text.
-      const escaped = backslashesBefore(paragraph, run.index) % 2
-      const length = run[0].length - escaped
-      if (length === 0 || unclosed.has(length)) continue
-      let closing = index + 1
-      while (closing < runs.length && runs[closing]?.[0].length !== length) closing += 1
-      const end = runs[closing]
-      if (end) {
-        ranges.push({
-          from: paragraphStart + run.index + escaped,
-          to: paragraphStart + end.index + length,
-          kind: 'span',
-        })
-        index = closing
-      } else unclosed.add(length)
+      const opening = at + (backslashesBefore(prose, at) % 2)
+      at = endOfBackticks(prose, at)
+      const length = at - opening
+      if (length === 0 || (lastOfLength.get(length) ?? 0) < at) continue
+      for (let closing = 0; closing !== length; ) {
+        const next = prose.indexOf('`', at)
+        at = endOfBackticks(prose, next)
+        closing = at - next
+      }
+      ranges.push({ from: from + opening, to: from + at, kind: 'span' })
     }
-    paragraphStart += paragraph.length
+    start = prose.indexOf('`', end)
   }
+}
+
+/** Where the last run of each length stands: nobody looks further for the end of a span. */
+function lastBackticks(text: string, from: number, to: number): Map<number, number> {
+  const last = new Map<number, number>()
+  for (let at = from; at !== -1 && at < to; ) {
+    const end = endOfBackticks(text, at)
+    last.set(end - at, at)
+    at = text.indexOf('`', end)
+  }
+  return last
+}
+
+function endOfBackticks(text: string, from: number): number {
+  let end = from
+  while (text[end] === '`') end += 1
+  return end
 }
 
 function backslashesBefore(text: string, position: number): number {

@@ -1,3 +1,4 @@
+import { sliceText } from '@/lib/sliceText'
 import { stripBlockMarkers } from './blockMarkers'
 import { findCodeRanges } from './codeRanges'
 import { findNoteLinkMarkup, noteLinkLabel } from './noteLink'
@@ -12,6 +13,10 @@ export const label = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
 export const target = String.raw`\([^()\n]*(?:\([^()\n]*\)[^()\n]*)*\)`
 /** Tags that end a word: cells, lines and blocks. */
 const between = '(?:</?(?:p|div|h[1-6]|ul|ol|li|table|thead|tbody|tr|t[dh]|blockquote|pre|br|hr)\\b[^<>]*>)+'
+
+/** As long as a novel. What follows is taken as it is written: it has all its words, too, and nobody waits for more. */
+const maxMarkup = 500_000
+const pictureData = /data:image\/[\w+.-]+;base64,[\w+/=]+/g
 
 /** In this order, over the whole text. */
 const replacements: readonly [RegExp, string | ((...match: string[]) => string)][] = [
@@ -44,10 +49,23 @@ const replacements: readonly [RegExp, string | ((...match: string[]) => string)]
  * `linkLabel` stands for note links without a text of their own.
  */
 export function markdownToPlainText(markdown: string, linkLabel = noteLinkLabel): string {
-  if (!markdown) return ''
-  // Text that is no markup any more waits behind NUL characters until all patterns have run.
+  if (markdown.length <= maxMarkup) return withoutMarkup(markdown, linkLabel)
+  const text = markdown.replace(pictureData, 'data:')
+  if (text.length <= maxMarkup) return withoutMarkup(text, linkLabel)
+  const beginning = sliceText(text, 0, text.lastIndexOf('\n', maxMarkup) + 1 || maxMarkup)
+  return `${withoutMarkup(beginning, linkLabel)}\n${text.slice(beginning.length)}`.trim()
+}
+
+function withoutMarkup(markdown: string, linkLabel: string): string {
+  // Text that is no markup any more waits behind NUL characters until all patterns have run: equal ones in one place, since
+  // a long text may be full of them.
   const kept: string[] = []
-  const keep = (text: string) => `\0${kept.push(text) - 1}\0`
+  const places = new Map<string, string>()
+  function keep(text: string): string {
+    const known = places.get(text) ?? `\0${kept.push(text) - 1}\0`
+    places.set(text, known)
+    return known
+  }
   let text = stripBlockMarkers(markdown.replaceAll('\r\n', '\n').replaceAll('\0', ''))
   text = replaceRanges(text, findNoteLinkMarkup(text), (link) => keep(link.alias || linkLabel))
   text = replaceRanges(text, findCodeRanges(text), (code, source) => {

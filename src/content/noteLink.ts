@@ -1,4 +1,4 @@
-import { findCodeRanges } from './codeRanges'
+import { type CodeRange, findCodeRanges, outsideCode } from './codeRanges'
 import { escapeHtmlText } from './escapeHtml'
 
 /*
@@ -81,19 +81,14 @@ interface NoteLinkMarkup extends NoteLinkTarget {
 }
 
 /** Every wiki link and block embed of a Markdown text, code left out. */
-export function findNoteLinkMarkup(markdown: string): NoteLinkMarkup[] {
+export function findNoteLinkMarkup(markdown: string, code?: readonly CodeRange[]): NoteLinkMarkup[] {
   if (!/\[\[note:/i.test(markdown)) return []
-  const code = findCodeRanges(markdown)
-  const found: NoteLinkMarkup[] = []
-  let codeIndex = 0
-  for (const match of markdown.matchAll(markup)) {
-    const from = match.index
-    const to = from + match[0].length
-    while ((code[codeIndex]?.to ?? Number.POSITIVE_INFINITY) <= from) codeIndex += 1
-    if ((code[codeIndex]?.from ?? Number.POSITIVE_INFINITY) < to) continue
-    found.push({ from, to, ...readMarkup(match) })
-  }
-  return found
+  const links = Array.from(markdown.matchAll(markup), (match) => ({
+    from: match.index,
+    to: match.index + match[0].length,
+    ...readMarkup(match),
+  }))
+  return outsideCode(links, code ?? findCodeRanges(markdown))
 }
 
 function readMarkup([, mark, href = '', noteId = '', blockId, alias = '']: RegExpExecArray) {

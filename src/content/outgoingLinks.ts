@@ -1,5 +1,5 @@
 import type { ContentFormat } from '@/api/records'
-import { findCodeRanges } from './codeRanges'
+import { findCodeRanges, outsideCode } from './codeRanges'
 import type { RichTextNode } from './formats'
 import { markdownToPlainText } from './markdownToPlainText'
 import { richTextToPlainText } from './noteBlocks'
@@ -11,8 +11,14 @@ import { findNoteLinkMarkup, type NoteLinkTarget, parseNoteLink } from './noteLi
 const linkAttribute = /(?:"href":\s*|(?:href|data-sorna-block-embed)=)["'](note:[^"'\\]+)["']/gi
 const itemMark = /^[ \t]*(?:[-*+]|\d+[.)]|#{1,6})[ \t]/
 
+/** More than an index of a whole life's notes has. Every save looks for them, and everybody waits for it. */
+const maxLinks = 10_000
+/** Characters. Behind them, links within code count, too. */
+const maxCodeRead = 2_000_000
+
 /** Each target once. Quick enough for every save: documents are not parsed. */
-export function listLinkTargets(content: string, format: ContentFormat | undefined): NoteLinkTarget[] {
+export function listLinkTargets(text: string, format: ContentFormat | undefined): NoteLinkTarget[] {
+  const content = withFirstLinks(text)
   if (!content.includes('note:')) return []
   const hrefs =
     format === 'markdown'
@@ -24,6 +30,13 @@ export function listLinkTargets(content: string, format: ContentFormat | undefin
     if (target) targets.set(`${target.noteId} ${target.blockId ?? ''}`, target)
   }
   return [...targets.values()]
+}
+
+/** The text up to where its last link that counts may stand. */
+function withFirstLinks(text: string): string {
+  const address = /note:/gi
+  for (let count = 0; count <= maxLinks; count += 1) if (!address.test(text)) return text
+  return text.slice(0, address.lastIndex - 'note:'.length)
 }
 
 interface OutgoingLink extends NoteLinkTarget {
@@ -41,7 +54,7 @@ export function listOutgoingLinks(
   linkLabel?: string,
 ): OutgoingLink[] {
   if (!content.includes('note:')) return []
-  if (format === 'markdown') return markdownLinks(content, linkLabel)
+  if (format === 'markdown') return markdownLinks(withFirstLinks(content), linkLabel)
   if (format === 'html') return htmlLinks(content)
   try {
     return richTextLinks(JSON.parse(content))
@@ -59,32 +72,36 @@ interface MarkdownLink {
 
 /** Wiki links, and ordinary ones to a note. */
 function findMarkdownLinks(markdown: string): MarkdownLink[] {
-  const wiki = findNoteLinkMarkup(markdown).map(({ href, alias, from, to }) => ({ href, text: alias, from, to }))
+  const code = findCodeRanges(markdown.slice(0, maxCodeRead))
+  const wiki = findNoteLinkMarkup(markdown, code).map(({ href, alias, from, to }) => ({ href, text: alias, from, to }))
   const ordinary = Array.from(markdown.matchAll(/\]\(<?(note:[^\s()<>]+)/gi), ({ 0: whole, 1: href = '', index }) => ({
     href,
     text: /\[([^[\]]*)$/.exec(markdown.slice(Math.max(0, index - 300), index))?.[1] ?? '',
     from: index,
     to: index + whole.length,
   }))
-  if (ordinary.length === 0) return wiki
-  const code = findCodeRanges(markdown)
-  const written = ordinary.filter(({ from }) => !code.some((range) => range.from <= from && from < range.to))
-  return [...wiki, ...written].sort((a, b) => a.from - b.from)
+  return [...wiki, ...outsideCode(ordinary, code)].sort((a, b) => a.from - b.from)
 }
 
 function markdownLinks(markdown: string, linkLabel?: string): OutgoingLink[] {
+  // One paragraph may hold them all.
+  let block = { end: 0, context: '', sourceBlockId: undefined as string | undefined }
   return findMarkdownLinks(markdown).flatMap(({ href, text, from, to }) => {
     const target = parseNoteLink(href)
     if (!target) return []
-    const block = blockAround(markdown, from, to)
-    const sourceBlockId = /\^(blk_[\w-]{6,})\s*$/.exec(block)?.[1]
-    const context = markdownToPlainText(block, linkLabel)
+    if (from >= block.end) {
+      const { start, end } = blockAround(markdown, from, to)
+      const source = markdown.slice(start, end)
+      const [, sourceBlockId] = /\^(blk_[\w-]{6,})\s*$/.exec(source) ?? []
+      block = { end, sourceBlockId, context: markdownToPlainText(source, linkLabel) }
+    }
+    const { sourceBlockId, context } = block
     return { ...target, ...(sourceBlockId && { sourceBlockId }), linkText: text, context }
   })
 }
 
 /** The paragraph, list item or heading that holds a stretch of text. */
-function blockAround(markdown: string, from: number, to: number): string {
+function blockAround(markdown: string, from: number, to: number): { start: number; end: number } {
   let start = markdown.lastIndexOf('\n', from - 1) + 1
   while (start > 0 && !itemMark.test(markdown.slice(start, from))) {
     const before = markdown.lastIndexOf('\n', start - 2) + 1
@@ -98,7 +115,7 @@ function blockAround(markdown: string, from: number, to: number): string {
     if (!line.trim() || itemMark.test(line)) break
     end = next
   }
-  return markdown.slice(start, end)
+  return { start, end }
 }
 
 function endOfLine(text: string, from: number): number {
@@ -123,7 +140,8 @@ function richTextLinks(document: RichTextNode): OutgoingLink[] {
 
     function close(): void {
       if (!open) return
-      context ??= richTextToPlainText(node)
+      // Its own words: nobody but a forger puts a block within a line, and a thousand deep each would have all again.
+      context ??= richTextToPlainText({ ...node, content: node.content?.filter((child) => !child.content) })
       add(open.href, open.text, context)
       open = undefined
     }
