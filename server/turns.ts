@@ -120,6 +120,12 @@ export function createTurns() {
     }
   }
 
+  /** The next piece of what has its turn: others are heard in between, and nothing of the same account overtakes it. */
+  function goOnWith(account: Account, piece: () => void): void {
+    account.waiting.unshift(piece)
+    goOn(account)
+  }
+
   function goOn(account: Account): void {
     if (account.timer || account.waiting.length === 0 || account.unread > maxUnread) return
     function next(): void {
@@ -170,8 +176,7 @@ export function createTurns() {
       isSomebodyNew = true
     })
     app.addHook('onRequest', (request, reply, done) => {
-      const { 'content-length': length, 'transfer-encoding': coding } = request.headers
-      const size = isJson(request) ? Number(length) || (coding ? request.routeOptions.bodyLimit : 0) : 0
+      const size = isJson(request) ? sizeOf(request) : 0
       const account = accountOf(keyOf(request))
       account.taken += perRequest
       if (Math.max(account.bodies.length, account.waiting.length) >= maxWaiting) {
@@ -197,9 +202,10 @@ export function createTurns() {
     app.addHook('preHandler', (request, _, done) => {
       const key = keyOf(request)
       const handle = () => asking.run(key, done)
-      // Its turn came when its body was read.
-      if (isJson(request) && request.body !== undefined) work(accountOf(key), handle)
-      else take(key, handle)
+      // Its turn came when its body was read: a long one has taken a while already.
+      if (!isJson(request) || request.body === undefined) take(key, handle)
+      else if (sizeOf(request) > maxUncounted) goOnWith(accountOf(key), handle)
+      else work(accountOf(key), handle)
     })
     app.addHook('onSend', (request, reply, payload, done) => {
       const size = typeof payload === 'string' || payload instanceof Uint8Array ? payload.length : 0
@@ -216,6 +222,11 @@ export function createTurns() {
   }
 
   return { take, inTurn, inPortions, install }
+}
+
+/** Of a body that doesn't say it, as much as it may have. */
+function sizeOf({ headers, routeOptions }: FastifyRequest): number {
+  return Number(headers['content-length']) || (headers['transfer-encoding'] ? routeOptions.bodyLimit : 0)
 }
 
 /** Bodies of other types are files, which go to the disk as they come. */
