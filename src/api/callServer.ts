@@ -1,3 +1,4 @@
+import { isServerGone } from '@/lib/serverGone'
 import { realtimeClient } from './realtime'
 import { getAuthToken } from './session'
 
@@ -5,6 +6,8 @@ import { getAuthToken } from './session'
 const longSilence = 5000
 /** What comes as soon as the server is back need not be asked for again. */
 const lastAnswersDelay = 1000
+/** For a question to a server that is away: it may be back since the page last looked. */
+const lastPatience = 3000
 /** Questions without an answer so far, and when they were asked. */
 const waiting = new Map<AbortController, number>()
 let answeredAt = 0
@@ -56,7 +59,8 @@ export async function callServer<T>(
 
 /**
  * Browsers hold few connections to a server. If it falls silent on all of them, nobody hears of its return but the live line,
- * which has one of its own: then what still waits is asked again.
+ * which has one of its own: then what still waits is asked again. Once the page says that the server is away, questions
+ * that it leaves open fail like those that it refuses, and the next page finds a connection for its code.
  */
 async function askUntilAnswered(
   ask: (signal: AbortSignal) => Promise<Response>,
@@ -69,24 +73,47 @@ async function askUntilAnswered(
   const askedAt = Date.now()
   waiting.set(attempt, askedAt)
   let isOld = false
+  let isInVain = false
   let timer: ReturnType<typeof setTimeout> | undefined
   const stop = realtimeClient.on('open', () => {
     if (Date.now() - askedAt < longSilence) return
     isOld = true
     timer = setTimeout(abort, lastAnswersDelay)
   })
+  const stopHoping = whileServerGone(() => {
+    isInVain = true
+    abort()
+  })
   try {
     const response = await ask(attempt.signal)
     answeredAt = Date.now()
     return response
   } catch (error) {
+    if (isInVain && !signal.aborted) throw new TypeError('no answer')
     if (!isOld || signal.aborted) throw error
   } finally {
     waiting.delete(attempt)
     clearTimeout(timer)
     stop()
+    stopHoping()
   }
   return askUntilAnswered(ask, signal)
+}
+
+/** Calls `giveUp` after a while during which the page says that the server is away, unless it is ended before. */
+function whileServerGone(giveUp: () => void): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const askedAt = Date.now()
+  function follow(): void {
+    clearTimeout(timer)
+    if (isServerGone.get()) timer = setTimeout(giveUp, askedAt + lastPatience - Date.now())
+  }
+  const stop = isServerGone.subscribe(follow)
+  follow()
+  return () => {
+    clearTimeout(timer)
+    stop()
+  }
 }
 
 /** For how long the server has left unanswered whatever it was asked, in milliseconds. */

@@ -166,7 +166,7 @@ export {
   readAgainIfTaken,
   withWaitingTexts,
 } from './reading/asWritten'
-export { isOfflineDataMode, isServerGone, isServerSilent, keepConfirmed, unlessServerGone } from './reading/reads'
+export { isOfflineDataMode, isServerSilent, keepConfirmed, unlessServerGone } from './reading/reads'
 export { isOutOfReach, isServerAway, readNoteFromServer } from './reading/serverNote'
 export { type CodedError, makeCodedError } from './saveChain/codedError'
 export { installSaveChain } from './saveChain/install'

@@ -208,6 +208,7 @@ export async function openPage(userId = 'u1') {
   const { provideApiServices } = await import('@/api/services')
   const { setCurrentUser } = await import('./store/db')
   const { pageId } = await import('./device/page')
+  const { isServerGone } = await import('@/lib/serverGone')
   const { growFromShown } = await import('./reading/asWritten')
   provideApiServices(offline.offlineServices)
   await offline.recoverFromDisk()
@@ -237,5 +238,5 @@ export async function openPage(userId = 'u1') {
       return codeOf(error) ?? String(error)
     }
   }
-  return { ...offline, api, type, pageId, leave, growFromShown }
+  return { ...offline, api, type, pageId, leave, growFromShown, isServerGone }
 }

@@ -1,5 +1,8 @@
 import clsx from 'clsx'
 import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import { isServerGone } from '@/lib/serverGone'
+import { useValue } from '@/lib/value'
 
 interface EmptyStateProps {
   icon?: ReactNode
@@ -13,6 +16,9 @@ interface EmptyStateProps {
 }
 
 export function EmptyState({ icon, title, description, action, failed = false, className }: EmptyStateProps) {
+  const { t } = useTranslation()
+  const isAway = useValue(isServerGone)
+  const details = description ?? (failed && isAway && t('api.serverAway'))
   return (
     <div
       role={failed ? 'alert' : undefined}
@@ -24,7 +30,7 @@ export function EmptyState({ icon, title, description, action, failed = false, c
         </span>
       )}
       <p className="font-medium text-secondary">{title}</p>
-      {description && <p className="max-w-72 text-sm text-tertiary">{description}</p>}
+      {details && <p className="max-w-72 text-sm text-tertiary">{details}</p>}
       {action && <div className="mt-3 flex flex-wrap justify-center gap-2">{action}</div>}
     </div>
   )

@@ -428,6 +428,7 @@ export const en = {
     attachmentFailed: 'Attachment upload failed',
     noConnection: 'Connection failed',
     noNetwork: 'Network connection failed',
+    serverAway: 'The server can’t be reached.',
     notConfirmed: 'The server did not confirm in time. Check the network and try again.',
     unauthorized: 'Not signed in',
     jobLost: 'The server was restarted before this was finished. Please start it again.',

@@ -406,6 +406,7 @@ export const zhCN = {
     attachmentFailed: '附件上传失败',
     noConnection: '连接失败',
     noNetwork: '网络连接失败',
+    serverAway: '无法连接服务器。',
     notConfirmed: '服务器确认超时，请检查网络后重试。',
     unauthorized: '未授权',
     jobLost: '服务器在完成前已重启，请重新开始',

@@ -4,7 +4,7 @@ import type { Note } from '@/api/records'
 import type { LocalNote, OfflineReadHooks } from '@/api/services'
 import { t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
-import { createValue } from '@/lib/value'
+import { isServerGone } from '@/lib/serverGone'
 import { confirmDrafts, withConfirmedText } from '../drafts/drafts'
 import { learnServerText } from '../origin/ancestry'
 import { keepDueBase } from '../origin/grownFrom'
@@ -19,8 +19,6 @@ import { asWritten, withWaiting } from './asWritten'
  */
 
 let showsOfflineData = false
-/** What the page says of the server. An answer that comes all the same knows better. */
-export const isServerGone = createValue(false)
 /** After it, people would rather see what they had. */
 const silenceDelay = 1000
 /** The server may be busy with something else that takes long. */

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import type { NewTask, Task } from '@/api/routes/tasks'
-import { isServerGone } from '@/offline'
+import { isServerGone } from '@/lib/serverGone'
 import { createTaskOfflineMembers } from './api'
 import type { ServerMembers } from './replay'
 import { isLocalEntityId } from './state'

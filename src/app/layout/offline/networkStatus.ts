@@ -1,12 +1,13 @@
+import { lengthOfSilence } from '@/api/callServer'
 import { realtimeClient } from '@/api/realtime'
 import { isServerReachable } from '@/api/routes/site'
 import { on } from '@/lib/events'
+import { isServerGone } from '@/lib/serverGone'
 import { wait } from '@/lib/wait'
 import {
   countQueuedWrites,
   endLongWait,
   getSyncSummary,
-  isServerGone,
   requestOfflineWorkspaceSync,
   SYNC_SNAPSHOT_APPLIED_EVENT,
   subscribeOfflineQueue,
@@ -25,6 +26,8 @@ const probeEvery = 30_000
 /** Nobody should read for long that the server is away when it isn't. */
 const probeOfflineEvery = 10_000
 const probeAgainDelay = 1000
+/** A question that has no answer by then may be one to a server that has gone. */
+const minSuspiciousSilence = 3000
 /** By then, lists and the open note have been read again, even on a slow line. */
 const recoveryShownFor = 15_000
 /** Of a shorter break, nobody has to be told that it is over. */
@@ -65,6 +68,10 @@ export class NetworkTracker {
     const intervals = [
       setInterval(check, probeEvery),
       setInterval(() => this.isBelievedOnline || check(), probeOfflineEvery),
+      setInterval(
+        () => this.isBelievedOnline && lengthOfSilence() > minSuspiciousSilence && check(),
+        minSuspiciousSilence,
+      ),
     ]
     const stopQueue = subscribeOfflineQueue((length) => {
       // Something has arrived, though the last question was lost.
