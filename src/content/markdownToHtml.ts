@@ -6,6 +6,7 @@ import { frontMatterAsCode } from './frontMatter'
 import { addressOf, type ParsedMarkdown, parseNoteMarkdown, unescapeMarkdown } from './markdownParser'
 import { findNoteLinkMarkup, noteLinkHtml } from './noteLink'
 import { foreignTagsAsText } from './noteTags'
+import { showNumbers } from './passageFootnotes'
 import { videoElementHtml, videoLinkLabel } from './schema/video'
 import { findVideoLines, type VideoLine } from './videoLines'
 
@@ -52,9 +53,12 @@ export function markdownToHtml(markdown: string, use: MarkdownHtmlUse = 'page'):
   }
 }
 
-/** What a footnote says is Markdown, and stands behind its number. Not sanitised, either. */
-export function footnoteToHtml(content: string): string {
-  const html = markdownToHtml(content)
+/**
+ * What a footnote says is Markdown, and stands behind its number. Not sanitised, either. `numberOf`: how readers see the
+ * footnotes that it refers to.
+ */
+export function footnoteToHtml(content: string, numberOf: (identifier: string) => number | undefined): string {
+  const html = markdownToHtml(showNumbers(content, numberOf))
   const [, line] = /^<p>((?:(?!<\/?p>)[\s\S])*)<\/p>$/.exec(html) ?? []
   return line ?? html
 }
@@ -397,7 +401,8 @@ class MarkdownRenderer {
     const text = this.linesOf(node, 'FootnoteText').replace(endingMarker, '').trim()
     const attributes = `data-footnote-def="${id}" data-footnote-identifier="${id}"`
     const written = this.asWritten(text)
-    const shown = this.use === 'page' ? footnoteToHtml(written) : escapeHtmlText(written)
+    const shown =
+      this.use === 'page' ? footnoteToHtml(written, (id) => this.footnotes.get(id)) : escapeHtmlText(written)
     const label = this.footnoteLabel(id) + (this.use === 'page' ? '' : ':')
     return `<div ${attributes} data-footnote-content="${this.attribute(text)}">${label} ${shown}</div>`
   }

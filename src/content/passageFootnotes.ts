@@ -35,12 +35,27 @@ export function numberPassage(passage: string, readNote: () => string): string {
 
 /** The same text with other numbers for its footnotes. */
 export function renameInMarkdown(text: string, names: ReadonlyMap<string, string>): string {
-  if (names.size === 0 || !text.includes('[^')) return text
+  return replaceFootnotes(text, (identifier) => {
+    const name = names.get(identifier) ?? names.get(identifier.toLowerCase())
+    return name ? `[^${name}]` : undefined
+  })
+}
+
+/** What a footnote says, with the numbers that readers see of those that it refers to. */
+export function showNumbers(content: string, numberOf: (identifier: string) => number | undefined): string {
+  return replaceFootnotes(content, (identifier) => {
+    const number = numberOf(identifier)
+    return number ? `\\[${number}]` : undefined
+  })
+}
+
+function replaceFootnotes(text: string, write: (identifier: string) => string | undefined): string {
+  if (!text.includes('[^')) return text
   const code = findCodeRanges(text)
   return text.replace(footnote, (whole, _start, identifier: string, _colon, index: number) => {
-    const name = names.get(identifier) ?? names.get(identifier.toLowerCase())
     const isCode = code.some(({ from, to }) => from <= index && index < to)
-    return name && !isCode ? whole.replace(`[^${identifier}]`, `[^${name}]`) : whole
+    const written = isCode ? undefined : write(identifier)
+    return written === undefined ? whole : whole.replace(`[^${identifier}]`, () => written)
   })
 }
 

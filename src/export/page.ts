@@ -101,6 +101,7 @@ const style = `
   .page * { box-sizing: border-box; }
   .title { margin: 0 0 8px; font-size: 28px; font-weight: 700; line-height: 1.3; }
   .meta { margin: 0 0 28px; color: #6b7280; font-size: 12px; }
+  .content p:empty { min-height: 1lh; }
   .content h1 { font-size: 24px; }
   .content h2 { font-size: 20px; }
   .content h3 { font-size: 17px; }

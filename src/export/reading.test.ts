@@ -15,3 +15,10 @@ it('names the notes that a text leads to, on paper and in pictures', async () =>
   const { body } = await readNote({ id: 'a', title: 'Plan', content, contentFormat: 'markdown' })
   expect(body.textContent?.trim()).toBe('Garden & <b>, mine, Linked note[1][1] Garden & <b>')
 })
+
+it('a footnote of several paragraphs begins beside its number, and refers to others by theirs', async () => {
+  const content = 'a[^why]b[^how]\n\n[^why]: one\n\n[^how]: as [^why] `[^why]`\n\n    more'
+  const { body } = await readNote({ id: 'a', title: 'Plan', content, contentFormat: 'markdown' })
+  const [, second] = body.querySelectorAll('[data-footnote-def]')
+  expect([...(second?.children ?? [])].map(({ textContent }) => textContent)).toEqual(['[2] as [1] [^why]', 'more'])
+})

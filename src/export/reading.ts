@@ -111,8 +111,12 @@ function numberFootnotes(body: HTMLElement): void {
     reference.textContent = `[${numberOf(reference)}]`
   }
   for (const footnote of body.querySelectorAll<HTMLElement>('[data-footnote-def]')) {
-    const text = sanitizeDisplayHtml(footnoteToHtml(footnote.dataset.footnoteContent ?? ''))
-    footnote.innerHTML = `[${numberOf(footnote)}] ${text}`
+    const content = footnote.dataset.footnoteContent ?? ''
+    footnote.innerHTML = sanitizeDisplayHtml(footnoteToHtml(content, (identifier) => numbers.get(identifier)))
+    const first = footnote.firstElementChild
+    // One of several paragraphs begins beside its number, too.
+    const line = first?.nodeName === 'P' && first === footnote.firstChild ? first : footnote
+    line.prepend(`[${numberOf(footnote)}] `)
   }
 }
 

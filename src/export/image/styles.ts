@@ -56,6 +56,7 @@ export function buildImageExportStyles(theme: ExportTheme, fontFamily: string, l
     ${body} h3 { margin: 22px 0 8px; font-size: 18px; font-weight: 680; }
     ${smallHeadingStyles(body, muted)}
     ${body} p { margin: 9px 0; }
+    ${body} p:empty { min-height: 1lh; }
     ${body} a { color: ${link}; text-decoration: none; }
     ${body} :is(ul, ol) { margin: 10px 0; padding-left: 1.6em; }
     ${body} li { margin: 4px 0; }

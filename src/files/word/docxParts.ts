@@ -51,6 +51,8 @@ export const bulletInstance = 1
 export const boxInstance = 2
 export const firstNumbered = 3
 export const footnoteStyles = { text: 'FootnoteText', number: 'FootnoteReference' }
+/** Between the numbers of two. */
+export const footnoteComma = `<w:r><w:rPr><w:rStyle w:val="${footnoteStyles.number}"/></w:rPr><w:t>,</w:t></w:r>`
 
 export function escapeText(text: string): string {
   return text.replace(forbidden, '').replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;')

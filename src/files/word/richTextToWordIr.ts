@@ -8,6 +8,7 @@ import { readEmbeddedBlock } from '@/content/embeddedBlock'
 import { computeFootnoteOrder, type FootnoteOrder, identifierOf } from '@/content/footnoteOrder'
 import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/formats'
 import type { NodeKindName } from '@/content/nodeKinds'
+import { showNumbers } from '@/content/passageFootnotes'
 import { t } from '@/i18n'
 import { amounts } from '@/lib/amounts'
 import { clamp } from '@/lib/clamp'
@@ -103,6 +104,8 @@ const widthOfBold = 1.2
 /** Left and right of what a cell says. */
 const usualMargin = 5.4
 const narrowMargin = 2
+/** Above and below each of its paragraphs. */
+const cellSpacing = 3
 const maxWordLength = 24
 /** Up to here, words stay whole in any table. */
 const shortWordLength = 8
@@ -289,7 +292,8 @@ async function convertFootnote(context: Context, node: RichTextNode): Promise<Wo
 
 /** What a footnote says is Markdown. */
 function convertNote(context: Context, { attrs }: RichTextNode): Promise<WordBlock[]> {
-  const { content } = markdownToTiptapJSON(String(attrs?.content ?? ''))
+  const text = showNumbers(String(attrs?.content ?? ''), (identifier) => context.footnotes.get(identifier))
+  const { content } = markdownToTiptapJSON(text)
   return within(context, { ...outermost, width: textWidth }, () => convertBlocks(context, content))
 }
 
@@ -747,6 +751,7 @@ async function convertCell(
   const blocks = await within(context, { ...outermost, width }, () => convertBlocks(context, content))
   const body = paragraphsOf(blocks).map((own) => ({
     ...own,
+    spacing: { before: cellSpacing, after: cellSpacing, ...own.spacing },
     ...(align && !own.alignment && { alignment: align }),
     ...(type === 'tableHeader' && { runs: own.runs.map(inBold) }),
   }))

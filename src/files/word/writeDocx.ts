@@ -14,6 +14,7 @@ import {
   escapeAttribute,
   escapeText,
   firstNumbered,
+  footnoteComma,
   footnoteStyles,
   footnotesPart,
   type ListInstance,
@@ -263,9 +264,12 @@ const quoteOf = (quotes: number, held: string | false) =>
   ['Quote', quotes > 1 && quotes, held].filter(Boolean).join(' ')
 
 function writeInlines(references: References, items: readonly WordInline[]): string {
+  const isFootnote = (item: WordInline | undefined) => item?.type === 'run' && item.footnote
   return items
-    .map((item) => {
-      if (item.type === 'run') return writeRun(references, item)
+    .map((item, index) => {
+      // Footnotes 1 and 2 would read 12.
+      const comma = isFootnote(item) && isFootnote(items[index - 1]) ? footnoteComma : ''
+      if (item.type === 'run') return comma + writeRun(references, item)
       return item.type === 'image' ? writePicture(references, item) : writeHyperlink(references, item)
     })
     .join('')

@@ -26,6 +26,10 @@ export function readSize(description: string | undefined): { alt?: string; width
   return { ...(mark && { alt }), ...(width && height && { width, height }) }
 }
 
+/** Of the numbers of footnotes. */
+const comma =
+  /<w:r\b[^>]*>\s*<w:rPr>\s*<w:rStyle w:val="FootnoteReference"\/>\s*<\/w:rPr>\s*<w:t[^>]*>,<\/w:t>\s*<\/w:r>/g
+
 /** One that repeats the number of a footnote refers to that, all others become their text. */
 function openFields(document: string): string {
   const named =
@@ -41,6 +45,7 @@ function openFields(document: string): string {
       (_, field, name, shown) => field + numberOf(name, shown),
     )
     .replace(/<\/?w:fldSimple\b[^>]*>/g, '')
+    .replace(comma, '')
 }
 
 /** Lines across the page: the lower edge of an empty paragraph, or a flat box. Tables also say where they begin. */

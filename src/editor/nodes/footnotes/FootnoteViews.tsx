@@ -1,3 +1,4 @@
+import type { Editor } from '@tiptap/core'
 import clsx from 'clsx'
 import { type MouseEvent, useEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -6,7 +7,7 @@ import { sanitizeDisplayHtml } from '@/content/sanitize'
 import { renderLatex } from '@/content/typesetter'
 import { type NodeViewProps, selectNode } from '../componentNodeView'
 import { useEditInPlace } from '../useEditInPlace'
-import { useFootnoteNumber } from './footnoteNumbers'
+import { useFootnoteNumber, useFootnoteNumbers } from './footnoteNumbers'
 import '@/editor/texts'
 
 const flashDelay = 1200
@@ -116,7 +117,11 @@ export function FootnoteDefinitionView(view: NodeViewProps) {
         </button>
         <span className="footnote-def-index">{number || '?'}.</span>
       </span>
-      {content ? <FootnoteText content={content} /> : <span className="footnote-def-empty">{t('footnote.empty')}</span>}
+      {content ? (
+        <FootnoteText editor={view.editor} content={content} />
+      ) : (
+        <span className="footnote-def-empty">{t('footnote.empty')}</span>
+      )}
       <span title={t('footnote.identifier')} className="footnote-def-id">
         [^{identifier}]
       </span>
@@ -125,9 +130,13 @@ export function FootnoteDefinitionView(view: NodeViewProps) {
 }
 
 /** What a footnote says is Markdown; its signs show while it is written. */
-function FootnoteText({ content }: { content: string }) {
+function FootnoteText({ editor, content }: { editor: Editor; content: string }) {
   const place = useRef<HTMLSpanElement>(null)
-  const html = useMemo(() => sanitizeDisplayHtml(footnoteToHtml(content)), [content])
+  const numbers = useFootnoteNumbers(editor)
+  const html = useMemo(
+    () => sanitizeDisplayHtml(footnoteToHtml(content, (identifier) => numbers?.get(identifier))),
+    [content, numbers],
+  )
   // biome-ignore lint/correctness/useExhaustiveDependencies: the formulas are those of this text
   useEffect(() => {
     for (const formula of place.current?.querySelectorAll<HTMLElement>('[data-latex]') ?? []) {

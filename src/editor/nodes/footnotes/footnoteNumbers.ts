@@ -24,13 +24,18 @@ export const footnoteNumberOf = (state: EditorState, identifier: string) => key.
 
 /** 0: no reference uses the identifier. */
 export function useFootnoteNumber(editor: Editor, identifier: string): number {
-  return useSyncExternalStore(
-    (listener) => {
-      editor.on('transaction', listener)
-      return () => void editor.off('transaction', listener)
-    },
-    () => footnoteNumberOf(editor.state, identifier),
-  )
+  return useSyncExternalStore(follow(editor), () => footnoteNumberOf(editor.state, identifier))
+}
+
+export function useFootnoteNumbers(editor: Editor): Numbers | undefined {
+  return useSyncExternalStore(follow(editor), () => key.getState(editor.state))
+}
+
+function follow(editor: Editor) {
+  return (listener: () => void) => {
+    editor.on('transaction', listener)
+    return () => void editor.off('transaction', listener)
+  }
 }
 
 function countReferences(document: Node): Numbers {

@@ -30,7 +30,7 @@ const maxHighlighted = 200_000
 const beginningLength = 12_000
 let footnotes: FootnoteOrder = new Map()
 let highlighter: CodeHighlighter | null = null
-let footnoteText: (content: string) => string = escapeSharedNoteHtml
+let footnoteText: (content: string, order: FootnoteOrder) => string = escapeSharedNoteHtml
 
 /** To be awaited before a text is rendered: what only some texts need. Without it code has no colours, and footnotes are plain. */
 export async function prepareRendering(content: string): Promise<void> {
@@ -51,7 +51,8 @@ export async function prepareHighlighting(): Promise<void> {
 async function prepareFootnotes(): Promise<void> {
   try {
     const { footnoteToHtml } = await import('@/content/markdownToHtml')
-    footnoteText = (content) => withFormulaPlaceholders(footnoteToHtml(content))
+    footnoteText = (content, order) =>
+      withFormulaPlaceholders(footnoteToHtml(content, (identifier) => order.get(identifier)))
   } catch (error) {
     console.warn('[share] footnotes stay as they were written:', error)
   }
@@ -250,7 +251,7 @@ function footnoteDefinition(identifier: string, content: string, order: Footnote
     `<span class="shared-footnote-def-marker"><a class="shared-footnote-back" href="#fnref-${id}" ` +
     `data-footnote-back="${id}" title="${title}">↩</a>` +
     `<span class="shared-footnote-def-index">${number || '?'}.</span></span>` +
-    `<span class="shared-footnote-def-content">${footnoteText(content)}</span></div>`
+    `<span class="shared-footnote-def-content">${footnoteText(content, order)}</span></div>`
   )
 }
 
