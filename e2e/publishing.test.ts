@@ -97,8 +97,15 @@ it('shows a published notebook to whoever has its access code, without the locke
   await guest.keyboard.press('Enter')
   await guest.getByText('How long?').waitFor()
 
-  await create('/auth/register', { username: 'joan', password: 'secret-password' })
+  const joan = await create<{ token: string }>('/auth/register', { username: 'joan', password: 'secret-password' })
+  const team = await fetch(`${world.url}/api/workspaces`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${joan.token}` },
+    body: JSON.stringify({ name: 'Bakers' }),
+  })
+  const { id: lastSpace } = (await team.json()) as { id: string }
   const joined = await world.open({ signedIn: false, path: new URL(link).pathname })
+  await joined.evaluate((id) => localStorage.setItem('sorna-current-workspace', id), lastSpace)
   await joined.getByLabel('Access code').fill('rye bread')
   await joined.keyboard.press('Enter')
   await joined.getByRole('button', { name: /join/i }).click()

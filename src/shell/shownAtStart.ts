@@ -1,4 +1,4 @@
-import { getCurrentWorkspace, getTokenUserId } from '@/api/session'
+import { getCurrentWorkspace, getTokenUserId, personalWorkspace, setCurrentWorkspace } from '@/api/session'
 import type { SharedNotebook } from './store'
 
 /** What this window begins with when its page comes back. */
@@ -18,6 +18,12 @@ export function keepShownAtStart(shown: ShownAtStart): void {
   } catch {
     // The window then begins with the list.
   }
+}
+
+/** Folders of others lie in the personal space, whatever space the window was in. */
+export function beginWithJoined(notebook: NonNullable<ShownAtStart['notebook']>): void {
+  setCurrentWorkspace(personalWorkspace)
+  keepShownAtStart({ notebook })
 }
 
 export function readShownAtStart(): ShownAtStart {

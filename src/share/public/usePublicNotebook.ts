@@ -12,7 +12,7 @@ import { messageOf, statusOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
 import { hasStoredToken, navigateToAppPath, publicNotebookAccessKey } from '@/shell/paths'
-import { keepShownAtStart } from '@/shell/shownAtStart'
+import { beginWithJoined } from '@/shell/shownAtStart'
 import './texts'
 
 export type PublicNotebook = ReturnType<typeof usePublicNotebook>
@@ -129,7 +129,7 @@ export function usePublicNotebook(token: string) {
       const [folder] = tree.notebooks
       if (folder) {
         const { id, name, icon } = folder
-        keepShownAtStart({ notebook: { id, name, icon, canCreate: mayEdit } })
+        beginWithJoined({ id, name, icon, canCreate: mayEdit })
       }
       toast.success(t(mayEdit ? 'publicNotebook.joinedToEdit' : 'publicNotebook.joined'))
       navigateToAppPath('/')
