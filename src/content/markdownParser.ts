@@ -9,6 +9,7 @@ import {
   parser,
 } from '@lezer/markdown'
 import { findCodeRanges } from './codeRanges'
+import { inlineFormula, inlineFormulas } from './inlineFormula'
 import { endOfAddress } from './linkRule'
 import { noteTags } from './noteTags'
 import { inlineMarks, maxDeepest, maxMarks } from './readingLimits'
@@ -73,7 +74,7 @@ const htmlEnds: readonly [start: string, end: string][] = [
 ]
 
 const highlightDelimiter = { resolve: 'Highlight', mark: 'HighlightMark' }
-const formulaPattern = /(?<![\\$\w])\$[^\s$][^$\n]*[^\s$]\$(?![\w$])/g
+const formulaAtStart = new RegExp(String.raw`^${inlineFormula}(?![\w$])`)
 const progress = new WeakMap<InlineContext, ReturnType<typeof progressOf>>()
 
 const textAt = (cx: InlineContext, position: number) => cx.text.slice(position - cx.offset)
@@ -195,7 +196,7 @@ function parseInlineMath(cx: InlineContext, next: number, position: number): num
     return cx.addElement(cx.elt('DisplayMath', position, position + display[0].length))
   }
   if (/[\\$\w]/.test(cx.slice(position - 1, position))) return -1
-  const inline = /^\$([^\s$]|[^\s$][^$\n]*?[^\s$])\$(?![\w$])/.exec(rest)
+  const inline = formulaAtStart.exec(rest)
   if (!inline?.[1] || splitsCode(inline[1])) return -1
   return cx.addElement(cx.elt('InlineMath', position, position + inline[0].length))
 }
@@ -403,7 +404,7 @@ function endOfSlowAddress(cx: InlineContext, position: number): number | undefin
 /** The bar of a formula ends no cell of a table. For the parser alone another character stands in its place. */
 function withoutBarsInFormulas(text: string): string {
   if (!text.includes('$') || !text.includes('|')) return text
-  const formulas = [...text.matchAll(formulaPattern)].filter(([formula]) => formula.includes('|'))
+  const formulas = [...text.matchAll(inlineFormulas)].filter(([formula]) => formula.includes('|'))
   if (formulas.length === 0) return text
   const code = findCodeRanges(text)
   let result = ''

@@ -46,6 +46,11 @@ test.each([
     'a $x_1$ 5$ b$c$\n\n$$\ny "\nz\n$$',
     '<p>a <span data-math-inline="true" data-latex="x_1">$x_1$</span> 5$ b$c$</p><div data-math-block="true" data-latex="y &quot;&#10;z">$$y &quot;\nz$$</div>',
   ],
+  [
+    'prices, which are no formulas',
+    '$5 or US$ 6, $x + A$ b',
+    '<p>$5 or US$ 6, <span data-math-inline="true" data-latex="x + A">$x + A$</span> b</p>',
+  ],
   ['a formula that never ends', '$$ a\n\n*b*', '<p>$$ a</p><p><em>b</em></p>'],
   [
     'footnotes',

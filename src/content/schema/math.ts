@@ -1,6 +1,9 @@
 import { InputRule, Node } from '@tiptap/core'
 import { NodeSelection } from '@tiptap/pm/state'
+import { inlineFormula } from '../inlineFormula'
 import { replaceTypedText } from './typedBlock'
+
+const typedFormula = new RegExp(String.raw`(?:^|[^\\$\w])${inlineFormula}\s$`)
 
 export const mathInline = Node.create({
   name: 'mathInline',
@@ -32,7 +35,7 @@ export const mathInline = Node.create({
     return [
       new InputRule({
         // As Markdown reads it: "US$ 5 or $ 6" are prices.
-        find: /(?:^|[^\\$\w])\$([^\s$]|[^\s$][^$\n]*?[^\s$])\$\s$/,
+        find: typedFormula,
         handler: ({ state, range, match }) => {
           const [, latex] = match
           const start = range.from + match[0].indexOf('$')

@@ -1,6 +1,7 @@
 import { findBlockMarkers } from '@/content/blockMarkers'
 import { findCodeRanges } from '@/content/codeRanges'
 import { frontMatterAsCode } from '@/content/frontMatter'
+import { inlineFormulas } from '@/content/inlineFormula'
 import { looseJoiner } from '@/content/invisibles'
 import { findNoteLinkMarkup } from '@/content/noteLink'
 import { maxDeepest, maxIndented } from '@/content/readingLimits'
@@ -37,7 +38,6 @@ const maxDigits = 6000
 export const standIn = new RegExp(`${open}([\\uE000-\\uF7FF]{1,2})${fill}*${close}`, 'g')
 export const fillers = new RegExp(fill, 'g')
 const displayMath = /\$\$([\s\S]+?)\$\$/g
-const inlineMath = /(?<![\\$\w])\$([^\s$]|[^\s$][^$\n]*?[^\s$])\$(?![\w$])/g
 
 export function markupOf(
   { short, long }: Pick<PreparedMarkdown, 'short' | 'long'>,
@@ -110,7 +110,7 @@ function findMarkup(source: string): Found[] {
   if (source.includes('$')) {
     for (const [pattern, display] of [
       [displayMath, true],
-      [inlineMath, false],
+      [inlineFormulas, false],
     ] as const) {
       for (const match of source.matchAll(pattern)) {
         const isQuoted =
