@@ -114,24 +114,42 @@ export function ExpandedToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarP
           <Sparkle />
         </IconButton>
       </div>
-      <SegmentedChoice
-        look="raised"
-        small
-        value={props.viewMode}
-        options={viewModes.map((mode) => {
-          const Icon = modeIcons[mode]
-          return {
-            value: mode,
-            label: <span className="@max-4xl:sr-only">{t(`markdown.view.${mode}`)}</span>,
-            icon: <Icon />,
-            title: t(`markdown.view.${mode}`),
-            ...(mode === 'live' && { 'data-sorna-markdown-live': '1' }),
-          }
-        })}
-        onChange={props.onViewModeChange}
-        className="flex-none max-md:hidden"
-      />
+      <ViewChoice {...props} />
     </div>
+  )
+}
+
+type ViewChoiceProps = Pick<ToolbarProps, 'viewMode' | 'onViewModeChange'>
+
+/** For those who can't write in the note just now: there is nothing else for them. */
+export function ViewBar(props: ViewChoiceProps) {
+  return (
+    <div role="toolbar" className="@container flex flex-none justify-end border-y bg-bg px-3 py-1 max-md:hidden">
+      <ViewChoice {...props} />
+    </div>
+  )
+}
+
+function ViewChoice({ viewMode, onViewModeChange }: ViewChoiceProps) {
+  const { t } = useTranslation()
+  return (
+    <SegmentedChoice
+      look="raised"
+      small
+      value={viewMode}
+      options={viewModes.map((mode) => {
+        const Icon = modeIcons[mode]
+        return {
+          value: mode,
+          label: <span className="@max-4xl:sr-only">{t(`markdown.view.${mode}`)}</span>,
+          icon: <Icon />,
+          title: t(`markdown.view.${mode}`),
+          ...(mode === 'live' && { 'data-sorna-markdown-live': '1' }),
+        }
+      })}
+      onChange={onViewModeChange}
+      className="flex-none max-md:hidden"
+    />
   )
 }
 
@@ -158,11 +176,7 @@ function HistoryButtons({ getView, source, size }: Pick<ToolbarProps, 'getView' 
   )
 }
 
-function ModePair({
-  viewMode,
-  onViewModeChange,
-  size,
-}: Pick<ToolbarProps, 'viewMode' | 'onViewModeChange'> & { size?: 'lg' }) {
+function ModePair({ viewMode, onViewModeChange, size }: ViewChoiceProps & { size?: 'lg' }) {
   const { t } = useTranslation()
   return (['source', 'preview'] as const).map((mode) => {
     const Icon = modeIcons[mode]

@@ -2,6 +2,7 @@ import { EditorView } from '@codemirror/view'
 import clsx from 'clsx'
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { rightsOn } from '@/api/records'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { isCommandOffered, refuseGuestFiles } from '@/editor/guestWriting'
 import { MediaSheet, type MediaSheetRequest } from '@/editor/media/MediaSheet'
@@ -26,7 +27,7 @@ import { useLivePreviewChoice } from '../live/livePreviewChoice'
 import { scrollPreviewToPosition } from '../preview/scrollPreview'
 import { fileHandlers, pickFileOf } from '../shell/fileInput'
 import { createInsertPlaces, type InsertPlace } from '../shell/insertPlaces'
-import { CompactToolbar, ExpandedToolbar } from '../shell/MarkdownToolbar'
+import { CompactToolbar, ExpandedToolbar, ViewBar } from '../shell/MarkdownToolbar'
 import { NoteHead } from '../shell/NoteHead'
 import { notePartHandlers } from '../shell/notePartInput'
 import { PreviewOnFirstUse } from '../shell/PreviewOnFirstUse'
@@ -56,7 +57,9 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   const { isCompact, isToolbarExpanded, setToolbarExpanded } = usePhoneLayout(note.id, editable)
   const [chosenMode, setChosenMode] = useState<MarkdownViewMode | null>(null)
   const [isLiveChosen, chooseLive] = useLivePreviewChoice()
-  const viewMode = isLiveChosen ? 'live' : coerceViewMode(chosenMode ?? prefs.markdownDefaultViewMode, isNarrow)
+  // Nobody reads the source of what others write.
+  const firstMode = rightsOn(note).mayWrite ? prefs.markdownDefaultViewMode : 'preview'
+  const viewMode = isLiveChosen ? 'live' : coerceViewMode(chosenMode ?? firstMode, isNarrow)
   const isSplit = viewMode === 'split'
   // The source scrolls together with the title; a preview scrolls by itself.
   const isOneSheet = viewMode === 'source' || viewMode === 'live'
@@ -193,11 +196,13 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
       data-markdown-mobile-editing-compact={isCompact}
       className="relative flex h-full flex-col overflow-hidden bg-bg"
     >
-      {editable && (
+      {editable ? (
         <>
           <CompactToolbar {...toolbar} />
           <ExpandedToolbar {...toolbar} />
         </>
+      ) : (
+        <ViewBar {...toolbar} />
       )}
       <div className={clsx('flex min-h-0 flex-1 flex-col', isOneSheet && 'overflow-y-auto')}>
         <div
