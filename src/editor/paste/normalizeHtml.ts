@@ -33,6 +33,7 @@ export function normalizePastedHtmlForBlocks(html: string): NormalizedPaste {
     dropBrowserAdditions(root)
     unwrapSingleCell(root)
     buildBlankLines(root)
+    for (const list of root.querySelectorAll('ol')) keepItemNumbers(list)
     storeBareAddresses(root)
     const imageStats = rescueLazyImages(root)
     for (const child of [...root.children]) {
@@ -72,6 +73,26 @@ function buildBlankLines(root: Element): void {
       const isBlank = block.localName === 'div' && !block.textContent?.trim() && !block.querySelector('img')
       if (isBlank && !block.querySelector('br')) block.replaceWith(root.ownerDocument.createElement('p'))
     }
+  }
+}
+
+/** In a note only a whole list begins with a number: where an item jumps to its own, another list begins. */
+function keepItemNumbers(list: Element): void {
+  let number = Number(list.getAttribute('start') ?? 1)
+  let filled = list
+  for (const [index, item] of [...list.children].entries()) {
+    const own = Number.parseInt(item.getAttribute('value') ?? '', 10)
+    if (own >= 0 && own !== number) {
+      number = own
+      if (index > 0) {
+        const next = list.cloneNode(false) as Element
+        filled.after(next)
+        filled = next
+      }
+      filled.setAttribute('start', String(own))
+    }
+    if (filled !== list) filled.append(item)
+    number += 1
   }
 }
 

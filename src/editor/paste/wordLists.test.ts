@@ -44,6 +44,7 @@ it.each([
   ['l', '<ul>'],
   ['Ø', '<ul>'],
   ['Note:', '<ul> Note:'],
+  ['б)', '<ul> б)'],
 ])('the sign %s', (sign, expected) => {
   expect(outline(item(1, sign, 'a'))).toBe(`${expected} a </${expected.slice(1, 3)}>`)
 })
@@ -58,4 +59,9 @@ it('lists from Word are lists, each with its levels', () => {
     '<p>Before</p><ul><li><p>a</p><ul><li><p>b</p></li></ul></li><li><p>c</p></li></ul><ol><li><p>d</p></li></ol>' +
       '<p>Between</p><ol type="a"><li><p>e</p></li></ol>',
   )
+})
+
+it('a number that an item of a web page has of its own stays', () => {
+  const list = '<ol><li value="4">a</li><li>b</li><li value="9">c</li><li value="10">d</li></ol>'
+  expect(outline(list)).toBe('<ol start="4"> a b </ol><ol start="9"> c d </ol>')
 })

@@ -29,8 +29,8 @@ export function buildWordLists(root: Element): void {
     const label = marker?.textContent?.trim() ?? ''
     const counts = readCounts(label)
     const kind = counts.length > 0 ? 'ol' : 'ul'
-    // "Note:" is neither a number nor a bullet.
-    if (kind === 'ul' && /\p{L}{2}/u.test(label)) marker?.replaceWith(`${label} `)
+    // "Note:" is neither a number nor a bullet, nor are letters that lists don't count in.
+    if (kind === 'ul' && /\p{L}[\p{L}\p{P}]/u.test(label)) marker?.replaceWith(`${label} `)
     else marker?.remove()
     if (paragraph.previousElementSibling !== lists[0]?.element) lists = []
     lists = lists.filter((list) => list.level < level || (list.level === level && goesOn(list.element, kind, counts)))
