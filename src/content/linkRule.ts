@@ -16,6 +16,12 @@ export function endOfAddress(text: string): number {
   return end === -1 ? text.length : end
 }
 
+/** The signs behind an address that are its own: no other before them makes them the end of an emphasis. */
+export function lastSignsOfAddress(before: string, behind: string): string {
+  const signs = /^[_*]+(?=\s|$)/.exec(behind)?.[0] ?? ''
+  return [...signs].some((sign) => before.includes(sign)) ? '' : signs
+}
+
 /** A sentence without blanks: every other part is an address. */
 export const splitAtAddresses = (text: string): string[] => text.split(withinSentence)
 

@@ -10,7 +10,7 @@ import {
 } from '@lezer/markdown'
 import { findCodeRanges } from './codeRanges'
 import { inlineFormula, inlineFormulas } from './inlineFormula'
-import { endOfAddress } from './linkRule'
+import { endOfAddress, lastSignsOfAddress } from './linkRule'
 import { noteTags } from './noteTags'
 import { inlineMarks, maxDeepest, maxMarks } from './readingLimits'
 
@@ -366,7 +366,9 @@ function parserWith(isDefined: (label: string) => boolean, footnotes: ReadonlySe
           const end = endOfSlowAddress(cx, position) ?? parseAddress(cx, next, position)
           if (end === -1) return end
           const address = cx.slice(position, end)
-          const alone = address.slice(0, endOfAddress(address)).replace(/[?!.,:*_~]{1,100}$/, '')
+          const known = address.slice(0, endOfAddress(address)).replace(/[?!.,:*_~]{1,100}$/, '')
+          const before = cx.slice(cx.offset, position)
+          const alone = known + lastSignsOfAddress(before, textAt(cx, position + known.length))
           if (alone === address) return end
           partsOf(cx).pop()
           return cx.addElement(cx.elt('URL', position, position + alone.length))

@@ -1,6 +1,6 @@
 import type { PhrasingContent, Root } from 'mdast'
 import { visit } from 'unist-util-visit'
-import { endOfAddress, splitAtAddresses } from './linkRule'
+import { endOfAddress, lastSignsOfAddress, splitAtAddresses } from './linkRule'
 
 /** The common readers take a bare address for one of the old web, and a Chinese sentence behind it along. */
 export function remarkAddresses() {
@@ -16,7 +16,15 @@ export function remarkAddresses() {
         parent.children.splice(index, 1, ...parts)
         return index + parts.length
       }
-      if (link.url.startsWith('http://www.') && text === link.url.slice(7)) link.url = `https://${text}`
+      const next = parent.children[index + 1]
+      const before = source.slice(parent.position?.start.offset, link.position?.start.offset)
+      const signs = next?.type === 'text' ? lastSignsOfAddress(before, next.value) : ''
+      if (signs && next?.type === 'text') {
+        next.value = next.value.slice(signs.length)
+        link.url += signs
+        label.value += signs
+      }
+      if (link.url.startsWith('http://www.') && label.value === link.url.slice(7)) link.url = `https://${label.value}`
     })
   }
 }

@@ -201,6 +201,8 @@ test.each([
   ['[`code`](a) [x \\] [y]](b)', '[`code`](a) [x \\] \\[y\\]](b)'],
   ['**https://a.b/c** (https://a.b/c).', '**https://a.b/c** (https://a.b/c).'],
   ['see <https://a.b/c_>, <https://a.b/c*>.', 'see <https://a.b/c_>, <https://a.b/c*>.'],
+  ['see https://a.b/c_ and https://a.b/s* on', 'see <https://a.b/c_> and <https://a.b/s*> on'],
+  ['_https://a.b/c_ on', '*https://a.b/c* on'],
   ['见 https://a.b/c。然后', '见 <https://a.b/c>。然后'],
   ['<https://a.b/水浒（小说）>', '<https://a.b/水浒（小说）>'],
   ['[**https://a.b/c**](https://d.e)', '[**https://a.b/c**](https://d.e)'],

@@ -120,6 +120,7 @@ it.each([
     '去 https://example.com/f→https://example.com/f。然后，www.example.com/g→https://www.example.com/g（官网）',
   ],
   ['[link](<https://a.example/x(y>)', 'link→https://a.example/x(y'],
+  ['see https://a.example/x_ on', 'see https://a.example/x_→https://a.example/x_ on'],
   ['[link](https://a.example/x_(y))', 'link→https://a.example/x_(y)'],
   ['[https://a.example/x\\_y](https://b.example/)', 'https://a.example/x_y→https://b.example/'],
   [
