@@ -1,5 +1,5 @@
 import { fireEvent, render, screen, waitFor } from '@testing-library/react'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import type { PlannedBlock } from '@/api/routes/taskPlans'
 import type { Task } from '@/api/routes/tasks'
 import { startI18n } from '@/i18n'
@@ -27,7 +27,7 @@ it('follows what others do with tasks, but for the hour that is being adjusted a
   const screenOf = (tasks: Task[]) => (
     <TaskTimePlanner standalone list={{ tasks, state: 'ready' } as unknown as TaskList} idOf={(id) => id} />
   )
-  const { rerender } = render(screenOf(['Seeds', 'Fence', 'Gate'].map((id) => taskOf(id))))
+  const { rerender, unmount } = render(screenOf(['Seeds', 'Fence', 'Gate'].map((id) => taskOf(id))))
   const hours = () => screen.queryAllByRole('listitem').map(({ textContent }) => textContent)
   await waitFor(() => expect(hours()).toHaveLength(3))
   const choice = screen.getByLabelText<HTMLSelectElement>('Task')
@@ -38,4 +38,17 @@ it('follows what others do with tasks, but for the hour that is being adjusted a
   expect(choice.value).toBe('')
   fireEvent.click(screen.getByRole('button', { name: 'Cancel' }))
   expect(hours()).toEqual([expect.stringContaining('Garden gate')])
+  unmount()
+})
+
+it('plans today when it was left open overnight', async () => {
+  vi.useFakeTimers({ now: new Date(2025, 5, 11, 15), toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { findByText } = render(
+    <TaskTimePlanner standalone list={{ tasks: [], state: 'ready' } as unknown as TaskList} idOf={(id) => id} />,
+  )
+  await findByText(/Jun 11/)
+  vi.setSystemTime(new Date(2025, 5, 12, 8))
+  fireEvent.focus(window)
+  await findByText(/Jun 12/)
 })

@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { createTimeBlock, deleteTimeBlock, type PlannedBlock, updateTimeBlock } from '@/api/routes/taskPlans'
 import type { Task } from '@/api/routes/tasks'
 import { resolvedLanguage, type TextIn } from '@/i18n'
+import { useToday } from '@/lib/clock'
 import { addDaysToDateKey, dateKeyFromToday } from '@/lib/dateKeys'
 import { formatPlannedDay } from '@/lib/formatDate'
 import { useLatest } from '@/lib/useLatest'
@@ -68,6 +69,17 @@ export function TaskTimePlanner(props: PlanProps) {
   const mayWrite = useMayWriteInSpace()
   /** Answers may come back to another day. */
   const shownDay = useLatest(day)
+
+  // Left open overnight, it doesn't go on planning yesterday.
+  const today = useToday()
+  const [openedOn, setOpenedOn] = useState(today)
+  if (openedOn !== today) {
+    setOpenedOn(today)
+    if (day === openedOn && editedId === null) {
+      setDay(firstPlannedDay())
+      setStart(nextHalfHourStart())
+    }
+  }
 
   // Whatever others do meanwhile, no other task takes the place of the one that an hour is being found for.
   if (selectedId === null && list.state === 'ready') setSelectedId(tasks.find((task) => !isDone(task))?.id ?? '')
