@@ -129,20 +129,27 @@ function element(tag: string): Render {
   return ({ attrs }, children) => `<${tag}${layoutOf(attrs)}>${children()}</${tag}>`
 }
 
-function layoutOf(attrs: RichTextNode['attrs']): string {
-  const style = blockLayoutStyle(attrs)
+const layoutOf = (attrs: RichTextNode['attrs']) => styleOf([blockLayoutStyle(attrs)])
+
+function styleOf(styles: readonly (string | number | false | undefined)[]): string {
+  const style = styles.filter(Boolean).join('; ')
   return style && ` style="${style}"`
 }
 
-/** Table cells keep what they span, and the side to which their text goes. */
+/** Table cells keep what they span, the width that their column was given, and the side to which their text goes. */
 function cell(tag: 'td' | 'th'): Render {
   return ({ attrs }, children) => {
     const spans = (['colspan', 'rowspan'] as const).flatMap((name) => {
       const count = Number(attrs?.[name])
       return Number.isInteger(count) && count > 1 ? ` ${name}="${count}"` : ''
     })
-    const layout = layoutOf({ ...attrs, textAlign: attrs?.align })
-    return `<${tag}${spans.join('')}${layout}>${children()}</${tag}>`
+    const [width, ...others] = Array.isArray(attrs?.colwidth) ? attrs.colwidth.map(pixels) : []
+    const isSet = width && others.length === 0
+    const styles = [
+      blockLayoutStyle({ ...attrs, textAlign: attrs?.align }),
+      isSet && `width: ${width}px; min-width: ${width}px; max-width: ${width}px`,
+    ]
+    return `<${tag}${spans.join('')}${styleOf(styles)}>${children()}</${tag}>`
   }
 }
 
@@ -176,7 +183,10 @@ const nodes: Record<NodeKindName | 'text', Render> = {
   blockEmbed: ({ attrs }) =>
     `<p><a href="${escapeSharedNoteHtml(textOf(attrs?.href))}">${t('links.defaultLabel')}</a></p>`,
   table: element('table'),
-  tableRow: element('tr'),
+  tableRow({ attrs }, children) {
+    const height = pixels(attrs?.height)
+    return `<tr${styleOf([height && `height: ${height}px`])}>${children()}</tr>`
+  },
   tableHeader: cell('th'),
   tableCell: cell('td'),
   text: (node) => withMarks(escapeSharedNoteHtml(node.text ?? ''), node.marks),

@@ -18,6 +18,10 @@ it.each([
   [{ type: 'heading', attrs: { level: 2, textAlign: 'center' }, content: [] }, '<h2 style="text-align: center"></h2>'],
   [{ type: 'tableCell', attrs: { align: 'right' }, content: [] }, '<td style="text-align: right"></td>'],
   [{ type: 'tableCell', attrs: { colspan: 2, rowspan: 1 }, content: [] }, '<td colspan="2"></td>'],
+  [
+    { type: 'tableRow', attrs: { height: 90 }, content: [{ type: 'tableCell', attrs: { colwidth: [60] } }] },
+    '<tr style="height: 90px"><td style="width: 60px; min-width: 60px; max-width: 60px"></td></tr>',
+  ],
   [text('a', { type: 'bold' }, { type: 'link', attrs: { href: 'tel:1' } }), '<a href="tel:1"><strong>a</strong></a>'],
   [
     text('a', { type: 'textStyle', attrs: { color: 'red;x:y', fontSize: '14px' } }),
