@@ -8,7 +8,7 @@ const keyDelay = 30
 let lastText: HTMLElement | null = null
 /** What hangs on a button may have closed by the time that something in it is to get the keyboard back. */
 const openers = new WeakMap<Element, Element>()
-const rowSelector = 'li, tr, article, [role="option"], [role="treeitem"], [role="row"], [role="group"]'
+const rowSelector = '.ui-host, li, tr, article, [role="option"], [role="treeitem"], [role="row"], [role="group"]'
 /** The rows around something that may go away with its own: those after it first, then those before it. */
 const neighbors = new WeakMap<Element, readonly Element[]>()
 
