@@ -21,7 +21,8 @@ export type ImportStatus = 'idle' | 'scanning' | 'ready' | 'importing' | 'done' 
 const rowHeight = 46
 /** More lines say nothing more, and would hold the page up. */
 const maxLines = 500
-const shownEvery = 100
+/** Milliseconds: as fast as names can be read, and each drawing takes time from the import. */
+const shownEvery = 250
 
 export function ImportPanel({ title, text, children }: { title: string; text: string; children: ReactNode }) {
   return (
