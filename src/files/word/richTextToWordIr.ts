@@ -616,7 +616,8 @@ async function convertTable(context: Context, { content = [] }: RichTextNode): P
   return {
     type: 'table',
     colWidths,
-    ...(chosen.length > 0 && { isFixed: true }),
+    // Widths made for small letters are none for the usual ones.
+    ...(chosen.length > 0 && !isSmall && { isFixed: true }),
     ...(indent > 0 && { indent }),
     ...(quotes > 0 && { quotes }),
     ...(isSmall && { cellMargin: narrowMargin }),

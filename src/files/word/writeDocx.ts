@@ -332,11 +332,14 @@ function writeRun(references: References, run: WordRun): string {
   return `<w:r>${writeRunProps(props)}${pieces.join('') || '<w:t/>'}</w:r>`
 }
 
+/** Goes as it was written. */
+const plainAddress = /^[\w\-.~:/?#[\]@!$&'()*+,;=%]+$/
+
 /** Word refuses files with addresses that are none: such a link stays as text. */
 function writeHyperlink(references: References, { href, runs }: WordHyperlink): string {
   const text = writeInlines(references, runs)
   if (!URL.canParse(href)) return text
-  const address = new URL(href).href.replaceAll(' ', '%20')
+  const address = plainAddress.test(href) ? href : new URL(href).href.replaceAll(' ', '%20')
   return `<w:hyperlink r:id="${references.allocHyperlinkRid(address)}" w:history="1">${text}</w:hyperlink>`
 }
 

@@ -8,6 +8,8 @@ import { attribute, markNumbers, numberOf, valIn } from './numbers'
 
 const sizeMark = /^\[\[sorna-size:(\d+)x(\d+)\]\]/
 const emuPerPixel = 9525
+/** Some programs write it at each paragraph. */
+const usualLine = '259'
 const pixels: Record<string, number> = { pt: 4 / 3, in: 96, cm: 96 / 2.54, mm: 96 / 25.4, px: 1 }
 
 /**
@@ -26,9 +28,9 @@ export function readSize(description: string | undefined): { alt?: string; width
   return { ...(mark && { alt }), ...(width && height && { width, height }) }
 }
 
-/** Of the numbers of footnotes. */
+/** Between the numbers of two footnotes. */
 const comma =
-  /<w:r\b[^>]*>\s*<w:rPr>\s*<w:rStyle w:val="FootnoteReference"\/>\s*<\/w:rPr>\s*<w:t[^>]*>,<\/w:t>\s*<\/w:r>/g
+  /<w:r\b[^>]*>\s*<w:rPr>\s*<w:rStyle w:val="Footnote(?:Reference|Characters)"\/>\s*<\/w:rPr>\s*<w:t[^>]*>,<\/w:t>\s*<\/w:r>/g
 
 /** One that repeats the number of a footnote refers to that, all others become their text. */
 function openFields(document: string): string {
@@ -94,17 +96,18 @@ const pixelsOf = (twips: number) => Math.round(twips / 15)
 function markLineHeights(document: string): string {
   return document.replace(
     /<w:pPr>(?:(?!<\/w:pPr>).)*?(<w:spacing\b[^>]*>).*?<\/w:pPr>/gs,
-    (settings, spacing: string) =>
-      attribute(spacing, 'w:lineRule') === 'auto'
-        ? settings + bookmark(lineMark + Number(attribute(spacing, 'w:line')) / 240)
-        : settings,
+    (settings, spacing: string) => {
+      const line = attribute(spacing, 'w:line')
+      const isChosen = attribute(spacing, 'w:lineRule') === 'auto' && line !== usualLine
+      return isChosen ? settings + bookmark(lineMark + Number(line) / 240) : settings
+    },
   )
 }
 
-/** Where somebody has chosen them. */
+/** Where somebody has chosen them. Programs that fix the widths of all tables write the lines of each cell by itself. */
 function markColumns(document: string): string {
   return document.replace(
-    /<w:tblLayout w:type="fixed"\/>(?:(?!<w:tr\b).)*<w:tblGrid>(.*?)<\/w:tblGrid>.*?<w:p(?:\s[^>]*)?>(?:\s*<w:pPr>.*?<\/w:pPr>)?/gs,
+    /<\/w:tblBorders>\s*<w:tblLayout w:type="fixed"\/>(?:(?!<w:tr\b).)*<w:tblGrid>(.*?)<\/w:tblGrid>.*?<w:p(?:\s[^>]*)?>(?:\s*<w:pPr>.*?<\/w:pPr>)?/gs,
     (start, columns: string) => {
       const widths = [...columns.matchAll(/<w:gridCol\b[^>]*>/g)].map(([column]) => Number(attribute(column, 'w:w')))
       return start + bookmark(columnsMark + widths.map(pixelsOf))
