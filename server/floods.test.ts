@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { readdirSync, statSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -11,6 +11,7 @@ import { WebSocket } from 'ws'
 import type { YjsSyncMessage } from '@/api/realtime'
 import type { Note } from '@/api/records'
 import { countSlowLetters, decode, encode, slowChange } from './testSharedNotes'
+import type { Wait } from './testWaits'
 
 /**
  * One account does its worst, while somebody else wants to see her folders. `SORNA_FLOOD_SECONDS=600` lets it do so for
@@ -65,7 +66,8 @@ const register = async (username: string) =>
 it('one account does its worst, and everybody else is answered within a second', {
   timeout: (seconds + 60) * 1000,
 }, async () => {
-  const [mallory, alice] = [await register('mallory'), await register('alice')]
+  const mallory = await register('mallory')
+  await register('alice')
   const write = async (title: string, content: string) => {
     const note = { title, content, contentText: content, contentFormat: 'markdown' }
     return (await ask<Note>('/notes', mallory, 'POST', note)).body
@@ -81,6 +83,7 @@ it('one account does its worst, and everybody else is answered within a second',
   const door = (await ask<{ shareToken: string }>('/shares', mallory, 'POST', open)).body.shareToken
   const manyValues = `{"type":"doc","content":[${'{},'.repeat(2_000_000)}{}]}`
   const picture = await vastPicture()
+  const stopWatching = await watchAs('alice')
   const disk = sizeOf(data)
   const sentBefore = sent
   const end = Date.now() + seconds * 1000
@@ -155,43 +158,37 @@ it('one account does its worst, and everybody else is answered within a second',
     sockets: many(200, (index, until) => shout(mallory, long.id, index % 2 === 0, until)),
   }
   const chosen = Object.entries(floods).filter(([name]) => !only || only === name)
-  let current = 'all'
+  const begun: { at: number; name: string }[] = []
   /** One account only gets so much: where there is time, each has some for itself before all come at once. */
-  async function begin(): Promise<void> {
+  async function flood(): Promise<void> {
     const share = (seconds * 1000) / (chosen.length + 1)
     for (const [name, flood] of isLong ? chosen : []) {
-      current = name
+      begun.push({ at: Date.now(), name })
       await Promise.race([flood(Date.now() + share), sleep(share)])
     }
-    current = 'all'
+    begun.push({ at: Date.now(), name: 'all' })
     await Promise.all(chosen.map(([, flood]) => flood(end)))
   }
-  void begin()
-
-  // A busy machine holds everybody up by itself: only what the server worked in the meantime counts.
-  const waits: { wait: number; work: number; current: string }[] = []
-  let memory = 0
-  for (let round = 0; Date.now() < end; round += 1) {
-    const readWork = watchWork(server)
-    const begun = performance.now()
-    const signsIn = round % 20 === 1
-    const { status } = signsIn
-      ? await ask('/auth/login', '', 'POST', { username: 'alice', password })
-      : await ask('/notebooks', alice)
-    waits.push({ wait: Math.round(performance.now() - begun), work: readWork(), current })
-    expect(status).toBe(200)
-    memory = Math.max(memory, memoryOf(server))
-    await sleep(50)
-  }
+  void flood()
+  await sleep(end - Date.now())
+  const waits = stopWatching()
   const grown = sizeOf(data) - disk
   waits.sort((a, b) => b.work - a.work)
+  const memory = Math.max(...waits.map(({ memory }) => memory))
   const inMegabytes = { memory: memory >> 20, grown: grown >> 20, sent: Math.round((sent - sentBefore) / 2 ** 20) }
   if (isLong)
     console.log({
-      longest: waits.slice(0, 12).map(({ wait, work, current }) => `${work} ms of work in ${wait} ms: ${current}`),
+      answers: waits.length,
+      longest: waits.slice(0, 12).map(({ at, wait, work }) => {
+        const current = begun.findLast((flood) => flood.at <= at)?.name
+        return `${work} ms of work in ${wait} ms: ${current}`
+      }),
       ...inMegabytes,
     })
+  expect(waits.filter(({ status }) => status !== 200)).toEqual([])
   expect(waits[0]?.work).toBeLessThan(isLong ? 1000 : 10_000)
+  // Her password is checked beside the server's thread, and doesn't stand behind a hundred others.
+  expect(Math.max(...waits.map(({ workBeside }) => workBeside))).toBeLessThan(5000)
   expect(memory).toBeLessThan(2 ** 30)
   // The search index and the database's own log take their share.
   expect(grown).toBeLessThan((sent - sentBefore) * 1.25 + 20 * 2 ** 20)
@@ -263,26 +260,24 @@ const vastPicture = () =>
     .png({ progressive: true })
     .toBuffer()
 
-function memoryOf({ pid }: ChildProcess): number {
-  const status = readFileSync(`/proc/${pid}/status`, 'utf8')
-  return Number(/VmRSS:\s+(\d+)/.exec(status)?.[1]) * 1024
-}
-
-/** How long the busiest of its threads works from now on, in milliseconds: the others work at the same time. */
-function watchWork({ pid }: ChildProcess): () => number {
-  const readThreads = () =>
-    new Map(readdirSync(`/proc/${pid}/task`).map((id) => [id, workOf(`/proc/${pid}/task/${id}`)]))
-  const before = readThreads()
-  return () => Math.max(...[...readThreads()].map(([id, work]) => work - (before.get(id) ?? 0)))
-}
-
-function workOf(thread: string): number {
-  try {
-    const [, figures = ''] = readFileSync(`${thread}/stat`, 'utf8').split(') ')
-    const [asProgram = 0, inSystem = 0] = figures.split(' ').slice(11, 13).map(Number)
-    return (asProgram + inSystem) * 10
-  } catch {
-    return 0 // ended in this moment
+/** What somebody else meets from now on, until the watch is stopped. */
+async function watchAs(username: string): Promise<() => Wait[]> {
+  const watcher = spawn(
+    process.execPath,
+    ['--import', 'tsx', 'server/testWaits.ts', url, String(server.pid), username, password],
+    { stdio: ['ignore', 'pipe', 'inherit'] },
+  )
+  let told = ''
+  await new Promise<void>((resolve) => {
+    watcher.stdout.on('data', (text) => {
+      told += text
+      resolve()
+    })
+  })
+  return () => {
+    watcher.kill('SIGKILL')
+    const lines = told.slice(0, told.lastIndexOf('\n')).split('\n')
+    return lines.map((line) => JSON.parse(line) as Wait)
   }
 }
 

@@ -207,6 +207,13 @@ export function createTurns() {
       else if (sizeOf(request) > maxUncounted) goOnWith(accountOf(key), handle)
       else work(accountOf(key), handle)
     })
+    // Whoever sends much is often told all of it again, which takes as long.
+    app.addHook('preSerialization', (request, _, payload, done) => {
+      const key = keyOf(request)
+      const answer = () => asking.run(key, () => done(null, payload))
+      if (isJson(request) && sizeOf(request) > maxUncounted) goOnWith(accountOf(key), answer)
+      else answer()
+    })
     app.addHook('onSend', (request, reply, payload, done) => {
       const size = typeof payload === 'string' || payload instanceof Uint8Array ? payload.length : 0
       if (size > maxUncounted) {
