@@ -10,6 +10,7 @@ const cases: [what: string, base: string, own: string, other: string, joined: st
   ['in two places', 'Plan of 2026', 'My plan of 2026', 'Plan of 2027', 'My plan of 2027'],
   ['one takes words out, the other writes behind them', 'Plan of 2026', 'Plan', 'Plan of 2026 theirs', 'Plan theirs'],
   ['letters put into one word', 'color', 'colour', 'colors', 'colours'],
+  ['letters put into one word at one place', 'car', 'cart', 'cars', 'cars cart'],
   ['digits of two numbers', '20', '200', '120', '120 200'],
   ['a word taken back in Chinese', '会议记录', '会议', '会议记录二', '会议二'],
   [
@@ -37,6 +38,8 @@ const cases: [what: string, base: string, own: string, other: string, joined: st
   ['before and behind', 'one', 'one\ntwo', 'zero\none\ntwo\nthree', 'zero\none\ntwo\nthree'],
   ['among others', '', 'mine', 'theirs, mine, theirs', 'theirs, mine, theirs'],
   ['in lines', 'a 1\nb', 'a 1 2\nb 3', 'a 1 2\nb 3 4', 'a 1 2\nb 3 4'],
+  ['a line before one that both have written', 'old', 'mine\nboth\nold', 'both\nold', 'mine\nboth\nold'],
+  ['a line that went on', '', 'one\nmilk', 'one\nmilk and tea', 'one\nmilk and tea'],
   ['lines of which one is in both', 'List', 'List\nmilk\ntea', 'List\nmilk\nbread', 'List\nmilk\nbread\ntea'],
   ['sentences that share a word', '', 'I like the cat', 'We saw the dog', 'We saw the dog I like the cat'],
   // Somebody else's word is another one, however alike they begin.
@@ -69,6 +72,11 @@ it.each([
     expect(joinTexts('Plan', own, other, { isTyped: () => isTyped })).toBe(joined)
   },
 )
+
+it('a name begins with words of another window, which has brought them itself: they stand there once', () => {
+  const texts = ['Plan', 'Plan Anna one two three', 'Plan four five six Anna'] as const
+  expect(joinTexts(...texts, { holdsOthers: true })).toBe('Plan four five six Anna one two three')
+})
 
 it('what has arrived without an answer is no addition of somebody else’s, and goes when its writer takes it back', () => {
   const sent = ['Buy milk and bread', 'Buy milk']

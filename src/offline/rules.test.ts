@@ -120,6 +120,12 @@ describe('the server has got a text', () => {
     ['that has grown from the draft', 'outgrown', { content: 'a' }, grownFrom({}, { content: 'a' })],
     ['that the draft has grown from', null, { content: 'abc', ancestry: grownFrom({}, { content: 'ab' }) }, undefined],
     [
+      'whose words the draft has typed again after it had taken them back',
+      null,
+      { content: 'abc', ancestry: grownFrom({ content: 'a' }, { content: 'abc' }, { content: 'ab' }) },
+      grownFrom({ content: 'a' }, { content: 'abc' }, { content: 'ab' }),
+    ],
+    [
       'that says again what stood there before the draft',
       'outgrown',
       { content: 'abc', ancestry: grownFrom({ content: 'ab' }) },
