@@ -172,6 +172,17 @@ class TestChannel extends BroadcastChannel {
   }
 }
 
+/** What dead pages have begun still ends in this process, and later on a busy machine: by then nothing writes any more. */
+export async function untilPagesRest(): Promise<void> {
+  let last = ''
+  for (let rests = 0; rests < 4; ) {
+    await new Promise((resolve) => setTimeout(resolve, 10))
+    const stored = JSON.stringify({ ...localStorage })
+    rests = stored === last ? rests + 1 : 0
+    last = stored
+  }
+}
+
 export function closeAllPages(): void {
   for (const channel of channels.splice(0)) channel.close()
   for (const line of lines.splice(0)) endLine(line)

@@ -3,7 +3,7 @@ import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
 import { TestDocuments } from '@/offline/shared/testDocuments'
-import { closeAllPages, dice, openPage, signIn, stormSeeds, TestServer } from '@/offline/testBench'
+import { closeAllPages, dice, openPage, signIn, stormSeeds, TestServer, untilPagesRest } from '@/offline/testBench'
 
 /*
  * Several people add words to the title of one note, while the line, the server and the browser do what they like. Once all
@@ -134,7 +134,7 @@ async function storm(seed: number, steps: number, contentFormat: Note['contentFo
         const { isDown } = server
         server.isDown = true
         endPage()
-        await pause(20)
+        await untilPagesRest()
         localStorage.clear()
         for (const [key, text] of Object.entries(onDisk)) localStorage.setItem(key, text)
         server.isDown = isDown
