@@ -118,13 +118,13 @@ function relativeDue(context: Context): Found<{ due: Date }> | undefined {
   const candidates = collect<{ due: Date }>(
     [
       {
-        pattern: /(\d+)\s*小时\s*(\d+)\s*分钟后/g,
+        pattern: /(?<![\d.])(\d+)\s*小时\s*(\d+)\s*分钟后/g,
         priority: 1,
         read: ([, hours, minutes]) =>
           Number(hours) > 0 && Number(minutes) > 0 ? asDue(inMinutes(Number(hours) * 60 + Number(minutes))) : undefined,
       },
       {
-        pattern: /(\d+)\s*(分钟|小时|天|周|月|年)后/g,
+        pattern: /(?<![\d.])(\d+|\d+\.5(?=\s*小时))\s*(分钟|小时|天|周|月|年)后/g,
         priority: 2,
         read: ([, count, unit = '']) => (Number(count) > 0 ? asDue(steps[unit]?.(Number(count))) : undefined),
       },
