@@ -13,8 +13,9 @@ import { findVideoLines, type VideoLine } from './videoLines'
 /**
  * `page`: HTML to show and to export, without comments.
  * `document`: HTML that the rich-text schema reads next. Callouts keep their markers there, and comments are text.
+ * `sentDocument`: the same for readers, without comments.
  */
-type MarkdownHtmlUse = 'page' | 'document'
+type MarkdownHtmlUse = 'page' | 'document' | 'sentDocument'
 
 /** Tokens of the syntax tree that show nothing by themselves. */
 const markupTokens = new Set([
@@ -177,7 +178,7 @@ class MarkdownRenderer {
     switch (node.name) {
       case 'Paragraph':
         // Meant for other programs: the preview leaves it out, too.
-        if (this.use === 'page' && attributeList.test(this.textOf(node))) return bare('')
+        if (this.use !== 'document' && attributeList.test(this.textOf(node))) return bare('')
         return this.paragraph(node)
       case 'Blockquote': {
         const { html, blockId } = this.blocks(childrenOf(node), 'last')
@@ -195,7 +196,7 @@ class MarkdownRenderer {
         const source = foreignTagsAsText(this.withLinks(this.withoutQuoteMarks(node)))
         const html = source.replace(endingMarker, '')
         // A picture with a line of its own has a paragraph of its own, however it is written.
-        const isPicture = this.use === 'document' && /^\s*(?:<img\b[^>]*>\s*)+$/i.test(html)
+        const isPicture = this.use !== 'page' && /^\s*(?:<img\b[^>]*>\s*)+$/i.test(html)
         return { html: isPicture ? `<p>${html.trim()}</p>` : html, blockId: endingMarker.exec(source)?.[1] ?? null }
       }
       case 'Table':
@@ -210,7 +211,7 @@ class MarkdownRenderer {
       }
       case 'LinkReference':
         // The links have its address. Without any it is text, where words must not get lost.
-        if (this.use === 'page' || this.parsed.usedDefinitions.has(node.from)) return bare('')
+        if (this.use !== 'document' || this.parsed.usedDefinitions.has(node.from)) return bare('')
         return bare(`<p>${this.prose(this.withoutQuoteMarks(node))}</p>`)
       case 'FootnoteDefinition':
         return bare(this.footnoteDefinition(node))
@@ -219,7 +220,7 @@ class MarkdownRenderer {
         if (!text.trim()) return bare('')
         const blockId = endingMarker.exec(text)?.[1] ?? null
         const marker = node.getChild('TaskMarker')
-        if (marker && this.use === 'document') {
+        if (marker && this.use !== 'page') {
           return { html: `<p>${this.prose(this.textOf(marker))}${this.inline(node).html}</p>`, blockId }
         }
         return { html: `<p>${this.prose(text.replace(endingMarker, ''))}</p>`, blockId }
@@ -242,7 +243,7 @@ class MarkdownRenderer {
     const body = text.slice(title.length).replace(/^(?:<br>)?\n?/, '')
     const rest = (body.trim() && `<p${attributes}>${body}</p>`) + html.slice(end + 4)
     const ownAttributes = body.trim() ? '' : attributes
-    if (this.use === 'document') {
+    if (this.use !== 'page') {
       return `<blockquote><p${ownAttributes}>${`${marker} ${title}`.trim()}</p>${rest}</blockquote>`
     }
     const name = `<p${ownAttributes} class="callout-title">${title.trim() || calloutTitle(kind)}</p>`
@@ -414,7 +415,7 @@ class MarkdownRenderer {
 
   /** On a page its number, in the order of the text. */
   private footnoteLabel(id: string): string {
-    if (this.use === 'document') return `[^${id}]`
+    if (this.use !== 'page') return `[^${id}]`
     if (!this.footnotes.has(id)) this.footnotes.set(id, this.footnotes.size + 1)
     return `[${this.footnotes.get(id)}]`
   }
@@ -436,7 +437,7 @@ class MarkdownRenderer {
   }
 
   private withoutComment(text: string): string {
-    return this.use === 'page' ? text.replace(/^<!--[\s\S]*?-->/, '') : text
+    return this.use !== 'document' ? text.replace(/^<!--[\s\S]*?-->/, '') : text
   }
 
   private inline(node: SyntaxNode): Rendered {

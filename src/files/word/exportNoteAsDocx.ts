@@ -34,18 +34,16 @@ export function documentOf(content: string, contentFormat?: ContentFormat): Rich
     }
   }
   const isMarkdown = contentFormat === 'markdown' || detectFormat(content) === 'md'
-  const html = isMarkdown ? asPreviewed(markdownToHtml(content, 'document')) : content
+  const html = isMarkdown ? asPreviewed(markdownToHtml(content, 'sentDocument')) : content
   return htmlToRichText(html, getInlineImageSchema())
 }
 
-/** The preview of Markdown knows more words for callouts than rich text does, and leaves out lists of attributes. */
+/** The preview of Markdown knows more words for callouts than rich text does. */
 function asPreviewed(html: string): string {
-  return html
-    .replace(/<p[^>]*>\s*\{:[^{}<]*\}\s*<\/p>/g, '')
-    .replace(
-      /(<blockquote[^>]*>\s*<p[^>]*>\s*\[!)([\w-]+)(?=\])/g,
-      (_, start: string, word: string) => start + (calloutKindOf(word) ?? word),
-    )
+  return html.replace(
+    /(<blockquote[^>]*>\s*<p[^>]*>\s*\[!)([\w-]+)(?=\])/g,
+    (_, start: string, word: string) => start + (calloutKindOf(word) ?? word),
+  )
 }
 
 export const downloadDocxBlob = (blob: Blob, name: string) => saveBlob(blob, withDocxEnding(name))

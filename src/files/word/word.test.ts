@@ -210,11 +210,11 @@ it('names the notes that a text leads to, and tells which pictures it lacks', as
 })
 
 it('Markdown reads as in its preview', async () => {
-  const markdown = '> [!faq]- Why?\n> So\n\n{: id="x"}'
+  const markdown = '<!-- ask Bob -->\n\n> [!faq]- Why?\n> So <!-- or not -->\n\n{: id="x"}'
   const document = await exportNoteAsDocx(markdown, 'Plan', undefined, { contentFormat: 'markdown' })
   const text = strFromU8(unzipSync(await bytesOf(document))['word/document.xml'] as Uint8Array)
   expect(text).toContain('Why?')
-  expect(text).not.toMatch(/faq|id=&quot;x|\{:/)
+  expect(text).not.toMatch(/faq|id=&quot;x|\{:|Bob|or not/)
 })
 
 it('amounts of a whole year stay whole beside each other', async () => {
