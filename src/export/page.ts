@@ -11,6 +11,8 @@ import './texts'
 export const mono = 'ui-monospace, SFMono-Regular, Menlo, Monaco, Consolas, "Liberation Mono", monospace'
 
 const pageWidth = 760
+/** On paper, unless they are long. */
+const keptTogether = 'pre, blockquote, .callout, table'
 const language = 'zh'
 
 const calloutColors: Record<CalloutKind, string> = {
@@ -133,9 +135,15 @@ const style = `
     .page:has(table, .katex) { min-width: ${pageWidth - 56}px; }
     .content a { color: inherit; }
     .content :is(pre, mark, th, .callout) { -webkit-print-color-adjust: exact; print-color-adjust: exact; }
-    pre, blockquote, .callout, table, tr, img { break-inside: avoid; }
+    ${keptTogether}, tr, img { break-inside: avoid; }
     h1, h2, h3, h4, h5, h6, tr:not(:has(td)) { break-after: avoid; }
   }`
+
+/** Fills much of a page, or more: on the next one it would be cut all the same, and leave this one empty. */
+function isLong(block: HTMLElement): boolean {
+  const text = block.textContent ?? ''
+  return text.length > 2000 || text.split('\n').length + block.querySelectorAll('tr, p, li').length > 25
+}
 
 /** A page that stands alone: for printers, for the desktop application's PDF, and for our own. */
 export async function buildExportHtmlDocument(
@@ -146,6 +154,9 @@ export async function buildExportHtmlDocument(
   const { body, styles, images } = await readNote(note)
   failures.push(...images.failures.map(({ src, error }) => ({ src, reason: error })))
   warnings.push(...(await fitOnPage(body, style + styles)))
+  for (const block of body.querySelectorAll<HTMLElement>(keptTogether)) {
+    if (isLong(block)) block.style.breakInside = 'auto'
+  }
   const title = escapeHtmlText(note.title || t('common.untitledNote'))
   const meta = `${t('export.metaCreated')}: ${timeOf(note.createdAt)} · ${t('export.metaUpdated')}: ${timeOf(note.updatedAt)}`
   return `<!doctype html>
