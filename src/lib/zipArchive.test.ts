@@ -45,6 +45,15 @@ it.each([
     ],
     ['茅', '笔记'],
   ],
+  ['one Chinese sign that could be an old Cyrillic letter', [[0xd1, 0xa7]], ['学']],
+  [
+    'a Western Windows',
+    [
+      [0x42, 0x81, 0x63, 0x68, 0x65, 0x72],
+      [0x41, 0x87, 0xc6, 0x6f, 0x20, 0x85],
+    ],
+    ['Bücher', 'Ação à'],
+  ],
 ])('reads unmarked names together: %s', (_, names, expected) => {
   const bytes = names.map((name) => new Uint8Array(name))
   expect(bytes.map(nameReader(bytes))).toEqual(expected)
