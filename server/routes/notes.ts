@@ -14,7 +14,7 @@ import { listNotes, type NoteQuery } from '../notes/noteList'
 import {
   deleteNote,
   emptyTrash,
-  findNote,
+  findNoteHead,
   insertNote,
   restoreNote,
   type StoredNote,
@@ -223,7 +223,7 @@ function originOfCopy({ db, access, find }: Library, user: SignedInUser, noteId:
 /** Everything that one request changes is kept, or nothing of it. */
 function updateNote(library: Library, user: SignedInUser, id: string, body: unknown) {
   const { db, access } = library
-  const before = findNote(db, id)?.version
+  const before = findNoteHead(db, id)?.version
   const note = library.note(user, id, 'write')
   const input = inputOf(body)
   const { notebookId, ...fields } = noteFieldsOf(input)
@@ -252,7 +252,8 @@ function updateNote(library: Library, user: SignedInUser, id: string, body: unkn
   if (isTrashed) trashNote(db, id)
   if (isRestored) restoreNote(db, id)
   const movedFrom = isMoved ? note.treeParent : undefined
-  return { note: findNote(db, id) ?? note, saved: save === 'saved', trashed: isTrashed, movedFrom }
+  // Its text is at hand: to read it again takes as long as to store it.
+  return { note: { ...note, ...findNoteHead(db, id) }, saved: save === 'saved', trashed: isTrashed, movedFrom }
 }
 
 /** `unlessLocked`: the text has waited on a device, perhaps for days, and a lock that came meanwhile holds against it. */
