@@ -144,10 +144,11 @@ function cell(tag: 'td' | 'th'): Render {
       return Number.isInteger(count) && count > 1 ? ` ${name}="${count}"` : ''
     })
     const [width, ...others] = Array.isArray(attrs?.colwidth) ? attrs.colwidth.map(pixels) : []
-    const isSet = width && others.length === 0
+    // On a phone, a wide one leaves room for the next.
+    const size = width && others.length === 0 && `min(${width}px, 66vw)`
     const styles = [
       blockLayoutStyle({ ...attrs, textAlign: attrs?.align }),
-      isSet && `width: ${width}px; min-width: ${width}px; max-width: ${width}px`,
+      size && `min-width: ${size}; max-width: ${size}`,
     ]
     return `<${tag}${spans.join('')}${styleOf(styles)}>${children()}</${tag}>`
   }

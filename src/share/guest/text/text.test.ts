@@ -20,7 +20,7 @@ it.each([
   [{ type: 'tableCell', attrs: { colspan: 2, rowspan: 1 }, content: [] }, '<td colspan="2"></td>'],
   [
     { type: 'tableRow', attrs: { height: 90 }, content: [{ type: 'tableCell', attrs: { colwidth: [60] } }] },
-    '<tr style="height: 90px"><td style="width: 60px; min-width: 60px; max-width: 60px"></td></tr>',
+    '<tr style="height: 90px"><td style="min-width: min(60px, 66vw); max-width: min(60px, 66vw)"></td></tr>',
   ],
   [text('a', { type: 'bold' }, { type: 'link', attrs: { href: 'tel:1' } }), '<a href="tel:1"><strong>a</strong></a>'],
   [
