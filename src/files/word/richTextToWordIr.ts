@@ -111,6 +111,8 @@ const maxWordLength = 24
 const shortWordLength = 8
 /** How much more room a column gets than the least, at most. */
 const mostWeight = 40
+/** A picture that takes the width of so many letters can be looked at. */
+const leastOfPicture = 12
 /** Deep within steps, or in a narrow cell. */
 const smallestRoom = 24
 const markers: Partial<Record<ListKind, string>> = { bullet: '•', task: noBullet }
@@ -726,7 +728,8 @@ const wordsIn = (text: string) => [...text.split(/(?:[^\S\u00a0\u202f]|[\u3000-\
 const amountsIn = (text: string) => text.match(amounts) ?? []
 
 /** Of the parts that a text has, in usual letters. Addresses may break. */
-function widest({ type, text = '', marks = [], content = [] }: RichTextNode, partsIn: typeof wordsIn): number {
+function widest({ type, attrs, text = '', marks = [], content = [] }: RichTextNode, partsIn: typeof wordsIn): number {
+  if (type === 'image') return clamp(Number(attrs?.width) / 8 || leastOfPicture, 1, leastOfPicture)
   const isBold = type === 'tableHeader' || marks.some((mark) => mark.type === 'bold')
   const parts = partsIn(text).map((part) => Math.min(widthOfText(part), maxWordLength))
   return Math.max(0, ...parts, ...content.map((node) => widest(node, partsIn))) * (isBold ? widthOfBold : 1)

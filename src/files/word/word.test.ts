@@ -217,6 +217,14 @@ it('Markdown reads as in its preview', async () => {
   expect(text).not.toMatch(/faq|id=&quot;x|\{:|Bob|or not/)
 })
 
+it('pictures beside wide columns stay large enough to be seen', async () => {
+  const row = (cell: string, amount: string) => `| ${cell} |${` ${amount} |`.repeat(8)}`
+  const source = [row('Photo', 'Depreciation'), row('-', '-'), row('![](/photo.png)', '$1,082,156.00')].join('\n')
+  const { sections } = await richTextToWordIr(documentOf(source, 'markdown'))
+  const table = sections[0]?.body[0]
+  expect(table?.type === 'table' && table.colWidths?.[0]).toBeGreaterThan(40)
+})
+
 it('amounts of a whole year stay whole beside each other', async () => {
   const amounts = ['12 316,76 €', '-10\u00a0742,37', '$1,082,156.00']
   const row = (name: string, amount: string) => `| ${name} |${` ${amount} |`.repeat(13)}`
