@@ -11,6 +11,7 @@ import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { useFieldLayer } from '@/ui/layers'
+import { useLeaveFocus } from '@/ui/returnFocus'
 import { useAreNotesOff } from '@/workspace/NotesOff'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { NoteTagColorPicker } from './NoteTagColorPicker'
@@ -106,17 +107,7 @@ export function NoteTagBar({ noteId, noteTags, isElsewhere = false, editable = t
             {tag.name}
           </span>
           {editable && (
-            <button
-              type="button"
-              aria-label={t('tags.remove', { name: tag.name })}
-              onClick={(event) => {
-                event.stopPropagation()
-                void removeTag(tag)
-              }}
-              className="ui-tools ui-reach grid size-4 place-items-center rounded-full text-tertiary pointer-fine:absolute pointer-fine:right-2 pointer-coarse:-mr-1.5 pointer-fine:bg-elevated-solid pointer-coarse:after:-inset-2.5 hover:bg-hover hover:text-primary"
-            >
-              <X className="size-3" />
-            </button>
+            <RemoveButton label={t('tags.remove', { name: tag.name })} onRemove={() => void removeTag(tag)} />
           )}
         </span>
       ))}
@@ -307,3 +298,20 @@ function useNoteTags(
 }
 
 const isNamed = (name: string) => (tag: NoteTag) => tag.name.toLowerCase() === name.toLowerCase()
+
+function RemoveButton({ label, onRemove }: { label: string; onRemove(): void }) {
+  useLeaveFocus()
+  return (
+    <button
+      type="button"
+      aria-label={label}
+      onClick={(event) => {
+        event.stopPropagation()
+        onRemove()
+      }}
+      className="ui-tools ui-reach grid size-4 place-items-center rounded-full text-tertiary pointer-fine:absolute pointer-fine:right-2 pointer-coarse:-mr-1.5 pointer-fine:bg-elevated-solid pointer-coarse:after:-inset-2.5 hover:bg-hover hover:text-primary"
+    >
+      <X className="size-3" />
+    </button>
+  )
+}

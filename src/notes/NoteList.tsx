@@ -5,6 +5,8 @@ import { useTranslation } from 'react-i18next'
 import { forgetRecords } from '@/api/mobileBootstrap'
 import { isWritableNote, type Notebook, type NoteListItem, rightsOn } from '@/api/records'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
+import { isServerGone } from '@/lib/serverGone'
+import { useValue } from '@/lib/value'
 import { toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot, useAppValue, useContextMenu } from '@/shell/store'
 import { ContextMenu, ignoreOpeningTouch } from '@/ui/ContextMenu'
@@ -73,7 +75,10 @@ function NotesOfView() {
   const [sort, setSort] = useState(loadNoteListSort)
   const { day, setDay, isCalendarOpen, toggleCalendar } = useDayFilter(viewMode)
   const view: NoteListView = { ...state, day, sort }
-  const { rows, query, isLoading, hasFailed, reload } = useNoteRows(view)
+  const { rows, query, isLoading, reload, ...answer } = useNoteRows(view)
+  // What lies in the trash isn't kept on this device.
+  const isTrashUnknown = useValue(isServerGone) && isInTrash && rows.length === 0
+  const hasFailed = answer.hasFailed || isTrashUnknown
   const isCalendarShown = isCalendarOpen && !isInTrash && viewMode !== 'search'
   const dayCounts = useDayCounts(view, isCalendarShown)
   const selection = useNoteSelection(rows, scopeOf(view))

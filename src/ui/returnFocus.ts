@@ -122,7 +122,7 @@ export function useFocusAfterWork(isBusy: boolean): void {
   }, [isBusy, origin])
 }
 
-/** For the kit's buttons: whoever deletes a row by one of them goes on with the next row. */
+/** For buttons: whoever deletes a row by one of them goes on with the next row, or with the text they were writing. */
 export function useLeaveFocus(): void {
   useLayoutEffect(() => leaveFocus, [])
 }
@@ -134,10 +134,10 @@ function leaveFocus(): void {
   const { activeElement } = document
   if (!(activeElement instanceof HTMLElement) || activeElement === document.body || activeElement === leaving) return
   leaving = activeElement
-  keepPlace(activeElement)
+  const origin = focusOrigin()
   queueMicrotask(() => {
     leaving = null
-    if (!activeElement.isConnected) giveFocusBack(activeElement)
+    if (!activeElement.isConnected) giveFocusBack(origin?.isConnected ? origin : activeElement)
   })
 }
 
