@@ -83,6 +83,7 @@ describe('a vault', () => {
     ['Img/P.PNG', 'a.md', ['img/p.png'], 'img/p.png'],
     ['../img/a%20b.png#x', 'Notes/a.md', ['img/a b.png'], 'img/a b.png'],
     ['/img/p.png', 'Notes/a.md', ['img/p.png', 'Notes/img/p.png'], 'img/p.png'],
+    ['Shot #1.png', 'a.md', ['img/Shot #1.png', 'img/Shot.png'], 'img/Shot #1.png'],
     ['Other note', 'a.md', [], 'note-link'],
     ['Other.md', 'a.md', [], 'missing'],
     ['HTTPS://x.example/p.png', 'a.md', ['p.png'], 'external'],

@@ -64,7 +64,9 @@ export function resolveVaultLink(target: string, notePath: string, index: VaultA
   const written = target.trim()
   if (!written) return { status: 'missing' }
   if (/^(?:https?:|data:|blob:|file:|mailto:|tel:|#|\/\/)/i.test(written)) return { status: 'external' }
-  const stripped = stripLinkSuffix(written)
+  // Names of files hold such signs, too.
+  const isWhole = index.byBaseName.has(vaultBaseName(written).toLocaleLowerCase())
+  const stripped = isWhole ? written : stripLinkSuffix(written)
   const fromRoot = normalizeVaultPath(stripped)
   if (!vaultExtension(fromRoot) && !index.byPath.has(fromRoot)) return { status: 'note-link' }
   const folder = vaultDirName(notePath)
