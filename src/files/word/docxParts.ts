@@ -15,6 +15,8 @@ export interface DocxMediaEntry {
 /** A list of numbers that begins anew: without an instance of its own, it would count on from the list before. */
 export interface ListInstance {
   numId: number
+  /** Its place in `numberFormats`. */
+  format: number
   /** What each level begins with; null leaves that to the definition. */
   starts: number[] | null
 }
@@ -178,6 +180,12 @@ export function stylesPart(named: readonly NamedStyle[]): string {
   ].join('')
 }
 
+/** Of the definitions that lists follow. */
+const boxes = 1
+const firstNumbers = 2
+/** In which lists count, as Word names them. */
+export const numberFormats = ['decimal', 'lowerLetter', 'upperLetter', 'lowerRoman', 'upperRoman']
+
 export function numberingPart(numbered: readonly ListInstance[]): string {
   function definition(id: number, format: string, textOf: (level: number) => string, more = ''): string {
     const entries = levels.map(
@@ -198,11 +206,11 @@ export function numberingPart(numbered: readonly ListInstance[]): string {
   return [
     `${declaration}<w:numbering xmlns:w="${namespaces.w}">`,
     definition(0, 'bullet', () => '•'),
-    definition(1, 'decimal', (level) => `%${level + 1}.`),
-    definition(2, 'bullet', () => noBullet, '<w:suff w:val="nothing"/>'),
+    definition(boxes, 'bullet', () => noBullet, '<w:suff w:val="nothing"/>'),
+    ...numberFormats.map((format, index) => definition(firstNumbers + index, format, (level) => `%${level + 1}.`)),
     instance(bulletInstance, 0),
-    instance(boxInstance, 2),
-    ...numbered.map(({ numId, starts }) => instance(numId, 1, starts)),
+    instance(boxInstance, boxes),
+    ...numbered.map(({ numId, format, starts }) => instance(numId, firstNumbers + format, starts)),
     '</w:numbering>',
   ].join('')
 }

@@ -115,6 +115,8 @@ const mostWeight = 40
 const leastOfPicture = 12
 /** Deep within steps, or in a narrow cell. */
 const smallestRoom = 24
+/** By the types of HTML. */
+const countedIn: Record<string, string> = { a: 'lowerletter', A: 'upperletter', i: 'lowerroman', I: 'upperroman' }
 const markers: Partial<Record<ListKind, string>> = { bullet: '•', task: noBullet }
 const textWidth = usualPage.w - usualMargins.left - usualMargins.right
 const textHeight = usualPage.h - usualMargins.top - usualMargins.bottom
@@ -376,7 +378,7 @@ async function convertList(context: Context, list: RichTextNode, kind: ListKind)
     numId,
     ilvl,
     marker: markers[kind] ?? `${ilvl + 1}.`,
-    numFmt: kind === 'ordered' ? 'decimal' : 'bullet',
+    numFmt: kind === 'ordered' ? (countedIn[String(list.attrs?.type)] ?? 'decimal') : 'bullet',
     ...(start !== 1 && { start }),
   }
   const items = list.content?.filter(({ type }) => type === 'listItem' || type === 'taskItem')

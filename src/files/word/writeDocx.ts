@@ -20,6 +20,7 @@ import {
   type ListInstance,
   type NamedStyle,
   namespaces,
+  numberFormats,
   numberingPart,
   relationshipsPart,
   rootRelationships,
@@ -121,7 +122,7 @@ function createReferences() {
   const footnotes: WordParagraph[][] = []
   const styles = new Map<string, NamedStyle>()
   /** The first is there also without a list. */
-  const numbered: ListInstance[] = [{ numId: firstNumbered, starts: null }]
+  const numbered: ListInstance[] = [{ numId: firstNumbered, format: 0, starts: null }]
   const takeRid = () => `rId${nextRid++}`
   return {
     media,
@@ -160,7 +161,11 @@ function createReferences() {
       if (!instance) {
         const isFirst = lists.size === 0
         const starts = Array.from({ length: maxLevel + 1 }, (_, level) => (level === ilvl ? start : 1))
-        instance = { numId: lists.size + firstNumbered, starts: isFirst && start === 1 ? null : starts }
+        const format = Math.max(
+          0,
+          numberFormats.findIndex((name) => name.toLowerCase() === numFmt),
+        )
+        instance = { numId: lists.size + firstNumbered, format, starts: isFirst && start === 1 ? null : starts }
         lists.set(numId, instance)
         numbered[instance.numId - firstNumbered] = instance
       }

@@ -227,6 +227,10 @@ it('a note comes back from its Word file: each block by itself, and where it sto
     { ...list('orderedList', item('four')), attrs: { start: 4 } },
     line('Another'),
     { ...list('orderedList', item('none'), item('first')), attrs: { start: 0 } },
+    line('By letters'),
+    { ...list('orderedList', item('c'), item('d')), attrs: { start: 3, type: 'a' } },
+    line('As Romans'),
+    { ...list('orderedList', item('ii')), attrs: { start: 2, type: 'i' } },
     {
       type: 'paragraph',
       content: ['1', '2', '1'].map((identifier) => ({ type: 'footnoteReference', attrs: { identifier } })),
