@@ -44,7 +44,7 @@ export async function createWorld(): Promise<World> {
   let token = ''
 
   async function startServer(settings: Record<string, string> = {}) {
-    server = spawn(process.execPath, ['--import', 'tsx', 'server/main.ts'], {
+    server = spawn(process.execPath, ['--import', 'tsx', '--import', './e2e/quickPasswords.mjs', 'server/main.ts'], {
       env: {
         ...process.env,
         SORNA_PORT: String(port),
