@@ -192,6 +192,8 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
   const { t } = useTranslation()
   const { controller, actions, areNotesOff, toggleOutline } = view
   const backlinkCount = useBacklinkCount(note.id)
+  /** Flags of what somebody else shares are that person's. */
+  const isOwn = isInOpenSpace(note)
   const isFixed = !!note.isTrashed || !controller.isWritable || areNotesOff
   const isPlaceFixed = isFixed || !rightsOn(note).mayMove
   const closing = (act: () => unknown) => () => {
@@ -217,26 +219,32 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
           {t('editor.searchInNote')}
         </Item>
       )}
-      {isInOpenSpace(note) && (
+      {isOwn && (
         <Item icon={<Star />} disabled={isFixed} onClick={closing(actions.toggleFavorite)}>
           {t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}
         </Item>
       )}
-      <Item
-        icon={controller.isReadOnly ? <LockOpen /> : <Lock />}
-        disabled={isFixed}
-        onClick={closing(actions.toggleLock)}
-      >
-        {t(controller.isReadOnly ? 'editor.unlockTooltip' : 'editor.lockTooltip')}
-      </Item>
-      <hr className="ui-separator" />
-      <Item
-        icon={note.isPinned ? <PinOff /> : <Pin />}
-        disabled={isFixed || !!note.isLocked}
-        onClick={closing(actions.togglePinned)}
-      >
-        {t(note.isPinned ? 'editor.unpinTooltip' : 'editor.pinTooltip')}
-      </Item>
+      {(isOwn || !!note.isLocked || controller.isOpenLocked) && (
+        <Item
+          icon={controller.isReadOnly ? <LockOpen /> : <Lock />}
+          disabled={isFixed || !(isOwn || controller.isOpenLocked)}
+          onClick={closing(actions.toggleLock)}
+        >
+          {t(controller.isReadOnly ? 'editor.unlockTooltip' : 'editor.lockTooltip')}
+        </Item>
+      )}
+      {isOwn && (
+        <>
+          <hr className="ui-separator" />
+          <Item
+            icon={note.isPinned ? <PinOff /> : <Pin />}
+            disabled={isFixed || !!note.isLocked}
+            onClick={closing(actions.togglePinned)}
+          >
+            {t(note.isPinned ? 'editor.unpinTooltip' : 'editor.pinTooltip')}
+          </Item>
+        </>
+      )}
       <hr className="ui-separator" />
       <Item
         icon={<FolderInput />}

@@ -38,6 +38,8 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
   const [isPickerOpen, setPickerOpen] = useState(false)
   const { isReadOnly } = controller
   const isFixed = !controller.isWritable || areNotesOff
+  /** Flags of what somebody else shares are that person's. */
+  const isOwn = isInOpenSpace(note)
   const bar = useRef<HTMLElement>(null)
   const isTouched = useMediaQuery('(pointer: coarse)')
   const isNarrow = useIsNarrow(bar, isTouched ? roomForAll.touch : roomForAll.mouse)
@@ -98,14 +100,16 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
           <Eye />
         </IconButton>
       )}
-      <IconButton
-        label={t(isReadOnly ? 'editor.unlockTooltip' : 'editor.lockTooltip')}
-        disabled={isFixed}
-        onClick={actions.toggleLock}
-      >
-        <Lock className={clsx(note.isLocked ? 'text-warning' : controller.isOpenLocked && 'text-primary')} />
-      </IconButton>
-      {!isNarrow && (
+      {(isOwn || !!note.isLocked || controller.isOpenLocked) && (
+        <IconButton
+          label={t(isReadOnly ? 'editor.unlockTooltip' : 'editor.lockTooltip')}
+          disabled={isFixed || !(isOwn || controller.isOpenLocked)}
+          onClick={actions.toggleLock}
+        >
+          <Lock className={clsx(note.isLocked ? 'text-warning' : controller.isOpenLocked && 'text-primary')} />
+        </IconButton>
+      )}
+      {!isNarrow && isOwn && (
         <IconButton
           label={t(note.isPinned ? 'editor.unpinTooltip' : 'editor.pinTooltip')}
           disabled={isFixed}
@@ -114,7 +118,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
           <Pin className={clsx(!!note.isPinned && 'fill-current text-accent')} />
         </IconButton>
       )}
-      {isInOpenSpace(note) && (
+      {isOwn && (
         <IconButton
           label={t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}
           disabled={isFixed}

@@ -11,17 +11,18 @@ import type { NoteFlag } from './noteChanged'
 type State = readonly [labelKey: TextKey, icon: LucideIcon]
 
 export const pin = flagCommand('toggle_pin', 'isPinned', ['noteList.pin', Pin], ['noteList.unpin', PinOff])
-const star = flagCommand('toggle_favorite', 'isFavorite', ['noteList.favorite', Star], ['noteList.unfavorite', StarOff])
-
-/** What somebody else shares stands among that person's favourites, and nobody changes those for them. */
-export const favorite: NoteCommand = {
-  ...star,
-  isOffered: (notes) => notes.every(isInOpenSpace) && star.isOffered(notes),
-}
-
+export const favorite = flagCommand(
+  'toggle_favorite',
+  'isFavorite',
+  ['noteList.favorite', Star],
+  ['noteList.unfavorite', StarOff],
+)
 export const lock = flagCommand('toggle_lock', 'isLocked', ['noteList.lock', Lock], ['noteList.unlock', LockOpen])
 
-/** Turns a flag round; of several notes, the first one's decides. */
+/**
+ * Turns a flag round; of several notes, the first one's decides. What somebody else shares has that person's flags, and
+ * nobody changes those for them.
+ */
 function flagCommand(id: string, flag: NoteFlag, off: State, on: State): NoteCommand {
   const isOn = ([note]: readonly CommandNote[]) => !!note?.[flag]
   const stateOf = (notes: readonly CommandNote[]) => (isOn(notes) ? on : off)
@@ -34,7 +35,7 @@ function flagCommand(id: string, flag: NoteFlag, off: State, on: State): NoteCom
     },
     isOffered: (notes) =>
       notes.length > 0 &&
-      notes.every(({ isTrashed }) => isTrashed !== 1) &&
+      notes.every((note) => note.isTrashed !== 1 && isInOpenSpace(note)) &&
       (notes.every(isWritableNote) || 'disabled'),
     async run(context, notes) {
       const value: Flag = isOn(notes) ? 0 : 1
