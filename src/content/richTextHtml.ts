@@ -49,13 +49,20 @@ export function withKnownTypes(node: RichTextNode, schema: Schema): RichTextNode
   return known
 }
 
-/** Pictures stand in paragraphs, as in the visible editor: there they keep their links. */
-export function htmlToRichText(html: string, schema: Schema = getInlineImageSchema()): RichTextDocument {
+/**
+ * Pictures stand in paragraphs, as in the visible editor: there they keep their links. `preserveWhitespace`: for HTML that
+ * has no blanks but those that somebody has typed.
+ */
+export function htmlToRichText(
+  html: string,
+  schema: Schema = getInlineImageSchema(),
+  { preserveWhitespace = false } = {},
+): RichTextDocument {
   const body = raiseDigits(parseInertHtml(html || '<p></p>'))
   closeVideos(body)
   keepLinksOfCode(body)
   openListItems(body, schema)
-  return DocumentParser.fromSchema(schema).parse(body).toJSON()
+  return DocumentParser.fromSchema(schema).parse(body, { preserveWhitespace }).toJSON()
 }
 
 /** Notes have no raised or lowered text. 10² must not read 102, so its digits have their own characters. */

@@ -2,6 +2,7 @@ import { restoreCalloutMarker } from '@/content/callouts'
 import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
 import { getLayoutSchema } from '@/content/headlessExtensions'
 import { htmlToMarkdown } from '@/content/htmlToMarkdown'
+import { isBlockElement } from '@/content/markdownInline'
 import { htmlToRichText, parseInertHtml, raiseDigits } from '@/content/richTextHtml'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
@@ -24,6 +25,7 @@ export function settleInnerLinks(html: string): string {
   keepHeights(body)
   keepColumns(body)
   findTasks(body)
+  setLines(body)
   findCallouts(body)
   findSources(body)
   nameLanguages(body)
@@ -155,6 +157,17 @@ function findTasks(body: HTMLElement): void {
   }
 }
 
+/** What an item looks like is that of its first line. */
+function setLines(body: HTMLElement): void {
+  for (const item of body.querySelectorAll('li[style]')) {
+    const line = body.ownerDocument.createElement('p')
+    line.setAttribute('style', item.getAttribute('style') ?? '')
+    item.removeAttribute('style')
+    while (item.firstChild && !isBlockElement(item.firstChild)) line.append(item.firstChild)
+    item.prepend(line)
+  }
+}
+
 /** As notes leave with them: quotes below a bold title with an icon. */
 function findCallouts(body: HTMLElement): void {
   for (const title of body.querySelectorAll('blockquote > p:first-child > strong:only-child')) {
@@ -202,7 +215,7 @@ export function htmlToRichTextJson(html: string): string {
   let content: string
   try {
     // A note's pictures stand in its lines, as they do in the visible editor.
-    content = JSON.stringify(htmlToRichText(html, getLayoutSchema()))
+    content = JSON.stringify(htmlToRichText(html, getLayoutSchema(), { preserveWhitespace: true }))
   } catch (error) {
     throw error instanceof DocxImportError ? error : failed(messageOf(error))
   }

@@ -64,13 +64,13 @@ export function placeParagraphs(document: Part, isOurs: boolean): string[] {
       return holder
     }
 
-    function placeItem(part: Part, quotes: number, { level = 0, list, isOrdered, left }: Marks): void {
+    function placeItem(part: Part, quotes: number, { level = 0, list, isOrdered, left }: Marks, looks: string): void {
       // Some documents have a list of its own for each level.
       const isLeft = (item: Item) => leftWithin(item, quotes) < left - tolerance
       const isOuter = (item: Item) => item.level < level || (item.list !== list && isLeft(item))
       items = items.filter((item) => isOuter(item) && item.quotes <= quotes)
       const around = items.at(-1)
-      const path = join(around?.path, ...quotesIn(quotes, around), isOrdered ? 'ol' : 'ul', 'li')
+      const path = join(around?.path, ...quotesIn(quotes, around), isOrdered ? 'ol' : 'ul', `li${looks}`)
       items.push({ level, list, path, quotes, left })
       if (!hasContent(part)) part.children?.push(...lineOf(blankLine))
       follow(part, 'p', `${path}:fresh`)
@@ -81,10 +81,11 @@ export function placeParagraphs(document: Part, isOurs: boolean): string[] {
       const { left, isRule, lineHeight } = marks
       const quotes = quotesOf(part)
       const styles = [alignmentOf(part, isCell, isOurs), lineHeight && `line-height: ${lineHeight}`].filter(Boolean)
+      const style = styles.length > 0 ? `[style='${styles.join('; ')}']` : ''
       function looksAt(start: number, around: Item | undefined): string {
         const steps = isOurs && !around ? start / quoteIndent - quotes : 0
         const indent = steps >= 1 && Number.isInteger(steps) ? `[data-indent='${steps}']` : ''
-        return indent + (styles.length > 0 ? `[style='${styles.join('; ')}']` : '')
+        return indent + style
       }
       placeRuns(part)
       const heading = /(?:^|^quote .*)heading ([1-6])$/i.exec(part.styleName ?? '')?.[1]
@@ -96,7 +97,7 @@ export function placeParagraphs(document: Part, isOurs: boolean): string[] {
         return
       }
       if (marks.level !== undefined) {
-        placeItem(part, quotes, marks)
+        placeItem(part, quotes, marks, isOurs ? style : '')
         return
       }
       if (isRule) part.children = []

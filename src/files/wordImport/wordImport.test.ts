@@ -221,6 +221,10 @@ it('a note comes back from its Word file: each block by itself, and where it sto
     { type: 'paragraph', attrs: { textAlign: 'center' }, content: [colored] },
     { ...line('moved'), attrs: { textAlign: 'justify', indent: 2, lineHeight: '1.8' } },
     { type: 'paragraph' },
+    list('orderedList', {
+      type: 'listItem',
+      content: [{ ...line('two  blanks'), attrs: { textAlign: 'center', lineHeight: '2' } }],
+    }),
     { ...heading, attrs: { level: 2, indent: 1 } },
     cells,
     line('A remark'),
