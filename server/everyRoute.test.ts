@@ -355,18 +355,20 @@ it.each([...members, ...guests, ...outsiders, ...programs])('gives $who no more 
   const token = await stranger.enter(things)
   const before = guarded(things, right)
   const shown = new Set<string>()
+  const wrong: string[] = []
   const walk = async (method: RegExp, fields = {}) => {
     for (const route of routes.filter((one) => method.test(one.method) && one.pattern !== '/api/auth/logout')) {
       for (const id of things.ids) {
-        const answer = await call(route, token, things, id, fields)
-        if (answer.body.includes(secret)) shown.add(route.pattern)
-        expect([401, 500], answer.route).not.toContain(answer.status)
+        const { body, status } = await call(route, token, things, id, fields)
+        if (body.includes(secret)) shown.add(route.pattern)
         // Unlocking a folder, or an icon of one's own, changes only what the reader sees; an upgrade concerns no note.
         const isWrite =
           route.method !== 'GET' &&
           route.pattern.includes('/:') &&
           !/\/(unlock|note-icons\/:noteId|system-update\/.*)$/.test(route.pattern)
-        if (isWrite && !holds(right, 'write')) expect([403, 404], answer.route).toContain(answer.status)
+        const isRefused = status === 403 || status === 404
+        const isWrong = status === 401 || status === 500 || (isWrite && !holds(right, 'write') && !isRefused)
+        if (isWrong) wrong.push(`${route.method} ${route.pattern}: ${status}`)
       }
     }
   }
@@ -374,6 +376,7 @@ it.each([...members, ...guests, ...outsiders, ...programs])('gives $who no more 
   await walk(/PUT|PATCH/, { sortOrder: 9 })
   await walk(/PUT|PATCH/, { isTrashed: 1 })
   await walk(/DELETE/)
+  expect(wrong).toEqual([])
   expect(guarded(things, right)).toEqual(before)
   if (right) expect([...shown]).toEqual(expect.arrayContaining(['/api/notes/:id', '/api/attachments/:id']))
   else expect([...shown]).toEqual([])
