@@ -5,6 +5,9 @@ const alphabets = new RegExp(
     .join('|'),
 )
 
+/** Accents belong to a letter. */
+const looseAccent = /(?<![\p{L}\p{M}])\p{M}/u
+
 /** What a Western Windows writes from byte 128 on. */
 const westernSigns =
   'ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜø£Ø×ƒáíóúñÑªº¿®¬½¼¡«»░▒▓│┤ÁÂÀ©╣║╗╝¢¥┐└┴┬├─┼ãÃ╚╔╩╦╠═╬¤ðÐÊËÈıÍÎÏ┘┌█▄¦Ì▀ÓßÔÒõÕµþÞÚÛÙýÝ¯´\u00ad±‗¾¶§÷¸°¨·¹³²■\u00a0'
@@ -24,7 +27,7 @@ export function nameReader(names: Iterable<Uint8Array>): (name: Uint8Array) => s
     const text = readUtf8(name)
     if (text === undefined) foreign.push(readWestern(name))
     else if (/[\u0800-\uffff]/.test(text)) certain += 1
-    else if (!alphabets.test(text)) odd += 1
+    else if (!alphabets.test(text) || looseAccent.test(text)) odd += 1
   }
   const isWestern = foreign.length > 0 && foreign.every((name) => !/[^\0-\x7f]/.test(name.replace(westernLetters, '')))
   if (isWestern) return (name) => readUtf8(name) ?? readWestern(name)

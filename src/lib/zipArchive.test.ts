@@ -46,6 +46,7 @@ it.each([
     ['茅', '笔记'],
   ],
   ['one Chinese sign that could be an old Cyrillic letter', [[0xd1, 0xa7]], ['学']],
+  ['one that could be an accent', [[0xcc, 0xab]], ['太']],
   [
     'a Western Windows',
     [
