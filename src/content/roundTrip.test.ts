@@ -107,7 +107,12 @@ const everything: RichTextDocument = {
       'table',
       {},
       node('tableRow', { height: 40 }, node('tableCell', { colspan: 2, align: 'center' }, inner(text('wide\u3000')))),
-      node('tableRow', {}, cell('tableCell', text('l')), node('tableCell', {}, node('codeBlock', {}, text('1\n\n2')))),
+      node(
+        'tableRow',
+        {},
+        node('tableCell', {}, node('taskList', {}, node('taskItem', { checked: true }, inner(text('done'))))),
+        node('tableCell', {}, node('codeBlock', {}, text('1\n\n2'))),
+      ),
     ),
     inner(node('image', { src: '/api/attachments/1', alt: 'a_b', title: 'Title' })),
     inner(node('image', { src: '/api/attachments/2', alt: 'small', width: 320 })),
