@@ -90,14 +90,20 @@ it('tells what is no archive from what is damaged or locked', async () => {
   await expect((await open(spoilt))[0]?.unpack()).rejects.toMatchObject({ reason: 'damaged' })
 })
 
-it('leaves out only what has a password, and unpacks long files as well as short ones', async () => {
+it('leaves out only what has a password or is a mere link, and unpacks long files as well as short ones', async () => {
   const long = 'Long words. '.repeat(100_000)
   const secret = strToU8('Secret')
-  const packed = zipSync({ 'a.md': [secret, { level: 0 }], 'long.md': strToU8(long), 'empty.md': strToU8('') })
+  const packed = zipSync({
+    'a.md': [secret, { level: 0 }],
+    'long.md': strToU8(long),
+    'empty.md': strToU8(''),
+    'link.md': [strToU8('long.md'), { os: 3, attrs: 0o120777 << 16 }],
+  })
   const stored = 'PK\u0001\u0002\u0014\0\u0014\0'
   const locked = renamed(packed, `${stored}\0\0\0\0`, [...strToU8(`${stored}\u0001\0\0\0`)])
-  const [diary, whole, empty] = await openZipArchive(new Blob([locked as BlobPart]))
+  const [diary, whole, empty, link] = await openZipArchive(new Blob([locked as BlobPart]))
   await expect(diary?.read()).rejects.toMatchObject({ reason: 'locked' })
+  await expect(link?.read()).rejects.toMatchObject({ reason: 'foreign' })
   expect(strFromU8((await whole?.read()) as Uint8Array) === long).toBe(true)
   expect((await whole?.unpack())?.size).toBe(long.length)
   expect((await empty?.read())?.length).toBe(0)

@@ -85,12 +85,17 @@ function createUnpackers(readBytes: (from: number, to: number) => Promise<Uint8A
   }
 
   return (entry: FileEntry): Pick<ArchivedFile, 'unpack' | 'read'> => {
+    const fault = faultOf(entry)
+    if (fault) {
+      const refuse = () => Promise.reject(new BrokenArchiveError(fault))
+      return { unpack: refuse, read: refuse }
+    }
     const { compressedSize, uncompressedSize, compressionMethod } = entry
     const isSmall = Math.max(compressedSize, uncompressedSize) <= maxAtOnce && compressionMethod !== 9
     function fail(error: unknown): never {
-      throw toFault(faultOf(entry) ?? 'damaged', error)
+      throw toFault('damaged', error)
     }
-    return isSmall && !faultOf(entry)
+    return isSmall
       ? {
           unpack: async () => new Blob([(await unpackAtOnce(entry).catch(fail)) as BlobPart]),
           read: () => unpackAtOnce(entry).catch(fail),
@@ -102,10 +107,11 @@ function createUnpackers(readBytes: (from: number, to: number) => Promise<Uint8A
   }
 }
 
-/** Why this file can't be unpacked, however whole it is. */
-function faultOf({ encrypted, compressionMethod }: FileEntry): FaultOfArchive | undefined {
+/** Why this file can't be had, however whole it is. */
+function faultOf({ encrypted, compressionMethod, symlink }: FileEntry): FaultOfArchive | undefined {
   if (encrypted) return 'locked'
-  return readableMethods.has(compressionMethod) ? undefined : 'foreign'
+  // A link holds the path of another file in place of its text.
+  return readableMethods.has(compressionMethod) && !symlink ? undefined : 'foreign'
 }
 
 /** Says itself how its name is written. */
