@@ -170,8 +170,12 @@ function rawHtml(element: HTMLElement, omitsTag = false): string {
   const copy = element.cloneNode(true) as HTMLElement
   for (const columns of copy.querySelectorAll('colgroup')) columns.remove()
   if (copy.nodeName === 'TABLE') copy.removeAttribute('style')
-  // Markdown notes hold no fields, and would show their tags. The item itself says whether it is done.
-  for (const box of copy.querySelectorAll('[data-type="taskItem"] > label')) box.remove()
+  // Markdown notes hold no fields, and would show their tags.
+  for (const box of copy.querySelectorAll('[data-type="taskItem"] > label')) {
+    const isDone = box.parentElement?.dataset.checked === 'true'
+    box.nextElementSibling?.querySelector('p')?.prepend(isDone ? '☑ ' : '☐ ')
+    box.remove()
+  }
   for (const { lastChild } of copy.querySelectorAll('pre > code')) {
     if (lastChild?.nodeType === 3) lastChild.textContent = withoutLastBreak(lastChild)
   }

@@ -60,6 +60,7 @@ export function htmlToRichText(
 ): RichTextDocument {
   const body = raiseDigits(parseInertHtml(html || '<p></p>'))
   closeVideos(body)
+  dropBoxSigns(body)
   keepLinksOfCode(body)
   openListItems(body, schema)
   return DocumentParser.fromSchema(schema).parse(body, { preserveWhitespace }).toJSON()
@@ -81,6 +82,14 @@ export function raiseDigits(body: HTMLElement): HTMLElement {
 /** A video that nobody closed holds all that follows it. */
 function closeVideos(body: HTMLElement): void {
   for (const video of body.querySelectorAll('video[src]')) video.after(...video.childNodes)
+}
+
+/** Markdown has them in place of the boxes of tasks that it holds as tags. */
+function dropBoxSigns(body: HTMLElement): void {
+  for (const line of body.querySelectorAll('li[data-type="taskItem"] > div:first-child > p:first-child')) {
+    const { firstChild } = line
+    if (firstChild?.nodeType === 3) firstChild.textContent = (firstChild.textContent ?? '').replace(/^[☐☑] /, '')
+  }
 }
 
 /** A block of code holds text alone, so its links follow it. */
