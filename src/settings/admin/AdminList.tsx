@@ -9,10 +9,12 @@ interface AdminHeaderProps {
   icon: ReactNode
   title: string
   description: string
+  /** undefined: nobody knows yet. */
+  total: string | undefined
   children: ReactNode
 }
 
-export function AdminHeader({ icon, title, description, children }: AdminHeaderProps) {
+export function AdminHeader({ icon, title, description, total, children }: AdminHeaderProps) {
   return (
     <header className="flex items-center gap-4">
       <div className="min-w-0 flex-1">
@@ -20,7 +22,7 @@ export function AdminHeader({ icon, title, description, children }: AdminHeaderP
           {icon}
           {title}
         </h3>
-        <p className="mt-0.5 text-sm text-tertiary">{description}</p>
+        <p className="mt-0.5 text-sm text-tertiary">{total ? `${description} · ${total}` : description}</p>
       </div>
       {children}
     </header>

@@ -54,7 +54,8 @@ export function UserManagementTab({ currentUserId }: { currentUserId: string }) 
       <AdminHeader
         icon={<Users />}
         title={t('userManagement.title')}
-        description={`${t('userManagement.description')} · ${t('userManagement.total', { count: users?.length ?? 0 })}`}
+        description={t('userManagement.description')}
+        total={users && t('userManagement.total', { count: users.length })}
       >
         <Button onClick={() => setDialog({ kind: 'create' })}>{t('userManagement.createUser')}</Button>
       </AdminHeader>

@@ -40,7 +40,8 @@ export function WorkspaceManagementTab() {
       <AdminHeader
         icon={<Building2 />}
         title={t('workspaceManagement.title')}
-        description={`${t('workspaceManagement.description')} · ${t('workspaceManagement.total', { count: shown?.length ?? 0 })}`}
+        description={t('workspaceManagement.description')}
+        total={shown && t('workspaceManagement.total', { count: shown.length })}
       >
         <Button variant="outline" icon={<RefreshCw />} busy={isLoading} onClick={load}>
           {t('workspaceManagement.refresh')}
