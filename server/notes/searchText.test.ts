@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { matchExpression, queryTerms } from './searchText'
+import { countMatches, excerpt, matchExpression, queryTerms } from './searchText'
 
 it('asks the index for little, whatever was pasted', () => {
   const words = (query: string) =>
@@ -11,4 +11,14 @@ it('asks the index for little, whatever was pasted', () => {
     // Signs within a word are words of their own there.
     expect(new Set(found.filter((word) => !word.startsWith('ꙮ')))).toEqual(new Set([unit.replace(/\W$/u, '') || '中']))
   }
+})
+
+it('shows the place in a long text, and bears whatever else stands there', () => {
+  const line = 'Nothing to see, naïve reader.\n'
+  const text = `${line.repeat(9000)}The café opens.\n${line.repeat(9000)}`
+  expect(excerpt(text, ['cafe'])).toMatch(/^….*The café opens\. Nothing.*…$/)
+  expect(countMatches(text, ['cafe'])).toBe(1)
+  expect(countMatches(text, ['naive'])).toBe(10_000)
+  // Once it filled the stack.
+  expect(countMatches(`汉${' '.repeat(8_000_000)}汉 字`, ['汉字'])).toBe(1)
 })

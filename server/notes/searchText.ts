@@ -27,6 +27,8 @@ const maxTerms = 12
 /** Of all terms together. Each is compared with every place where the one before it stands. */
 const maxWords = 24
 const snippetLength = 160
+const stretchLength = 100_000
+const maxMatches = 10_000
 const patterns = new WeakMap<readonly string[], RegExp>()
 
 export function indexText(text: string): string {
@@ -82,21 +84,48 @@ export function highlight(text: string, terms: readonly string[]): Highlight {
   return { html: html + escapeHtml(shown.slice(end)), count }
 }
 
-/** The stretch of text around the first match, on one line. */
+/** The piece of text around the first match, on one line. */
 export function excerpt(written: string, terms: readonly string[]): string {
   const pattern = termPattern(terms)
-  const { text, plain } = foldAccents(written)
+  const found = pattern && stretchesOf(written).find(({ from, to }) => pattern.test(plainly(written.slice(from, to))))
+  if (pattern) pattern.lastIndex = 0
+  const { from, to } = found ?? { from: 0, to: stretchLength }
+  const begin = Math.max(0, from - snippetLength)
+  const { text, plain } = foldAccents(written.slice(begin, to + snippetLength))
   const first = pattern ? plain.search(pattern) : 0
   const start = Math.max(0, first - 40)
   const piece = sliceText(text, start, start + snippetLength)
     .replace(/\s{2,}|[^\S ]/gu, ' ')
     .trim()
-  return `${start > 0 ? '…' : ''}${piece}${start + snippetLength < text.length ? '…' : ''}`
+  const hasMore = start + snippetLength < text.length || to + snippetLength < written.length
+  return `${begin + start > 0 ? '…' : ''}${piece}${hasMore ? '…' : ''}`
 }
 
+/** Up to a number that nobody counts any further. */
 export function countMatches(text: string, terms: readonly string[]): number {
   const pattern = termPattern(terms)
-  return pattern ? (foldAccents(text).plain.match(pattern)?.length ?? 0) : 0
+  if (!pattern) return 0
+  let count = 0
+  for (const { from, to } of stretchesOf(text)) {
+    count += plainly(text.slice(from, to)).match(pattern)?.length ?? 0
+    if (count >= maxMatches) return maxMatches
+  }
+  return count
+}
+
+const plainly = (text: string) => foldAccents(text).plain
+
+/** A long text is looked through piece by piece, mostly line by line: what is found early ends the search. */
+function stretchesOf(text: string): { from: number; to: number }[] {
+  const stretches: { from: number; to: number }[] = []
+  for (let from = 0; from < text.length; ) {
+    const end = from + stretchLength
+    const lineEnd = end < text.length ? text.slice(from, end).lastIndexOf('\n') + 1 : 0
+    const to = lineEnd > 0 ? from + lineEnd : Math.min(end, text.length)
+    stretches.push({ from, to })
+    from = to
+  }
+  return stretches
 }
 
 export function matchedField(titleMatches: number, textMatches: number): MatchedField {
@@ -125,7 +154,7 @@ function patternOf(term: string): string {
   const middle = signs.map((sign, index) => {
     const next = signs[index + 1]
     const isLoose = next !== undefined && [sign, next].some(standsAlone)
-    return `${oneSign(sign)}${isLoose ? '\\s*' : ''}`
+    return `${oneSign(sign)}${isLoose ? '\\s{0,100}' : ''}`
   })
   const [quote = '', end = ''] = word === term ? [] : [before, after].map((around) => around.exec(term)?.[0] ?? '')
   return [quote && `(?:${escaped(quote)})?`, ...middle, end && `(?:${escaped(end)})?`].join('')

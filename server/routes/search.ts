@@ -123,8 +123,9 @@ const held = (hit: SearchHit): SearchHit | [] => (hit.matchCount === 0 ? [] : hi
 function hitOf(note: FoundNote, terms: readonly string[]): SearchHit {
   const { id, userId, workspaceId, notebookId, notebookName, contentText } = note
   const title = highlight(note.title, terms)
-  const snippet = excerpt(contentText, terms)
   const textMatches = countMatches(contentText, terms)
+  // A long text is not looked through twice for what isn't there.
+  const snippet = excerpt(contentText, textMatches > 0 ? terms : [])
   return {
     id,
     userId,
