@@ -122,9 +122,7 @@ export function joinQueue(
   item: OfflineQueueItem,
 ): { rule: QueueRule; host?: OfflineQueueItem | undefined } {
   const hasText = hasContentFields(item.body)
-  const create = queue.findLast(
-    ({ noteId, type, conflict }) => noteId === item.noteId && type === 'createNote' && !conflict,
-  )
+  const create = queue.findLast(({ noteId, type }) => noteId === item.noteId && type === 'createNote')
   if (create && (!hasText || create.page === item.page)) return { rule: 'joinsCreate', host: create }
   const own = queue.filter((other) => isOfSamePage(other, item))
   const conflicted = own.findLast(isVersionConflictItem)

@@ -18,16 +18,7 @@ import {
 } from '../device/localSpace'
 import { areOthersOpen, isOtherPageOpen, pageId } from '../device/page'
 import { getOfflineScope, getWriterScope } from '../device/scope'
-import {
-  adoptAncestry,
-  ancestryOf,
-  baseOf,
-  descendsFrom,
-  holdsOthers,
-  isOtherFormat,
-  markOf,
-  withPassed,
-} from '../origin/ancestry'
+import { adoptAncestry, ancestryOf, holdsOthers, isOtherFormat, markOf, withPassed } from '../origin/ancestry'
 import type { Ancestry, NotePayload } from '../origin/ancestryRecords'
 import { keepBaseSoon } from '../origin/grownFrom'
 import { isVersionConflictItem, loadOfflineQueue } from '../queue/items'
@@ -440,9 +431,6 @@ export function settleDraft(
     confirmSlot(own)
   } else if (holdsOthers(confirmed, sent)) {
     writeSlot(own.slot, { ...own.draft, ancestry: withPassed(own.draft.ancestry, sent) })
-  } else if (!descendsFrom(own.draft.ancestry, 'content', sent.content)) {
-    const ancestry = { base: baseOf(confirmed), passed: withPassed(own.draft.ancestry, sent).passed }
-    writeSlot(own.slot, { ...own.draft, baseVersion: confirmed.version, ancestry })
   }
 }
 

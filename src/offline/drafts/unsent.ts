@@ -54,9 +54,7 @@ export function takeOverQueuedText(noteId: string): QueuedText | null {
   const isNewerDraft =
     !!draft &&
     (isOwnDraft || draft.page === item?.page) &&
-    (!item ||
-      isNewerText(draft, { ...item, ...queuedPayloadOf(item) }) ||
-      (draft.page === item.page && hasGoneOnFrom(draft, queuedPayloadOf(item))))
+    (!item || isNewerText(draft, { ...item, ...queuedPayloadOf(item) }) || hasGoneOnFrom(draft, queuedPayloadOf(item)))
   // What this page shows is its own; its other texts of the note wait on their own account.
   changeQueue((items) => {
     const owned = items.map((other) => {

@@ -59,6 +59,7 @@ it('what was only taken out stays out, and other words at the same place stay', 
       { base: rich(base), sent: [] },
     )?.content
   expect(join('one two three', 'one three', 'one two three four')).toBe('one three four')
+  expect(join('meeting today', 'meet today', 'meeting today at ten')).toBe('meet today at ten')
   expect(join('mid', 'mid v1?', 'mid v1')).toBe('mid v1?')
   expect(join('mid', 'at mid', 'attic mid')?.match(/\w+/g)?.sort()).toEqual(['at', 'attic', 'mid'])
   expect(join('mid', 'at mid', 'a bat mid')?.match(/\w+/g)?.sort()).toEqual(['a', 'at', 'bat', 'mid'])

@@ -60,12 +60,9 @@ type Words = readonly string[]
 function withoutOlder(base: string, text: string, later: string): string {
   const others = ChangeSet.of(stretchesOf(base, later), base.length)
   function isOlder({ from, to, insert }: TextChange): boolean {
-    // A space beside it may count as part of either change.
-    const [start, end] = [base[from - 1] === ' ' ? from - 1 : from, base[to] === ' ' ? to + 1 : to]
-    const now = later.slice(others.mapPos(start, -1), others.mapPos(end, 1))
+    const now = later.slice(others.mapPos(from, -1), others.mapPos(to, 1))
     const [typed, grown, before] = [insert, now, base.slice(from, to)].map(wordsBetweenSpaces) as [Words, Words, Words]
     if (typed.length === 0 || isPartOf(typed, before)) return false
-    if (typed.join(' ') === grown.join(' ')) return insert.length + from - start + end - to <= now.length
     // Behind a space of its own comes another word: the one before it is whole.
     const isWhole = /\s$/.test(insert) && insert.at(-1) !== base[from - 1]
     return isPartOf(isWhole ? [...typed, ''] : typed, grown)

@@ -45,7 +45,7 @@ export async function rebaseOrJoin<T extends object>(
 ): Promise<Rebased<T>> {
   const rebased = meetNewer(payload, ancestry, server, meeting)
   const isConverted = isOtherFormat(payload, server)
-  const isToJoin = rebased.kind === 'conflict' || (!isConverted && hasTakenBack(payload, ancestry))
+  const isToJoin = rebased.kind === 'conflict' || hasTakenBack(payload, ancestry)
   if (!isToJoin || !(ancestry?.base || isConverted)) return traced(payload, ancestry, server, rebased)
   const join = await prepareJoin(server.id, ancestry ?? { passed: [] }, { isOtherFormat: isConverted })
   return rebase(payload, ancestry, server, { ...meeting, join })
