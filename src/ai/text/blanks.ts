@@ -9,3 +9,17 @@ export function blankBetween(before: string, after: string): '' | ' ' {
   if (withoutBlanks.test(last + first)) return ''
   return wordEnd.test(last) && wordStart.test(after) ? ' ' : ''
 }
+
+const item = /^\s*(?:[-*+]|\d{1,9}[.)])\s+/
+const blockStart = /^(?:#{1,6}\s|>|```|~~~|\|)/
+
+/** An answer as it goes on behind what stands in a line of Markdown: what is a block of its own gets a line of its own. */
+export function behindMarkdown(before: string, answer: string): string {
+  const isItem = item.test(answer)
+  if (!before.trim() || !(isItem || blockStart.test(answer))) return blankBetween(before, answer) + answer
+  if (!isItem || !item.test(before)) return `\n\n${answer}`
+  // Somebody has begun the item already.
+  if (!before.replace(item, '')) return answer.replace(item, '')
+  const indent = /^\s*/.exec(before)?.[0] ?? ''
+  return `\n${answer}`.replaceAll('\n', `\n${indent}`)
+}

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import type { TextChange } from '@/lib/textChanges'
 import { extractFinalAnswer, parseTagList, removeReasoningBlocks, stripReasoning } from './answers'
-import { blankBetween } from './blanks'
+import { behindMarkdown, blankBetween } from './blanks'
 import { materialFor } from './material'
 import { changesOverLater } from './overLater'
 import { buildAssistPrompt, chunkText, pickRelevantParagraphs } from './prompts'
@@ -124,4 +124,16 @@ it.each([
   ['下雨了', 'then', ''],
 ])('parts "%s" and "%s" as a writer would', (before, after, blank) => {
   expect(blankBetween(before, after)).toBe(blank)
+})
+
+it.each([
+  ['- two', '- three\n- four', '\n- three\n- four'],
+  ['  1. two', '2. three', '\n  2. three'],
+  ['- ', '- three', 'three'],
+  ['It rained.', '- three', '\n\n- three'],
+  ['It rained.', '# Sun', '\n\n# Sun'],
+  ['- It rained.', 'Then it stopped.', ' Then it stopped.'],
+  ['', '- three', '- three'],
+])('behind "%s" in Markdown stands "%s" as a block of its own where it is one', (before, answer, written) => {
+  expect(behindMarkdown(before, answer)).toBe(written)
 })

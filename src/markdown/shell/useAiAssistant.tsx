@@ -2,7 +2,7 @@ import type { Text } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
 import { type ReactNode, useEffect, useState } from 'react'
 import { AiAssistOnFirstUse } from '@/ai/AiAssistOnFirstUse'
-import { blankBetween } from '@/ai/text/blanks'
+import { behindMarkdown, blankBetween } from '@/ai/text/blanks'
 import { changesOverLater } from '@/ai/text/overLater'
 import { stripBlockMarkerTokens } from '@/content/blockMarkers'
 import { placeAssistant, tellPlaceLost, tellPutBelow } from '@/editor/commands/aiAssistant'
@@ -52,7 +52,7 @@ export function useAiAssistant(view: EditorView | null, places: InsertPlaces): {
     const withBlanks = ({ state: { doc } }: EditorView, { to }: InsertPlace) => {
       const line = doc.lineAt(to)
       const [before, after] = [doc.sliceString(line.from, to), doc.sliceString(to, line.to)]
-      return blankBetween(before, text) + text + blankBetween(text, after)
+      return behindMarkdown(before, text) + blankBetween(text, after)
     }
     if (!places.insert(view, place, withBlanks)) tellPlaceLost(text)
   }
