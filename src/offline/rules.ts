@@ -278,6 +278,21 @@ export function hasTakenBack({ content }: NotePayload, ancestry: Ancestry | unde
   )
 }
 
+// ---- both changes count: whose words are these? ----
+
+/*
+ * A join has rules of its own. Without them, words would stand there twice, or pass for words that others have removed:
+ * - `hasArrived` (`lib/joinTexts.ts`, `joining/joinOver.ts`): a text was sent, and its answer got lost. Where all of it is there,
+ *   the rest has been changed by others since.
+ * - `withoutReturned` (`joinOver.ts`): a paragraph was taken out and put back, and only the first of the two has arrived.
+ * - `withKnownLines` (`joinOver.ts`): after a conversion, or cut and put elsewhere, a line has another id, and says the same.
+ * - `isTyped` (`joinTexts.ts`, `joinOver.ts`): of two words that begin alike, one is half of the other only if this device has
+ *   typed both.
+ * - `takenIn` (`origin/ancestry.ts`): a name was typed on that of another window, which brings its words itself.
+ * - `withoutOlder` (`joining/otherFormat.ts`): pane and queue bring the same words into a note's new format, one of them as they
+ *   were a moment earlier.
+ */
+
 // ---- the server has got a text: drafts that it makes needless (`drafts/drafts.ts`) ----
 
 interface Draft {
