@@ -225,7 +225,8 @@ function TitleField({ task, isListed, isGone, onUpdate }: FieldProps) {
 function DescriptionField({ task, isListed, isGone, onUpdate }: FieldProps) {
   const { t } = useTranslation()
   const mayWrite = useMayWriteInSpace()
-  const [mode, setMode] = useState<'edit' | 'preview'>('edit')
+  const [chosenMode, setMode] = useState<'edit' | 'preview'>('edit')
+  const mode = mayWrite ? chosenMode : 'preview'
   const { text, area, change, leave, onCompositionStart, onCompositionEnd } = useTypedText({
     taskId: task.id,
     field: 'description',
@@ -239,26 +240,32 @@ function DescriptionField({ task, isListed, isGone, onUpdate }: FieldProps) {
     <div>
       <div className="mb-1 flex items-center gap-2">
         <span className="ui-caption">{t('tasks.fields.description')}</span>
-        <span className="flex-1 text-quaternary text-xs">{t('tasks.descriptionMarkdownHint')}</span>
-        <SegmentedChoice
-          look="raised"
-          small
-          label={t('tasks.fields.description')}
-          value={mode}
-          options={(['edit', 'preview'] as const).map((value) => ({
-            value,
-            label: t(`tasks.descriptionMode.${value}`),
-          }))}
-          onChange={setMode}
-        />
+        {mayWrite && (
+          <>
+            <span className="flex-1 text-quaternary text-xs">{t('tasks.descriptionMarkdownHint')}</span>
+            <SegmentedChoice
+              look="raised"
+              small
+              label={t('tasks.fields.description')}
+              value={mode}
+              options={(['edit', 'preview'] as const).map((value) => ({
+                value,
+                label: t(`tasks.descriptionMode.${value}`),
+              }))}
+              onChange={setMode}
+            />
+          </>
+        )}
       </div>
       {mode === 'preview' ? (
-        <TaskDescriptionPreview description={text} placeholder={t('tasks.fields.descriptionPlaceholder')} />
+        <TaskDescriptionPreview
+          description={text}
+          placeholder={mayWrite ? t('tasks.fields.descriptionPlaceholder') : '–'}
+        />
       ) : (
         <textarea
           ref={area}
           value={text}
-          readOnly={!mayWrite}
           rows={3}
           aria-label={t('tasks.fields.description')}
           placeholder={t('tasks.fields.descriptionPlaceholder')}
