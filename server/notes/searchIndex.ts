@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ContentFormat } from '@/api/records'
 import { findCodeRanges } from '@/content/codeRanges'
+import { pictureData } from '@/content/markdownToPlainText'
 import type { Database } from '../types'
 import { indexText } from './searchText'
 
@@ -13,12 +14,14 @@ export interface IndexedText {
 const portion = 50
 const maxWords = 1_000_000
 const maxRead = 2 ** 20
-/** Of a text, in characters. */
+/** Characters: a single word may be longer than any text. */
+const maxIndexed = 8 * 2 ** 20
 const stretch = 100_000
 
 /** Previews leave code out of a Markdown note's text. Whoever searches looks for it, too. */
-export function searchedText({ content, contentText, contentFormat }: IndexedText): string {
+export function searchedText({ content: source, contentText, contentFormat }: IndexedText): string {
   if (contentFormat !== 'markdown') return contentText
+  const content = source.length > maxRead ? source.replace(pictureData, 'data:') : source
   // To look for code in it would take seconds. As it is written, it has all words, too.
   if (content.length > maxRead) return content
   const code = findCodeRanges(content)
@@ -82,7 +85,7 @@ function putIntoIndex(db: Database, note: Pick<IndexedNote, 'id' | 'title'>, bod
 function indexBeginning(body: string): string {
   const parts: string[] = []
   let words = 0
-  for (let at = 0; at < body.length && words < maxWords; at += stretch) {
+  for (let at = 0; at < Math.min(body.length, maxIndexed) && words < maxWords; at += stretch) {
     const part = indexText(body.slice(at, at + stretch))
     parts.push(part)
     for (let space = part.indexOf(' '); space !== -1; space = part.indexOf(' ', space + 1)) words += 1

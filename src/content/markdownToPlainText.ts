@@ -16,7 +16,7 @@ const between = '(?:</?(?:p|div|h[1-6]|ul|ol|li|table|thead|tbody|tr|t[dh]|block
 
 /** As long as a novel. What follows is taken as it is written: it has all its words, too, and nobody waits for more. */
 const maxMarkup = 500_000
-const pictureData = /data:image\/[\w+.-]+;base64,[\w+/=]+/g
+export const pictureData = /data:image\/[\w+.-]+;base64,[\w+/=]+/g
 
 /** In this order, over the whole text. */
 const replacements: readonly [RegExp, string | ((...match: string[]) => string)][] = [
