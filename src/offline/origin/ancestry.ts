@@ -150,7 +150,6 @@ export function learnTypedTitle(
   version: number,
   { base, title, takenIn }: { base: string; title: string; takenIn: string[] },
 ): void {
-  if (title === base) return
   const ancestry = withPassed(ancestryOf(noteId, version), { title: base })
   setAncestry(noteId, version, joinAncestry(ancestry, { passed: [], takenIn }, false))
   keepTypedWords(noteId, base, title)

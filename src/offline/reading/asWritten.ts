@@ -134,6 +134,7 @@ export function nameAmongWaiting(note: Named, title: string): string {
 
 /** `title` was typed on `base`, in which names may stand that other windows have yet to bring to the server. */
 export function learnNewTitle(noteId: string, version: number, base: string, title: string): void {
+  if (title === base) return
   const takenIn = listWaitingTexts(noteId)
     .filter(({ page }) => page !== pageId)
     .flatMap(({ body, ancestry }) => {
