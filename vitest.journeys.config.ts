@@ -12,7 +12,7 @@ export default defineConfig({
     hookTimeout: 60_000,
     // What a slow machine brings late has still come.
     expect: { poll: { timeout: 15_000 } },
-    // More at once slow one another down until time itself becomes the fault.
-    maxWorkers: Math.max(2, Math.floor(availableParallelism() / 2)),
+    // The unit tests have the rest. More at once slow one another down until time itself becomes the fault.
+    maxWorkers: Math.max(2, Math.floor((availableParallelism() * 3) / 4)),
   },
 })

@@ -41,8 +41,8 @@ async function testEverything() {
     }),
     check('types', '../scripts/types.mjs', []),
     check('lint and format', '@biomejs/biome/bin/biome', ['check', '.']),
-    // The other half of the machine is for the browsers.
-    runTests('unit tests', ['--maxWorkers=50%']).then(count),
+    // The rest of the machine is for the browsers.
+    runTests('unit tests', ['--maxWorkers=25%']).then(count),
   ])
 }
 

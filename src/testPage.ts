@@ -1,0 +1,64 @@
+import 'fake-indexeddb/auto'
+import { builtinEnvironments } from 'vitest/runtime'
+
+/*
+ * Loading packages takes far longer than most tests, so many files share one process. Each has a page of its own all the
+ * same: what the one before has left in the global scope, on its window, in timers and channels is gone, and the modules of
+ * the application start anew (`testSetup.ts`).
+ */
+
+type Scope = Record<string | symbol, unknown>
+
+/** Opens a page in the global scope. Gives what ends it. */
+export async function openTestPage(): Promise<() => void> {
+  const before = new Map(Reflect.ownKeys(globalThis).map((key) => [key, describe(key)]))
+  const endTimers = followTimers()
+  const closeChannels = followChannels()
+  await builtinEnvironments.jsdom!.setup(globalThis, {})
+  const { jsdom } = globalThis as unknown as { jsdom: { window: Window } }
+  return () => {
+    endTimers()
+    closeChannels()
+    jsdom.window.close()
+    for (const key of Reflect.ownKeys(globalThis)) restore(key, before.get(key))
+  }
+}
+
+const describe = (key: string | symbol) => Object.getOwnPropertyDescriptor(globalThis, key)
+
+function restore(key: string | symbol, before: PropertyDescriptor | undefined): void {
+  const now = describe(key)
+  // The test runner keeps its own things there, too.
+  if (!now?.configurable || String(key).includes('vitest')) return
+  if (!before) delete (globalThis as unknown as Scope)[key]
+  else if (now.value !== before.value || now.get !== before.get) Object.defineProperty(globalThis, key, before)
+}
+
+function followTimers(): () => void {
+  const timers = new Set<NodeJS.Timeout>()
+  for (const name of ['setTimeout', 'setInterval'] as const) {
+    const start = globalThis[name] as (...given: unknown[]) => NodeJS.Timeout
+    const follow = (...given: unknown[]) => {
+      const timer = start(...given)
+      timers.add(timer)
+      return timer
+    }
+    Object.assign(globalThis, { [name]: Object.assign(follow, start) })
+  }
+  return () => {
+    for (const timer of timers) clearTimeout(timer)
+  }
+}
+
+function followChannels(): () => void {
+  const channels = new Set<BroadcastChannel>()
+  globalThis.BroadcastChannel = class extends BroadcastChannel {
+    constructor(name: string) {
+      super(name)
+      channels.add(this)
+    }
+  }
+  return () => {
+    for (const channel of channels) channel.close()
+  }
+}
