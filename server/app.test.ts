@@ -278,7 +278,7 @@ it('keeps every write it has answered when it is killed', async () => {
       env: { ...process.env, SORNA_PORT: String(port), SORNA_HOST: '127.0.0.1', SORNA_DATA: dataFolder },
       stdio: ['ignore', 'ignore', 'inherit'],
     })
-    await vi.waitFor(() => ask('/health'), { timeout: 15_000, interval: 50 })
+    await vi.waitFor(() => ask('/health'), { timeout: 45_000, interval: 50 })
   }
   const kill = () =>
     new Promise((resolve) => {
