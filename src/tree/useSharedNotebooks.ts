@@ -10,7 +10,10 @@ export function useSharedNotebooks({ nodes, isKnown }: TreeState): void {
   useEffect(() => {
     // A tree that has yet to load takes no folder away.
     if (nodes.length === 0 && !isKnown) return
-    const shared = listSharedNotebooks(nodes)
+    const listed = listSharedNotebooks(nodes)
+    const isNew = ({ id }: SharedNotebook) => !listed.some((folder) => folder.id === id)
+    // Nor does the one that this device has kept, which may be older than a folder that was joined just now.
+    const shared = isKnown ? listed : [...getState().sharedNotebooks.filter(isNew), ...listed]
     if (shared.length > 0 || getState().sharedNotebooks.length > 0) setSharedNotebooks(shared)
   }, [nodes, isKnown, setSharedNotebooks, getState])
 }

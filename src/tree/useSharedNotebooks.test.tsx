@@ -1,0 +1,31 @@
+import { act, renderHook } from '@testing-library/react'
+import { expect, it } from 'vitest'
+import { AppProvider, type SharedNotebook, useApp, useAppActions } from '@/shell/store'
+import type { KnowledgeTreeNode } from './model'
+import type { TreeState } from './treeStore'
+import { useSharedNotebooks } from './useSharedNotebooks'
+
+const shared = (id: string) =>
+  ({
+    id: `notebook:${id}`,
+    resourceId: id,
+    resourceType: 'notebook',
+    sharedRootId: id,
+    access: { capabilities: {} },
+  }) as KnowledgeTreeNode
+
+function useAll(state: TreeState) {
+  useSharedNotebooks(state)
+  return { ...useApp(), actions: useAppActions() }
+}
+
+it('only the server’s tree takes away a folder that was joined just now', () => {
+  const tree = (isKnown: boolean, ...nodes: KnowledgeTreeNode[]) => ({ nodes, isKnown }) as unknown as TreeState
+  const { result, rerender } = renderHook(useAll, { wrapper: AppProvider, initialProps: tree(false) })
+  const listed = () => result.current.state.sharedNotebooks.map(({ id }) => id)
+  act(() => result.current.actions.setSharedNotebooks([{ id: 'joined' } as SharedNotebook]))
+  rerender(tree(false, shared('older')))
+  expect(listed()).toEqual(['joined', 'older'])
+  rerender(tree(true, shared('older')))
+  expect(listed()).toEqual(['older'])
+})
