@@ -47,7 +47,7 @@ import { openDatabase, transactionOf } from './db'
 import { keepDiskReserve, lendDiskReserve } from './diskReserve'
 import { createFileStore } from './fileStore'
 import { createGate, guardWith } from './gate'
-import { takeBackUnfinished } from './imports/onTrial'
+import { undoUnfinished } from './imports/onTrial'
 import { holdsTooMuch } from './json'
 import { logStandstills } from './log'
 import { createLongWork } from './longWork'
@@ -193,7 +193,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   // Words that came in the last moments before the server was killed.
   services.documents.settle()
   forgetOldDeletions(services)
-  takeBackUnfinished(services.db)
+  undoUnfinished(services.db)
   dropUnfinishedArrivals(services.db)
   await removeGoneFiles(services)
   // Proxies on this machine, and those that are named, tell the visitor's true address.

@@ -80,7 +80,7 @@ interface DatabaseChange {
 }
 
 /** From here on the change happens, also when the server is killed: at its next start. */
-export function settleChange(dataFolder: string, change: DatabaseChange): void {
+export function confirmChange(dataFolder: string, change: DatabaseChange): void {
   const mark = join(changeFolder(dataFolder), 'change.json')
   writeFileSync(`${mark}.part`, JSON.stringify(change), { flush: true })
   renameSync(`${mark}.part`, mark)

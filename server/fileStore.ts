@@ -83,7 +83,7 @@ export function createFileStore(dataFolder: string) {
   const postponed = new Set<string>()
 
   /** Until the answer is called, files that are deleted only seem to be: somebody copies all that there is. */
-  function holdRemovals(): () => void {
+  function postponeRemovals(): () => void {
     holds += 1
     return () => {
       holds -= 1
@@ -180,7 +180,7 @@ export function createFileStore(dataFolder: string) {
     copy,
     receive,
     remove,
-    holdRemovals,
+    postponeRemovals,
     start,
     sizeOf,
     small,

@@ -36,7 +36,7 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
     }
     isRunning = true
     // What the copy of the database names must still be there when its turn comes.
-    const letGo = files.holdRemovals()
+    const letGo = files.postponeRemovals()
     const work = join(store.folder(), `.making-${randomUUID()}`)
     const copy = `${work}.db`
     try {

@@ -9,7 +9,7 @@ import { formatBytes } from '@/lib/formatBytes'
 import type { OnProgress } from '@/lib/transferProgress'
 import { afterRestore, countersOnDevices, withoutKey } from '../afterRestore'
 import { removeGoneFiles } from '../attachments'
-import { beginChange, dropChange, nextDatabase, nextKey, settleChange } from '../dataFolder'
+import { beginChange, confirmChange, dropChange, nextDatabase, nextKey } from '../dataFolder'
 import { migrate } from '../db'
 import { freeBytes } from '../diskReserve'
 import { migrations } from '../migrations'
@@ -154,7 +154,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       if (checked.isForeign && checked.key) {
         await writeFile(nextKey(settings.dataFolder), checked.key, { mode: 0o600, flush: true })
       }
-      settleChange(settings.dataFolder, {
+      confirmChange(settings.dataFolder, {
         oldGoesTo: join(await store.openFolder(), preRestore),
         bringsKey: checked.isForeign && checked.key !== undefined,
         isReset: false,
@@ -237,7 +237,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       // The backups are all that is left, wherever they lie.
       if (store.chosenFolder()) writeSetting(next, directorySetting, store.chosenFolder())
       next.close()
-      settleChange(settings.dataFolder, { oldGoesTo: null, bringsKey: false, isReset: true })
+      confirmChange(settings.dataFolder, { oldGoesTo: null, bringsKey: false, isReset: true })
     } catch (error) {
       giveUp()
       throw error

@@ -60,7 +60,7 @@ export function createPackages({ settings, db, access, files, documents }: Servi
     documents.settle()
     const view = new SqliteDatabase(db.name, { readonly: true })
     // What its records name must still be there when its turn comes.
-    const allowRemovals = files.holdRemovals()
+    const allowRemovals = files.postponeRemovals()
     try {
       view.exec('BEGIN')
       const { manifest, held, missing } = await writeRecords(view, request, folder)

@@ -4,7 +4,7 @@ import { listLinkTargets } from '@/content/outgoingLinks'
 import { replaceIds } from '@/lib/replaceIds'
 import { createArrivals } from '../arrivingFiles'
 import { arrivedWith, filesNamedIn, originOf } from '../fileUses'
-import { endTrial, putOnTrial, takeAllBack } from '../imports/onTrial'
+import { endTrial, putOnTrial, undoAll } from '../imports/onTrial'
 import { repeatedly } from '../imports/repeatedly'
 import { findNotebook, type StoredNotebook } from '../notes/folders'
 import type { Library } from '../notes/library'
@@ -315,7 +315,7 @@ export function createTransfers(services: Services, library: Library) {
       })
       transaction(() => endTrial(db, onTrial))
     } catch (error) {
-      await takeAllBack(services, user, onTrial)
+      await undoAll(services, user, onTrial)
       throw error
     }
   }

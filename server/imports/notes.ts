@@ -23,7 +23,7 @@ import {
 } from '../notes/tree'
 import type { Services } from '../services'
 import type { Asker, NodeKey, SignedInUser, Space, Thing } from '../types'
-import { endTrial, putOnTrial, takeAllBack } from './onTrial'
+import { endTrial, putOnTrial, undoAll } from './onTrial'
 import { repeatedly } from './repeatedly'
 import { tellImported } from './tellImported'
 
@@ -171,7 +171,7 @@ export async function fileNotes(
     } while (stored.length < notes.length)
   } catch (error) {
     if (onTrial.length > 0) {
-      await takeAllBack(services, user, onTrial)
+      await undoAll(services, user, onTrial)
       tellImported(realtime, space)
     } else for (const picture of pictures.values()) await picture.drop()
     throw error

@@ -23,11 +23,7 @@ export function endTrial(db: Database, things: readonly string[]): void {
 }
 
 /** After a failure, while the server goes on for everybody else. */
-export async function takeAllBack(
-  services: Services,
-  user: Pick<Asker, 'id'>,
-  things: readonly string[],
-): Promise<void> {
+export async function undoAll(services: Services, user: Pick<Asker, 'id'>, things: readonly string[]): Promise<void> {
   const { db, transaction, turns } = services
   try {
     await turns.inPortions(user.id, [...things].reverse(), (portion) => transaction(() => takeBack(db, portion)))
@@ -61,7 +57,7 @@ function takeBack(db: Database, things: readonly string[]): void {
 }
 
 /** Before the first request: what a stopped server left. */
-export function takeBackUnfinished(db: Database): void {
+export function undoUnfinished(db: Database): void {
   const things = db.prepare('SELECT thing FROM arriving_things ORDER BY rowid DESC').pluck().all() as string[]
   if (things.length > 0) db.transaction(() => takeBack(db, things)).immediate()
 }

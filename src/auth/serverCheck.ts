@@ -39,12 +39,12 @@ export async function checkServer(parts: ServerUrlParts): Promise<{ url: string 
     const steps = test.isSilent ? [] : await diagnoseConnection(url)
     return { error: steps.find(({ ok }) => !ok)?.detail || test.error || t('server.connectFailed') }
   }
-  takeServer(url)
+  chooseServer(url)
   return { url }
 }
 
 /** It has answered: it is the current one, and the one that the next sign-in begins with. */
-export function takeServer(url: string): void {
+export function chooseServer(url: string): void {
   setServerUrl(url)
   writeChoice(lastGoodKey, url)
 }

@@ -13,7 +13,7 @@ import {
   signInWithPassword,
   verifySecondFactor,
 } from './loginFlow'
-import { takeServer } from './serverCheck'
+import { chooseServer } from './serverCheck'
 import { hasPendingTwoFactorChallenge } from './twoFactorChallenge'
 import { isUgreenAccessUrl } from './ugreenAccess'
 import type { LoginForm } from './useLoginForm'
@@ -142,7 +142,7 @@ function useGateway({ server, setError, isSubmitting, send }: GatewayOptions) {
   const [isReady, setReady] = useState(false)
   const { isWaiting, begin } = useUgreenSignIn({
     onReady: (url) => {
-      takeServer(url)
+      chooseServer(url)
       server.setStatus('ok')
       setError('')
       setReady(true)

@@ -13,9 +13,9 @@ import {
   confirmNoteSave,
   isSharedHere,
   isTextQueued,
-  learnOwnText,
   loadDraft,
   type NoteDraft,
+  rememberOwnText,
   saveDraft,
   traceStep,
 } from '@/offline'
@@ -210,7 +210,7 @@ export class NoteSaver {
   private async sendPatch(sent: Waiting, request: BlockPatchRequest): Promise<void> {
     this.sent = sent
     this.keep(sent.update)
-    learnOwnText(this.noteId, request.expectedNoteVersion, sent.update)
+    rememberOwnText(this.noteId, request.expectedNoteVersion, sent.update)
     traceStep(this.noteId, 'blocks.sent', { own: sent.update, base: this.known })
     this.host?.actions.setSyncStatus('saving')
     const sentAt = Date.now()

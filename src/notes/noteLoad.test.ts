@@ -7,7 +7,7 @@ import { loadNoteCachedFirst, shouldApplyRevalidatedNote } from './noteLoadSourc
 const local = vi.hoisted(() => ({ row: undefined as object | undefined, cached: [] as unknown[] }))
 vi.mock('@/offline', () => ({
   hasLeftDraftOf: () => false,
-  holdLocalText: () => {},
+  rememberLocalText: () => {},
   keepConfirmed: (note: object) => note,
   asWritten: async (note: object) => note,
   getNote: async () => local.row,

@@ -6,10 +6,10 @@ import {
   cacheNoteContent,
   getNote,
   hasLeftDraftOf,
-  holdLocalText,
   isNoteDetailCached,
   isServerSilent,
   keepConfirmed,
+  rememberLocalText,
 } from '@/offline'
 
 interface CachedFirstOptions {
@@ -32,7 +32,7 @@ export async function loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated }
     () => {}, // told below
   )
   const row = await getNote(noteId).catch(() => undefined)
-  if (row) holdLocalText(row)
+  if (row) rememberLocalText(row)
   // Whether the last words of a window that died still fit is for the server to say, if it is there.
   if (!answered && hasLeftDraftOf(noteId)) await isServerSilent(remote)
   // A note that the caller holds already answers sooner than the device, and is newer than its copy.

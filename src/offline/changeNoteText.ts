@@ -34,7 +34,7 @@ export async function changeNoteText(noteId: string, change: (note: Note) => Cha
     const text = change(note)
     if (!text) return
     try {
-      openNotes.takeAddition(await api.updateNoteConfirmed(noteId, { ...text, version: note.version }), askedAt)
+      openNotes.mergeAddition(await api.updateNoteConfirmed(noteId, { ...text, version: note.version }), askedAt)
       return
     } catch (error) {
       if (!isVersionConflict(error) || attempt === maxAttempts) throw error

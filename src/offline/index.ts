@@ -123,20 +123,20 @@ export {
 } from './drafts/unsent'
 export { onConversion } from './joining/conversions'
 export {
-  adoptAncestry,
   ancestryOf,
   descendsFrom,
   isOtherFormat,
   joinAncestry,
-  learnOwnText,
-  learnSentText,
-  learnServerText,
+  rememberAncestry,
+  rememberOwnText,
+  rememberSentText,
+  rememberServerText,
   titleBeside,
   titleOver,
   withPassed,
 } from './origin/ancestry'
 export type { NotePayload } from './origin/ancestryRecords'
-export { dropSharedBase, holdLocalText, keepBase, keepSharedBase, prepareJoin } from './origin/grownFrom'
+export { dropSharedBase, keepBase, keepSharedBase, prepareJoin, rememberLocalText } from './origin/grownFrom'
 export { rebase, rebaseOrJoin } from './origin/meeting'
 export { getOfflineSnapshot } from './origin/snapshots'
 export { enqueueOfflineWrite } from './queue/coalesce'
@@ -161,9 +161,9 @@ export {
   goOnAmongOthers,
   growFromShown,
   holdsWaitingWords,
-  learnNewTitle,
   nameAmongWaiting,
   readAgainIfTaken,
+  rememberNewTitle,
   withWaitingTexts,
 } from './reading/asWritten'
 export { isOfflineDataMode, isServerSilent, keepConfirmed, unlessServerGone } from './reading/reads'

@@ -1,6 +1,14 @@
 import { describe, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
-import { baseOf, learnOwnText, learnSentText, originOf, titleBeside, titleOver, withPassed } from './origin/ancestry'
+import {
+  baseOf,
+  originOf,
+  rememberOwnText,
+  rememberSentText,
+  titleBeside,
+  titleOver,
+  withPassed,
+} from './origin/ancestry'
 import type { Ancestry, JoinedText, NotePayload } from './origin/ancestryRecords'
 import type { OfflineQueueItem } from './queue/items'
 import { askIfArrived, joinQueue, meetNewer } from './rules'
@@ -106,8 +114,8 @@ describe('a text meets a newer one', () => {
   })
 
   it('what was typed after a text is none of its past, though its save comes late', () => {
-    for (const content of ['a', 'ab']) learnOwnText('n1', 1, { content })
-    learnSentText('n1', 1, { content: 'a' })
+    for (const content of ['a', 'ab']) rememberOwnText('n1', 1, { content })
+    rememberSentText('n1', 1, { content: 'a' })
     expect(originOf('n1', 1, { content: 'a' })?.passed).toHaveLength(1)
   })
 })

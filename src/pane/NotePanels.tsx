@@ -18,7 +18,7 @@ const panels: Record<PanelOfPane, OnFirstUse<NotePanelProps>> = {
 
 /**
  * Dialogs about the note on screen, each opened by its command through `openNotePanel`. Where the server gives the note
- * another text, `controller.bringToServer()` comes before it, and `takeRewritten()` after it.
+ * another text, `controller.bringToServer()` comes before it, and `showRewritten()` after it.
  */
 export function NotePanels({ note, controller }: Omit<NotePanelProps, 'onClose'>) {
   const [openName, setOpenName] = useState<PanelOfPane | null>(null)

@@ -11,11 +11,11 @@ interface OpenNotes {
   settle(noteId: string): Promise<SettledNote | null>
   settleAll(): Promise<unknown>
   /** The server was asked at `askedAt`, after `settle`, to add something to a note's text that nobody typed. */
-  takeAddition(note: Note, askedAt: number): void
+  mergeAddition(note: Note, askedAt: number): void
 }
 
 /** What the panes know of the notes on screen, for the features below them. */
-export let openNotes: OpenNotes = { settle: async () => null, settleAll: async () => {}, takeAddition: () => {} }
+export let openNotes: OpenNotes = { settle: async () => null, settleAll: async () => {}, mergeAddition: () => {} }
 
 export function provideOpenNotes(own: OpenNotes): void {
   openNotes = own

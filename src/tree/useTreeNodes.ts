@@ -84,7 +84,7 @@ function followTree(): () => void {
       if (source !== refreshSource || reason !== 'poll') reloadSoon()
     }),
     realtimeClient.on('note:list-updated', ({ note }) => {
-      if (note?.id && note.icon === undefined && !takeListedNote(note)) reloadSoon()
+      if (note?.id && note.icon === undefined && !followListedNote(note)) reloadSoon()
     }),
   ]
   return () => {
@@ -99,7 +99,7 @@ const findNote = (noteId: unknown) => indexTreeNodes(treeStore.get().nodes).get(
  * Every save of a note sends its row. Title, format and marks are taken from it; only a note that came, went or moved needs a
  * new list, and then the answer is false.
  */
-function takeListedNote(note: ListedNote): boolean {
+function followListedNote(note: ListedNote): boolean {
   const node = findNote(note.id)
   if (!node) {
     const isElsewhere = (note.workspaceId || personalWorkspace) !== getCurrentWorkspace()

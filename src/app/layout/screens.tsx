@@ -154,7 +154,7 @@ export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   MarkdownEditor.load,
   () => import('@/offline/shared'),
   () => import('@/pane/controller/writeOn'),
-  () => import('@/pane/controller/bringKeys'),
+  () => import('@/pane/controller/sendKeys'),
   () => import('@/markdown/shell/notePart'),
   HtmlPreview.load,
   SecondPane.load,

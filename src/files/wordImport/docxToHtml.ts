@@ -1,6 +1,6 @@
 import { readAsDataUrl } from '@/lib/readAsDataUrl'
 import { convertDocx } from './convertDocx'
-import { replaceDocxImageSources, settleInnerLinks } from './importedHtml'
+import { replaceDocxImageSources, resolveInnerLinks } from './importedHtml'
 
 /** A Word file as HTML with its pictures inside, for imports that find one among other things. */
 export async function docxToHtml(file: Blob): Promise<string> {
@@ -9,5 +9,5 @@ export async function docxToHtml(file: Blob): Promise<string> {
     async ({ id, contentType, buffer }) =>
       [id, await readAsDataUrl(new Blob([buffer], { type: contentType }))] as const,
   )
-  return replaceDocxImageSources(settleInnerLinks(html), new Map(await Promise.all(addresses)))
+  return replaceDocxImageSources(resolveInnerLinks(html), new Map(await Promise.all(addresses)))
 }

@@ -19,7 +19,7 @@ const maxTitleLength = 1000
 const placeholders = new RegExp(`${placeholderScheme}([\\w-]+)`, 'g')
 
 /** Footnotes become the note's own. Links to other places of the document would lead nowhere, and stay as text. */
-export function settleInnerLinks(html: string): string {
+export function resolveInnerLinks(html: string): string {
   const body = parseInertHtml(html)
   keepNumbers(body)
   keepHeights(body)

@@ -18,7 +18,7 @@ import {
   htmlPlainText,
   htmlToRichTextJson,
   replaceDocxImageSources,
-  settleInnerLinks,
+  resolveInnerLinks,
   titleOfNote,
 } from './importedHtml'
 import { parseDocxInWorker } from './parseDocxInWorker'
@@ -80,7 +80,7 @@ export async function runDocxImport({
   const imageCount = images.length
   Object.assign(metrics, { archiveStats, imageCount, parseDurationMs, converterWarnings: warnings })
   metrics.htmlChars = keepLimit(parsed.html, 'maxHtmlChars', 'DOCX_HTML_TOO_LARGE', 'htmlTooLarge')
-  let html = settleInnerLinks(parsed.html)
+  let html = resolveInnerLinks(parsed.html)
   const title = titleOfNote(parsed.properties) || deriveDocxTitle(html, withoutDocxEnding(file.name))
   const contentText = htmlPlainText(html)
   if (!contentText && imageCount === 0) throw importError('DOCX_EMPTY', 'empty')

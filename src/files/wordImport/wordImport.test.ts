@@ -10,7 +10,7 @@ import {
   htmlPlainText,
   htmlToRichTextJson,
   replaceDocxImageSources,
-  settleInnerLinks,
+  resolveInnerLinks,
   titleOfNote,
 } from './importedHtml'
 import {
@@ -72,7 +72,7 @@ it('each block has a line of its own in plain text, scripts stay out', () => {
 })
 
 it('footnotes become the note’s own, and links within the document plain text', () => {
-  const html = settleInnerLinks(
+  const html = resolveInnerLinks(
     '<p>a<sup><a href="#footnote-7" id="r">[1]</a></sup> see <a href="#_Toc1">chapter</a></p><ol><li id="footnote-7"><p>text <a href="#r">↑</a></p></li></ol>',
   )
   const { content } = JSON.parse(htmlToRichTextJson(html))
@@ -138,7 +138,7 @@ it('keeps numbers, underlines, sizes of pictures and the indentation of code', a
     `<w:styles xmlns:w="${w}"><w:style w:type="paragraph" w:styleId="Heading1"><w:name w:val="heading 1"/><w:pPr><w:numPr><w:numId w:val="3"/></w:numPr></w:pPr></w:style></w:styles>`,
   )
   const { html } = await convertDocx(zipSync(file))
-  expect(settleInnerLinks(html)).toBe(
+  expect(resolveInnerLinks(html)).toBe(
     [
       '<h1>§1 Heads</h1><ol><li>one<ol type="a"><li>inner</li></ol></li><li>two</li></ol><p><u>Warning</u></p>',
       '<ol start="3"><li>three</li></ol><ol start="7"><li>anew</li></ol>',
@@ -256,7 +256,7 @@ it('a note comes back from its Word file: each block by itself, and where it sto
   expect(titleOfNote(properties)).toBe(title)
   expect(titleOfNote(properties.replace('>Sorna Note<', '>Somebody<'))).toBe('')
   expect(titleOfNote('')).toBe('')
-  expect(JSON.parse(htmlToRichTextJson(settleInnerLinks(html))).content).toMatchObject(content)
+  expect(JSON.parse(htmlToRichTextJson(resolveInnerLinks(html))).content).toMatchObject(content)
 })
 
 it('what stands below the text of a step belongs to it, unless all text stands there', async () => {
@@ -278,7 +278,7 @@ it('what stands below the text of a step belongs to it, unless all text stands t
         'styles',
         '<w:style w:type="paragraph" w:styleId="L"><w:name w:val="List Paragraph"/><w:pPr><w:ind w:left="720"/></w:pPr></w:style>',
       )
-      return settleInnerLinks((await convertDocx(zipSync(file))).html)
+      return resolveInnerLinks((await convertDocx(zipSync(file))).html)
     },
   )
   expect(await Promise.all(reading)).toEqual([

@@ -3,7 +3,7 @@ import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
-import { learnServerText } from '@/offline'
+import { rememberServerText } from '@/offline'
 import {
   type EditorSplitState,
   findShownNote,
@@ -70,7 +70,7 @@ export function openNote(
     async request() {
       if (!note) return api.getNote(noteId)
       // Else its first words, typed while the server is away, would meet the note's own beginning as somebody else's text.
-      learnServerText(note)
+      rememberServerText(note)
       return note
     },
     onSuccess(opened) {

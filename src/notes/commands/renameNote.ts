@@ -4,7 +4,7 @@ import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
 import { joinTexts } from '@/lib/joinTexts'
-import { isSharedHere, learnNewTitle, nameAmongWaiting } from '@/offline'
+import { isSharedHere, nameAmongWaiting, rememberNewTitle } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { findPlace } from '@/shell/store'
 import type { NoteContext } from './context'
@@ -20,7 +20,7 @@ export async function renameNote(
 ): Promise<string | null> {
   // An open editor's words carry the title that it shows: sent with the old one, they would bring it back.
   announce('sorna:before-note-switch')
-  learnNewTitle(note.id, note.version, note.title, typed)
+  rememberNewTitle(note.id, note.version, note.title, typed)
   const title = nameAmongWaiting(note, typed)
   const state = context.getState()
   const shown = findPlace(state, note.id)?.read(state)

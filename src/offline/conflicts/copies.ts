@@ -68,7 +68,7 @@ async function keepAt(place: Place, key: string, unfit: Unfit): Promise<Kept> {
       // Somebody else has made it in this very moment.
       copy = await readCopy(id)
     }
-    const kept = copy && isShared(copy, place) && (await bringWords(copy, unfit))
+    const kept = copy && isShared(copy, place) && (await sendWords(copy, unfit))
     if (kept) return kept
   }
   const id = deriveConflictCopyId(unfit.item.id)
@@ -142,13 +142,13 @@ async function goOn({ id, ...copy }: ConflictCopy, unfit: Unfit): Promise<Kept |
   const { made = [copy], kept } = copy
   const { content } = markOf(stored)
   if (made.some((mark) => mark.content === content)) {
-    return bringWords(stored, unfit, { text: stored.content, kept: kept ?? 0, made })
+    return sendWords(stored, unfit, { text: stored.content, kept: kept ?? 0, made })
   }
   const text = await recallBase(id, { base: made.at(-1), passed: [] })
   if (text === undefined) return null
   // Before the first answer, the copy may be somebody else's.
   const isOwn = kept !== undefined || (await import('./laterWords')).beginsWith(stored, text)
-  return isOwn ? bringWords(stored, unfit, { text, kept: kept ?? 0, made }) : null
+  return isOwn ? sendWords(stored, unfit, { text, kept: kept ?? 0, made }) : null
 }
 
 /** A copy as its writer would have it, had nobody else written there. */
@@ -161,7 +161,7 @@ interface View {
 }
 
 /** null: the copy takes no more of them. Nobody's change of it is written over. */
-async function bringWords(found: Note, unfit: Unfit, view?: View): Promise<Kept | null> {
+async function sendWords(found: Note, unfit: Unfit, view?: View): Promise<Kept | null> {
   const { item, note, local } = unfit
   const { base, sent } = await recallTexts(item.noteId, item.ancestry ?? { passed: [] })
   const inCopy = await recallTexts(found.id, { passed: item.copy?.made ?? [] })

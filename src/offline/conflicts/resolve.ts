@@ -19,10 +19,10 @@ import { withQueueLock } from '../queue/replay'
 import { markQueueItemFailed } from '../queue/retry'
 import { isOutOfReach, readNoteFromServer } from '../reading/serverNote'
 import { traceStep } from '../trace'
-import { bringRest } from './bringRest'
 import { hasGrownFrom, keepInCopy, type LocalSide, noteCopy } from './copies'
 import { copyNotices, messageFor } from './copyNotices'
 import { removeConflictRecord } from './records'
+import { sendRest } from './sendRest'
 
 /*
  * A conflict ends with two notes: the text written here becomes a copy, and the server's note beside it gets all of it that
@@ -108,7 +108,7 @@ async function keepBoth(item: OfflineQueueItem, found: Note | null, local: Local
   const saysNothingNew = await isAllKnown(item, found, local)
   traceStep(item.noteId, saysNothingNew ? 'conflict.saysNothingNew' : 'conflict.copied', { own: local, server: found })
   const kept = saysNothingNew ? {} : await keepInCopy({ item, note: found, local })
-  const note = found && (await bringRest(found, local, item))
+  const note = found && (await sendRest(found, local, item))
   // Behind earlier texts, a copy holds no more than the note lacks.
   const isTooMuch = note !== found && !!kept.copy?.kept
   return { note, ...(isTooMuch ? await keepInCopy({ item: { ...item, copy: kept.copy }, note, local }) : kept) }

@@ -18,7 +18,7 @@ import {
 } from '../device/localSpace'
 import { areOthersOpen, isOtherPageOpen, pageId } from '../device/page'
 import { getOfflineScope, getWriterScope } from '../device/scope'
-import { adoptAncestry, ancestryOf, holdsOthers, isOtherFormat, markOf, withPassed } from '../origin/ancestry'
+import { ancestryOf, holdsOthers, isOtherFormat, markOf, rememberAncestry, withPassed } from '../origin/ancestry'
 import type { Ancestry, NotePayload } from '../origin/ancestryRecords'
 import { keepBaseSoon } from '../origin/grownFrom'
 import { isVersionConflictItem, loadOfflineQueue } from '../queue/items'
@@ -353,7 +353,7 @@ function parseServerTime(text: string): number {
 /** This page goes on with a draft that another one left behind. */
 export function takeOverDraft(draft: NoteDraft): void {
   traceStep(draft.noteId, 'draft.takenOver', { draft, base: draft.ancestry?.base })
-  adoptAncestry(draft.noteId, draft.baseVersion, withPassed(draft.ancestry, draft))
+  rememberAncestry(draft.noteId, draft.baseVersion, withPassed(draft.ancestry, draft))
   if (draft.page === pageId) return
   const stored = storedDrafts(draft.noteId)
   const taken = stored.find((other) => other.draft.page === draft.page)

@@ -2,7 +2,7 @@ import type { Note } from '@/api/records'
 import { isOtherPageOpen } from '../device/page'
 import { descendsFrom } from '../origin/ancestry'
 import type { NotePayload } from '../origin/ancestryRecords'
-import { holdLocalText, holdText, keepBase } from '../origin/grownFrom'
+import { keepBase, rememberLocalText, rememberText } from '../origin/grownFrom'
 import { rebaseOrJoin } from '../origin/meeting'
 import { addWrite } from '../queue/coalesce'
 import {
@@ -81,7 +81,7 @@ export async function queueLeftDrafts(): Promise<boolean> {
 export async function queueLeftDraftsOf(copy: Note): Promise<void> {
   // Words that wait in the note's document are in no draft.
   if (!isOpenNote(copy) || hasWaitingWords(copy.id)) return
-  holdText(copy.id, copy.content)
+  rememberText(copy.id, copy.content)
   for (const draft of listUnqueued()) {
     if (draft.noteId !== copy.id || !(await fitsOn(copy, draft))) continue
     // Another window may have been faster.
@@ -116,7 +116,7 @@ async function queueDraft(draft: NoteDraft): Promise<boolean> {
   const { noteId, page, ancestry } = draft
   // The page may have died before it had kept what its words grew from.
   const copy = await getNote(noteId)
-  if (copy) holdLocalText(copy)
+  if (copy) rememberLocalText(copy)
   const server = await readNoteFromServer(noteId)
   const text = draftTextFor(draft, server)
   if (!isOpenNote(server) || text.content === server.content) return false

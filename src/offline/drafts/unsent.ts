@@ -1,7 +1,7 @@
 import type { ContentFormat } from '@/api/records'
 import { removeConflictRecord } from '../conflicts/records'
 import { pageId } from '../device/page'
-import { adoptAncestry, descendsFrom, forgetOwnTexts, hasContentFields, withPassed } from '../origin/ancestry'
+import { descendsFrom, forgetOwnTexts, hasContentFields, rememberAncestry, withPassed } from '../origin/ancestry'
 import type { Ancestry, NotePayload } from '../origin/ancestryRecords'
 import { keepSent } from '../origin/grownFrom'
 import { disown, disowned, enqueueOfflineWrite, withoutText } from '../queue/coalesce'
@@ -80,7 +80,7 @@ export function takeOverQueuedText(noteId: string): QueuedText | null {
   const text = queuedPayloadOf(item)
   if (text.content === undefined) return { ...text, ancestry: item.ancestry }
   const baseVersion = item.type === 'createNote' ? 1 : Number(item.body?.version ?? 0)
-  adoptAncestry(noteId, baseVersion, withPassed(item.ancestry, text))
+  rememberAncestry(noteId, baseVersion, withPassed(item.ancestry, text))
   keepSent(noteId, text.content, item.ancestry)
   return { ...text, baseVersion }
 }

@@ -2,7 +2,7 @@ import type { Note } from '@/api/records'
 import { joinTexts } from '@/lib/joinTexts'
 import { holdsWords, withoutWords } from '@/lib/textWords'
 import type { Ancestry, BaseMark, NotePayload, TextMark } from './ancestryRecords'
-import { holdServerText } from './grownFrom'
+import { rememberServerVersion } from './grownFrom'
 import { contentFingerprint } from './snapshots'
 import { isTypedHere, keepTypedWords } from './typedWords'
 
@@ -121,8 +121,8 @@ export function titleOver(
 // ---- what this page knows, by note and server version ----
 
 /** The server's own text of a note. */
-export function learnServerText(note: Pick<Note, 'id' | 'version' | 'title' | 'content'>): void {
-  holdServerText(note)
+export function rememberServerText(note: Pick<Note, 'id' | 'version' | 'title' | 'content'>): void {
+  rememberServerVersion(note)
   setAncestry(note.id, note.version, { passed: [], ...versionsOf(note.id).get(note.version), base: baseOf(note) })
 }
 
@@ -140,12 +140,12 @@ function versionsOf(noteId: string): Map<number, Ancestry> {
 }
 
 /** Text on this version that later edits of this page grow from. */
-export function learnOwnText(noteId: string, version: number, text: { title?: unknown; content?: unknown }): void {
+export function rememberOwnText(noteId: string, version: number, text: { title?: unknown; content?: unknown }): void {
   setAncestry(noteId, version, withPassed(versionsOf(noteId).get(version), text))
 }
 
 /** `title` was typed on `base`, which may hold words that have yet to arrive: `takenIn` are those of other windows. */
-export function learnTypedTitle(
+export function rememberTypedTitle(
   noteId: string,
   version: number,
   { base, title, takenIn }: { base: string; title: string; takenIn: string[] },
@@ -156,10 +156,10 @@ export function learnTypedTitle(
 }
 
 /** The same once it is sent, or left to the queue: by then its writer may be further on. */
-export function learnSentText(noteId: string, version: number, text: { title?: unknown; content?: unknown }): void {
+export function rememberSentText(noteId: string, version: number, text: { title?: unknown; content?: unknown }): void {
   const mark = markOf(text)
   if (ancestryOf(noteId, version)?.passed.some((known) => isSameMark(known, mark))) return
-  learnOwnText(noteId, version, text)
+  rememberOwnText(noteId, version, text)
 }
 
 /** Where a text of this page comes from. What was typed after it is none of its past. */
@@ -171,7 +171,7 @@ export function originOf(noteId: string, version: number | undefined, text: obje
 }
 
 /** This page goes on with text that another page wrote. */
-export function adoptAncestry(noteId: string, version: number, ancestry: Ancestry): void {
+export function rememberAncestry(noteId: string, version: number, ancestry: Ancestry): void {
   setAncestry(noteId, version, ancestry)
 }
 

@@ -44,7 +44,7 @@ const written = new Map<string, Map<string, string>>()
 const kept = new Map<string, string[]>()
 
 /** Costs no more than the reference, for as long as few others came since. */
-export function holdText(noteId: string, content: unknown): void {
+export function rememberText(noteId: string, content: unknown): void {
   if (typeof content !== 'string') return
   const texts = held.get(noteId) ?? new Map<string, string>()
   const fingerprint = contentFingerprint(content)
@@ -52,8 +52,8 @@ export function holdText(noteId: string, content: unknown): void {
   moveToEnd(held, noteId, texts, maxNotes)
 }
 
-export function holdServerText({ id, version, content }: Pick<Note, 'id' | 'version' | 'content'>): void {
-  holdText(id, content)
+export function rememberServerVersion({ id, version, content }: Pick<Note, 'id' | 'version' | 'content'>): void {
+  rememberText(id, content)
   const fingerprint = contentFingerprint(content)
   if (!fingerprint) return
   const versions = serverTexts.get(id) ?? new Map<number, string>()
@@ -65,8 +65,8 @@ export function holdServerText({ id, version, content }: Pick<Note, 'id' | 'vers
  * Before the server's newer text takes its place on this device: words may wait that grew from it, of a page that was gone
  * before it had kept it for them.
  */
-export function holdLocalText({ id, content, __earlier }: LocalNote): void {
-  holdText(id, __earlier?.content ?? content)
+export function rememberLocalText({ id, content, __earlier }: LocalNote): void {
+  rememberText(id, __earlier?.content ?? content)
 }
 
 function moveToEnd<Key, T>(map: Map<Key, T>, key: Key, value: T, most: number): void {
@@ -118,7 +118,7 @@ export function keepDueBase(noteId: string): void {
  */
 export function keepSent(noteId: string, content: unknown, ancestry?: Ancestry): void {
   if (typeof content !== 'string') return
-  holdText(noteId, content)
+  rememberText(noteId, content)
   const base = ancestry?.base?.content
   const fingerprint = contentFingerprint(content)
   if (!base || fingerprint === base) {
@@ -168,7 +168,7 @@ function keepText(
  * format before they arrive, this tells them from the rest, also after the page has gone.
  */
 export async function keepSharedBase(noteId: string, content: string): Promise<void> {
-  holdText(noteId, content)
+  rememberText(noteId, content)
   try {
     const text: Kept = { noteId, fingerprint: contentFingerprint(content) ?? '', content, keptAt: Date.now() }
     await (await openTexts()).put('texts', text, sharedKey(noteId))

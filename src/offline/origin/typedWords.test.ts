@@ -17,10 +17,10 @@ afterEach(() => {
 
 /** A window with the note on screen. */
 async function open() {
-  const { api, learnNewTitle } = await openPage()
+  const { api, rememberNewTitle } = await openPage()
   const { title: shown, version } = await api.getNote('n1')
   return async (title: string) => {
-    learnNewTitle('n1', version, shown, title)
+    rememberNewTitle('n1', version, shown, title)
     await api.updateNote('n1', { title, version }).catch(() => {})
   }
 }

@@ -11,8 +11,8 @@ import {
   holdsOthers,
   isTextField,
   joinAncestry,
-  learnSentText,
   originOf,
+  rememberSentText,
   withPassed,
 } from '../origin/ancestry'
 import type { Ancestry, NotePayload } from '../origin/ancestryRecords'
@@ -143,7 +143,7 @@ export function enqueueOfflineWrite(
   keepBase(write.noteId, item.ancestry)
   const isStored = changeQueue((queue) => addWrite(queue, item), getWriterScope(write.noteId))
   if (isStored && !isOfEarlierVisit && version !== undefined && hasContentFields(body)) {
-    learnSentText(write.noteId, version, body as NotePayload)
+    rememberSentText(write.noteId, version, body as NotePayload)
   }
   return isStored
 }

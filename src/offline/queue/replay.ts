@@ -14,11 +14,11 @@ import {
   holdsOthers,
   isOtherFormat,
   isTextField,
-  learnServerText,
+  rememberServerText,
   withPassed,
 } from '../origin/ancestry'
 import type { NotePayload } from '../origin/ancestryRecords'
-import { holdLocalText, holdText, keepArrived, keepBase, keepSent } from '../origin/grownFrom'
+import { keepArrived, keepBase, keepSent, rememberLocalText, rememberText } from '../origin/grownFrom'
 import { rebaseOrJoin } from '../origin/meeting'
 import { isOutOfReach } from '../reading/serverNote'
 import { getNote } from '../store/notes'
@@ -255,7 +255,7 @@ class Delivery {
       }, this.scope)
       return 'delivered'
     }
-    if (typeof note?.version === 'number' && typeof note.content === 'string') learnServerText(note)
+    if (typeof note?.version === 'number' && typeof note.content === 'string') rememberServerText(note)
     if (hasContentFields(item.body)) confirmDrafts(item.noteId, item.body as NotePayload, item.ancestry, note)
     const isAll = this.isUnchanged(item)
     traceStep(item.noteId, isAll ? 'queue.delivered' : 'queue.typedOn', { own: item.body, server: note })
@@ -287,7 +287,7 @@ class Delivery {
   /** The server's text has moved on, or may have. Whether that is a conflict, only the text itself can tell. */
   private async compare(item: OfflineQueueItem): Promise<Outcome | 'again'> {
     const copy = await getNote(item.noteId)
-    if (copy) holdLocalText(copy)
+    if (copy) rememberLocalText(copy)
     const answer = await this.request(item, 'GET', `/notes/${item.noteId}`, undefined)
     if (typeof answer === 'string') return answer
     if (!answer.ok) return this.refuse(item, answer)
@@ -321,7 +321,7 @@ class Delivery {
 
   /** From now on it is a text like any other that was written on the server's. */
   private convert(item: OfflineQueueItem, body: object, server: Note): Outcome | 'again' {
-    holdText(server.id, server.content)
+    rememberText(server.id, server.content)
     const { passed } = withPassed(item.ancestry, item.body ?? {})
     const ancestry = { base: baseOf(server), passed }
     keepBase(server.id, ancestry)

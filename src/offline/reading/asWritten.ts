@@ -5,18 +5,18 @@ import { wait } from '@/lib/wait'
 import { isOtherPageOpen, pageId } from '../device/page'
 import { queueLeftDraftsOf } from '../drafts/leftDrafts'
 import {
-  adoptAncestry,
   ancestryOf,
   baseOf,
   hasContentFields,
   joinAncestry,
-  learnServerText,
-  learnTypedTitle,
   markOf,
+  rememberAncestry,
+  rememberServerText,
+  rememberTypedTitle,
   titleBeside,
 } from '../origin/ancestry'
 import type { Ancestry } from '../origin/ancestryRecords'
-import { holdText, keepSent, prepareJoin, recallServerText, recallSharedBase } from '../origin/grownFrom'
+import { keepSent, prepareJoin, recallServerText, recallSharedBase, rememberText } from '../origin/grownFrom'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem, queuedPayloadOf } from '../queue/items'
 import { hasWaitingWords } from '../shared/sharedNotes'
 import { traceStep } from '../trace'
@@ -75,7 +75,7 @@ export async function asWritten(read: Note): Promise<Note> {
     )
   }
   const content = waiting.some(isOwn) ? undefined : await serverContentOf(copy)
-  if (content !== undefined) learnServerText({ ...copy, content, title: serverTitleOf(copy, waiting) })
+  if (content !== undefined) rememberServerText({ ...copy, content, title: serverTitleOf(copy, waiting) })
   const title = titleAsWritten(copy, waiting)
   return title === copy.title ? copy : { ...copy, title }
 }
@@ -133,7 +133,7 @@ export function nameAmongWaiting(note: Named, title: string): string {
 }
 
 /** `title` was typed on `base`, in which names may stand that other windows have yet to bring to the server. */
-export function learnNewTitle(noteId: string, version: number, base: string, title: string): void {
+export function rememberNewTitle(noteId: string, version: number, base: string, title: string): void {
   if (title === base) return
   const takenIn = listWaitingTexts(noteId)
     .filter(({ page }) => page !== pageId)
@@ -142,7 +142,7 @@ export function learnNewTitle(noteId: string, version: number, base: string, tit
       return before === undefined || typeof body?.title !== 'string' ? [] : textChanges(before, body.title)
     })
     .map(({ insert }) => insert.trim())
-  learnTypedTitle(noteId, version, { base, title, takenIn: takenIn.filter(Boolean) })
+  rememberTypedTitle(noteId, version, { base, title, takenIn: takenIn.filter(Boolean) })
 }
 
 /** As the server will have it: each name comes there in its turn, and is joined with what it finds. */
@@ -195,7 +195,7 @@ async function joinWaiting(copy: Note, waiting: readonly OfflineQueueItem[]): Pr
     ancestry = joinAncestry(ancestry, item.ancestry, true)
   }
   if (!ancestry || note.content === start) return null
-  holdText(copy.id, note.content)
+  rememberText(copy.id, note.content)
   // The server may still have it when words come that were typed on those of others.
   keepSent(copy.id, start)
   const base = {
@@ -218,7 +218,7 @@ export function holdsWaitingWords({ id, version, content }: Note): boolean {
  */
 export function growFromShown(note: Note): void {
   const joined = joinedNotes.get(note.id)
-  if (joined && holdsWaitingWords(note)) adoptAncestry(note.id, note.version, joined.ancestry)
+  if (joined && holdsWaitingWords(note)) rememberAncestry(note.id, note.version, joined.ancestry)
 }
 
 /** Whether other windows still have to send words that this page's text grew from. */
@@ -232,5 +232,5 @@ export function growsFromWaiting(noteId: string): boolean {
 /** This page's own text has been joined with the words of others: they aren't its own for that. */
 export function goOnAmongOthers(noteId: string, version: number): void {
   const joined = joinedNotes.get(noteId)
-  if (joined) adoptAncestry(noteId, version, joinAncestry(ancestryOf(noteId, version), joined.ancestry, true))
+  if (joined) rememberAncestry(noteId, version, joinAncestry(ancestryOf(noteId, version), joined.ancestry, true))
 }

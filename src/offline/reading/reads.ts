@@ -6,7 +6,7 @@ import { t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
 import { isServerGone } from '@/lib/serverGone'
 import { confirmDrafts, withConfirmedText } from '../drafts/drafts'
-import { learnServerText } from '../origin/ancestry'
+import { rememberServerText } from '../origin/ancestry'
 import { keepDueBase } from '../origin/grownFrom'
 import { clearOfflineSnapshot, recordOfflineNoteSnapshot } from '../origin/snapshots'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem } from '../queue/items'
@@ -149,7 +149,7 @@ export async function getNoteOfflineFirst(noteId: string, network: () => Promise
     })
     clearOfflineSnapshot(noteId)
     keepDueBase(noteId)
-    learnServerText(answer)
+    rememberServerText(answer)
     confirmDrafts(noteId, answer, undefined, answer)
     return withWaiting(answer)
   }

@@ -1,12 +1,12 @@
 import type { Note } from '@/api/records'
 import { readNoteOnServer } from '@/api/serverReads'
 import { codeOf, statusOf } from '@/lib/errors'
-import { learnServerText } from '../origin/ancestry'
+import { rememberServerText } from '../origin/ancestry'
 
 /** The server's own copy, or an error: never a copy from this device. */
 export async function readNoteFromServer(noteId: string): Promise<Note> {
   const note = await readNoteOnServer(noteId)
-  learnServerText(note)
+  rememberServerText(note)
   return note
 }
 

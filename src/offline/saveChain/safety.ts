@@ -10,14 +10,14 @@ import { asCurrentWriter } from '../device/scope'
 import { saveDraftFromPayload } from '../drafts/drafts'
 import { isFollowed } from '../joining/conversions'
 import {
-  adoptAncestry,
   ancestryOf,
   baseOf,
   descendsFrom,
   hasContentFields,
   hasMovedOn,
   isOtherFormat,
-  learnSentText,
+  rememberAncestry,
+  rememberSentText,
 } from '../origin/ancestry'
 import type { NotePayload } from '../origin/ancestryRecords'
 import { keepSent } from '../origin/grownFrom'
@@ -132,9 +132,9 @@ class Save {
     // The request may arrive though its answer does not. The editor goes on from this text, on the version it knows.
     if (navigator.onLine !== false) {
       const asked = Number(this.asked.version)
-      if (this.version !== asked) learnSentText(this.noteId, this.version, this.payload)
+      if (this.version !== asked) rememberSentText(this.noteId, this.version, this.payload)
       // The editor doesn't know what others have changed, and must not pass for having changed it back.
-      learnSentText(this.noteId, asked, this.isJoined ? this.asked : this.payload)
+      rememberSentText(this.noteId, asked, this.isJoined ? this.asked : this.payload)
       if (this.isJoined) keepSent(this.noteId, this.asked.content, ancestryOf(this.noteId, asked))
       keepSent(this.noteId, this.payload.content, ancestryOf(this.noteId, this.version))
     }
@@ -217,7 +217,7 @@ class Save {
       const isAhead = server.version === this.version && hasMovedOn({ base: baseOf(server), passed: [] }, written)
       if (written && isAhead) {
         traceStep(this.noteId, 'save.aheadOfServer', { server, base: written.base })
-        adoptAncestry(this.noteId, this.version, written)
+        rememberAncestry(this.noteId, this.version, written)
       }
       return server
     } catch (error) {

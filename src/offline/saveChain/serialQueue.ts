@@ -1,7 +1,7 @@
 import type { Note } from '@/api/records'
 import type { NoteChange } from '@/api/routes/notes'
 import { hasOpenConflict } from '../conflicts/records'
-import { hasContentFields, holdsOthers, learnOwnText } from '../origin/ancestry'
+import { hasContentFields, holdsOthers, rememberOwnText } from '../origin/ancestry'
 import { type CodedError, makeCodedError } from './codedError'
 import type { UpdateNote } from './updateNote'
 
@@ -28,7 +28,7 @@ export function serialQueue(next: UpdateNote): UpdateNote {
     const isSerial = hasContentFields(payload) && Number.isFinite(version) && !hasOpenConflict(noteId, version)
     if (!isSerial) return next(noteId, payload)
     // It may leave after the page has kept its last words for the next one, and those have grown from it.
-    if (navigator.onLine !== false) learnOwnText(noteId, version!, payload)
+    if (navigator.onLine !== false) rememberOwnText(noteId, version!, payload)
     return (await queue.enqueue({ key: noteId, baseVersion: version!, payload: changes })).result
   }
 }

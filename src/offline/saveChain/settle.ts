@@ -1,7 +1,7 @@
 import type { Note } from '@/api/records'
 import { pageId } from '../device/page'
 import { settleDraft } from '../drafts/drafts'
-import { ancestryOf, holdsOthers, learnServerText } from '../origin/ancestry'
+import { ancestryOf, holdsOthers, rememberServerText } from '../origin/ancestry'
 import type { NotePayload } from '../origin/ancestryRecords'
 import { keepArrived } from '../origin/grownFrom'
 import { clearOfflineSnapshot } from '../origin/snapshots'
@@ -11,7 +11,7 @@ import { changeQueue, loadOfflineQueue } from '../queue/items'
 /** The server holds `sent`, a save that left at `sentAt`: nothing here needs to send or restore it any more. */
 export function settleSave(confirmed: Note, sent: NotePayload, sentAt: number): void {
   const ancestry = ancestryOf(confirmed.id, sent.version)
-  learnServerText(confirmed)
+  rememberServerText(confirmed)
   if (holdsOthers(confirmed, sent)) keepArrived(confirmed.id, sent.content)
   clearOfflineSnapshot(confirmed.id)
   if (loadOfflineQueue().some((item) => item.noteId === confirmed.id && item.page === pageId)) {

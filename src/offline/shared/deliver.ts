@@ -6,7 +6,7 @@ import { withLineFeeds } from '@/lib/withLineFeeds'
 import { pageId } from '../device/page'
 import { baseOf } from '../origin/ancestry'
 import type { Ancestry } from '../origin/ancestryRecords'
-import { holdText, recallSharedBase } from '../origin/grownFrom'
+import { recallSharedBase, rememberText } from '../origin/grownFrom'
 import { enqueueOfflineWrite } from '../queue/coalesce'
 import { isOutOfReach, isServerAway, readNoteFromServer } from '../reading/serverNote'
 import { traceStep } from '../trace'
@@ -118,6 +118,6 @@ export async function leaveAsWhole(
 async function ancestryOfWaiting({ id, title }: Note): Promise<Ancestry | undefined> {
   const content = await recallSharedBase(id)
   if (content === undefined) return undefined
-  holdText(id, content)
+  rememberText(id, content)
   return { base: baseOf({ title, content }), passed: [] }
 }

@@ -29,7 +29,7 @@ export const filesAtRest = async () => current?.done
  * Brings the files here that wait; those that begin to wait meanwhile come, too. That may take hours, in which the notes
  * are compared again and again.
  */
-export function bringFiles(db: LocalDb, signal: AbortSignal): void {
+export function downloadFiles(db: LocalDb, signal: AbortSignal): void {
   if (current && !current.signal.aborted) return
   const run = { signal, done: runFiles(db, signal) }
   current = run
@@ -67,7 +67,7 @@ async function downloadWaiting(db: LocalDb, signal: AbortSignal): Promise<string
     signal.throwIfAborted()
     if (obstacle || mustWait()) return
     try {
-      const downloadedBytes = await bringFile(db, job, room, signal)
+      const downloadedBytes = await downloadFile(db, job, room, signal)
       signal.throwIfAborted()
       await db.delete('offlineAttachmentJobs', job.id)
       lostInRow = 0
@@ -159,7 +159,7 @@ async function measureRoom(db: LocalDb) {
 }
 
 /** Gives the number of bytes that came over the line. */
-async function bringFile(db: LocalDb, job: OfflineAttachmentJob, room: Room, signal: AbortSignal): Promise<number> {
+async function downloadFile(db: LocalDb, job: OfflineAttachmentJob, room: Room, signal: AbortSignal): Promise<number> {
   if (!wantsOfflineAttachment(job, loadOfflineSyncSettings())) return 0
   const cached = await db.get('offlineAttachments', job.id)
   if (isSameFile(cached, job)) return 0

@@ -7,7 +7,7 @@ import { type LocalDb, requireLocalDb } from '../store/db'
 import { getMeta, readMeta, writeMeta } from '../store/lists'
 import { clearAll } from '../store/spaces'
 import { getOfflineStorageStats } from '../store/stats'
-import { bringFiles, filesAtRest, isLineBroken, isStorageFull } from './files'
+import { downloadFiles, filesAtRest, isLineBroken, isStorageFull } from './files'
 import {
   getOfflineSyncState,
   isProgressWatched,
@@ -89,7 +89,7 @@ async function runOnce(run: Run): Promise<OfflineSyncState> {
     failedAt = 0
     // Only the files can tell that everything is here.
     setOfflineSyncState({ state: 'downloading-attachments', scopeKey: null, scopeLabel: null })
-    bringFiles(db, signal)
+    downloadFiles(db, signal)
   } catch (error) {
     // The next user has a state of their own.
     if (signal.aborted) return user === offlineSyncUser() ? showRest() : getOfflineSyncState()

@@ -84,7 +84,7 @@ describe('writing', () => {
     server.notes.set('n1', marked)
     server.isDown = true
     await pane.type('old and new')
-    await act(async () => rooms.openNotes.takeAddition(marked, askedAt))
+    await act(async () => rooms.openNotes.mergeAddition(marked, askedAt))
     expect(pane.editor.content).toBe('old and new')
     expect(page.loadDraft('n1')?.content).toBe('old and new')
     expect(page.loadOfflineQueue()).toMatchObject([{ body: { content: 'old and new', version: 1 } }])
@@ -185,7 +185,7 @@ describe('writing', () => {
     const { pane, page } = await openNote()
     const { allSessions } = await import('./state')
     const state = { isDirty: true, isOnItsWay: false, isKept: true, isInStep: false }
-    allSessions()[0]!.shared = { ...state, takeText() {}, takeVersion() {}, makeWay() {}, async bringWords() {} }
+    allSessions()[0]!.shared = { ...state, takeText() {}, takeVersion() {}, makeWay() {}, async sendWords() {} }
     page.setSharedHere('n1', true)
     server.change('n1', { content: 'theirs' })
     pane.editor.typeTitle('Renamed')

@@ -8,7 +8,7 @@ import { toast } from '@/shell/feedback'
 import { dropEditorModeParam, writeEditorMode } from '../editorMode'
 import { recallCaret, untilWordIsDone } from './caret'
 import { checkVersion } from './remote'
-import { bringToServer, takeRewritten } from './rewrite'
+import { bringToServer, showRewritten } from './rewrite'
 import { endStatus, type NoteSession } from './state'
 
 export type TargetFormat = SornaEvents['sorna:request-note-format-conversion']['targetFormat']
@@ -94,6 +94,6 @@ function finish(session: NoteSession, saved: Note, target: TargetFormat): void {
     writeEditorMode(target === 'markdown' ? 'md' : 'tiptap')
     dropEditorModeParam()
   }
-  takeRewritten(session, saved, 'note-format-converted')
+  showRewritten(session, saved, 'note-format-converted')
   tellConverted(target)
 }

@@ -35,17 +35,17 @@ import { syncAll } from './manualSync'
 import {
   checkVersion,
   endLooking,
+  followListedNote,
   followQueue,
   resumeNotice,
+  showFields,
   showListedNote,
-  takeFields,
-  takeListedNote,
-  takeResolvedConflict,
+  showResolvedConflict,
 } from './remote'
 import { offerDraft, showWaitingText } from './restore'
-import { bringToServer, takeRewritten } from './rewrite'
+import { bringToServer, showRewritten } from './rewrite'
 import { saveAgain, saveUpdate, takeAlong } from './save'
-import { allSessions, type NoteSession, noFlags, openSession, type StoreAccess, takeSnapshot } from './state'
+import { allSessions, type NoteSession, noFlags, openSession, readSnapshot, type StoreAccess } from './state'
 import { followTags } from './tags'
 import { useYjsProvider } from './useYjsProvider'
 
@@ -106,7 +106,7 @@ export interface NoteController {
   /** Brings everything typed to the server, or rejects: then nothing may give the note another text. */
   bringToServer(): Promise<void>
   /** Shows the text that the server has given this note, after `bringToServer`. The reason goes to the tree. */
-  takeRewritten(note: Note, reason: string): void
+  showRewritten(note: Note, reason: string): void
   /** Ends the lock that `lockOnOpen` put on the note, for as long as this pane shows it. */
   unlockHere(): void
   /** Puts changed fields (a flag, the notebook, tags) into the open note. Never text: that may be typed on. */
@@ -174,7 +174,7 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
   usePageEvent('sorna:note-changed', (change) => {
     if (!session || change?.id !== session.noteId) return
     const { id: _, title, ...fields } = change
-    takeFields(session, fields)
+    showFields(session, fields)
     // A name given in a list or the tree counts, also for words that still wait.
     if (title !== undefined && session.unsaved) session.unsaved = { ...session.unsaved, title }
   })
@@ -186,7 +186,7 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
     if (session?.isMain && request?.noteId === session.noteId) mirror(session)
   })
   usePageEvent('sorna:note-conflict-auto-resolved', (detail) => {
-    if (session && detail) takeResolvedConflict(session, detail as ConflictResolvedDetail)
+    if (session && detail) showResolvedConflict(session, detail as ConflictResolvedDetail)
   })
 
   const toggleHtmlView = async () => {
@@ -215,7 +215,7 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
       onEdit: (listener: () => void) => session?.onEdit(listener),
       onTitleTyping: () => session && keepTypedTitle(session),
       onTagsChange: (tags: NoteTag[]) => {
-        if (session) takeFields(session, { tags })
+        if (session) showFields(session, { tags })
         api.getTags().then(actions.setTags, (error) => console.error('[pane] tags could not be read again:', error))
       },
       mirrorUpdate: (update: MirrorUpdate) => {
@@ -231,9 +231,9 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
       bringToServer: async () => {
         if (session) await bringToServer(session)
       },
-      takeRewritten: (note: Note, reason: string) => session && takeRewritten(session, note, reason),
+      showRewritten: (note: Note, reason: string) => session && showRewritten(session, note, reason),
       unlockHere: () => setOpenLocked(false),
-      applyFields: (fields: Partial<Note>) => session && takeFields(session, fields),
+      applyFields: (fields: Partial<Note>) => session && showFields(session, fields),
     }),
     [session, actions, getState],
   )
@@ -264,7 +264,7 @@ const subscribeToNothing = () => () => {}
 /** The editor's text as of now, for the second view of the note. */
 function mirror(session: NoteSession): void {
   const { note, noteId } = session
-  const { title = note.title, content, contentText } = takeSnapshot(session) ?? note
+  const { title = note.title, content, contentText } = readSnapshot(session) ?? note
   dispatchEditorSplitMirrorUpdate(noteId, { title, content, contentText, _noteId: noteId })
 }
 
@@ -283,7 +283,7 @@ function followServer(store: StoreAccess, session: NoteSession | null): () => vo
     realtimeClient.on('note:list-updated', ({ note }) => {
       if (!note?.id) return
       showListedNote(store, note)
-      if (session) takeListedNote(session, note)
+      if (session) followListedNote(session, note)
     }),
     realtimeClient.on('notes:imported', ({ reason }) => {
       if (reason !== 'rights-changed' || !session) return

@@ -1,8 +1,8 @@
 import { onceLoaded } from '@/lib/onceLoaded'
 import { randomUuid } from '@/lib/randomUuid'
 import { isOtherPageOpen, type KeptWords, openShelf, pageId, whenWordsMayLeave } from '@/offline'
-import type { KeptKeys } from './bringKeys'
 import type { Caret, TitleCaret } from './readCaret'
+import type { KeptKeys } from './sendKeys'
 
 /*
  * What somebody types while their note has no editor lies on this device until one is there. Whoever leaves the note
@@ -12,12 +12,12 @@ import type { Caret, TitleCaret } from './readCaret'
 const shelf = openShelf<KeptKeys>('keys')
 /** Those for which an editor is still awaited here. */
 const awaited = new Set<string>()
-const loadBringing = onceLoaded(() => import('./bringKeys'))
+const loadBringing = onceLoaded(() => import('./sendKeys'))
 
 export const startKeptKeys = () => whenWordsMayLeave(bring)
 
 function bring(): void {
-  if (listLeft().length > 0) loadBringing().then(({ bringKeys }) => bringKeys(shelf, listLeft), console.error)
+  if (listLeft().length > 0) loadBringing().then(({ sendKeys }) => sendKeys(shelf, listLeft), console.error)
 }
 
 /** What nobody looks after any more. */

@@ -5,7 +5,7 @@ import { confirmNoteSave, isTextQueued, listUnkeptNotes, saveDraft, saveTypedTit
 import { provideOpenNotes, type SettledNote } from '@/shell/openNotes'
 import { flushEditor, showServerNote } from './remote'
 import { queueText, versionUnder } from './save'
-import { allSessions, draftOf, isUnkept, type NoteSession, takeSnapshot, typedBeyondNote } from './state'
+import { allSessions, draftOf, isUnkept, type NoteSession, readSnapshot, typedBeyondNote } from './state'
 
 const settleTimeout = 8000
 let isWatching = false
@@ -21,7 +21,7 @@ export function handOver(session: NoteSession): void {
 
 /** Until the writer leaves the title, nothing but this draft has it. */
 export function keepTypedTitle(session: NoteSession): void {
-  const snapshot = takeSnapshot(session)
+  const snapshot = readSnapshot(session)
   if (!snapshot) return
   const { note } = session
   const { title = note.title, content, contentText } = snapshot
@@ -52,7 +52,7 @@ export async function settleAll(): Promise<void> {
 export function watchPageLeave(): void {
   if (isWatching) return
   isWatching = true
-  provideOpenNotes({ settle: settleOpenNote, settleAll, takeAddition })
+  provideOpenNotes({ settle: settleOpenNote, settleAll, mergeAddition })
   window.addEventListener('pagehide', () => keepEverything({ isLeaving: true }))
   window.addEventListener('beforeunload', (event) => {
     if (!keepEverything({ isLeaving: true })) event.preventDefault()
@@ -66,7 +66,7 @@ export function watchPageLeave(): void {
  * What was typed since then is merged in by the editor, and saved by it. Words that it has handed over already are no more
  * than the note's text to it, and would go: their own save finds the newer version.
  */
-function takeAddition(note: Note, askedAt: number): void {
+function mergeAddition(note: Note, askedAt: number): void {
   const session = allSessions().find(({ noteId }) => noteId === note.id)
   if (!session || session.unsaved || !isNewerNoteVersion(session.note, note)) return
   confirmNoteSave(note, askedAt)

@@ -19,12 +19,12 @@ import {
   isServerAway,
   isSwitchedOff,
   isTextQueued,
-  learnSentText,
-  learnServerText,
   loadOfflineQueue,
   nameAmongWaiting,
   pageId,
   recordVersionConflict,
+  rememberSentText,
+  rememberServerText,
   saveTypedTitle,
   subscribeOfflineQueue,
   titleBeside,
@@ -39,8 +39,8 @@ import {
   endStatus,
   isTextOfNote,
   type NoteSession,
+  readSnapshot,
   type StoreAccess,
-  takeSnapshot,
   typedBeyondNote,
 } from './state'
 
@@ -82,9 +82,9 @@ function pickGiven<T extends object>(record: object, names: readonly string[]): 
 }
 
 /** The same for the note on screen: place and flags come straight from the row, text only if nobody is writing. */
-export function takeListedNote(session: NoteSession, listed: ListedNote): void {
+export function followListedNote(session: NoteSession, listed: ListedNote): void {
   if (!session.isShown || listed.id !== session.noteId) return
-  takeFields(session, pickGiven<Partial<Note>>(listed, placeAndFlags))
+  showFields(session, pickGiven<Partial<Note>>(listed, placeAndFlags))
   if (!isNewerNoteVersion(session.note, listed)) return
   if (session.shared) session.shared.takeVersion(listed)
   else void takeNewerVersion(session)
@@ -94,7 +94,7 @@ export function takeListedNote(session: NoteSession, listed: ListedNote): void {
  * The note's name, once the server has told of one: what its writer has added to it, and the server hasn't got yet, goes with
  * it. Its version must not pass for a name that lacks the words of others.
  */
-export function takeServerTitle(session: NoteSession, { title, version }: Pick<Note, 'title' | 'version'>): string {
+export function showServerTitle(session: NoteSession, { title, version }: Pick<Note, 'title' | 'version'>): string {
   const { note, unsaved } = session
   // Names from a list, and those of an earlier visit, may still wait.
   if (!unsaved) return nameAmongWaiting({ id: note.id, title, version }, title)
@@ -110,7 +110,7 @@ export function takeServerTitle(session: NoteSession, { title, version }: Pick<N
 }
 
 /** What was typed until now is handed over before a lock or the trash closes the editor. */
-export function takeFields(session: NoteSession, fields: Partial<Note>): void {
+export function showFields(session: NoteSession, fields: Partial<Note>): void {
   const isChanged = ([name, value]: [string, unknown]) => session.note[name as keyof Note] !== value
   if (!Object.entries(fields).some(isChanged)) return
   if (fields.isLocked || fields.isTrashed) flushEditor(session)
@@ -131,7 +131,7 @@ export async function checkVersion(session: NoteSession, reason: string): Promis
     const listed = await api.getNoteSlim(session.noteId)
     takeRights(session, listed)
     if (session.shared || !isNewerNoteVersion(session.note, listed)) endLooking(session)
-    takeListedNote(session, listed)
+    followListedNote(session, listed)
   } catch (error) {
     console.warn(`[EditorPane] active note version check failed (${reason}):`, error)
     if (isServerAway(error)) lookAgain(session)
@@ -256,7 +256,7 @@ function applyOtherFormat(session: NoteSession, remote: Note): void {
   const { titles, unsaved, note } = session
   session.titles = null
   if (takeAlong(session, remote)) return
-  const isTextWaiting = unsaved?.isTitleAlone === false || !isTextOfNote(session, takeSnapshot(session)?.content)
+  const isTextWaiting = unsaved?.isTitleAlone === false || !isTextOfNote(session, readSnapshot(session)?.content)
   if (!isTextWaiting && !session.isSaving) {
     session.unsaved = null
     showServerNote(session, remote)
@@ -269,7 +269,7 @@ function applyOtherFormat(session: NoteSession, remote: Note): void {
 /** Nothing of the title that is being typed has left this page: what others have of it is their own. */
 function findSharedWord(session: NoteSession, { title }: Note): HalfWord | null {
   const { note, unsaved } = session
-  const typed = takeSnapshot(session)?.title
+  const typed = readSnapshot(session)?.title
   if (unsaved || !typed || descendsFrom(ancestryOf(note.id, note.version), 'title', title)) return null
   return findHalfWord(typed, title, note.title)
 }
@@ -293,18 +293,18 @@ export function showServerNote(session: NoteSession, note: Note): void {
  * The server's copy has won a conflict, and the text written here is in a note of its own. What was typed since that
  * copy was made stays on screen, and becomes the next one.
  */
-export function takeResolvedConflict(session: NoteSession, detail: ConflictResolvedDetail): void {
+export function showResolvedConflict(session: NoteSession, detail: ConflictResolvedDetail): void {
   const { note: server } = detail
   if (!session.isShown || detail.noteId !== session.noteId) return
   const { note } = session
-  const snapshot = takeSnapshot(session)
+  const snapshot = readSnapshot(session)
   if (session.editor && !snapshot) return
   if (snapshot && hasUnresolvedLocalEdits(snapshot.content, detail)) {
     const { content, contentText } = snapshot
     const text = { title: snapshot.title ?? note.title, content, contentText }
     const { version, contentFormat } = note
     // The note holds some of it by now.
-    learnSentText(note.id, version, detail.resolvedLocal)
+    rememberSentText(note.id, version, detail.resolvedLocal)
     recordVersionConflict(note.id, { ...text, version, contentFormat }, version, server, detail.copy)
     session.editor?.discardPending()
     session.turn += 1
@@ -326,7 +326,7 @@ export function takeResolvedConflict(session: NoteSession, detail: ConflictResol
     return
   }
   // Another page may have brought it there.
-  learnServerText(server)
+  rememberServerText(server)
   showServerNote(session, server)
   // What they have made of the title stays with the note.
   const title = titleBeside(server, note.title, ancestryOf(note.id, note.version)) ?? server.title

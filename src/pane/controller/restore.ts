@@ -4,7 +4,6 @@ import { t } from '@/i18n'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { isNamedAnew } from '@/lib/textWords'
 import {
-  adoptAncestry,
   ancestryOf,
   descendsFrom,
   discardDraft,
@@ -23,6 +22,7 @@ import {
   readAgainIfTaken,
   readNoteFromServer,
   rebaseOrJoin,
+  rememberAncestry,
   shouldOfferRestore,
   takeOverDraft,
   takeOverQueuedText,
@@ -109,7 +109,7 @@ async function showJoined(session: NoteSession, note: Note): Promise<void> {
   if (rebased?.kind === 'send') {
     // Some of it may be on the server already, which this device's copy can't know.
     const passed = ancestry && withPassed(ancestry, text)
-    adoptAncestry(note.id, note.version, joinAncestry(passed, ancestryOf(note.id, note.version), true))
+    rememberAncestry(note.id, note.version, joinAncestry(passed, ancestryOf(note.id, note.version), true))
     const { title = note.title, content = note.content, contentText = note.contentText } = rebased.payload
     adopt(session, { ...unsaved, title, content, contentText, baseVersion: note.version })
   }

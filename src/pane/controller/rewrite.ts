@@ -13,7 +13,7 @@ import { endStatus, type NoteSession, typedBeyondNote } from './state'
 /** Everything typed is on the server when this resolves. When it rejects, the note must stay as it is. */
 export async function bringToServer(session: NoteSession): Promise<void> {
   await settle(session)
-  if (session.shared?.isDirty) await session.shared.bringWords()
+  if (session.shared?.isDirty) await session.shared.sendWords()
   const isSaved = await saveAgain(session, { mayBeQueued: true })
   if (!isSaved || typedBeyondNote(session) || session.shared?.isDirty) {
     throw new Error('The text has not reached the server')
@@ -21,7 +21,7 @@ export async function bringToServer(session: NoteSession): Promise<void> {
 }
 
 /** The server's new text takes the place of the one on screen. */
-export function takeRewritten(session: NoteSession, saved: Note, reason: string): void {
+export function showRewritten(session: NoteSession, saved: Note, reason: string): void {
   confirmNoteSave(saved)
   clearDraft(saved.id)
   session.editor?.discardPending()

@@ -6,7 +6,6 @@ import { t } from '@/i18n'
 import { codeOf } from '@/lib/errors'
 import { joinTexts } from '@/lib/joinTexts'
 import {
-  adoptAncestry,
   ancestryOf,
   type CodedError,
   clearDraft,
@@ -17,14 +16,15 @@ import {
   isVersionConflict,
   joinAncestry,
   keepBase,
-  learnNewTitle,
-  learnOwnText,
-  learnServerText,
   markSwitchedOff,
   prepareJoin,
   readDraft,
   rebase,
   recordVersionConflict,
+  rememberAncestry,
+  rememberNewTitle,
+  rememberOwnText,
+  rememberServerText,
   saveDraft,
   saveTypedTitle,
   traceStep,
@@ -39,7 +39,7 @@ import {
   isUnkept,
   type NoteSession,
   type NoteText,
-  takeSnapshot,
+  readSnapshot,
   type UnsavedText,
 } from './state'
 
@@ -73,7 +73,7 @@ export async function saveUpdate(owner: NoteSession, update: EditorUpdate): Prom
   // A lock is no reason to refuse: an editor that is still handing over was writing before it came.
   const written = withWrittenFormat(mergeEditorUpdate(before, typed), before)
   const version = Math.min(before.version, update._baseVersion ?? before.version)
-  learnNewTitle(before.id, version, baseTitle, update.title)
+  rememberNewTitle(before.id, version, baseTitle, update.title)
   const note = version === before.version ? written : { ...written, version }
   const { title, content, contentText, contentFormat } = note
   const isTitleAlone = update.content === undefined && (session.unsaved?.isTitleAlone ?? true)
@@ -184,7 +184,7 @@ function acknowledge(session: NoteSession, sent: NoteText, saved: Note, saveGene
     serverContentText: saved.contentText,
     sentContent: sent.content,
     sentContentText: sent.contentText,
-    editorSnapshot: isAsSent ? sent : takeSnapshot(session),
+    editorSnapshot: isAsSent ? sent : readSnapshot(session),
     fallbackContentText: session.note.contentText,
   })
   // A text with changes of others is a new one to its editor, which knows what was typed since.
@@ -239,7 +239,7 @@ export function queueText(session: NoteSession, text: NoteText & { isTitleAlone?
   const body = { title, ...(!isTitleAlone && { content, contentText }), contentFormat: note.contentFormat, version }
   try {
     // Also words that stood here before: none of those between may pass for newer.
-    learnOwnText(noteId, version, body)
+    rememberOwnText(noteId, version, body)
     return enqueueOfflineWrite({ type: 'updateNote', noteId, url: `/notes/${noteId}`, method: 'PUT', body })
   } catch (error) {
     console.warn('[EditorPane] enqueue offline fallback failed:', error)
@@ -303,7 +303,7 @@ async function followConversion(session: NoteSession, server: Note): Promise<voi
   if (!unsaved || !isOtherFormat(unsaved, server)) return
   const { baseVersion, contentFormat } = unsaved
   // Words of an earlier visit may have yet to come on the screen.
-  const shown = session.flags.isCheckingDraft ? null : takeSnapshot(session)
+  const shown = session.flags.isCheckingDraft ? null : readSnapshot(session)
   const { title = unsaved.title, content, contentText } = shown ?? unsaved
   const typed = { title, content, contentText, contentFormat, version: baseVersion }
   traceStep(noteId, 'pane.takesAlong', { own: typed, server })
@@ -318,8 +318,8 @@ async function followConversion(session: NoteSession, server: Note): Promise<voi
   const taken = { ...server, ...(rebased.kind === 'send' && rebased.payload) }
   const text = { title: taken.title, content: taken.content, contentText: taken.contentText }
   // What waits on this device in the older format has arrived in this text.
-  learnServerText(server)
-  adoptAncestry(
+  rememberServerText(server)
+  rememberAncestry(
     noteId,
     server.version,
     joinAncestry(withPassed(ancestry, typed), ancestryOf(noteId, server.version), true),

@@ -5,7 +5,6 @@ import { t } from '@/i18n'
 import { wait } from '@/lib/wait'
 import { withLineFeeds } from '@/lib/withLineFeeds'
 import {
-  adoptAncestry,
   ancestryOf,
   cacheNoteContent,
   dropDraftText,
@@ -15,9 +14,10 @@ import {
   isOfflineDataMode,
   isTextQueued,
   keepSharedBase,
-  learnOwnText,
-  learnServerText,
   readNoteFromServer,
+  rememberAncestry,
+  rememberOwnText,
+  rememberServerText,
   setSharedHere,
   traceStep,
 } from '@/offline'
@@ -30,10 +30,10 @@ import {
   type YjsNoteProvider,
 } from '@/offline/shared'
 import { untilWordIsDone } from './caret'
-import { checkVersion, showServerNote, takeServerTitle } from './remote'
+import { checkVersion, showServerNote, showServerTitle } from './remote'
 import { showWaitingText } from './restore'
 import { saveUpdate } from './save'
-import { endStatus, isUnkept, type NoteSession, type SharedNote, takeSnapshot, typedBeyondNote } from './state'
+import { endStatus, isUnkept, type NoteSession, readSnapshot, type SharedNote, typedBeyondNote } from './state'
 
 /*
  * A Markdown note that others may write in at the same moment. It opens like any other, and its text is saved as a whole
@@ -254,7 +254,7 @@ class Participation implements SharedNote {
 
   /** Of a very long text, its editor has that already. */
   private plainTextOf(content: string): string {
-    const snapshot = takeSnapshot(this.session)
+    const snapshot = readSnapshot(this.session)
     if (snapshot?.content === content) return snapshot.contentText
     return markdownToPlainText(content, t('links.defaultLabel'))
   }
@@ -273,10 +273,10 @@ class Participation implements SharedNote {
       return
     }
     const serverTitle = title ?? ancestryOf(note.id, note.version)?.base?.titleText ?? note.title
-    const shownTitle = takeServerTitle(session, { title: serverTitle, version })
+    const shownTitle = showServerTitle(session, { title: serverTitle, version })
     session.put({ ...note, version, updatedAt: updatedAt ?? note.updatedAt, title: shownTitle })
     const content = provider.text.toString()
-    learnServerText({ id: note.id, version, title: serverTitle, content })
+    rememberServerText({ id: note.id, version, title: serverTitle, content })
     traceStep(note.id, 'document.newVersion', { server: { version, title: serverTitle, content } })
     void provider.copy.describe(version, shownTitle)
   }
@@ -291,14 +291,15 @@ class Participation implements SharedNote {
     void this.leave('replaced')
   }
 
-  async bringWords(): Promise<void> {
+  async sendWords(): Promise<void> {
     if (!realtimeClient.isOpen() && this.isDirty) await this.exchange()
   }
 
   /** The server has this text, or is about to: should a whole save come later, it goes on from there. */
   private learnText(): void {
     const { noteId, note } = this.session
-    if (this.isJoined) learnOwnText(noteId, note.version, { title: note.title, content: this.provider.text.toString() })
+    if (this.isJoined)
+      rememberOwnText(noteId, note.version, { title: note.title, content: this.provider.text.toString() })
   }
 
   // ---- what the writer is told ----
@@ -432,7 +433,7 @@ class Participation implements SharedNote {
     const { id, version, title } = this.session.note
     const content = this.provider.readStoredText()
     if (!this.isJoined || content === null) return
-    learnServerText({ id, version, title: ancestryOf(id, version)?.base?.titleText ?? title, content })
+    rememberServerText({ id, version, title: ancestryOf(id, version)?.base?.titleText ?? title, content })
   }
 
   private get isWrittenOn(): boolean {
@@ -444,12 +445,12 @@ class Participation implements SharedNote {
     const { session, provider } = this
     this.hasWaitingWords = false
     this.linePatience = exchangeDelay
-    learnServerText(server)
+    rememberServerText(server)
     if (!this.isJoined) this.showExchanged(server)
     else if (server.version > session.note.version) {
       this.takeText()
       const { version, updatedAt } = server
-      const title = takeServerTitle(session, server)
+      const title = showServerTitle(session, server)
       session.put({ ...session.note, version, updatedAt, title })
     }
     void provider.copy.describe(server.version, server.title)
@@ -484,7 +485,7 @@ class Participation implements SharedNote {
       // The server has another text, as after the return of a backup: this one must not take its place, whatever version
       // the page has heard of, and however well it knows that text.
       const version = session.note.version - 1
-      adoptAncestry(noteId, version, { passed: [] })
+      rememberAncestry(noteId, version, { passed: [] })
       session.put({ ...session.note, version })
     }
     const { title } = session.note

@@ -52,7 +52,7 @@ export interface SharedNote {
   /** The note takes over a text from the server. Without a line the document would never hear of it, and write over it. */
   makeWay(): void
   /** Without the live line, the words go by a request, and now. */
-  bringWords(): Promise<void>
+  sendWords(): Promise<void>
 }
 
 interface PaneFlags {
@@ -249,7 +249,7 @@ export function draftOf(note: Note, { title, content, contentText }: NoteText): 
   return { noteId: note.id, editorMode, title, content, contentText, baseVersion, savedAt: Date.now() }
 }
 
-export function takeSnapshot(session: NoteSession): EditorSnapshot | null {
+export function readSnapshot(session: NoteSession): EditorSnapshot | null {
   try {
     const snapshot = session.editor?.getSnapshot()
     return typeof snapshot?.content === 'string' ? snapshot : null
@@ -264,7 +264,7 @@ export function takeSnapshot(session: NoteSession): EditorSnapshot | null {
  */
 export function typedBeyondNote(session: NoteSession): (NoteText & { isTitleAlone?: true }) | null {
   const { note } = session
-  const snapshot = takeSnapshot(session)
+  const snapshot = readSnapshot(session)
   if (!snapshot) return null
   const { title = note.title, content, contentText = '' } = snapshot
   if (session.shared) return title === note.title ? null : { ...note, title, isTitleAlone: true }

@@ -2,7 +2,7 @@ import { api } from '@/api'
 import { followList } from '@/api/followList'
 import { personalWorkspace } from '@/api/session'
 import { isServerAway } from '@/offline'
-import { takeFields } from './remote'
+import { showFields } from './remote'
 import type { NoteSession } from './state'
 
 /** Tags that others give the note on screen, take from it, rename or colour. */
@@ -11,7 +11,7 @@ export function followTags(session: NoteSession): () => void {
     try {
       const { tags = [] } = await api.getNoteSlim(session.noteId)
       const isSame = JSON.stringify(tags) === JSON.stringify(session.note.tags ?? [])
-      if (session.isShown && !isSame) takeFields(session, { tags })
+      if (session.isShown && !isSame) showFields(session, { tags })
       return true
     } catch (error) {
       return !isServerAway(error)

@@ -95,12 +95,12 @@ async function storm(seed: number, steps: number, contentFormat: Note['contentFo
         words.list?.push(`list${step}.`)
       },
       [`another window writes other${step}`]: async () => {
-        const { api, learnNewTitle } = await openPage()
+        const { api, rememberNewTitle } = await openPage()
         const note = await api.getNote('n1').catch(() => null)
         if (!note) return
         words.other?.push(`other${step}.`)
         const name = `${note.title} other${step}.`
-        learnNewTitle('n1', note.version, note.title, name)
+        rememberNewTitle('n1', note.version, note.title, name)
         await api.updateNote('n1', { title: name, version: note.version }).catch(() => {})
       },
       [`device writes device${step}`]: () => {

@@ -16,7 +16,7 @@ import { ErrorLine, WarningLine } from '@/ui/Field'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Select } from '@/ui/Select'
 import { WaitingLine } from '@/ui/Spinner'
-import { bringToServer, takeRewritten } from '../controller/rewrite'
+import { bringToServer, showRewritten } from '../controller/rewrite'
 import type { NoteSession } from '../controller/state'
 import { detectSplitLevel } from './splitLevel'
 import { useTargetNotebooks } from './useTargetNotebooks'
@@ -59,7 +59,7 @@ export function NoteSplitDialog({ session, onClose }: { session: NoteSession; on
   }
 
   const show = (source: Note) => {
-    takeRewritten(session, source, 'note-split')
+    showRewritten(session, source, 'note-split')
     void app.refreshNotebooks()
   }
 

@@ -9,7 +9,7 @@ export function NoteHistory({ note, controller, onClose }: NotePanelProps) {
       noteTitle={note.title}
       fixedBy={note.isTrashed ? 'trash' : controller.isReadOnly ? 'lock' : undefined}
       beforeRestore={controller.bringToServer}
-      onRestore={(restored) => controller.takeRewritten(restored, 'note-version-restored')}
+      onRestore={(restored) => controller.showRewritten(restored, 'note-version-restored')}
       onClose={onClose}
     />
   )

@@ -12,7 +12,7 @@ export function upsertTask<T extends { id: string; parentId: string | null }>(li
 }
 
 /** With single tasks as the server has them by now, in their places. `gone`: those that it no longer has. */
-export function takeInTasks(list: readonly Task[], found: readonly Task[], gone: ReadonlySet<string>): Task[] {
+export function mergeTasks(list: readonly Task[], found: readonly Task[], gone: ReadonlySet<string>): Task[] {
   return found
     .reduce<readonly Task[]>(upsertTask, list)
     .filter(({ id }) => !gone.has(id))

@@ -2,7 +2,7 @@ import type { Task } from '@/api/routes/tasks'
 import { personalWorkspace } from '@/api/session'
 import { dateKeyFromToday } from '@/lib/dateKeys'
 import { lendRoom } from '@/offline'
-import { takeInTasks } from '../model/lists'
+import { mergeTasks } from '../model/lists'
 import { withWaiting } from './changes'
 import { createLaterDeletion } from './deleteLater'
 import { createMembers } from './members'
@@ -33,7 +33,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     const scope = scopeNow()
     change(scope, (state) => {
       const here = found.filter(({ workspaceId }) => (workspaceId ?? personalWorkspace) === scope.workspace)
-      return withWaiting({ ...state, tasks: takeInTasks(state.tasks, here, gone) }, scope.workspace)
+      return withWaiting({ ...state, tasks: mergeTasks(state.tasks, here, gone) }, scope.workspace)
     })
   }
 

@@ -14,7 +14,7 @@ import { showConfirmDialog, toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
 import { isOnItsWay } from '../capture/inbox'
 import { withoutOrigin } from '../model/fields'
-import { takeInTasks, upsertTask } from '../model/lists'
+import { mergeTasks, upsertTask } from '../model/lists'
 import { isDone, withDescendants } from '../model/tree'
 import { hasWaited, taskOffline } from '../offline/install'
 import { isLocalEntityId } from '../offline/state'
@@ -147,7 +147,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
           const before = current.current
           const found = answers.filter((task) => !!task)
           const gone = new Set(asked.filter((_, index) => answers[index] === null))
-          put((known) => takeInTasks(known, found, gone))
+          put((known) => mergeTasks(known, found, gone))
           offline?.keepRead(found, gone)
           counts.current.changes += 1
           if (isCountedAnew(before, current.current)) told.current.onChanged()

@@ -117,7 +117,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
       const marked = await api.anchorBlock(target.id, block.blockId)
       // The link is written first: what the note's own editor takes over then doesn't move it.
       latestSelect.current(target, block)
-      openNotes.takeAddition(marked, askedAt)
+      openNotes.mergeAddition(marked, askedAt)
     } catch (error) {
       if (statusOf(error) === 404) reloadBlocks()
       else toast.error(messageOf(error, t('links.notMarked')))
