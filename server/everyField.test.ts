@@ -10,19 +10,21 @@ import type { Database } from './types'
 
 /*
  * One account sends every route the worst of each kind in each field that it asks for. New routes and fields are covered
- * by themselves, since whatever is read of a request is noted here. With `SORNA_FLOOD_SECONDS` the texts are as long as
- * requests may be.
+ * by themselves, since whatever is read of a request is noted here. With `SORNA_FLOOD_SECONDS`, fields without a limit of
+ * their own also get texts as long as requests may be.
  */
 
 type Fields = Record<string, unknown>
 
 const isLong = !!process.env.SORNA_FLOOD_SECONDS
-const length = isLong ? 30 * 2 ** 20 : 300_000
-const maxStandstill = isLong ? 2000 : 1000
+/** A request has room for it. */
+const longest = 30 * 2 ** 20
 const schedule = '/proc/thread-self/schedstat'
 
 const asked = vi.hoisted(() => {
   const current = { names: new Set<string>() }
+  /** Fields whose texts may be as long as the request. */
+  const unlimited = new Set<string>()
 
   /** The same record, which notes what is read of it. Work that goes on after its answer is heard no longer. */
   function noted<T>(value: T, place = ''): T {
@@ -41,7 +43,7 @@ const asked = vi.hoisted(() => {
     })
   }
 
-  return { current, noted }
+  return { current, unlimited, noted }
 })
 
 vi.mock('./input', async (load) => {
@@ -50,6 +52,10 @@ vi.mock('./input', async (load) => {
     ...input,
     inputOf: (body: unknown) => asked.noted(input.inputOf(body)),
     listOf: (record: Fields, name: string) => input.listOf(record, name).map((item) => asked.noted(item, `${name}.`)),
+    textOf: (record: Fields, name: string, most?: number) => {
+      if (most === input.anyLength) asked.unlimited.add(name)
+      return input.textOf(record, name, most)
+    },
   }
 })
 
@@ -75,16 +81,20 @@ vi.mock('./passwords', () => {
   return { hashPassword: hash, hashDoorPassword: hash, isPassword: isSame, isDoorPassword: isSame }
 })
 
-const repeated = (text: string) => text.repeat(Math.ceil(length / text.length))
-
-const texts: Fields = {
-  'a long text': repeated('aa bb\n'),
-  'a long word': repeated('a'),
-  brackets: repeated('[a](<'),
-  quotes: repeated('> * '),
-  'many small values in a text': `{"type":"doc","root":{},"content":[${repeated('{},')}{}]}`,
-  'a deep text': `{"type":"doc","root":{},"content":${repeated('[')}`,
+function textsOf(length: number): Fields {
+  const repeated = (text: string) => text.repeat(length / (JSON.stringify(text).length - 2))
+  return {
+    'a long text': repeated('aa bb\n'),
+    'a long word': repeated('a'),
+    brackets: repeated('[a](<'),
+    quotes: repeated('> * '),
+    code: repeated('```\n`a`\n```\n'),
+    'many small values in a text': `{"type":"doc","root":{},"content":[${repeated('{},')}{}]}`,
+    'a deep text': `{"type":"doc","root":{},"content":${repeated('[')}`,
+  }
 }
+
+const texts = textsOf(300_000)
 
 const values: Fields = {
   'many small values': Array.from({ length: 1000 }, () => ({})),
@@ -255,6 +265,8 @@ async function explore(route: Route): Promise<{ names: string[]; best: Fields }>
   return { names: [...names], best }
 }
 
+const lastPart = (name: string) => name.slice(name.lastIndexOf('.') + 1)
+
 /** Things are made before they are changed, and go last. */
 const order = ({ method, pattern }: Route) =>
   ['POST', 'GET', 'PUT', 'PATCH', 'DELETE'].indexOf(method) * 100 + pattern.split('/').length
@@ -265,24 +277,38 @@ it('no field of any route holds up everybody else, however bad its value', { tim
   collect()
   const before = process.memoryUsage().heapUsed
   const found: string[] = []
+  /** The longest texts take long themselves: they go once to the fields of each name. */
+  const known = new Set<string>()
   for (const route of listRoutes(server.app).sort((a, b) => order(a) - order(b))) {
     const { names, best } = await explore(route)
+
+    /** false: no text comes through there. */
+    async function attempt(name: string, kind: string, value: unknown, maxStandstill = 1000): Promise<boolean> {
+      const isJson = String(value).startsWith('{')
+      const format = names.includes('contentFormat') && { contentFormat: isJson ? 'tiptap-json' : 'markdown' }
+      const sensibleOnes = Object.entries(sensible(route)).filter(([name]) => name in best)
+      const fields = { ...best, ...Object.fromEntries(sensibleOnes), ...format, [name]: value }
+      const { status, standstill, body } = await send(route, fields)
+      const what = `${route.method} ${route.pattern} ${name}: ${kind}`
+      // 502: another server was asked, and isn't there.
+      if (status >= 500 && status !== 502) found.push(`${what} is answered with ${status}`)
+      if (standstill > maxStandstill) found.push(`${what} takes ${Math.round(standstill)} ms`)
+      return !refusesTexts.test(body)
+    }
+
     for (const name of names) {
+      const isInAddress = name.startsWith('?')
       let takesTexts = true
       for (const [kind, value] of Object.entries({ ...texts, ...values })) {
         if (kind in texts && !takesTexts) continue
-        if (name.startsWith('?') && !inAddress.test(kind)) continue
-        const isJson = String(value).startsWith('{')
-        const format = names.includes('contentFormat') && { contentFormat: isJson ? 'tiptap-json' : 'markdown' }
-        const known = Object.entries(sensible(route)).filter(([name]) => name in best)
-        const fields = { ...best, ...Object.fromEntries(known), ...format, [name]: value }
-        const { status, standstill, body } = await send(route, fields)
-        if (refusesTexts.test(body)) takesTexts = false
-        const what = `${route.method} ${route.pattern} ${name}: ${kind}`
-        // 502: another server was asked, and isn't there.
-        if (status >= 500 && status !== 502) found.push(`${what} is answered with ${status}`)
-        if (standstill > maxStandstill) found.push(`${what} takes ${Math.round(standstill)} ms`)
+        if (isInAddress && !inAddress.test(kind)) continue
+        takesTexts = (await attempt(name, kind, value)) && takesTexts
       }
+      const sort = `${route.method} ${lastPart(name)}`
+      if (!isLong || !takesTexts || known.has(sort) || !asked.unlimited.has(lastPart(name))) continue
+      known.add(sort)
+      for (const [kind, value] of Object.entries(textsOf(longest)))
+        await attempt(name, `the longest: ${kind}`, value, 2000)
     }
   }
   collect()
