@@ -17,6 +17,8 @@ import type { Database } from './types'
 type Fields = Record<string, unknown>
 
 const isLong = !!process.env.SORNA_FLOOD_SECONDS
+/** Once the longest texts are stored, whoever asks for everything gets them, too. */
+const maxStandstill = isLong ? 2000 : 1000
 /** A request has room for it. */
 const longest = 30 * 2 ** 20
 const schedule = '/proc/thread-self/schedstat'
@@ -283,7 +285,7 @@ it('no field of any route holds up everybody else, however bad its value', { tim
     const { names, best } = await explore(route)
 
     /** false: no text comes through there. */
-    async function attempt(name: string, kind: string, value: unknown, maxStandstill = 1000): Promise<boolean> {
+    async function attempt(name: string, kind: string, value: unknown): Promise<boolean> {
       const isJson = String(value).startsWith('{')
       const format = names.includes('contentFormat') && { contentFormat: isJson ? 'tiptap-json' : 'markdown' }
       const sensibleOnes = Object.entries(sensible(route)).filter(([name]) => name in best)
@@ -307,8 +309,7 @@ it('no field of any route holds up everybody else, however bad its value', { tim
       const sort = `${route.method} ${lastPart(name)}`
       if (!isLong || !takesTexts || known.has(sort) || !asked.unlimited.has(lastPart(name))) continue
       known.add(sort)
-      for (const [kind, value] of Object.entries(textsOf(longest)))
-        await attempt(name, `the longest: ${kind}`, value, 2000)
+      for (const [kind, value] of Object.entries(textsOf(longest))) await attempt(name, `the longest: ${kind}`, value)
     }
   }
   collect()
