@@ -85,6 +85,14 @@ it.each([false, true])('so do those of a device that was away, reloaded meanwhil
   expect(page.countQueuedWrites()).toBe(0)
 })
 
+it('two who begin in a new note both find their lines there', async () => {
+  server.add({ id: 'n1', content: '', contentFormat: 'tiptap-json' })
+  const { type } = await open()
+  server.change('n1', { content: rich('b:two') })
+  await type('a:one')
+  expect(texts()).toEqual(['a:one b:two'])
+})
+
 it('so do those of an editor that stays behind while others write on and on', async () => {
   const { type, page } = await open()
   for (let step = 1; step < 20; step += 1) {
@@ -474,17 +482,24 @@ it('so are words of a page that was gone before it had kept what they grew from'
   expect(texts()).toEqual(['a:one! b:two c:THREE'])
 })
 
-it('so are words that were being typed when others’ newer text came, and the page was loaded anew', async () => {
-  const { page, note } = await open()
-  const text = { title: note.title, content: rich('a:one! b:two c:three'), contentText: '' }
-  page.saveDraft({ noteId: 'n1', editorMode: 'tiptap', ...text, baseVersion: 1, savedAt: Date.now() })
-  server.change('n1', { content: rich('a:one b:two c:THREE') })
-  await page.api.getNote('n1')
-  await vi.waitFor(async () => expect((await page.getNote('n1'))?.version).toBe(2))
-  server.crashBrowser()
-  await openPage()
-  await vi.waitFor(() => expect(texts()).toEqual(['a:one! b:two c:THREE']))
-})
+it.each([
+  ['a note', rich('a:one b:two c:three'), 'a:one! b:two c:three', 'a:one b:two c:THREE', 'a:one! b:two c:THREE'],
+  ['an empty note', '', 'a:one', 'b:two', 'a:one b:two'],
+])(
+  'so are words that were being typed in %s when others’ newer text came, and the page was loaded anew',
+  async (_, content, own, others, joined) => {
+    server.add({ id: 'n1', content, contentFormat: 'tiptap-json' })
+    const { page, note } = await open()
+    const text = { title: note.title, content: rich(own), contentText: '' }
+    page.saveDraft({ noteId: 'n1', editorMode: 'tiptap', ...text, baseVersion: 1, savedAt: Date.now() })
+    server.change('n1', { content: rich(others) })
+    await page.api.getNote('n1')
+    await vi.waitFor(async () => expect((await page.getNote('n1'))?.version).toBe(2))
+    server.crashBrowser()
+    await openPage()
+    await vi.waitFor(() => expect(texts()).toEqual([joined]))
+  },
+)
 
 it('so are words that such a page had only in their draft', async () => {
   const { page, type } = await open()

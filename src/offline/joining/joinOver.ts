@@ -282,9 +282,12 @@ function withLines<T extends RichTextNode>(node: T, lines: Lines): T {
   return node.content ? { ...node, content: node.content.map((child) => withLines(child, lines)) } : node
 }
 
+/** What the editor makes of a note in which nobody has written yet. */
+const blankText = JSON.stringify({ type: 'doc', content: [{ type: 'paragraph' }] })
+
 function read(noteId: string, text: string): RichTextDocument | null {
   try {
-    const document = JSON.parse(text)
+    const document = JSON.parse(text || blankText)
     if (document?.type !== 'doc' || !Array.isArray(document.content)) return null
     return withDerivedIds(noteId, document)
   } catch {

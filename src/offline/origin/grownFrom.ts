@@ -246,7 +246,8 @@ export function recallServerText(noteId: string, ancestry: Ancestry | undefined)
 /** What is known of the texts that an edit grew from. */
 export async function recallTexts(noteId: string, { base, passed }: Ancestry): Promise<GrownFrom> {
   const wanted = new Set([base, ...passed].flatMap((mark) => mark?.content ?? []))
-  const texts = new Map(held.get(noteId))
+  // Nothing keeps the empty text: it is known by its fingerprint.
+  const texts = new Map(held.get(noteId)).set(contentFingerprint(''), '')
   const due = dueBases.get(noteId)
   if (due) texts.set(due.fingerprint, due.content)
   if ([...wanted].some((fingerprint) => !texts.has(fingerprint))) {
