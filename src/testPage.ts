@@ -35,9 +35,9 @@ function restore(key: string | symbol, before: PropertyDescriptor | undefined): 
 }
 
 function followTimers(): () => void {
-  const timers = new Set<NodeJS.Timeout>()
+  const timers = new Set<ReturnType<typeof setTimeout>>()
   for (const name of ['setTimeout', 'setInterval'] as const) {
-    const start = globalThis[name] as (...given: unknown[]) => NodeJS.Timeout
+    const start = globalThis[name] as (...given: unknown[]) => ReturnType<typeof setTimeout>
     const follow = (...given: unknown[]) => {
       const timer = start(...given)
       timers.add(timer)
