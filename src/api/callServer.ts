@@ -11,6 +11,9 @@ const lastPatience = 3000
 /** Questions without an answer so far, and when they were asked. */
 const waiting = new Map<AbortController, number>()
 let answeredAt = 0
+const zoneAge = 60_000
+let zone = ''
+let zoneReadAt = Number.NEGATIVE_INFINITY
 
 /** Everything but the headers, which are a plain record. */
 export interface ServerRequest extends Omit<RequestInit, 'headers'> {
@@ -122,9 +125,13 @@ export function lengthOfSilence(): number {
   return now - Math.max(answeredAt, Math.min(now, ...waiting.values()))
 }
 
-/** Days and task times are the device's. Asked each time, since devices travel. */
+/** Days and task times are the device's. Devices travel, but asking them takes as long as all else that a request needs. */
 function timeZoneHeader(): Record<string, string> {
-  const zone = Intl.DateTimeFormat().resolvedOptions().timeZone
+  const now = Date.now()
+  if (Math.abs(now - zoneReadAt) > zoneAge) {
+    zone = Intl.DateTimeFormat().resolvedOptions().timeZone
+    zoneReadAt = now
+  }
   return zone ? { 'X-Time-Zone': zone } : {}
 }
 

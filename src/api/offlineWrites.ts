@@ -1,5 +1,7 @@
+import { statusOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
 import { randomUuid } from '@/lib/randomUuid'
+import { isAbort } from './callServer'
 import type { Note } from './records'
 import { apiServices } from './services'
 import { getTokenUserId, personalWorkspace } from './session'
@@ -24,6 +26,7 @@ export function optimisticOfflineWrite(
   method: string,
   bodyText: string | undefined,
   workspaceId: string,
+  failure: unknown,
 ): Record<string, unknown> | null {
   const { classifyNoteWrite, createClientUuid, enqueueOfflineWrite } = apiServices()
   const type = classifyNoteWrite?.(path, method)
@@ -32,7 +35,7 @@ export function optimisticOfflineWrite(
   // The folder may be gone when the note arrives, and its space isn't.
   const body = type === 'createNote' ? { ...(workspaceId !== personalWorkspace && { workspaceId }), ...given } : given
   const noteId = type === 'createNote' ? String(given?.id || (createClientUuid ?? randomUuid)()) : lastSegment(path)
-  if (enqueueOfflineWrite({ type, noteId, url: path, method, body }) === false) return null
+  if (enqueueOfflineWrite({ type, noteId, url: path, method, body, why: whyUnsent(failure) }) === false) return null
   announce('sorna:offline-queued')
   const now = new Date().toISOString()
   // The queue holds the text; a failing local copy only costs the view of it.
@@ -40,6 +43,14 @@ export function optimisticOfflineWrite(
   if (type === 'deleteNote') return markWaiting({})
   if (type === 'updateNote') return markWaiting({ id: noteId, version: 1, updatedAt: now, title: '', ...body })
   return markWaiting({ id: noteId, ...emptyNote(now), ...body })
+}
+
+/** In a word, for the trace. */
+export function whyUnsent(failure: unknown): string | number {
+  const status = statusOf(failure)
+  if (status) return status
+  if (navigator.onLine === false) return 'offline'
+  return isAbort(failure) ? 'timeout' : 'noAnswer'
 }
 
 const lastSegment = (path: string) => decodeURIComponent(path.slice(path.lastIndexOf('/') + 1))

@@ -199,7 +199,16 @@ describe('a network that fails', () => {
     await expect(saved).resolves.toMatchObject({ id: 'n1', title: 'T', version: 3 })
     await Promise.all([failed, aborted])
     expect(enqueueOfflineWrite.mock.calls).toEqual([
-      [{ type: 'updateNote', noteId: 'n1', url: '/notes/n1', method: 'PUT', body: { title: 'T', version: 3 } }],
+      [
+        {
+          type: 'updateNote',
+          noteId: 'n1',
+          url: '/notes/n1',
+          method: 'PUT',
+          body: { title: 'T', version: 3 },
+          why: 'timeout',
+        },
+      ],
     ])
   })
 

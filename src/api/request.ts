@@ -76,7 +76,7 @@ export async function apiRequest<T>(
   const mayQueue = (error: unknown) => !_skipOfflineQueue && !!apiServices().shouldQueueOffline?.(path, method, error)
 
   function queueOrThrow(error: unknown, reason = error): T {
-    const answer = mayQueue(reason) ? optimisticOfflineWrite(path, method, init.body, workspaceId) : null
+    const answer = mayQueue(reason) ? optimisticOfflineWrite(path, method, init.body, workspaceId, error) : null
     if (!answer) throw inReadableWords(error)
     return answer as T
   }

@@ -11,6 +11,8 @@ export interface OfflineWrite {
   url: string
   method: string
   body?: Record<string, unknown>
+  /** Why it isn't with the server: the status of its refusal, or a word for what went wrong. */
+  why?: string | number
 }
 
 /** A note of the local store. List rows are kept there too; only a complete note holds its text. */

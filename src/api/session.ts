@@ -74,10 +74,14 @@ export function decodeTokenPayload(token: string): TokenPayload | null {
   }
 }
 
+/** Nearly everything on the page asks whose it is, and the token stays the same for days. */
+let lastRead: { token: string | null; userId: string | null } = { token: null, userId: null }
+
 /** The id of the signed-in user, as far as the stored token tells it. */
 export function getTokenUserId(): string | null {
   const token = getAuthToken()
-  return (token && decodeTokenPayload(token)?.userId) || null
+  if (lastRead.token !== token) lastRead = { token, userId: (token && decodeTokenPayload(token)?.userId) || null }
+  return lastRead.userId
 }
 
 /**

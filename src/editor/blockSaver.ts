@@ -1,3 +1,4 @@
+import { whyUnsent } from '@/api/offlineWrites'
 import type { Note } from '@/api/records'
 import {
   type BlockPatchRequest,
@@ -328,7 +329,7 @@ export class NoteSaver {
   private failed(error: unknown, sent: Waiting, request: BlockPatchRequest): void {
     this.sent = null
     const hasNewer = this.waiting !== null
-    traceStep(this.noteId, 'blocks.refused', { own: sent.update })
+    traceStep(this.noteId, 'blocks.refused', { own: sent.update, why: whyUnsent(error) })
     this.putBack(sent)
     if (isBlockPatchFallbackError(error) || isServerUnreachable(error)) {
       this.isRefused = true

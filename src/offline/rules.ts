@@ -11,11 +11,23 @@ import { isVersionConflictItem, type OfflineQueueItem } from './queue/items'
  *
  * A note's trace (`trace.ts`), which people save with the diagnostics, has one line for each decision: when, in which window,
  * by which rule, and what it looked at. Of each text it tells the version that it was written on, and a fingerprint, its length
- * and a mark, by which it is known again further up and down: where words are missing, look for the last line that has them.
+ * and a mark, by which it is known again further up and down. `0:811c9dc5` is the empty text.
+ * - `own` is the text that is decided about, `asked` the same as its window has it, `server` what the server has, `queued` what
+ *   waits already, `joined` the words of both writers.
+ * - `base` is what the server had when `own` was begun (`origin/ancestry.ts`, `origin/grownFrom.ts`); without one, nobody knows.
+ *   It moves on with each save that is confirmed and each text that is shown. By a wrong one, words seem new that aren't.
+ * - `why` is what kept a text from the server: a status, or the lack of one. `newNote`: its note waits, too. `nameAlone`: others
+ *   have changed the text, and the queue brings the name.
+ *
+ * Words are missing: look for the last line that has them. Words stand there twice: look for the first text that is too long. Was
+ * it joined over a `base` older than what `own` had grown from? A copy is needless: its own steps begin with `copy.made`, which
+ * names the note by `of`, and there `meet.clashes` or `queue.refused` tells the reason.
  */
 
 /** All that is decided on the way, and where. */
 export type Rule =
+  /** The server has made it. Without its answer, `queue.creates` follows instead, under the same id. */
+  | 'note.made'
   // ---- the pane: `src/pane/controller/` ----
   | 'pane.typed'
   | 'pane.named'
@@ -36,9 +48,11 @@ export type Rule =
   /** With what others have changed meanwhile. */
   | 'save.sentJoined'
   | 'save.confirmed'
+  /** By 409, the server has a newer version: the next lines tell what becomes of both. */
+  | 'save.refused'
   /** The server lacks words of other windows that this text grew from, though it says the same version. */
   | 'save.aheadOfServer'
-  /** Left to the queue. */
+  /** Left to the queue, whose line before this one tells why. */
   | 'save.waits'
   /** The queue has newer words, which hold these. */
   | 'save.overtaken'
@@ -46,15 +60,28 @@ export type Rule =
   | `meet.${MeetingRule}`
   // ---- a text joins the queue: `queue/coalesce.ts` ----
   | `queue.${QueueRule}`
+  | 'queue.creates'
+  /** The note goes for good, and with it what waits of it. */
+  | 'queue.deletes'
   // ---- and leaves it: `queue/replay.ts` ----
+  /** By POST, a note is made, blank if it has been written in since: its text follows by PUT. */
   | 'queue.sent'
   | 'queue.delivered'
   /** Newer words have come to it meanwhile, and wait on. */
   | 'queue.typedOn'
+  /** The session or the moment is refused, or notes are switched off there: the text stays as it is. */
+  | 'queue.postponed'
+  /** No answer, a broken server, or a web page in its place. The text goes again. */
   | 'queue.unanswered'
+  /**
+   * What was asked by this `request`: by GET, it was the server's text. By 409, the server has a newer text, or the note. Text
+   * that is refused by 403, 404 or a lock is filed, and any other write stops. Where the server itself refuses, there is a
+   * `code`: an answer without one comes from something in between.
+   */
   | 'queue.refused'
   /** The note has another format: whoever writes in it brings the words along. */
   | 'queue.leftToPane'
+  /** As a conflict, which ends in a copy. */
   | 'queue.filed'
   // ---- drafts: `drafts/` ----
   /** The server has a text that has grown from this one. */
@@ -80,6 +107,7 @@ export type Rule =
   /** Another window has taken the words that this one was to go on with. */
   | 'open.again'
   // ---- conflicts, and the copies that they end in: `conflicts/` ----
+  /** Without `server`, the note is gone, or closed to its writer. */
   | 'conflict.filed'
   /** Typed on in a text that is in conflict. */
   | 'conflict.held'

@@ -16,7 +16,8 @@ interface Traced {
   content?: unknown
 }
 
-type Facts = Record<string, Traced | number | boolean | null | undefined>
+/** A string is a word of the program's, such as a code or an id, and never one that people have written. */
+type Facts = Record<string, Traced | string | number | boolean | null | undefined>
 
 interface Step {
   noteId: string
@@ -57,7 +58,7 @@ export function traceStep(noteId: string, rule: Rule, facts: Facts = {}): void {
 
 function describe(name: string, fact: Facts[string]): string[] {
   if (fact === undefined || fact === null) return []
-  if (typeof fact !== 'object') return [`${name}=${fact}`]
+  if (typeof fact !== 'object') return [`${name}=${inOneWord(fact)}`]
   const { version, title, content } = fact
   const parts = [
     version === undefined ? '' : `v${Number(version)}`,
@@ -66,6 +67,12 @@ function describe(name: string, fact: Facts[string]): string[] {
   ]
   return [`${name}=${parts.filter(Boolean).join(',') || '-'}`]
 }
+
+/** A code may come from something else than the server, and be anything. */
+const inOneWord = (fact: unknown) =>
+  String(fact)
+    .slice(0, 60)
+    .replace(/[^\w.-]+/g, '_')
 
 const markOf = (text: string) => (fingerprint.test(text) ? text : contentFingerprint(text))
 

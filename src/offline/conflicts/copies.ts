@@ -122,7 +122,7 @@ async function makeCopy(place: Place, id: string, { item, note, local }: Unfit):
   const { content, contentText, contentFormat = note?.contentFormat } = local
   const copy = { id, title: conflictCopyTitle(local.title, new Date()), content, contentText, contentFormat }
   const made = [markOf(copy)]
-  traceStep(id, 'copy.made', { own: copy })
+  traceStep(id, 'copy.made', { own: copy, of: item.noteId })
   keepSent(id, content)
   noteCopy(item, { id, made })
   try {

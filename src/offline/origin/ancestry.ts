@@ -36,7 +36,10 @@ export function markOf(text: { title?: unknown; content?: unknown }): TextMark {
   return { ...(title && { title }), ...(content && { content }) }
 }
 
-export const baseOf = (note: Pick<Note, 'title' | 'content'>): BaseMark => ({ ...markOf(note), titleText: note.title })
+export function baseOf(note: Pick<Note, 'title' | 'content'> & { version?: number }): BaseMark {
+  const { version, title } = note
+  return { ...markOf(note), titleText: title, ...(version !== undefined && { version }) }
+}
 
 export function withPassed(
   ancestry: Ancestry | undefined,

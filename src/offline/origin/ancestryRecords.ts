@@ -17,6 +17,8 @@ export interface TextMark {
 }
 
 export interface BaseMark extends TextMark {
+  /** The server's, of this text: for whoever reads the trace. */
+  version?: number
   titleText?: string
   /** Where other windows have yet to bring some of it: the content that the server held under their words. */
   under?: string

@@ -29,7 +29,7 @@ function traced<T extends object>(
   for (const [field, rule] of decisions) {
     traceStep(server.id, `meet.${rule}`, {
       own: { version: payload.version, [field]: payload[field] },
-      base: { [field]: ancestry?.base?.[field] },
+      base: { version: ancestry?.base?.version, [field]: ancestry?.base?.[field] },
       server: { version: server.version, [field]: server[field] },
     })
   }

@@ -35,15 +35,25 @@ type Body = Record<string, unknown>
 export const disowned = 'none'
 
 /** One write more in the queue. Each page merges only into its own texts, so that two windows never replace each other's. */
-export function addWrite(queue: readonly OfflineQueueItem[], item: OfflineQueueItem): OfflineQueueItem[] {
-  if (item.type === 'createNote') return [...queue, item]
+export function addWrite(
+  queue: readonly OfflineQueueItem[],
+  item: OfflineQueueItem,
+  why?: OfflineWrite['why'],
+): OfflineQueueItem[] {
+  if (item.type === 'createNote') {
+    traceStep(item.noteId, 'queue.creates', { own: item.body, why })
+    return [...queue, item]
+  }
   if (item.type === 'deleteNote') {
+    traceStep(item.noteId, 'queue.deletes', { why })
     return [...queue.filter((other) => !(other.noteId === item.noteId && other.type === 'updateNote')), item]
   }
   const { rule, host } = joinQueue(queue, item)
   const hasText = hasContentFields(item.body)
-  if (hasText)
-    traceStep(item.noteId, `queue.${rule}`, { own: item.body, base: item.ancestry?.base, queued: host?.body })
+  if (hasText) {
+    const texts = { own: item.body, base: item.ancestry?.base, queued: host?.body }
+    traceStep(item.noteId, `queue.${rule}`, { ...texts, why })
+  }
   if (!host || rule === 'added') {
     // A text that this one does not go on from is nobody's now: no later save may count for it.
     const others = hasText ? queue.map((other) => (isOfSamePage(other, item) ? disown(other) : other)) : queue
@@ -141,7 +151,7 @@ export function enqueueOfflineWrite(
       }),
   }
   keepBase(write.noteId, item.ancestry)
-  const isStored = changeQueue((queue) => addWrite(queue, item), getWriterScope(write.noteId))
+  const isStored = changeQueue((queue) => addWrite(queue, item, write.why), getWriterScope(write.noteId))
   if (isStored && !isOfEarlierVisit && version !== undefined && hasContentFields(body)) {
     rememberSentText(write.noteId, version, body as NotePayload)
   }

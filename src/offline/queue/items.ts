@@ -21,7 +21,7 @@ export interface QueueFailure {
   message?: string
 }
 
-export interface OfflineQueueItem extends Omit<OfflineWrite, 'body'>, QueueFailure {
+export interface OfflineQueueItem extends Omit<OfflineWrite, 'body' | 'why'>, QueueFailure {
   /** Also the idempotency key of its requests. */
   id: string
   body: Record<string, unknown> | null

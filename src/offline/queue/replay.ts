@@ -1,3 +1,4 @@
+import { whyUnsent } from '@/api/offlineWrites'
 import type { Note } from '@/api/records'
 import { isSessionOver } from '@/api/session'
 import { t } from '@/i18n'
@@ -152,26 +153,34 @@ class Delivery {
       const sent =
         method === 'PUT' && hasContentFields(body as object | null) ? { ...(body as object), unlessLocked: true } : body
       const answer = await this.transport(url, method, sent, { idempotencyKey: item.id, item })
-      if (isNotAboutTheItem(answer)) return 'later' as const
+      if (isNotAboutTheItem(answer)) {
+        traceAnswer(item, 'queue.postponed', method, answer)
+        return 'later' as const
+      }
       // Its space has notes switched off: the text waits until they are on again, and holds up nothing else.
       if (answer.status === 403 && fieldsOf(answer).code === 'FEATURE_DISABLED') {
         markSwitchedOff(item.noteId, this.scope)
+        traceAnswer(item, 'queue.postponed', method, answer)
         return 'passed' as const
       }
       // A network that asks for a sign-in of its own answers everything with a web page.
       if (answer.ok && !isFromServer(answer, method)) throw new TypeError(t('offline.queue.foreignAnswer'))
       // It may refuse everything that way, too: the note is neither gone nor out of reach.
       const isWebPage = answer.data === undefined && [403, 404].includes(answer.status)
-      if (answer.ok || (answer.status >= 400 && answer.status < 500 && !isWebPage)) return answer
+      if (answer.ok) return answer
+      if (answer.status >= 400 && answer.status < 500 && !isWebPage) {
+        traceAnswer(item, 'queue.refused', method, answer)
+        return answer
+      }
       const status = answer.status || 500
-      traceStep(item.noteId, 'queue.unanswered', { own: item.body, status })
+      traceAnswer(item, 'queue.unanswered', method, answer)
       const message = describeHttpFailure({ ...answer, status })
       markAttemptFailed(item, { errorCode: `HTTP_${status}`, message, status, mayBlock: true }, this.scope)
     } catch (error) {
       const message = (error as Error | null)?.message || 'Network error'
       // A request that the server never finishes may well be the item's own fault.
       const mayBlock = nameOf(error) === 'AbortError'
-      traceStep(item.noteId, 'queue.unanswered', { own: item.body })
+      traceStep(item.noteId, 'queue.unanswered', { own: item.body, request: method, why: whyUnsent(error) })
       markAttemptFailed(item, { errorCode: 'NETWORK_ERROR', message, mayBlock }, this.scope)
     }
     return 'failedAndStop' as const
@@ -179,8 +188,9 @@ class Delivery {
 
   private async send(item: OfflineQueueItem): Promise<Outcome | 'again'> {
     keepSent(item.noteId, item.body?.content, item.ancestry)
-    traceStep(item.noteId, 'queue.sent', { own: item.body, base: item.ancestry?.base })
-    const answer = await this.request(item, item.method, item.url, bodyToSend(item))
+    const body = bodyToSend(item)
+    traceStep(item.noteId, 'queue.sent', { own: body, base: item.ancestry?.base, request: item.method })
+    const answer = await this.request(item, item.method, item.url, body)
     if (typeof answer === 'string') return answer
     if (answer.ok && item.type === 'createNote' && item.merged && !isLocalNoteId(item.noteId)) {
       const note = answer.data as Note
@@ -228,7 +238,6 @@ class Delivery {
 
   private refuse(item: OfflineQueueItem, answer: TransportAnswer): Outcome {
     const { status } = answer
-    traceStep(item.noteId, 'queue.refused', { own: item.body, status })
     const isText = item.type === 'updateNote' && typeof item.body?.content === 'string'
     const { code: reason } = fieldsOf(answer)
     if (isText && (reason === lockedCode || isOutOfReach({ status, code: reason }))) {
@@ -372,6 +381,13 @@ function describeHttpFailure(answer: TransportAnswer): string {
   const { error, message, code } = fieldsOf(answer)
   const reason = error || message || code
   return `HTTP ${answer.status}${reason ? `: ${reason}` : ''}`
+}
+
+type Setback = 'queue.postponed' | 'queue.unanswered' | 'queue.refused'
+
+function traceAnswer(item: OfflineQueueItem, rule: Setback, request: string, answer: TransportAnswer): void {
+  const { code } = fieldsOf(answer)
+  traceStep(item.noteId, rule, { own: item.body, request, status: answer.status, code: code ? String(code) : null })
 }
 
 interface AnswerFields {

@@ -1,4 +1,7 @@
-import { api } from '@/api/client'
+import { type Api, api } from '@/api/client'
+import { wrapApiMember } from '@/api/layers'
+import { isWaitingAnswer } from '@/api/offlineWrites'
+import { traceStep } from '../trace'
 import { responseGuard } from './response'
 import { syncSafety } from './safety'
 import { serialQueue } from './serialQueue'
@@ -13,6 +16,15 @@ const guards: [flag: string, guard: (next: UpdateNote) => UpdateNote][] = [
   ['__sornaKnowledgeTreeTitleSyncBridgeInstalled', titleSync],
 ]
 
+/** Whoever finds a note twice sees by it how each of the two has come about. */
+function traceNewNotes(next: Api['createNote']): Api['createNote'] {
+  return async (fields) => {
+    const note = await next(fields)
+    if (!isWaitingAnswer(note)) traceStep(note.id, 'note.made', { server: note })
+    return note
+  }
+}
+
 export function installSaveChain(): void {
   const page = window as unknown as Record<string, unknown>
   for (const [flag, guard] of guards) {
@@ -22,4 +34,5 @@ export function installSaveChain(): void {
     if (guard === titleSync) watchTitles(api)
     api.updateNote = guard(api.updateNote)
   }
+  wrapApiMember(api, 'createNote', traceNewNotes)
 }

@@ -1,8 +1,10 @@
 import { api } from '@/api/client'
+import { whyUnsent } from '@/api/offlineWrites'
 import type { Note } from '@/api/records'
 import { cacheNoteAnswer } from '@/api/routeHelpers'
 import type { NoteChange } from '@/api/routes/notes'
 import { t } from '@/i18n'
+import { codeOf, statusOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
 import { type ConflictReason, hasOpenConflict, holdConflictedSave, recordNoteConflict } from '../conflicts/records'
 import { pageId } from '../device/page'
@@ -86,7 +88,7 @@ class Save {
 
   async run(): Promise<Note> {
     const queued = loadOfflineQueue().filter(({ noteId }) => noteId === this.noteId)
-    if (queued.some(({ type }) => type === 'createNote')) return this.queue(new TypeError('network'))
+    if (queued.some(({ type }) => type === 'createNote')) return this.queue(new TypeError('network'), 'newNote')
     // What already waits for the server gets the new text first: whoever sends it then sends the newest.
     const ownWait = queued.find(
       (item) => item.page === pageId && !isVersionConflictItem(item) && hasContentFields(item.body),
@@ -106,8 +108,8 @@ class Save {
       try {
         return await this.send()
       } catch (error) {
-        if (isOutOfReach(error) && this.payload.content !== undefined) throw this.keepForCopy()
-        if (!isVersionConflict(error) || attempt > maxAttempts) throw error
+        this.traceRefusal('PUT', error)
+        if (!isVersionConflict(error) || attempt > maxAttempts) throw this.asRefusal(error)
         const settled = await this.meetNewerVersion(error as CodedError)
         if (settled) return settled
       }
@@ -193,7 +195,8 @@ class Save {
   }
 
   /** What can't be written there any more ends as text in conflict does, in a note of its own. */
-  private keepForCopy(): CodedError {
+  private asRefusal(error: unknown): unknown {
+    if (!isOutOfReach(error) || this.payload.content === undefined) return error
     this.file(null, 'VERSION_CONFLICT')
     return makeCodedError('VERSION_CONFLICT', t('offline.conflict.outOfReach'), { status: 409 })
   }
@@ -222,8 +225,14 @@ class Save {
       return server
     } catch (error) {
       if (isServerAway(error)) return this.queue(error)
+      this.traceRefusal('GET', error)
       throw error
     }
+  }
+
+  private traceRefusal(request: string, error: unknown): void {
+    const status = statusOf(error)
+    if (status) traceStep(this.noteId, 'save.refused', { request, status, code: codeOf(error) })
   }
 
   private async continueOn(server: Note, refuse: () => Error): Promise<Note | null> {
@@ -233,7 +242,7 @@ class Save {
     if (isTitleAlone && !isSharedHere(this.noteId) && !descendsFrom(ancestry, 'content', server.content)) {
       // The queue brings it at once: until then the pane shows nothing of what others write.
       setTimeout(sendQueue)
-      return this.queue(new TypeError('network'))
+      return this.queue(new TypeError('network'), 'nameAlone')
     }
     const isConverted = isOtherFormat(this.payload, server) && !server.isLocked && !server.isTrashed
     // The pane sees to the words. Until then, they are in their draft.
@@ -254,19 +263,20 @@ class Save {
     return this.isJoined ? this.asked : { ...this.payload, version: this.version }
   }
 
-  private enqueue(): boolean {
+  private enqueue(why?: string | number): boolean {
     return enqueueOfflineWrite({
       type: 'updateNote',
       noteId: this.noteId,
       url: `/notes/${this.noteId}`,
       method: 'PUT',
       body: this.own,
+      ...(why && { why }),
     })
   }
 
-  private queue(error: unknown): never {
+  private queue(error: unknown, why = whyUnsent(error)): never {
     if (this.isOvertaken()) traceStep(this.noteId, 'save.overtaken', { own: this.own })
-    else if (!this.enqueue()) throw error
+    else if (!this.enqueue(why)) throw error
     announce('sorna:offline-queued')
     return this.reportQueued()
   }
