@@ -1,6 +1,6 @@
 import { IDBFactory } from 'fake-indexeddb'
 import { beforeEach, expect, it, vi } from 'vitest'
-import { signIn } from './testBench'
+import { closeAllPages, openPage, signIn, TestServer } from './testBench'
 
 beforeEach(() => {
   vi.resetModules()
@@ -46,4 +46,33 @@ it('keeps nobody from writing where the browser has no room for it', async () =>
   traceStep('n1', 'save.sent')
   expect(await readTrace()).toEqual({})
   vi.restoreAllMocks()
+})
+
+it('tells how a note came about whose first answer was lost, why its words waited, and who refused them', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const server = new TestServer()
+  const page = await openPage()
+  server.losesNextAnswer = true
+  const note = await page.api.createNote({ id: 'new', notebookId: 'nb', title: 'New', contentFormat: 'markdown' })
+  await page.type(note, 'words')
+  await page.syncNow()
+  server.notes.delete('new')
+  await page.type({ ...note, version: 2 }, 'more words')
+  const { new: lines = [] } = await page.readTrace()
+  const told = lines.map((line) => line.replace(/^\S+ \S+ | (own|queued|server|base)=\S+/g, ''))
+  expect(told).toEqual([
+    'queue.creates why=noAnswer',
+    'queue.joinsCreate why=newNote',
+    'save.waits',
+    'queue.sent request=POST',
+    'queue.refused request=POST status=409 code=NOTE_ID_CONFLICT',
+    'meet.goesOn',
+    'queue.sent request=PUT',
+    'queue.delivered',
+    'save.refused request=GET status=404',
+    'conflict.filed',
+  ])
+  await page.syncNow()
+  expect(server.texts()).toEqual(['more words'])
+  closeAllPages()
 })

@@ -226,7 +226,7 @@ class Save {
     } catch (error) {
       if (isServerAway(error)) return this.queue(error)
       this.traceRefusal('GET', error)
-      throw error
+      throw this.asRefusal(error)
     }
   }
 
