@@ -7,6 +7,7 @@ import { serverTimestamp } from '../notes/time'
 import { invalid } from '../refusal'
 import type { OneThing, RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
+import { requireTextRoom } from '../tasks/textRoom'
 import type { Asker, Right, Space } from '../types'
 import { createWritingOrder } from '../writingOrder'
 
@@ -156,10 +157,9 @@ export const habitRoutes: RouteFamily = (app, services) => {
     const habits = store
       .list<Habit>(user, space, 'habits', 'id, archivedAt', 'id')
       .filter(({ archivedAt }) => request.query.includeArchived === '1' || !archivedAt)
-    const checkins = checkinsOf(
-      habits.map(({ id }) => id),
-      {},
-    )
+    const checkins = db
+      .prepare('SELECT checkinDate, status FROM habit_checkins WHERE habitId IN (SELECT value FROM json_each(?))')
+      .all(JSON.stringify(habits.map(({ id }) => id))) as Result[]
     const count = (status: CheckinStatus) => checkins.filter((checkin) => checkin.status === status).length
     return {
       totalCheckins: checkins.length,
@@ -189,19 +189,23 @@ export const habitRoutes: RouteFamily = (app, services) => {
       const now = serverTimestamp()
       const known = checkinsOf([stored.id], { from: day, to: day })[0]
       if (!isNewest(`habit ${stored.id} ${day}`, textOf(input, 'step')) && known) return known
+      const note = noteOf(input)
+      requireTextRoom(db, stored, 'habit_checkins', note, known?.note ?? '')
       db.prepare(
         `INSERT INTO habit_checkins (id, habitId, checkinDate, status, note, createdAt, updatedAt)
          VALUES (?, ?, ?, ?, ?, ?, ?)
          ON CONFLICT (habitId, checkinDate) DO UPDATE SET status = excluded.status, note = excluded.note,
            updatedAt = excluded.updatedAt`,
-      ).run(randomUUID(), stored.id, day, status, noteOf(input), now, now)
+      ).run(randomUUID(), stored.id, day, status, note, now, now)
       return checkinsOf([stored.id], { from: day, to: day })[0]
     })
   })
 }
 
+type Result = Pick<HabitCheckin, 'checkinDate' | 'status'>
+
 /** Days in a row without a failure, up to today, or to yesterday while today has nothing yet. */
-function currentStreak(checkins: readonly HabitCheckin[], today: string): number {
+function currentStreak(checkins: readonly Result[], today: string): number {
   const failed = new Set(checkins.filter(({ status }) => status === 'failure').map(({ checkinDate }) => checkinDate))
   const days = new Set(checkins.map(({ checkinDate }) => checkinDate).filter((day) => !failed.has(day)))
   let day = days.has(today) || failed.has(today) ? today : addDaysToDateKey(today, -1)

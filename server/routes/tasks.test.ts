@@ -281,4 +281,11 @@ it('takes no more text into the tasks of a space than its lists can bear', async
   const kept = []
   for (let count = 0; count < 34; count += 1) kept.push((await visitor.ask('/task-templates', template)).status)
   expect(kept).toEqual([...Array(33).fill(200), 413])
+  const habit = (await visitor.ask<{ id: string }>('/habits', { method: 'POST', body: { title: 'Run' } })).body
+  let days = 0
+  for (let status = 200; status === 200 && days < 1000; days += 1) {
+    const body = { status: 'success', checkinDate: addDaysToDateKey('2020-01-01', days), note: '跑'.repeat(20_000) }
+    status = (await visitor.ask(`/habits/${habit.id}/checkins`, { method: 'POST', body })).status
+  }
+  expect(days).toBe(560)
 }, 60_000)
