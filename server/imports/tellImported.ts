@@ -4,14 +4,15 @@ import type { Thing } from '../types'
 
 type Realtime = Services['realtime']
 
-const tellDelay = 2000
+const firstDelay = 2000
+const longestDelay = 8000
 const waiting = new WeakMap<Realtime, Map<string, boolean>>()
 
 /**
  * An import comes in many lists, and each would have all pages load their folders again: the first is told at once, those
- * right after it together.
+ * right after it together, and the longer it goes on, the more of them. The page that imports loads its own at the end.
  */
-export function tellImported(realtime: Realtime, space: Thing): void {
+export function tellImported(realtime: Realtime, space: Thing, delay = firstDelay): void {
   const spaces = waiting.get(realtime) ?? new Map<string, boolean>()
   waiting.set(realtime, spaces)
   const key = spaceValue(space)
@@ -24,6 +25,6 @@ export function tellImported(realtime: Realtime, space: Thing): void {
   setTimeout(() => {
     const hasMore = spaces.get(key)
     spaces.delete(key)
-    if (hasMore) tellImported(realtime, space)
-  }, tellDelay).unref()
+    if (hasMore) tellImported(realtime, space, Math.min(2 * delay, longestDelay))
+  }, delay).unref()
 }

@@ -207,7 +207,7 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
             })}
           />
         </div>
-        {isBusy && progress && <ImportProgressLine progress={progress} />}
+        {isBusy && <ImportProgressLine progress={progress} />}
         {message && (
           <ImportStatusLine text={message} busy={isBusy} done={status === 'done'} failed={status === 'failed'} />
         )}

@@ -3,7 +3,9 @@ import { ChevronRight, CircleAlert, CircleCheck } from 'lucide-react'
 import { type ReactNode, useCallback, useEffect, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
+import { announce } from '@/lib/events'
 import type { TransferProgress } from '@/lib/transferProgress'
+import { createValue, useValue, type Value } from '@/lib/value'
 import { toast } from '@/shell/feedback'
 import { useAppActions } from '@/shell/store'
 import { Badge } from '@/ui/Badge'
@@ -174,8 +176,11 @@ export function ImportRows<T>({ label, items, rowOf, empty, disabled, onToggle }
   )
 }
 
-export function ImportProgressLine({ progress }: { progress: TransferProgress }) {
-  const { message, current, total } = progress
+/** Follows the progress by itself: a panel may have many rows and choices, which stay as they are meanwhile. */
+export function ImportProgressLine({ progress }: { progress: ImportProgress }) {
+  const now = useValue(progress)
+  if (!now) return null
+  const { message, current, total } = now
   return (
     <div>
       <p className="flex gap-3 text-secondary text-sm">
@@ -214,17 +219,22 @@ export function ImportReport({ title, lines }: { title?: string; lines: readonly
   )
 }
 
+export type ImportProgress = Value<TransferProgress | null>
+
 /** Hundreds of small steps a second would keep the page busy with telling them. Each phase is told at once. */
 export function useImportProgress() {
-  const [progress, setProgress] = useState<TransferProgress | null>(null)
+  const [progress] = useState((): ImportProgress => createValue<TransferProgress | null>(null))
   const last = useRef({ phase: '', at: 0 })
-  const show = useCallback((next: TransferProgress | null) => {
-    const { phase, at } = last.current
-    const now = performance.now()
-    if (next && next.phase === phase && now - at < shownEvery) return
-    last.current = { phase: next?.phase ?? '', at: now }
-    setProgress(next)
-  }, [])
+  const show = useCallback(
+    (next: TransferProgress | null) => {
+      const { phase, at } = last.current
+      const now = performance.now()
+      if (next && next.phase === phase && now - at < shownEvery) return
+      last.current = { phase: next?.phase ?? '', at: now }
+      progress.set(next)
+    },
+    [progress],
+  )
 
   return [progress, show] as const
 }
@@ -234,6 +244,8 @@ export function useReloadNotes(): () => Promise<void> {
   const { setNotebooks, setTags, refreshNotes } = useAppActions()
   return async () => {
     const later = () => {}
+    // The server tells of a long import now and then, and of its end perhaps only some seconds later.
+    announce('sorna:knowledge-tree-changed', { reason: 'notes-imported', at: Date.now() })
     await Promise.all([api.getNotebooks().then(setNotebooks, later), api.getTags().then(setTags, later)])
     refreshNotes()
   }

@@ -3,8 +3,9 @@ import { Upload, X } from 'lucide-react'
 import { useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { getCurrentWorkspace } from '@/api/session'
-import { ImportProgressLine, ImportReport } from '@/import/parts'
+import { type ImportProgress, ImportProgressLine, ImportReport } from '@/import/parts'
 import { SiyuanProgressCard } from '@/import/siyuan/SiyuanProgressCard'
+import { useValue } from '@/lib/value'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { Radio } from '@/ui/Radio'
@@ -89,13 +90,18 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
           </Button>
         </>
       )}
-      {progress?.phase === 'uploading' && <ImportProgressLine progress={progress} />}
-      {progress?.phase === 'error' && <Notice message={{ kind: 'error', text: progress.message }} />}
+      <ImportState progress={progress} />
       {run.done !== null && <ImportDone count={run.done} target={target} isHere={isHere} onClose={run.dismiss} />}
       <ImportReport lines={run.lost} />
       <SiyuanProgressCard />
     </section>
   )
+}
+
+function ImportState({ progress }: { progress: ImportProgress }) {
+  const now = useValue(progress)
+  if (now?.phase === 'uploading') return <ImportProgressLine progress={progress} />
+  return now?.phase === 'error' ? <Notice message={{ kind: 'error', text: now.message }} /> : null
 }
 
 function FormatChoice({ format, onChange }: { format: ImportFormat; onChange(format: ImportFormat): void }) {

@@ -145,7 +145,7 @@ export function WechatFavoritesImportPanel() {
         <Options found={found} config={config} onChange={setConfig} disabled={phase === 'importing' || !!report} />
       )}
       {message && <ImportStatusLine text={message} busy={isBusy} done={phase === 'done'} failed={phase === 'failed'} />}
-      {phase === 'importing' && progress && <ImportProgressLine progress={progress} />}
+      {phase === 'importing' && <ImportProgressLine progress={progress} />}
       {file && found && !report && !isBusy && (
         <div className="flex gap-2">
           <Button variant="outline" onClick={() => void scan(file, config)}>
