@@ -23,7 +23,7 @@ export const weekdayNames =
 const nearby = 12
 const chineseDays = ['今', '明', '后', '大后']
 /** "Report by Friday" is due on Friday. */
-const by = '(?:\\b(?:on|by|due)\\s+)?'
+const by = '(?:\\b(?:on|by|due|before)\\s+)?'
 const year = '(?:,?\\s*(\\d{4})(?!\\d))?'
 
 export const startOfDay = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate())

@@ -8,8 +8,17 @@ const ordinal = '(?<!\\d)\\d{1,2}(?:st|nd|rd|th)\\b'
 /** "3号楼" and "3日游" are no days. */
 const numbered =
   '[\\d线楼店院机门厅馆桌房车位柜台站厂井仓库区栋床铺窗选球文电游内间]|会议室|教室|出口|登机|航站|公路|病房|技师|诊室'
-const holidays =
-  /元旦|除夕|春节|元宵|清明|端午|七夕|中秋|重阳|冬至|腊八|国庆|劳动节|圣诞|平安夜|情人节|christmas|easter|thanksgiving|halloween|new year/i
+/** Days by a name: beside a day that was read, they are only things. */
+const holidays = new RegExp(
+  [
+    '元旦|除夕|春节|元宵|清明|端午|七夕|中秋|重阳|冬至|腊八|国庆|劳动节|圣诞|平安夜|情人节|christmas|easter|halloween|new year',
+    '生日|[寒暑]假|假期|五一(?!路)|六一(?!路)|双十[一二]|立[春夏秋冬]|[当那]天|同一天|过[两几]天|[上中]旬|月中|周中|季度末',
+    '\\b(?!(?:mon|tues|wednes|thurs|fri|satur|sun|to|yester)days?\\b)[a-z]*days?\\b|thanksgiving|fortnight|biweekly|midweek',
+    '\\bin (?:spring|summer|autumn|winter|20\\d\\d)\\b|\\b(?:month|quarter|year)[ -]end\\b|\\bq[1-4]\\b',
+    '\\bcouple of (?:days|weeks|months)\\b',
+  ].join('|'),
+  'i',
+)
 
 /** Whatever sounds like a day or a repetition, read or not. What is past counts for nothing: no task is due then. */
 const days = new RegExp(
@@ -58,7 +67,7 @@ const longerDays = new RegExp(
     '(?:第[一二三四五\\d]个?|最后一?个?|[隔单双])(?:周|星期|礼拜)[一二三四五六日天]',
     `(?:周|星期|礼拜)[一二三四五六日天]\\s*[、,，]\\s*[一二三四五六日天](?=\\s|\\d|$|${periods})|隔[天日]`,
     '(?<!提)(?:前|后|第)[一二两三]天(?!的)|每[两二三四五六\\d]个?(?:天|周|星期|礼拜|月|年)|(?<!\\d个)工作日(?!志)',
-    '(?<![\\d:/.-])\\d{1,2}\\s*[-–~]\\s*\\d{1,2}\\s*[ap]\\.?m\\b|半夜\\s*(?:12|十二)\\s*[点:：]|每逢',
+    '(?<![\\d:/.-])\\d{1,2}\\s*[-–~]\\s*\\d{1,2}\\s*[ap]\\.?m\\b|半夜\\s*(?:12|十二)\\s*[点:：]|每逢|\\bbetween\\s+\\d',
     `\\b(?:yearly|annually|monthly)\\s+(?:${monthNames})\\b`,
   ].join('|'),
   'gi',
