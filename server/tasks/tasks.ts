@@ -206,7 +206,7 @@ export function createTaskStore(services: Services) {
     const series = seriesOf(space, input)
     const now = serverTimestamp()
     const change = readChange(user, space, input)
-    requireTextRoom(db, space, 'tasks', change.description ?? '')
+    requireTextRoom(db, space, 'tasks', `${change.title}${change.description ?? ''}${more.captureExcerpt ?? ''}`)
     if (!change.title) throw invalid('A task needs a title.', '任务标题不能为空')
     const id = randomUUID()
     const row = {
@@ -247,8 +247,9 @@ export function createTaskStore(services: Services) {
     if ('title' in change && !isNewest(`task ${stored.id} title`, textOf(input, 'titleStep'))) delete change.title
     if (change.description !== undefined) {
       change.description = within(descriptionAfter(stored, change.description, input), maxDescriptionLength)
-      requireTextRoom(db, stored, 'tasks', change.description, stored.description)
     }
+    const words = ({ title, description }: Pick<Task, 'title' | 'description'>) => title + description
+    requireTextRoom(db, stored, 'tasks', words({ ...stored, ...change }), words(stored))
     // The day of a task that is due at a time stands in both fields: who moves the one means both.
     if (change.dueDate && !('dueAt' in change)) change.dueAt = composeDueAt(change.dueDate, taskTimePart(stored.dueAt))
     const now = serverTimestamp()

@@ -9,7 +9,9 @@ const shortLength = 1000
 
 /** What there is of each kind, in bytes. */
 const sizes = {
-  tasks: (filter: string) => `SELECT SUM(octet_length(description)) FROM tasks WHERE ${filter}`,
+  tasks: (filter: string) =>
+    `SELECT SUM(octet_length(title) + octet_length(description) + octet_length(COALESCE(captureExcerpt, '')))
+     FROM tasks WHERE ${filter}`,
   task_templates: (filter: string) => `SELECT SUM(octet_length(items)) FROM task_templates WHERE ${filter}`,
   habit_checkins: (filter: string) =>
     `SELECT SUM(octet_length(note)) FROM habit_checkins WHERE habitId IN (SELECT id FROM habits WHERE ${filter})`,
