@@ -76,15 +76,29 @@ export function insertAiResult(
   }
   if (place === 'behind') anchor.from = anchor.to
   const isOfLine = place === 'behind' && !isCode && anchor.active
-  if (!session.anchors.insert(anchor, isOfLine ? withBlanks(state.doc, anchor.to, content) : content)) {
+  if (!session.anchors.insert(anchor, isOfLine ? behindWords(state.doc, anchor.to, content) : content)) {
     tellPlaceLost(text)
   }
 }
 
-/** The answer's first and last words join the line that it is put into. */
-function withBlanks(document: Node, position: number, { content, openStart, openEnd }: Slice): Slice {
-  const { parent, parentOffset } = document.resolve(clampPosition(document, position))
+/**
+ * The answer's first and last words join the line that it is put into. What is a block of its own, such as a list, stands
+ * below that line, and goes on with the list that the line is in.
+ */
+function behindWords(document: Node, position: number, { content, openStart, openEnd }: Slice): Slice {
+  const $position = document.resolve(clampPosition(document, position))
+  const { parent, parentOffset } = $position
   const [before, after] = [parent.textBetween(0, parentOffset), parent.textBetween(parentOffset, parent.content.size)]
+  const block = content.firstChild
+  if (before.trim() && block && block.type.name !== 'paragraph') {
+    const isWithin = after.trim() !== ''
+    // The item around the line, which the answer's first words don't belong to, nor its last ones to what follows.
+    const around = $position.node(-2)?.type === block.type && block.firstChild?.type.createAndFill()
+    if (!around) return new Slice(content, 0, isWithin ? 0 : openEnd)
+    const isAlone = content.childCount === 1
+    const items = [around, ...block.children, ...(isWithin && isAlone ? [around] : [])]
+    return new Slice(content.replaceChild(0, block.copy(Fragment.from(items))), 3, isWithin && !isAlone ? 0 : openEnd)
+  }
   const blocks = [...content.content]
   const blank = Fragment.from(document.type.schema.text(' '))
   const [first, last] = [blocks[0], blocks.at(-1)]

@@ -198,6 +198,35 @@ it.each([
   },
 )
 
+describe('a block that the assistant goes on with', () => {
+  const list = (...items: string[]) => block('bulletList', ...items.map((item) => block('listItem', p(item))))
+  const shown = (...items: string[]) =>
+    `bulletList(${items.map((item) => `listItem(paragraph("${item}"))`).join(', ')})`
+
+  it.each([
+    ['stands below the line', p('Then|'), '- a\n- b', `paragraph("Then"), ${shown('a', 'b')}`],
+    ['also within a text', p('Then| we'), '- a\n- b', `paragraph("Then"), ${shown('a', 'b')}, paragraph(" we")`],
+    [
+      'whatever it is',
+      p('Then|'),
+      '## Sun\n\nIt *shone*.',
+      'paragraph("Then"), heading("Sun"), paragraph("It ", italic("shone"), ".")',
+    ],
+    ['goes on with its list', list('Then|', 'end'), '- a\n- b', shown('Then', 'a', 'b', 'end')],
+    ['also within an item', list('Then| we', 'end'), '- a\n- b', shown('Then', 'a', 'b', ' we', 'end')],
+    ['and with an item that is begun', list('Then', '|'), '- a\n- b', shown('Then', 'a', 'b')],
+  ])('%s', (_, before, answer, expected) => {
+    const { editor, session } = openEditor(doc(before))
+    vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 0, left: 0, right: 0 })
+    select(editor, '|', true)
+    editor.commands.deleteSelection()
+    openAiAssistant(session)
+    const { document, from, to } = (session.aiAssistance.get() as AiAssistance).asked
+    insertAiResult(session, answer, 'behind', readNoteForAssistant(document, from, to).contentOf)
+    expect(outline(editor)).toBe(expected)
+  })
+})
+
 describe('note links', () => {
   const note = { id: '0b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d', title: 'Plan' }
 
