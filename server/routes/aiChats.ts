@@ -7,6 +7,7 @@ import { parseOwn } from '../json'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
 import type { OneThing, RouteFamily } from '../services'
+import { untilFull } from '../untilFull'
 
 interface InConversation {
   Querystring: { conversationId?: string; limit?: string }
@@ -36,15 +37,17 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
     const { id } = auth.requireSession(request)
     const conversation = conversationOf(id, request.query.conversationId)
     const limit = countOf(request.query.limit, 100, maxMessages)
-    const rows = db
+    const latest = db
       .prepare(
         `SELECT id, role, content, sources, createdAt FROM ai_messages
          WHERE userId = ? AND conversationId IS ? ORDER BY position DESC LIMIT ?`,
       )
-      .all(id, conversation, limit) as StoredMessage[]
-    const messages = rows.reverse().map(({ sources, ...message }): StoredChatMessage => {
-      return sources ? { ...message, references: parseOwn(sources) } : message
-    })
+      .iterate(id, conversation, limit) as IterableIterator<StoredMessage>
+    const messages = untilFull(latest)
+      .reverse()
+      .map(({ sources, ...message }): StoredChatMessage => {
+        return sources ? { ...message, references: parseOwn(sources) } : message
+      })
     return { messages }
   })
 
@@ -169,10 +172,10 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
   /** Those used last come first. */
   app.get('/ai/prompts', (request) => {
     const { id } = auth.requireSession(request)
-    const items = db
+    const prompts = db
       .prepare(`SELECT ${promptColumns} FROM ai_prompts WHERE userId = ? ORDER BY usedAt DESC, rowid DESC`)
-      .all(id) as AiPrompt[]
-    return { items }
+      .iterate(id) as IterableIterator<AiPrompt>
+    return { items: untilFull(prompts) }
   })
 
   app.post('/ai/prompts', (request) => {

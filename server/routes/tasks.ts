@@ -393,13 +393,14 @@ export const taskRoutes: RouteFamily = (app, services) => {
     const input = inputOf(request.body)
     const space = access.openSpace(user, request.query.workspaceId, 'write')
     const items = templateItems(input)
-    requireTextRoom(db, space, 'task_templates', items)
+    const description = textOf(input, 'description') || null
+    requireTextRoom(db, space, 'task_templates', items + (description ?? ''))
     const template = {
       id: randomUUID(),
       userId: user.id,
       workspaceId: space.workspaceId,
       name: requiredText(input, 'name', 200),
-      description: textOf(input, 'description') || null,
+      description,
       items,
       files: JSON.stringify(shownByTasks(db, space, items)),
       createdAt: serverTimestamp(),
@@ -421,7 +422,8 @@ export const taskRoutes: RouteFamily = (app, services) => {
       ...('description' in input && { description: textOf(input, 'description') }),
       ...(input.items !== undefined && { items: templateItems(input) }),
     }
-    requireTextRoom(db, stored, 'task_templates', next.items, stored.items)
+    const words = ({ items, description }: StoredTemplate) => items + (description ?? '')
+    requireTextRoom(db, stored, 'task_templates', words(next), words(stored))
     const { shown } = originOf(stored)
     const files = [...filesNamedIn(next.items)].filter((id) => shown.has(id))
     db.prepare('UPDATE task_templates SET name = ?, description = ?, items = ?, files = ? WHERE id = ?').run(

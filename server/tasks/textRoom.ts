@@ -12,7 +12,8 @@ const sizes = {
   tasks: (filter: string) =>
     `SELECT SUM(octet_length(title) + octet_length(description) + octet_length(COALESCE(captureExcerpt, '')))
      FROM tasks WHERE ${filter}`,
-  task_templates: (filter: string) => `SELECT SUM(octet_length(items)) FROM task_templates WHERE ${filter}`,
+  task_templates: (filter: string) =>
+    `SELECT SUM(octet_length(items) + octet_length(COALESCE(description, ''))) FROM task_templates WHERE ${filter}`,
   habit_checkins: (filter: string) =>
     `SELECT SUM(octet_length(note)) FROM habit_checkins WHERE habitId IN (SELECT id FROM habits WHERE ${filter})`,
 }
