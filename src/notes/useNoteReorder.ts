@@ -3,6 +3,7 @@ import { api } from '@/api'
 import type { NoteListItem } from '@/api/records'
 import { t } from '@/i18n'
 import { useLatest } from '@/lib/useLatest'
+import { putSortOrders } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { type DropPlace, type ManualReorderPlan, planManualReorder } from './reorder'
@@ -47,6 +48,7 @@ export function useNoteReorder(options: NoteReorderOptions) {
       setNotes([...notes, ...getState().notes.filter(({ id }) => !shown.has(id))])
       try {
         await api.reorderNotes(items)
+        void putSortOrders(items)
         toast.success(t('notes.reorder.saved'))
       } catch (error) {
         console.error('Failed to reorder notes:', error)

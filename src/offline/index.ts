@@ -174,7 +174,7 @@ export { isVersionConflict } from './saveChain/safety'
 export { confirmNoteSave } from './saveChain/settle'
 export { hasWaitingWords, isSharedHere, listUnkeptNotes, setSharedHere, setUnkept } from './shared/sharedNotes'
 export { getMeta, setMeta } from './store/lists'
-export { deleteNote, deleteNotes, getNote, isNoteDetailCached, putNote } from './store/notes'
+export { deleteNote, deleteNotes, getNote, isNoteDetailCached, putNote, putSortOrders } from './store/notes'
 export { createPatience, endLongWait, followLongWait, longWait } from './sync/longWait'
 export {
   bootstrap,

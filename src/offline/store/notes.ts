@@ -94,6 +94,18 @@ export function putNoteListItems(items: readonly NoteListItem[]): Promise<void> 
   })
 }
 
+/** Their places, as the server has them by now. */
+export function putSortOrders(places: readonly Pick<LocalNote, 'id' | 'sortOrder'>[]): Promise<void> {
+  return softly('putSortOrders', undefined, async (db) => {
+    const { store, done } = db.transaction('notes', 'readwrite')
+    async function put({ id, sortOrder }: (typeof places)[number]): Promise<void> {
+      const stored = await store.get(id)
+      if (stored) await store.put({ ...stored, sortOrder })
+    }
+    await Promise.all([...places.map(put), done])
+  })
+}
+
 /**
  * In a transaction that its caller ends. `there`: what the store holds, where that is known: asking for each of thousands
  * of notes takes as long as storing them.

@@ -5,7 +5,7 @@ import type { LocalNote } from '@/api/services'
 import { evictOfflineAttachmentsToFit } from './attachments'
 import { getLocalDb, setCurrentUser } from './db'
 import { getAllNotebooks, putNotebooks } from './lists'
-import { getAllNotes, getNote, putCompleteNoteUnlessOlder, putNote, putNoteListItems } from './notes'
+import { getAllNotes, getNote, putCompleteNoteUnlessOlder, putNote, putNoteListItems, putSortOrders } from './notes'
 import { pruneSpace } from './spaces'
 import { getOfflineStorageStats } from './stats'
 
@@ -53,6 +53,15 @@ it('never puts an older text over a newer one, and shows the newest at once', as
   const newest = putCompleteNoteUnlessOlder(note('n1', { version: 3, content: 'newest' }))
   expect((await getNote('n1'))!.content).toBe('newest')
   await newest
+})
+
+it('has notes in the order into which somebody has dragged them', async () => {
+  await putNote(note('n1', { sortOrder: 1 }))
+  await putSortOrders([
+    { id: 'n1', sortOrder: 5 },
+    { id: 'unknown', sortOrder: 1 },
+  ])
+  expect(await getAllNotes()).toMatchObject([{ id: 'n1', sortOrder: 5, content: 'text' }])
 })
 
 it('prunes one workspace, and never a note whose writes still wait', async () => {
