@@ -2,6 +2,7 @@ import { IDBFactory } from 'fake-indexeddb'
 import { openDB } from 'idb'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
+import { deriveBlockId } from '@/content/derivedIds'
 import type { RichTextDocument } from '@/content/formats'
 import { closeAllPages, openPage, signIn, TestServer } from './testBench'
 
@@ -85,14 +86,6 @@ it.each([false, true])('so do those of a device that was away, reloaded meanwhil
   expect(page.countQueuedWrites()).toBe(0)
 })
 
-it('two who begin in a new note both find their lines there', async () => {
-  server.add({ id: 'n1', content: '', contentFormat: 'tiptap-json' })
-  const { type } = await open()
-  server.change('n1', { content: rich('b:two') })
-  await type('a:one')
-  expect(texts()).toEqual(['a:one b:two'])
-})
-
 it('so do those of an editor that stays behind while others write on and on', async () => {
   const { type, page } = await open()
   for (let step = 1; step < 20; step += 1) {
@@ -101,6 +94,24 @@ it('so do those of an editor that stays behind while others write on and on', as
     await type(`a:one b:two c:${step}`)
   }
   expect(texts()).toEqual(['a:19 b:two c:19'])
+})
+
+it('two who begin in a new note both find their lines there', async () => {
+  server.add({ id: 'n1', content: '', contentFormat: 'tiptap-json' })
+  const { type } = await open()
+  server.change('n1', { content: rich('b:two') })
+  await type('a:one')
+  expect(texts()).toEqual(['a:one b:two'])
+})
+
+it('so they do when one of them has left the first line to the other', async () => {
+  // All windows know the empty line of a new note by the same id.
+  const first = deriveBlockId('n1', 'paragraph ', 1)
+  server.add({ id: 'n1', content: '', contentFormat: 'tiptap-json' })
+  const { page, note } = await open()
+  server.change('n1', { content: rich(`${first}:one`) })
+  await page.type(note, rich(`${first}: b:two`).replace('"content":[{"type":"text","text":""}]', '"content":[]'))
+  expect(texts()).toEqual([`${first}:one b:two`])
 })
 
 it('a text that has arrived without an answer is nobody else’s', async () => {
