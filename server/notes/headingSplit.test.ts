@@ -89,3 +89,10 @@ it('needs the right to write', async () => {
   const bob = await server.register('bob')
   expect((await split(note, [0], {}, bob)).status).toBe(404)
 })
+
+it('makes no more notes at once than everybody can wait for', async () => {
+  const note = await create('# h\n\nx\n\n'.repeat(1001))
+  const all = Array.from({ length: 1001 }, (_, index) => index)
+  expect((await split(note, all)).status).toBe(400)
+  expect((await split(note, all.slice(1))).body.createdNotes).toHaveLength(1000)
+})

@@ -18,6 +18,9 @@ import { beginVersion } from './versions'
 
 /* Cutting a note into several, and taking that back. All of it happens in one transaction, or nothing does. */
 
+/** They are stored in one piece, for which everybody waits. */
+const maxCreated = 1000
+
 interface StoredSplit {
   operationId: string
   /** The source's own after the split. */
@@ -204,6 +207,9 @@ function textsOf(source: StoredNote, input: Input, say: Say): SplitTexts {
     throw invalid('Notes of this format have no headings to split at.', '当前笔记格式不支持按标题拆分')
   }
   const { headingLevel, sectionIndexes } = input
+  if (Array.isArray(sectionIndexes) && sectionIndexes.length > maxCreated) {
+    throw invalid('Please choose at most 1000 sections at a time.', '每次最多拆分 1000 个章节')
+  }
   const isChoice = (headingLevel === 1 || headingLevel === 2) && Array.isArray(sectionIndexes)
   const choice = isChoice && {
     level: headingLevel as 1 | 2,
