@@ -49,13 +49,15 @@ it('a click with Ctrl opens a document beside the open one, and a low window sho
   await page.close()
 })
 
-it('a note in the trash says so, and comes back from there', async () => {
+it('a note in the trash says so, and comes back from there; the keyboard is on the next one', async () => {
+  const other = await world.request<Note>('/notes', { method: 'POST', body: { title: 'Thrown after it' } })
   const { page, note } = await openNewNote(world, 'Thrown away', 'markdown')
-  await world.request(`/notes/${note.id}`, { method: 'PUT', body: { isTrashed: 1 } })
+  for (const { id } of [other, note]) await world.request(`/notes/${id}`, { method: 'PUT', body: { isTrashed: 1 } })
   await page.getByRole('button', { name: 'Trash' }).first().click()
   await page.locator('[role=option][data-note-id]', { hasText: 'Thrown away' }).click()
   await page.getByText("This note is in the trash and can't be edited.").waitFor()
   await page.getByRole('button', { name: 'Restore' }).click()
   await expect.poll(async () => (await world.request<Note>(`/notes/${note.id}`)).isTrashed, { timeout: 15_000 }).toBe(0)
+  await page.locator('[role=option]:focus', { hasText: 'Thrown after it' }).waitFor()
   await page.close()
 })

@@ -95,8 +95,14 @@ export function useNoteActions(currentController: NoteController): NoteActions {
       restore: async () => {
         const { note } = latest.current.controller
         if (!note?.isTrashed) return
+        const goOnInList = keepPlaceOfNote(note.id)
         const { errors } = await changeNotes(context, [note.id], { isTrashed: 0 })
         if (errors.length > 0) toast.error(messageOf(errors[0], '') || t('pane.restoreFailed'))
+        else if (getState().viewMode === 'trash') {
+          // The button has gone, and whoever looks through the trash goes on with the next note.
+          app.removeNoteFromList(note.id)
+          goOnInList()
+        }
         void app.refreshNotebooks()
         app.refreshNotes()
       },
