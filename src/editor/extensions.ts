@@ -63,7 +63,7 @@ export function editorExtensions(session: EditorSession): Extensions {
       undoRedo: false,
     }),
     undoRedo,
-    code,
+    withTightMarks(code),
     link.configure({
       openOnClick: false,
       isAllowedUri: (address, { defaultValidate }) => address.startsWith('note:') || defaultValidate(address),

@@ -15,12 +15,13 @@ it.each([
   ['a == b == c', '<p>a == b == c</p>'],
   ['x ** y ** z', '<p>x ** y ** z</p>'],
   ['a ~~ b ~~ c', '<p>a ~~ b ~~ c</p>'],
+  ['use ` or ` here', '<p>use ` or ` here</p>'],
   ['US$ 5 or $ 6 for it', '<p>US$ 5 or $ 6 for it</p>'],
   ['pay $ 5 or $ 6 for it', '<p>pay $ 5 or $ 6 for it</p>'],
   ['$5 or US$ 6 for it', '<p>$5 or US$ 6 for it</p>'],
   ['a $x + 1$ b', '<p>a <span></span> b</p>'],
   ['a *b c* d', '<p>a <em>b c</em> d</p>'],
-  ['a ==b== **c** ~~d~~', '<p>a <mark>b</mark> <strong>c</strong> <s>d</s></p>'],
+  ['a ==b== **c** ~~d~~ `e f`', '<p>a <mark>b</mark> <strong>c</strong> <s>d</s> <code>e f</code></p>'],
 ])('%s', (typed, expected) => {
   expect(written(typed)).toBe(expected)
 })

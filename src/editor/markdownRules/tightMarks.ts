@@ -1,6 +1,6 @@
 import { type AnyExtension, InputRule, Mark, PasteRule } from '@tiptap/core'
 
-const names = ['bold', 'italic', 'strike', 'highlight']
+const names = ['bold', 'italic', 'strike', 'highlight', 'code']
 
 /** In `2 * 3 * 4` and `a == b == c` the signs mean themselves: those of a mark touch what they stand around. */
 export function withTightMarks(extension: AnyExtension): AnyExtension {
