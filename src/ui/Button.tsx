@@ -26,7 +26,7 @@ export function Button({
   ...rest
 }: ButtonProps) {
   useFocusAfterWork(busy)
-  useLeaveFocus()
+  useLeaveFocus(disabled || busy)
   return (
     <button
       {...rest}

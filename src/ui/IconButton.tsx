@@ -24,10 +24,11 @@ export function IconButton({
   pressed,
   danger,
   type = 'button',
+  disabled,
   className,
   ...rest
 }: IconButtonProps) {
-  useLeaveFocus()
+  useLeaveFocus(disabled)
   return (
     <Tooltip content={title} side={side}>
       <button
@@ -35,6 +36,7 @@ export function IconButton({
         aria-pressed={pressed}
         {...rest}
         type={type}
+        disabled={disabled}
         data-size={size}
         data-danger={danger || undefined}
         className={clsx('ui-icon-button', className)}

@@ -5,6 +5,7 @@ import { afterEach, beforeAll, expect, it } from 'vitest'
 import { Button } from './Button'
 import { ContextMenu } from './ContextMenu'
 import { Dialog } from './Dialog'
+import { IconButton } from './IconButton'
 import { Menu, MenuItem } from './Menu'
 import { Popover } from './Popover'
 import { followWriting } from './returnFocus'
@@ -66,8 +67,16 @@ function Tools() {
 }
 
 function Rows() {
-  const [names, setNames] = useState(['One', 'Two', 'Three'])
+  const [names, setNames] = useState(['One', 'Two', 'Three', 'Four'])
   const [menu, setMenu] = useState('')
+  const [going, setGoing] = useState('')
+  useEffect(() => {
+    if (!going) return
+    // As browsers do with what is disabled.
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+    const timer = setTimeout(() => setNames((before) => before.filter((one) => one !== going)), 20)
+    return () => clearTimeout(timer)
+  }, [going])
   const remove = (name: string) => setNames(names.filter((one) => one !== name))
   return (
     <>
@@ -77,6 +86,7 @@ function Rows() {
             <Button onClick={() => remove(name)} onContextMenu={() => setMenu(name)}>
               Delete {name}
             </Button>
+            <IconButton label={`Archive ${name}`} disabled={going === name} onClick={() => setGoing(name)} />
           </li>
         ))}
       </ul>
@@ -135,9 +145,11 @@ it('whoever deletes a row goes on with the one in its place, or with the last', 
   render(<Rows />)
   const expectRow = (name: string) =>
     waitFor(() => expect(document.activeElement).toBe(screen.getByText(`Delete ${name}`).closest('li')))
+  await userEvent.click(screen.getByLabelText('Archive One'))
+  await expectRow('Two')
   await press('Delete Two')()
   await expectRow('Three')
   await userEvent.pointer({ target: screen.getByText('Delete Three'), keys: '[MouseRight]' })
   await press('Trash')()
-  await expectRow('One')
+  await expectRow('Four')
 })

@@ -54,7 +54,7 @@ export function focusOrigin(): HTMLElement | null {
 const dialogAround = (element: Element | null) => element?.closest('[aria-modal="true"]') ?? null
 
 /** Unless somebody has put the keyboard elsewhere since: by then it lies with the page, or with a dialog below. */
-export function giveFocusBack(origin: HTMLElement | null): void {
+export function giveFocusBack(origin: Element | null): void {
   const { activeElement } = document
   const target = origin && !origin.isConnected ? standInFor(origin) : origin
   const isFree = !activeElement || activeElement.contains(target ?? null) || activeElement.closest(fading) !== null
@@ -123,8 +123,17 @@ export function useFocusAfterWork(isBusy: boolean): void {
 }
 
 /** For buttons: whoever deletes a row by one of them goes on with the next row, or with the text they were writing. */
-export function useLeaveFocus(): void {
+export function useLeaveFocus(isDisabled = false): void {
   useLayoutEffect(() => leaveFocus, [])
+  useLayoutEffect(() => (isDisabled ? holdFocus() : undefined), [isDisabled])
+}
+
+/** A button that its own work makes unusable loses the keyboard, and by the end of the work its row may have gone. */
+function holdFocus(): (() => void) | undefined {
+  const { activeElement } = document
+  if (!activeElement?.matches(':disabled')) return
+  const origin = focusOrigin()
+  return () => queueMicrotask(() => giveFocusBack(origin?.isConnected ? origin : activeElement))
 }
 
 let leaving: Element | null = null

@@ -67,18 +67,18 @@ export function HabitsTab({ store }: { store: Habits }) {
             }
           />
         )}
-        <div className="divide-y divide-line">
+        <ul className="divide-y divide-line">
           {shown.map((habit) => (
-            <div key={habit.id} data-sorna-habit-row>
+            <li key={habit.id} data-sorna-habit-row>
               <HabitRow
                 habit={habit}
                 onCheckin={store.checkIn}
                 onArchiveToggle={store.archive}
                 onDelete={store.remove}
               />
-            </div>
+            </li>
           ))}
-        </div>
+        </ul>
       </div>
     </>
   )
