@@ -222,7 +222,7 @@ function ending(day: string, read: (match: RegExpExecArray, context: Context) =>
 /** Of a holiday or a choice, a task can hold one day at most: the line stays as it is. */
 function isRange(context: Context, range: TextRange): boolean {
   return (
-    /^\s*(?:[-–—~～到至或]|(?:to|until|through|or)\b)\s*\S/i.test(behind(context, range)) ||
-    /(?:[-–—~～到至或]|\b(?:to|until|through|or))\s*$/i.test(before(context, range))
+    /^\s*(?:[-–—~～到至或]|(?:to|until|till|through|or)\b)\s*\S/i.test(behind(context, range)) ||
+    /(?:[-–—~～到至或]|\b(?:to|until|till|through|or))\s*$/i.test(before(context, range))
   )
 }

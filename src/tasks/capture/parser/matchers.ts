@@ -167,7 +167,7 @@ export function inWakingHours({ hour, minute }: TimeOfDay): TimeOfDay {
 export const times: readonly Matcher<Time>[] = [
   {
     pattern: new RegExp(
-      `(?:\\b(?:at|by)\\s*|@\\s*|\\b)(\\d{1,2})(?:${minutes})?\\s*([ap])(?:\\.m\\.|\\.?m)(?!\\w)`,
+      `(?:\\b(?:at|by|before)\\s*|@\\s*|\\b)(\\d{1,2})(?:${minutes})?\\s*([ap])(?:\\.m\\.|\\.?m)(?!\\w)`,
       'gi',
     ),
     priority: 1,
@@ -182,7 +182,7 @@ export const times: readonly Matcher<Time>[] = [
     },
   },
   {
-    pattern: new RegExp(`(?:(${periods})\\s*|\\b(?:at|by)\\s+|@\\s*)?(\\d{1,2})${minutes}${around}(?!的)`, 'gi'),
+    pattern: new RegExp(`(?:(${periods})\\s*|\\b(?:at|by|before)\\s+|@\\s*)?(\\d{1,2})${minutes}${around}(?!的)`, 'gi'),
     priority: 1,
     read([, period, hour, minute], { text }, range) {
       if (/[\d/:：.-]/.test(text[range.start - 1] ?? '') || /\d/.test(text[range.end] ?? '')) return undefined
@@ -254,13 +254,17 @@ function hourOf(text = ''): number {
       : '两一二三四五六七八九十'.indexOf(text) || 2
 }
 
+/** "No coffee after 3pm" and "move it to 5pm" mean something else without these words. */
+const opensSpan = /(?:[到至]|\b(?:after|from|since|around|about|until|till|to)\s)$/i
+
 function withEnd<T extends object>(
   time: T | undefined,
   text: string,
   { start, end }: TextRange,
 ): (T & { staysInTitle: boolean }) | undefined {
   goesOn.lastIndex = end
-  return time && { ...time, staysInTitle: goesOn.test(text) || /[到至]/.test(text[start - 1] ?? '') }
+  const before = text.slice(Math.max(0, start - 8), start)
+  return time && { ...time, staysInTitle: goesOn.test(text) || opensSpan.test(before) }
 }
 
 function minuteOf(part: string | undefined): number {

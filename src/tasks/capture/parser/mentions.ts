@@ -3,7 +3,7 @@ import { type Context, periods } from './matchers'
 import { overlaps, type TextRange } from './ranges'
 
 const number = '(?:(?<!\\d)\\d{1,3}|[一二两三四五六七八九十几半]{1,3})'
-const clock = `(?=\\s*(?:(?:at|by)\\s+|@\\s*)?\\d{1,2}(?:\\s*[:：点]|\\s*[ap]\\.?m)|\\s*(?:${periods}))`
+const clock = `(?=\\s*(?:(?:at|by|before)\\s+|@\\s*)?\\d{1,2}(?:\\s*[:：点]|\\s*[ap]\\.?m)|\\s*(?:${periods}))`
 const ordinal = '(?<!\\d)\\d{1,2}(?:st|nd|rd|th)\\b'
 /** "3号楼" and "3日游" are no days. */
 const numbered =
@@ -12,8 +12,8 @@ const numbered =
 const holidays = new RegExp(
   [
     '元旦|除夕|春节|元宵|清明|端午|七夕|中秋|重阳|冬至|腊八|国庆|劳动节|圣诞|平安夜|情人节|christmas|easter|halloween|new year',
-    '生日|[寒暑]假|假期|五一(?!路)|六一(?!路)|双十[一二]|立[春夏秋冬]|[当那]天|同一天|过[两几]天|[上中]旬|月中|周中|季度末',
-    '\\b(?!(?:mon|tues|wednes|thurs|fri|satur|sun|to|yester)days?\\b)[a-z]*days?\\b|thanksgiving|fortnight|biweekly|midweek',
+    '生日|[寒暑]假|假期|五一(?!路)|六一(?!路)|双十[一二]|立[春夏秋冬]|[当那]天|同一天|(?<![超度])过[一两三四五六七八九十几\\d]{1,2}个?(?:天|周|星期|礼拜|月|年)|[上中下]旬|月中|周中|季度(?:末|(?=\\s))|假[之以]?前|次日',
+    '\\b(?!(?:mon|tues|wednes|thurs|fri|satur|sun|to|yester)days?\\b)[a-z]*days?\\b|thanksgiving|whitsun|fortnight|biweekly|midweek|sometime\\b',
     '\\bin (?:spring|summer|autumn|winter|20\\d\\d)\\b|\\b(?:month|quarter|year)[ -]end\\b|\\bq[1-4]\\b',
     '\\bcouple of (?:days|weeks|months)\\b',
   ].join('|'),
@@ -36,7 +36,7 @@ const days = new RegExp(
     '(?<![\\w/.-])(?:\\d{4}[-/.]\\d{1,2}[-/.]\\d{1,2}|\\d{1,2}[-.]\\d{1,2}[-.]\\d{4})(?!\\d)',
     `\\b(?:on|by|due|before|until|from)\\s+(?:the\\s+)?${ordinal}(?!\\s+(?:floor|st|street|ave|avenue)\\b)`,
     `${ordinal}(?=\\s*(?:$|[,;:)]|of\\b)|${clock})`,
-    '\\b(?:next|this|following|coming)\\s+(?:week|month|year|quarter)|\\bweekend\\b|\\bend of (?:the )?(?:week|month|year)',
+    '\\b(?:next|this|following|coming)\\s+(?:week|month|year|quarter|season|term)\\b|\\bweekend\\b|\\bend of (?:the )?(?:week|month|year)',
     `(?<!\\blast\\s)\\b(?!(?:sun|sat|wed)\\b)(?:${weekdayNames})s?\\b`,
     `\\b(?:${monthNames})\\.?\\s+\\d{1,2}(?![\\d:]|\\s*[ap]\\.?m)|(?<!\\d)\\d{1,2}\\s+(?:${monthNames})\\b`,
     `\\b(?:in|by|until)\\s+(?:${monthNames})\\b`,
@@ -57,8 +57,8 @@ const longerDays = new RegExp(
     `\\b(?:(?:days?|eve|weeks?|fortnight)\\s+(?:from|of|before|after)|(?:week|fortnight)\\s+on)\\s+${anyDay}\\b`,
     '\\b(?:weeks?|fortnight)\\s+(?:today|tomorrow)\\b|\\bnext\\s+next\\b|\\bweekdays\\b',
     `\\b${anyDay}\\s+(?:week|fortnight|after\\s+next|of|the\\s+week\\s+after)\\b`,
-    `\\bafter\\s+${anyDay}(?=\\s*$|${clock})`,
-    `\\bweek\\s+\\d{1,2}(?=\\s*$|${clock})|第\\d{1,2}周(?=\\s*$|${clock})|改天`,
+    `\\b(?:after|from|since|around)\\s+${anyDay}(?=\\s*$|${clock})`,
+    `\\bweek\\s+\\d{1,2}(?=\\s*$|${clock})|第\\d{1,2}周(?=\\s*$|${clock})|改[天日]`,
     `\\bfirst\\s+of\\s+(?:${monthNames})\\b|\\bon\\s+the\\s+(?:first|second|third|last)(?=\\s*$|${clock})`,
     '\\d\\.\\d+\\s*个?(?:分钟|小时|天|周|月|年)[之以]?后',
     `\\b(?:mid|early|late|(?:start|beginning|middle|end|(?:first|last)\\s+(?:day|week))\\s+(?:of|in))[\\s-]+(?:${monthNames})\\b`,
