@@ -119,8 +119,7 @@ function vaultPathDistance(folder: string, entry: VaultEntry): number {
 /** Each reference once, however often the note makes it. */
 export function collectVaultReferences(text: string, notePath: string, index: VaultAttachmentIndex): VaultReference[] {
   const references = new Map<string, VaultReference>()
-  for (const { syntax, target } of findWritten(text)) {
-    const resolution = resolveReference(syntax, target, notePath, index)
+  for (const { syntax, target, resolution } of findReferences(text, notePath, index)) {
     const key = JSON.stringify([syntax, target, resolution.entry?.vaultPath ?? resolution.status])
     if (!references.has(key)) references.set(key, { rawTarget: target, syntax, resolution })
   }
@@ -160,8 +159,9 @@ export function rewriteVaultReferences(
   const edits = new Map<number, Stretch & { written: string }>()
   /** Definitions, and how many of the links that they serve have an address of their own by now. */
   const writtenOut = new Map<number, { to: number; count: number }>()
-  for (const { syntax, target, label, from, to, definition } of findWritten(text)) {
-    const { entry: file, note } = resolveReference(syntax, target, notePath, index)
+  const references = findReferences(text, notePath, index)
+  for (const { syntax, label, from, to, definition, resolution } of references) {
+    const { entry: file, note } = resolution
     const entry = file ?? note
     const address = entry && urls.get(entry.vaultPath)
     if (!address) continue
@@ -192,7 +192,7 @@ export function rewriteVaultReferences(
   }
   // A definition that nothing names any more would stand there as words.
   for (const [at, { to, count }] of writtenOut) {
-    if (findWritten(text).filter(({ definition }) => definition?.from === at).length > count) continue
+    if (references.filter(({ definition }) => definition?.from === at).length > count) continue
     const from = text.lastIndexOf('\n', at) + 1
     const end = text.indexOf('\n', to)
     edits.set(from, { from, to: end === -1 ? text.length : end + 1, written: '' })
@@ -224,12 +224,20 @@ interface Written extends Stretch {
   definition?: Stretch & { address: Stretch }
 }
 
-/** A note is asked what it names, then rewritten: one reading does for both. */
-let lastRead: { text: string; written: Written[] } = { text: '', written: [] }
+type Found = Written & Pick<VaultReference, 'resolution'>
 
-function findWritten(text: string): Written[] {
-  if (lastRead.text !== text) lastRead = { text, written: readWritten(text) }
-  return lastRead.written
+/** A note is asked what it names, and rewritten: one reading does for both. It goes with the files that it leads to. */
+const lastRead = new WeakMap<VaultAttachmentIndex, { text: string; notePath: string; found: Found[] }>()
+
+function findReferences(text: string, notePath: string, index: VaultAttachmentIndex): Found[] {
+  const last = lastRead.get(index)
+  if (last?.text === text && last.notePath === notePath) return last.found
+  const found = readWritten(text).map((written) => ({
+    ...written,
+    resolution: resolveReference(written.syntax, written.target, notePath, index),
+  }))
+  lastRead.set(index, { text, notePath, found })
+  return found
 }
 
 /** In text order. `from` and `to`: what a file's address replaces. */
