@@ -176,6 +176,11 @@ function rawHtml(element: HTMLElement, omitsTag = false): string {
     box.nextElementSibling?.querySelector('p')?.prepend(isDone ? '☑ ' : '☐ ')
     box.remove()
   }
+  // Whoever shows Markdown knows formulas by their signs alone.
+  for (const formula of copy.querySelectorAll<HTMLElement>('[data-latex]')) {
+    const sign = formula.matches('[data-math-block]') ? '$$' : '$'
+    formula.textContent = sign + (formula.dataset.latex ?? '').replace(/\s+/g, ' ') + sign
+  }
   for (const { lastChild } of copy.querySelectorAll('pre > code')) {
     if (lastChild?.nodeType === 3) lastChild.textContent = withoutLastBreak(lastChild)
   }

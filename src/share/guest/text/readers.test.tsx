@@ -174,6 +174,17 @@ it.each(Object.keys(samples))('who reads a Markdown note that was rich text sees
   }
 })
 
+it('formulas show in tables that Markdown can hold as HTML only', () => {
+  const math = [
+    { type: 'paragraph', content: [{ type: 'mathInline', attrs: { latex: 'x' } }] },
+    { type: 'mathBlock', attrs: { latex: 'y\nz' } },
+  ]
+  const cell = { type: 'tableCell', attrs: { colspan: 2 }, content: math }
+  const table = { type: 'table', content: [{ type: 'tableRow', content: [cell] }] }
+  const markdown = tiptapJsonToMarkdown({ type: 'doc', content: [table] })
+  for (const [name, read] of Object.entries(readers)) expect(seen(read(markdown)), name).toBe('| ƒ(x) ƒ(y z)')
+})
+
 const deepList = Array.from({ length: 600 }, (_, level) => `${'  '.repeat(level)}- words\n`).join('')
 
 /** Only the work counts: other tests may keep the machine busy. */
