@@ -7,7 +7,9 @@
  * `everyKind.test.ts`, `roundTrip.test.ts` and `readers.test.tsx` name much of what it still lacks. A kind with text gets its
  * looks in `src/editor/editor.css`, `src/export/page.ts`, `src/export/image/styles.ts` and `src/export/cuts.ts`, and what its
  * HTML is made of is allowed in `noteTags.ts`, `src/markdown/preview/sanitizeSchema.ts` and
- * `src/share/guest/text/SharedMarkdown.tsx`.
+ * `src/share/guest/text/SharedMarkdown.tsx`; its rules also stand in `richTextPatch/sanitizePatchNode.ts` (or the whole note
+ * is sent with each change), `src/notes/journals/excerpt.ts` and `src/editor/keyboard/keyboardRules.ts`. `readers.test.tsx`
+ * asks for such a kind only once it has a line there.
  */
 
 type Attributes = Readonly<Record<string, unknown>>

@@ -11,7 +11,7 @@ export const texts: Partial<Record<Language, TextTree>> = {}
 
 /**
  * A feature's texts come with its code: `texts.ts` in its folder calls this, and whatever is loaded on first use imports
- * that file.
+ * that file. It ends with `declare module '@/i18n/keys'`, as its neighbours do, or the compiler knows none of its keys.
  */
 export function addTexts(more: Partial<Record<Language, TextTree>>): void {
   for (const language of languages) {

@@ -4,8 +4,9 @@ import { getJson, getList, route, sendJson, withQuery, workspaceQuery } from '..
 /*
  * A new field of habits also has a column (`server/migrations.ts`), a place in `fields`, POST and PUT of
  * `server/routes/habits.ts`, and one in `buildLocalHabit` (`src/tasks/offline/changes.ts`), for work without the server. Words
- * that people write travel with a step, too (`withSteps` in `src/tasks/offline/members.ts`), and are shown when they are refused
- * (`listRefused`).
+ * that people write travel with a step, too (`withSteps` in `src/tasks/offline/members.ts`), which the device's copy leaves out
+ * (`withoutOrigin` in `src/tasks/model/fields.ts`), and are shown when they are refused (`listRefused`). `HabitRow.tsx` shows
+ * habits; no screen changes one yet, and `typedNotes.ts` has how words that are typed in a row are kept.
  */
 
 export type CheckinStatus = 'success' | 'partial' | 'failure'

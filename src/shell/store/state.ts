@@ -4,7 +4,7 @@ import { noteListCollapsedKey, setWorkspaceLayout } from '../workspaceLayout'
 import type { NoteTab } from './noteTabs'
 
 type ListViewMode = 'all' | 'notebook' | 'favorites' | 'tag' | 'trash' | 'search'
-/** The views that fill the main area, where the others have list and editor. `src/app/layout/screens.tsx` draws them. */
+/** The views that fill the main area, where the others have list and editor. `src/app/layout/screens.tsx` draws them, `e2e/mainPages.ts` walks them. */
 const pages = ['tasks', 'mindmaps', 'ai-chat', 'diary', 'files', 'shares'] as const
 export type PageViewMode = (typeof pages)[number]
 /** Which screen the layout shows. */
