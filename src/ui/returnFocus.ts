@@ -122,7 +122,7 @@ export function useFocusAfterWork(isBusy: boolean): void {
   }, [isBusy, origin])
 }
 
-/** For buttons: whoever deletes a row by one of them goes on with the next row, or with the text they were writing. */
+/** For buttons and switches: whoever deletes a row by one of them goes on with the next row, or with the text they were writing. */
 export function useLeaveFocus(isDisabled = false): void {
   useLayoutEffect(() => leaveFocus, [])
   useLayoutEffect(() => (isDisabled ? holdFocus() : undefined), [isDisabled])

@@ -42,38 +42,40 @@ export function TabSwitcher({ tabs, activeId, actions }: TabSwitcherProps) {
     >
       <h2 className="ui-caption px-2.5 py-1.5">{heading}</h2>
       <ScrollArea className="max-h-[min(60dvh,420px)]">
-        {tabs.map((tab) => {
-          const label = tab.title || t('editorTabs.noTitle')
-          const isActive = tab.id === activeId
-          return (
-            <div key={tab.id} className="flex items-center">
-              <button
-                type="button"
-                title={label}
-                aria-current={isActive ? 'page' : undefined}
-                // biome-ignore lint/a11y/noAutofocus: the list opens on a press, with the open note as its first choice
-                autoFocus={tab.id === first}
-                onClick={() => {
-                  setOpen(false)
-                  actions.open(tab)
-                }}
-                className="ui-menu-item flex-1"
-              >
-                <span className="size-3.5 shrink-0">
-                  {isActive && <Check className="size-3.5 text-accent-strong" />}
-                </span>
-                {tab.pinned ? <Pin className="size-3.5 text-faint" /> : <TabIcon tab={tab} />}
-                <span className="min-w-0 flex-1 truncate">{label}</span>
-              </button>
-              <IconButton
-                label={t('app.labelled', { label: t('editorTabs.close'), value: label })}
-                onClick={() => actions.close(tab.id)}
-              >
-                <X className="size-3.5" />
-              </IconButton>
-            </div>
-          )
-        })}
+        <ul>
+          {tabs.map((tab) => {
+            const label = tab.title || t('editorTabs.noTitle')
+            const isActive = tab.id === activeId
+            return (
+              <li key={tab.id} className="flex items-center">
+                <button
+                  type="button"
+                  title={label}
+                  aria-current={isActive ? 'page' : undefined}
+                  // biome-ignore lint/a11y/noAutofocus: the list opens on a press, with the open note as its first choice
+                  autoFocus={tab.id === first}
+                  onClick={() => {
+                    setOpen(false)
+                    actions.open(tab)
+                  }}
+                  className="ui-menu-item flex-1"
+                >
+                  <span className="size-3.5 shrink-0">
+                    {isActive && <Check className="size-3.5 text-accent-strong" />}
+                  </span>
+                  {tab.pinned ? <Pin className="size-3.5 text-faint" /> : <TabIcon tab={tab} />}
+                  <span className="min-w-0 flex-1 truncate">{label}</span>
+                </button>
+                <IconButton
+                  label={t('app.labelled', { label: t('editorTabs.close'), value: label })}
+                  onClick={() => actions.close(tab.id)}
+                >
+                  <X className="size-3.5" />
+                </IconButton>
+              </li>
+            )
+          })}
+        </ul>
       </ScrollArea>
     </Popover>
   )

@@ -62,14 +62,16 @@ export function DependencyArea({ task, allTasks, dependencies, onApply, onCreate
     edges.length > 0 && (
       <div>
         <p className="text-sm text-tertiary">{heading}</p>
-        {edges.map((edge) => (
-          <p key={edge.id} className="flex h-7 items-center gap-2">
-            <span className="min-w-0 flex-1 truncate">{nameOf(idOf(edge))}</span>
-            <IconButton label={t('tasks.dependencies.delete')} onClick={() => void onDelete(edge.id)}>
-              <X />
-            </IconButton>
-          </p>
-        ))}
+        <ul>
+          {edges.map((edge) => (
+            <li key={edge.id} className="flex h-7 items-center gap-2">
+              <span className="min-w-0 flex-1 truncate">{nameOf(idOf(edge))}</span>
+              <IconButton label={t('tasks.dependencies.delete')} onClick={() => void onDelete(edge.id)}>
+                <X />
+              </IconButton>
+            </li>
+          ))}
+        </ul>
       </div>
     )
   return (

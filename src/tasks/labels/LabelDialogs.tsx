@@ -55,10 +55,10 @@ export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
         action={t('tasks.smart.create')}
         onSave={(label) => store.attempt(() => api.taskMetadata.createLabel(label))}
       />
-      <div className="mt-4 divide-y divide-line">
+      <ul className="mt-4 divide-y divide-line">
         {store.metadata.labels.map((label) =>
           edited === label.id ? (
-            <div key={label.id} className="py-3">
+            <li key={label.id} className="py-3">
               <LabelForm
                 label={label}
                 action={t('common.save')}
@@ -69,9 +69,9 @@ export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
                   return isSaved
                 }}
               />
-            </div>
+            </li>
           ) : (
-            <div key={label.id} className="flex h-10 items-center gap-2.5">
+            <li key={label.id} className="flex h-10 items-center gap-2.5">
               <span style={{ backgroundColor: label.color }} className="size-2.5 rounded-full" />
               <span className="min-w-0 flex-1 truncate">{label.name}</span>
               <span className="text-sm text-tertiary">{t('tasks.visibleTaskCount', { count: label.taskCount })}</span>
@@ -81,10 +81,10 @@ export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
               <IconButton label={t('common.delete')} danger onClick={() => void remove(label)}>
                 <Trash2 />
               </IconButton>
-            </div>
+            </li>
           ),
         )}
-      </div>
+      </ul>
     </Dialog>
   )
 }

@@ -100,33 +100,35 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
           {reminders?.length === 0 && !isAdding && (
             <p className="text-quaternary text-sm">{t('tasks.reminder.noReminders')}</p>
           )}
-          {list.map((reminder) => {
-            const isOn = !!reminder.enabled
-            const others = list.filter((one) => one !== reminder)
-            const label = describeReminderOffset(reminder.offsetMinutes, t)
-            return (
-              <p key={reminder.id} className="flex h-7 items-center gap-2">
-                <IconButton
-                  label={t(isOn ? 'tasks.reminder.disableReminder' : 'tasks.reminder.enableReminder')}
-                  onClick={() =>
-                    void attempt(
-                      list.map((one) => (one === reminder ? { ...one, enabled: isOn ? 0 : 1 } : one)),
-                      () => api.updateTaskReminder(reminder.id, { enabled: !isOn }),
-                    )
-                  }
-                >
-                  {isOn ? <Bell /> : <BellOff />}
-                </IconButton>
-                <span className={clsx('flex-1', !isOn && 'text-tertiary line-through')}>{label}</span>
-                <IconButton
-                  label={t('common.delete')}
-                  onClick={() => void attempt(others, () => api.deleteTaskReminder(reminder.id))}
-                >
-                  <X />
-                </IconButton>
-              </p>
-            )
-          })}
+          <ul className="space-y-1 empty:hidden">
+            {list.map((reminder) => {
+              const isOn = !!reminder.enabled
+              const others = list.filter((one) => one !== reminder)
+              const label = describeReminderOffset(reminder.offsetMinutes, t)
+              return (
+                <li key={reminder.id} className="flex h-7 items-center gap-2">
+                  <IconButton
+                    label={t(isOn ? 'tasks.reminder.disableReminder' : 'tasks.reminder.enableReminder')}
+                    onClick={() =>
+                      void attempt(
+                        list.map((one) => (one === reminder ? { ...one, enabled: isOn ? 0 : 1 } : one)),
+                        () => api.updateTaskReminder(reminder.id, { enabled: !isOn }),
+                      )
+                    }
+                  >
+                    {isOn ? <Bell /> : <BellOff />}
+                  </IconButton>
+                  <span className={clsx('flex-1', !isOn && 'text-tertiary line-through')}>{label}</span>
+                  <IconButton
+                    label={t('common.delete')}
+                    onClick={() => void attempt(others, () => api.deleteTaskReminder(reminder.id))}
+                  >
+                    <X />
+                  </IconButton>
+                </li>
+              )
+            })}
+          </ul>
           {isAdding ? (
             <NewReminder
               taken={list.map(({ offsetMinutes }) => offsetMinutes)}

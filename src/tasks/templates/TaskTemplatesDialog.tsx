@@ -103,36 +103,39 @@ export function TaskTemplatesDialog({ projects, onClose, onApplied }: TaskTempla
         />
       )}
       {Array.isArray(templates) && templates.length === 0 && <TaskEmptyState type="no-templates" compact />}
-      {Array.isArray(templates) &&
-        templates.map((template) => (
-          <div
-            key={template.id}
-            className={clsx(
-              'flex items-center gap-2 rounded-card pr-2',
-              template.id === chosenId ? 'bg-active' : 'hover:bg-hover',
-            )}
-          >
-            <button
-              type="button"
-              aria-pressed={template.id === chosenId}
-              onClick={() => setChosenId(template.id)}
-              className="min-w-0 flex-1 px-3 py-2 text-left"
-            >
-              <span className="font-medium">{template.name}</span>{' '}
-              <span className="text-sm text-tertiary">
-                {t('tasks.templates.itemCount', { count: template.items.length })}
-              </span>
-              {template.description && (
-                <span className="block truncate text-sm text-tertiary">{template.description}</span>
+      {Array.isArray(templates) && (
+        <ul>
+          {templates.map((template) => (
+            <li
+              key={template.id}
+              className={clsx(
+                'flex items-center gap-2 rounded-card pr-2',
+                template.id === chosenId ? 'bg-active' : 'hover:bg-hover',
               )}
-            </button>
-            {mayWrite && (
-              <IconButton label={t('common.delete')} danger onClick={() => void remove(template.id)}>
-                <Trash2 />
-              </IconButton>
-            )}
-          </div>
-        ))}
+            >
+              <button
+                type="button"
+                aria-pressed={template.id === chosenId}
+                onClick={() => setChosenId(template.id)}
+                className="min-w-0 flex-1 px-3 py-2 text-left"
+              >
+                <span className="font-medium">{template.name}</span>{' '}
+                <span className="text-sm text-tertiary">
+                  {t('tasks.templates.itemCount', { count: template.items.length })}
+                </span>
+                {template.description && (
+                  <span className="block truncate text-sm text-tertiary">{template.description}</span>
+                )}
+              </button>
+              {mayWrite && (
+                <IconButton label={t('common.delete')} danger onClick={() => void remove(template.id)}>
+                  <Trash2 />
+                </IconButton>
+              )}
+            </li>
+          ))}
+        </ul>
+      )}
       {chosenId && (
         <div className="mt-4 grid grid-cols-2 items-center gap-3">
           <span className="text-tertiary">{t('tasks.templates.selectProject')}</span>
