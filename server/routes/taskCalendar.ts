@@ -37,6 +37,11 @@ const fileType = 'text/calendar; charset=utf-8'
 const lookEvery = 5 * 60_000
 const maxDelay = 60 * 60_000
 
+/** The latest ones: whoever knows the address may ask for the file again and again. */
+const maxEvents = 10_000
+/** Characters of all descriptions together. */
+const maxDescriptions = 1_000_000
+
 /** Tasks in other people's calendars: by a link with a secret in it, and as a copy in an object storage. */
 export const taskCalendarRoutes: RouteFamily = (app, services) => {
   const { db, auth, secrets } = services
@@ -129,17 +134,23 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     )
     const tasks = db
       .prepare(
-        `SELECT id, title, description, isCompleted, dueAt, dueDate, updatedAt,
+        `SELECT id, substr(title, 1, 500) AS title, substr(description, 1, 2000) AS description, isCompleted, dueAt, dueDate,
+           updatedAt,
            (SELECT json_group_array(offsetMinutes) FROM task_reminders WHERE taskId = tasks.id AND enabled = 1) AS reminders
          FROM tasks WHERE userId = ? AND (dueDate IS NOT NULL OR dueAt IS NOT NULL) AND isCompleted <= ?
-           AND COALESCE(workspaceId, '') IN (SELECT value FROM json_each(?)) ORDER BY id`,
+           AND COALESCE(workspaceId, '') IN (SELECT value FROM json_each(?))
+         ORDER BY COALESCE(dueAt, dueDate) DESC, id LIMIT ${maxEvents}`,
       )
       .all(feed.userId, feed.includeCompleted, JSON.stringify(readable.map((id) => id ?? ''))) as (Omit<
       CalendarTask,
       'reminders'
     > & { reminders: string })[]
+    let room = feed.includeDescription === 1 ? maxDescriptions : 0
     return writeTaskCalendar(
-      tasks.map((task) => ({ ...task, reminders: parseOwn(task.reminders) })),
+      tasks.map(({ description, reminders, ...task }) => {
+        room -= description.length
+        return { ...task, description: room > 0 ? description : '', reminders: parseOwn(reminders) }
+      }),
       { ...feed, includeDescription: feed.includeDescription === 1 },
     )
   }
