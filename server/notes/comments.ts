@@ -4,6 +4,7 @@ import type { NoteComment } from '@/api/routes/sharing'
 import { anyLength, type Input, idOf, textOf } from '../input'
 import { invalid, notFound } from '../refusal'
 import type { Database } from '../types'
+import { untilFull } from '../untilFull'
 import { isFirstTime } from '../writingOrder'
 import type { StoredNote } from './notes'
 import { serverTimestamp } from './time'
@@ -26,9 +27,10 @@ const shown = `
     comments.anchorData, comments.isResolved, comments.createdAt
   FROM note_comments AS comments LEFT JOIN users ON users.id = comments.userId`
 
+/** In order. Of more than anybody reads, the latest. */
 export function listComments(db: Database, noteId: string): NoteComment[] {
-  const inOrder = `${shown} WHERE noteId = ? ORDER BY comments.createdAt, comments.rowid`
-  return db.prepare(inOrder).all(noteId) as NoteComment[]
+  const latest = `${shown} WHERE noteId = ? ORDER BY comments.createdAt DESC, comments.rowid DESC`
+  return untilFull(db.prepare(latest).iterate(noteId) as IterableIterator<NoteComment>).reverse()
 }
 
 export function findComment(db: Database, noteId: string, id: string): NoteComment {

@@ -36,6 +36,7 @@ import { forVisitors, type OneThing, type RouteFamily } from '../services'
 import { createShareLinks, newSeal, newShareToken } from '../shareLinks'
 import { asking } from '../turns'
 import type { SignedInUser } from '../types'
+import { untilFull } from '../untilFull'
 import { expiryOf, minPasswordLength } from './sharing'
 
 interface OneComment {
@@ -177,13 +178,14 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const notebook = managed(user, request.params.id)
     const { where, values } = library.access.listed(user, notebook, 'read')
-    return db
+    const latest = db
       .prepare(
         `SELECT comments.id, nickname, comments.content, comments.createdAt, isHidden, isResolved, title AS noteTitle
          FROM publication_comments AS comments JOIN notes ON notes.id = noteId
          WHERE comments.notebookId = ? AND ${where} ORDER BY comments.createdAt DESC, comments.rowid DESC`,
       )
-      .all(notebook.id, ...values) as ManagedPublicationComment[]
+      .iterate(notebook.id, ...values) as IterableIterator<ManagedPublicationComment>
+    return untilFull(latest)
   })
 
   app.patch<OneComment>('/notebooks/:id/publication/comments/:commentId', (request) => {
@@ -329,12 +331,13 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     const { id } = noteOf(guest, request.params.noteId)
     const { notebookId, permission, allowComment } = guest.publication
     if (permission === 'read' && !allowComment) return []
-    return db
+    const latest = db
       .prepare(
         `SELECT ${commentColumns} FROM publication_comments WHERE notebookId = ? AND noteId = ? AND isHidden = 0
-         ORDER BY createdAt, rowid`,
+         ORDER BY createdAt DESC, rowid DESC`,
       )
-      .all(notebookId, id) as PublicationComment[]
+      .iterate(notebookId, id) as IterableIterator<PublicationComment>
+    return untilFull(latest).reverse()
   })
 
   app.post<OneNote>('/shared/notebook-public/:token/notes/:noteId/comments', forVisitors, (request) => {
