@@ -2,11 +2,14 @@ import { useEffect } from 'react'
 import { api } from '@/api'
 import { getAuthToken } from '@/api/session'
 import { readChoice, writeChoice } from '@/lib/choices'
+import { wait } from '@/lib/wait'
 import { getOfflineScope, inOneWindow } from '@/offline'
 import { canNotify } from './notifications'
 
 const firstDelay = 3000
 const pollEvery = 30_000
+/** By then, the other windows read what this one has written. */
+const writtenDelay = 1000
 
 /**
  * Always there: asks twice a minute what has come due, whatever is on the screen. All windows share one question, so each
@@ -39,4 +42,5 @@ async function ask(): Promise<void> {
   if (!answer) return
   if (answer.reminders?.length) (await import('./tell')).tellOf(answer.reminders)
   writeChoice(key, String(answer.now ?? Date.now()))
+  await wait(writtenDelay)
 }
