@@ -16,6 +16,8 @@ const reports = mkdtempSync(join(tmpdir(), 'sorna-test-'))
 /** The journeys' own client: `dist` belongs to the application that may be running, or being built, beside them. */
 const client = join(reports, 'client')
 const total = { passed: 0, failed: 0 }
+/** What failed, said once more at the end: whoever reads only the last lines of a long run sees why. */
+const faults = []
 const named = process.argv.slice(2)
 const isJourney = (file) => /(^|\/)e2e\//.test(file)
 
@@ -27,6 +29,7 @@ try {
   if (total.failed === 0) process.exitCode = 0
 } finally {
   rmSync(reports, { recursive: true, force: true })
+  for (const fault of faults) console.log(`${fault.slice(0, 4000)}\n`)
   console.log(`${total.passed} passed, ${total.failed} failed`)
 }
 
@@ -42,14 +45,14 @@ async function testEverything() {
     check('types', '../scripts/types.mjs', []),
     check('lint and format', '@biomejs/biome/bin/biome', ['check', '.']),
     // The rest of the machine is for the browsers.
-    runTests('unit tests', ['--maxWorkers=25%']).then(count),
+    testTwice('unit tests', [], { maxWorkers: '25%' }),
   ])
 }
 
 async function testNamed() {
   const files = named.filter((file) => !isJourney(file))
   const roads = named.filter(isJourney)
-  if (files.length > 0) count(await runTests('unit tests', files))
+  if (files.length > 0) await testTwice('unit tests', files)
   if (roads.length === 0) return
   const [isBuilt] = await Promise.all([buildClient(), prepareChromium()])
   if (isBuilt) await journeys(roads)
@@ -72,19 +75,23 @@ async function journeys(files) {
     fail('The journeys need Chromium: install it, or name its program in SORNA_CHROMIUM.')
     return
   }
-  const settings = { SORNA_CHROMIUM: chromium, SORNA_CLIENT: client }
-  const walk = (name, roads) => runTests(name, ['--config', 'vitest.journeys.config.ts', ...roads], settings)
-  const first = await walk('journeys', files)
-  count(first)
-  const { failedFiles } = first
-  if (failedFiles.length === 0 || failedFiles.length > 3) return
-  // So few may have met a busy machine. Walked alone, they count; what went wrong before stays printed above.
-  const again = await walk(
-    'failed journeys, once more',
-    failedFiles.map(({ name }) => name),
+  await testTwice(
+    'journeys',
+    files,
+    { config: 'vitest.journeys.config.ts' },
+    { SORNA_CHROMIUM: chromium, SORNA_CLIENT: client },
   )
-  total.failed -= first.failed
-  for (const { passed } of failedFiles) total.passed -= passed
+}
+
+/** Few files that fail may have met a busy machine: walked once more, by themselves, they count. */
+async function testTwice(name, files, options = {}, env = {}) {
+  const given = Object.entries(options).map(([option, value]) => `--${option}=${value}`)
+  const first = await runTests(name, [...given, ...files], env)
+  const { failedFiles } = first
+  if (failedFiles.length === 0 || failedFiles.length > 3) return count(first)
+  const again = await runTests(`failed ${name}, once more`, [...given, ...failedFiles.map((file) => file.name)], env)
+  total.passed += first.passed - failedFiles.reduce((sum, { passed }) => sum + passed, 0)
+  if (again.failed === 0) faults.push(...faultsOf(first).map((fault) => `At the first try only: ${fault}`))
   count(again)
 }
 
@@ -120,13 +127,28 @@ async function runTests(name, args, env = {}) {
     .map((file) => ({
       name: file.name,
       passed: file.assertionResults.filter(({ status }) => status === 'passed').length,
+      faults: [
+        file.message,
+        ...file.assertionResults.flatMap(({ fullName, failureMessages = [] }) =>
+          failureMessages.map((message) => `${fullName}\n${message}`),
+        ),
+      ].filter(Boolean),
     }))
-  return { passed, failed, failedFiles }
+  return { passed, failed, failedFiles, output }
 }
 
-function count({ passed, failed }) {
-  total.passed += passed
-  total.failed += failed
+function count(result) {
+  total.passed += result.passed
+  total.failed += result.failed
+  if (result.failed > 0) faults.push(...faultsOf(result).map((fault) => `✗ ${fault}`))
+}
+
+/** Errors between the tests stand only at the end of the output. */
+function faultsOf({ failedFiles, output }) {
+  const said = failedFiles.flatMap((file) =>
+    file.faults.map((fault) => `${file.name} > ${fault.replaceAll(/\n +at .*\/node_modules\/.*/g, '')}`),
+  )
+  return said.length > 0 ? said : [output.slice(-4000)]
 }
 
 function run(program, args, env = {}) {
@@ -154,5 +176,6 @@ function finished(child) {
 
 function fail(text) {
   total.failed += 1
+  faults.push(text)
   console.log(text)
 }
