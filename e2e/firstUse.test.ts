@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
 import { createWorld, hasFetchedAhead, signIn, type World } from './world'
@@ -55,4 +56,40 @@ it('asks anew for an editor that failed to load', async () => {
   await page.getByRole('button', { name: 'Load again' }).click()
   await page.locator('[contenteditable="true"]', { hasText: 'rich words' }).waitFor()
   await page.context().close()
+})
+
+it('shows the words of an earlier visit at once, though the server goes before their note is opened', async () => {
+  const page = await world.open()
+  const open = (window: Page) => window.locator('[role=option][data-note-id]', { hasText: 'Marked' }).click()
+  const text = (window: Page) => window.locator('.cm-content[contenteditable="true"]', { hasText: 'marked words' })
+  await open(page)
+  await text(page).waitFor()
+  await page.getByTitle('Live collaboration').waitFor()
+  await world.stopServer()
+  await text(page).click()
+  await page.keyboard.press('Control+Home')
+  await page.keyboard.type('first, ')
+  await page.waitForTimeout(1500)
+  const later = await page.context().newPage()
+  await page.close()
+  await world.startServer()
+  // The page comes, but none of what it asks for.
+  await later.addInitScript(() => {
+    window.fetch = () => Promise.reject(new TypeError('Failed to fetch'))
+    window.WebSocket = class extends WebSocket {
+      constructor() {
+        super('ws://127.0.0.1:9')
+      }
+    }
+  })
+  const warnings: string[] = []
+  later.on('console', (message) => warnings.push(message.text()))
+  await later.goto(world.url)
+  await later.locator('[role=option][data-note-id]').first().waitFor()
+  await world.stopServer()
+  await open(later)
+  await text(later).waitFor()
+  expect(await text(later).innerText()).toContain('first, marked words')
+  expect(warnings.filter((warning) => warning.includes('words still wait'))).toEqual([])
+  await later.context().close()
 })

@@ -41,6 +41,8 @@ export function openSharedNote(noteId: string): YjsNoteProvider | null {
   }
   const provider = new YjsNoteProvider(noteId, { userId, username: localStorage.getItem(nameKey) ?? '' })
   open.set(noteId, { provider, users: 1 })
+  // Whoever comes back to what is written here may do so without the server: by then the browser has this.
+  import('./waitingWords').catch(() => {})
   return provider
 }
 

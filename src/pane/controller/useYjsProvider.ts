@@ -2,29 +2,38 @@ import { useEffect } from 'react'
 import { hasWaitingWords } from '@/offline'
 import type { NoteSession } from './state'
 
-/** Binds a Markdown note to the document that others write in, too, for as long as `isEnabled`. Its code comes on first use. */
+const minRetryDelay = 500
+const maxRetryDelay = 5000
+
+/**
+ * Binds a Markdown note to the document that others write in, too, for as long as `isEnabled`. Its code comes on first use,
+ * and is asked for until it is here: the server may be away just then.
+ */
 export function useYjsProvider(session: NoteSession | null, isEnabled: boolean, isWritable: boolean): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: with another right, the server is asked anew
   useEffect(() => {
     if (!session || !isEnabled) return
     let isCurrent = true
     let stop = () => {}
-    const showNote = () => session.setFlags({ isReadingCopy: false })
-    // Nobody writes in the note before the words of an earlier visit stand in it.
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const begin = (retryDelay: number) =>
+      import('./sharedText').then(
+        ({ shareText }) => {
+          if (isCurrent) stop = shareText(session)
+        },
+        (error) => {
+          console.warn('[EditorPane] writing together is not available yet:', error)
+          if (isCurrent) timer = setTimeout(() => begin(Math.min(retryDelay * 2, maxRetryDelay)), retryDelay)
+        },
+      )
+    // Nobody writes in the note before the words of an earlier visit stand in it. Only this code can read them.
     session.setFlags({ isReadingCopy: hasWaitingWords(session.noteId) })
-    import('./sharedText').then(
-      ({ shareText }) => {
-        if (isCurrent) stop = shareText(session)
-      },
-      (error) => {
-        console.warn('[EditorPane] writing together is not available:', error)
-        showNote()
-      },
-    )
+    void begin(minRetryDelay)
     return () => {
       isCurrent = false
+      clearTimeout(timer)
       stop()
-      showNote()
+      session.setFlags({ isReadingCopy: false })
     }
   }, [session, isEnabled, isWritable])
 }
