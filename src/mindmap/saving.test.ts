@@ -1,25 +1,344 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { api } from '@/api'
+import type { MindMap } from '@/api/records'
+import { ApiError } from '@/api/request'
+import { wait } from '@/lib/wait'
+import { pageId } from '@/offline/device/page'
 import { closeAllPages, signIn } from '@/offline/testBench'
+import { toast } from '@/shell/feedback'
+import { type MindMapDocument, parseMindMapData } from './document'
 import { mindMapSaving } from './saving'
 import { countWaitingMindMaps, waitingMaps } from './waiting'
 
-beforeEach(() => signIn('u1'))
-afterEach(() => closeAllPages())
+/*
+ * A map is written as its nodes below the root, each with its id: 'a:Beans b:Peas'. The server in memory keeps the rules of
+ * the real one.
+ */
+
+type Change = Parameters<typeof api.updateMindMap>[1]
+
+const maps = new Map<string, MindMap>()
+/** Runs before a change; may refuse it, or answer late. */
+let before: (change: Change) => unknown = () => undefined
+/** The next change is done, but its answer gets lost. */
+let losesNextAnswer = false
+/** Those that the server has been given, by their steps. */
+const titles = new Set<string>()
+let count = 0
+let map: MindMap
+
+const refusal = (status: number, code?: string) => new ApiError(String(status), { status, ...(code && { code }) })
+
+function write(text: string): MindMapDocument {
+  const children = text.split(' ').map((part) => {
+    const [id = '', words = ''] = part.split(':')
+    return { id, text: words, children: [] }
+  })
+  return { root: { id: 'root', text: 'Garden', children } }
+}
+
+const read = (data = '') =>
+  parseMindMapData(data)
+    ?.root.children.map(({ id, text }) => `${id}:${text}`)
+    .join(' ')
+
+const stored = () => [...maps.values()].map(({ data }) => read(data))
+
+function store(fields: Partial<MindMap>): MindMap {
+  const made = { title: 'Garden', version: 1, workspaceId: null, ...fields, id: fields.id ?? `m${++count}` } as MindMap
+  maps.set(made.id, made)
+  return made
+}
+
+function find(id: string): MindMap {
+  const found = maps.get(id)
+  if (!found) throw refusal(404)
+  return found
+}
+
+/** The same map, changed on another device. */
+function changeElsewhere(text: string): void {
+  store({ ...find(map.id), data: JSON.stringify(write(text)), version: find(map.id).version + 1 })
+}
+
+const type = (text: string, title?: string) => mindMapSaving.schedule(map, write(text), title)
+const pass = (time = 60_000) => vi.advanceTimersByTimeAsync(time)
+
+/** What waits here is what a closed window has left. */
+function leave(): void {
+  for (const key of Object.keys(localStorage).filter((name) => name.endsWith(pageId))) {
+    localStorage.setItem(key.replace(pageId, `earlier${++count}`), localStorage.getItem(key) ?? '')
+    localStorage.removeItem(key)
+  }
+}
+
+/** The window has died, and a new one goes on. */
+function reload(): void {
+  const kept = Object.entries(localStorage).filter(([key]) => key.endsWith(pageId))
+  mindMapSaving.forget(map.id)
+  for (const [key, words] of kept) localStorage.setItem(key, words)
+  leave()
+  mindMapSaving.resume()
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  signIn('u1')
+  maps.clear()
+  before = () => undefined
+  losesNextAnswer = false
+  vi.spyOn(api, 'getMindMap').mockImplementation(async (id) => {
+    await wait(50)
+    const found = find(id)
+    await wait(50)
+    return found
+  })
+  vi.spyOn(api, 'createMindMap').mockImplementation(async (fields) => {
+    await before(fields)
+    return store(fields as Partial<MindMap>)
+  })
+  vi.spyOn(api, 'updateMindMap').mockImplementation(async (id, change) => {
+    await before(change)
+    const found = find(id)
+    const isOther = change.data !== found.data
+    if (isOther && change.version !== undefined && change.version !== found.version) throw refusal(409)
+    const { titleStep, ...fields } = change
+    if (titleStep && titles.has(titleStep)) delete fields.title
+    if (titleStep) titles.add(titleStep)
+    const saved = store({ ...found, ...fields, version: found.version + (isOther ? 1 : 0) })
+    if (!losesNextAnswer) return saved
+    losesNextAnswer = false
+    throw new TypeError('no network')
+  })
+  map = store({ data: JSON.stringify(write('a:Beans b:Peas')) })
+  mindMapSaving.opened(map)
+})
+
+afterEach(async () => {
+  before = () => undefined
+  await pass()
+  expect(countWaitingMindMaps()).toBe(0)
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+  closeAllPages()
+})
 
 it('sends at the start what was left on the device', async () => {
-  const data = JSON.stringify({
-    root: { id: 'root', text: 'Plans', children: [{ id: 'a', text: 'New', children: [] }] },
-  })
-  waitingMaps.keep('m1', { title: 'Plans', workspaceId: null, data, version: 3, base: '' })
-  const update = vi.spyOn(api, 'updateMindMap').mockImplementation(async (id, { data = '' }) => {
-    return { id, title: 'Plans', data, version: 4 } as Awaited<ReturnType<typeof api.updateMindMap>>
-  })
-  expect(countWaitingMindMaps()).toBe(1)
+  const data = JSON.stringify(write('a:New'))
+  waitingMaps.keep(map.id, { title: 'Plans', workspaceId: null, data, version: 1, base: '' })
+  leave()
   mindMapSaving.resume()
-  await vi.waitFor(() => expect(countWaitingMindMaps()).toBe(0))
-  expect(update).toHaveBeenCalledExactlyOnceWith('m1', expect.objectContaining({ version: 3 }))
-  expect(update.mock.calls[0]?.[1].data).toContain('New')
+  await pass(0)
+  expect(stored()).toEqual(['a:New'])
   // Nobody has renamed it here, but others may have.
-  expect(update.mock.calls[0]?.[1]).not.toHaveProperty('title')
+  expect(maps.get(map.id)?.title).toBe('Garden')
+})
+
+it.each<[string, () => Promise<void> | void]>([
+  ['its window goes on', () => {}],
+  ['the page was loaded anew', reload],
+])('what has arrived without an answer is nobody else’s work, though %s', async (_, happens) => {
+  losesNextAnswer = true
+  type('a:Beans-and b:Peas')
+  await pass(1000)
+  type('a:Beans-and-more b:Peas')
+  await pass(200)
+  happens()
+  await pass()
+  expect(stored()).toEqual(['a:Beans-and-more b:Peas'])
+})
+
+it('so is a text that the page had sent long ago, before the line broke', async () => {
+  losesNextAnswer = true
+  type('a:Beans-0 b:Peas')
+  await pass(700)
+  before = () => {
+    throw new TypeError('no network')
+  }
+  for (let step = 1; step <= 30; step += 1) {
+    type(`a:Beans-${step} b:Peas`)
+    await pass(700)
+  }
+  const room = () => JSON.stringify(localStorage).length
+  const needed = room()
+  await pass(600_000)
+  expect(room()).toBe(needed)
+  before = () => undefined
+  await pass()
+  expect(stored()).toEqual(['a:Beans-30 b:Peas'])
+})
+
+it('a name that has arrived without an answer is not given again over the next one', async () => {
+  losesNextAnswer = true
+  type('a:BEANS b:Peas', 'Mine')
+  await pass(700)
+  store({ ...find(map.id), title: 'Theirs' })
+  await pass()
+  expect(find(map.id).title).toBe('Theirs')
+})
+
+describe('others have changed the map meanwhile', () => {
+  it('has what both have written', async () => {
+    changeElsewhere('a:Beans b:PEAS')
+    type('a:BEANS b:Peas')
+    await pass()
+    expect(stored()).toEqual(['a:BEANS b:PEAS'])
+  })
+
+  it('has what they have put back, though it was written here once', async () => {
+    before = () => wait(100)
+    type('a:BEANS b:Peas')
+    await pass(650)
+    for (const text of ['a:BEANS! b:Peas', 'a:BEANS! b:PEAS']) {
+      type(text)
+      await pass(100)
+    }
+    await pass(0)
+    changeElsewhere('a:BEANS b:Peas')
+    await pass()
+    expect(stored()).toEqual(['a:BEANS b:PEAS'])
+  })
+
+  it('both were at the same node: the text written here goes on as a map of its own', async () => {
+    changeElsewhere('a:theirs b:Peas')
+    type('a:mine b:Peas')
+    const onMoved = vi.fn()
+    const stop = mindMapSaving.tell({ onMoved, onState() {}, onSaved() {}, onJoined() {} })
+    before = ({ title }) => title && type('a:mine,too b:Peas')
+    await pass()
+    stop()
+    expect(stored()).toEqual(['a:theirs b:Peas', 'a:mine,too b:Peas'])
+    expect(onMoved).toHaveBeenCalledExactlyOnceWith(
+      map.id,
+      expect.objectContaining({ title: expect.stringMatching(/^Garden \(/) }),
+    )
+  })
+})
+
+it.each<[string, (change: Change & { workspaceId?: string | null }) => unknown, string]>([
+  ['is gone', ({ version }) => version && maps.delete(map.id), 'team'],
+  [
+    'is gone, with the right to make another one there',
+    ({ version, workspaceId }) => {
+      if (version) maps.delete(map.id)
+      if (workspaceId === 'team') throw refusal(403, 'FORBIDDEN')
+    },
+    'personal',
+  ],
+  [
+    'takes no more of this writer',
+    ({ version }) => {
+      if (version) throw refusal(403, 'FORBIDDEN')
+    },
+    'personal',
+  ],
+])('what is written in a map that %s becomes another one', async (_, happens, place) => {
+  map = store({ ...map, workspaceId: 'team' })
+  before = happens
+  type('a:BEANS b:Peas')
+  await pass()
+  const copy = [...maps.values()].find(({ id }) => id !== map.id) as MindMap
+  expect([read(copy.data), copy.workspaceId]).toEqual(['a:BEANS b:Peas', place])
+  // There, too, it takes nothing of others away.
+  map = copy
+  before = () => undefined
+  changeElsewhere('a:BEANS b:PEAS')
+  type('a:BEANS! b:Peas')
+  await pass()
+  expect(read(find(copy.id).data)).toBe('a:BEANS! b:PEAS')
+})
+
+it.each<[string, number, () => void]>([
+  ['a save of it is on its way', 650, () => {}],
+  ['the page asks what others have written there', 725, () => changeElsewhere('a:theirs b:Peas')],
+  ['the page hears what others have written there', 775, () => changeElsewhere('a:theirs b:Peas')],
+])('a map that is deleted here stays away, though %s', async (_, moment, happens) => {
+  before = () => wait(100)
+  waitingMaps.keep(map.id, { ...map, data: JSON.stringify(write('a:left b:Peas')), base: map.data })
+  leave()
+  happens()
+  type('a:mine b:Peas')
+  await pass(moment)
+  maps.delete(map.id)
+  mindMapSaving.forget(map.id)
+  await pass()
+  expect(stored()).toEqual([])
+})
+
+it('what is written in a map waits while its space has maps switched off', async () => {
+  before = ({ version }) => {
+    if (version) throw refusal(403, 'FEATURE_DISABLED')
+  }
+  type('a:BEANS b:Peas')
+  await pass()
+  before = () => undefined
+  await pass()
+  expect(stored()).toEqual(['a:BEANS b:Peas'])
+})
+
+it('whoever writes on and on sees when the line is back', async () => {
+  before = () => {
+    throw new TypeError('no network')
+  }
+  type('a:BEANS b:Peas')
+  await pass(700)
+  expect(mindMapSaving.stateOf(map.id)).toBe('unsaved')
+  before = () => wait(100)
+  await pass(1950)
+  type('a:BEANS! b:Peas')
+  await pass(100)
+  expect(mindMapSaving.stateOf(map.id)).toBe('saving')
+})
+
+it('says once that the server takes a map as little the next time', async () => {
+  const told = vi.spyOn(toast, 'error')
+  before = () => {
+    throw refusal(413)
+  }
+  type('a:BEANS b:Peas')
+  await pass()
+  expect(told).toHaveBeenCalledOnce()
+})
+
+it('words that several closed windows have left in one map all arrive, also while somebody writes there', async () => {
+  for (const text of ['a:BEANS b:Peas', 'a:Beans b:PEAS']) {
+    const { title, workspaceId, data: base, version } = map
+    waitingMaps.keep(map.id, { title, workspaceId, data: JSON.stringify(write(text)), version, base })
+    leave()
+  }
+  type('a:Beans b:Peas c:here')
+  mindMapSaving.resume()
+  await pass()
+  expect(stored()).toEqual(['a:BEANS b:PEAS c:here'])
+})
+
+it('never sends one user’s words in another’s name', async () => {
+  type('a:BEANS b:Peas')
+  signIn('u2')
+  await pass()
+  expect(stored()).toEqual(['a:Beans b:Peas'])
+  expect(countWaitingMindMaps()).toBe(0)
+  signIn('u1')
+  mindMapSaving.resume()
+  await pass()
+  expect(stored()).toEqual(['a:BEANS b:Peas'])
+})
+
+it('sends one document at a time, the newest, and has it on the device before', async () => {
+  const sent: [string | undefined, number][] = []
+  before = async ({ data }) => {
+    sent.push([read(data), countWaitingMindMaps()])
+    await wait(2000)
+  }
+  type('a:B b:Peas')
+  mindMapSaving.flush()
+  for (const text of ['a:BE b:Peas', 'a:BEA b:Peas']) {
+    type(text)
+    await pass(700)
+  }
+  await pass()
+  expect(sent).toEqual([
+    ['a:B b:Peas', 1],
+    ['a:BEA b:Peas', 1],
+  ])
 })

@@ -9,7 +9,7 @@ import { conflictCopyTitle, getOfflineScope } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { type MindMapDocument, parseMindMapData } from './document'
 import { joinMindMaps } from './joinMaps'
-import { listUnattended, waitingMaps } from './waiting'
+import { waitingMaps } from './waiting'
 import './texts'
 
 /*
@@ -90,7 +90,7 @@ function createMindMapSaving() {
   function keep(entry: Entry): void {
     clearTimeout(entry.keepTimer)
     entry.keepTimer = undefined
-    if (!isCurrent(entry) || entry.scope !== getOfflineScope()) return
+    if (entry.scope !== getOfflineScope()) return
     const begun = performance.now()
     const { map, document, title = map.title, titleStep, version, base, sent } = entry
     const data = JSON.stringify(document)
@@ -100,22 +100,21 @@ function createMindMapSaving() {
   }
 
   async function send(entry: Entry): Promise<void> {
-    clearTimeout(entry.timer)
     if (entry.isSending || !isCurrent(entry) || entry.scope !== getOfflineScope()) return
     const { document, title, titleStep, version } = entry
     const data = JSON.stringify(document)
-    entry.sent = [...entry.sent.filter((mark) => mark !== markOf(data)), markOf(data)].slice(-20)
+    entry.sent = [...new Set([...entry.sent, markOf(data)])]
     keep(entry)
     entry.isSending = true
     listener.onState?.()
     try {
       const answer = await api.updateMindMap(entry.map.id, {
         data,
-        ...(version > 0 && { version }),
+        version,
         ...(title && { title, titleStep }),
       })
       entry.failures = 0
-      if (isCurrent(entry)) take(entry, answer, document)
+      take(entry, answer, document)
     } catch (error) {
       if (isCurrent(entry)) await fail(entry, error)
     }
@@ -168,11 +167,9 @@ function createMindMapSaving() {
   async function meet(entry: Entry): Promise<void> {
     const server = await api.getMindMap(entry.map.id)
     if (!isCurrent(entry)) return
-    const theirs = parseMindMapData(server.data)
-    const base = parseMindMapData(entry.base)
-    // Earlier versions kept only a mark of what the document grew from.
-    const isOwn = entry.sent.includes(markOf(server.data)) || (theirs && contentMark(theirs) === entry.base)
-    if (!isOwn) {
+    const hasArrived = entry.sent.includes(markOf(server.data))
+    if (!hasArrived) {
+      const [base, theirs] = [parseMindMapData(entry.base), parseMindMapData(server.data)]
       const joined = base && theirs && joinMindMaps(base, entry.document, theirs)
       if (!joined) {
         await moveOut(entry, false, false)
@@ -182,7 +179,6 @@ function createMindMapSaving() {
       listener.onJoined?.(entry.map.id, joined)
     }
     growFrom(entry, server)
-    keep(entry)
     start(entry, 0)
   }
 
@@ -207,7 +203,7 @@ function createMindMapSaving() {
 
   /** What closed windows have left, one after the other. */
   function resume(): void {
-    for (const left of listUnattended()) {
+    for (const left of waitingMaps.listLeft()) {
       const { title, titleStep, workspaceId, data, version, base, sent = [] } = left.words
       const document = parseMindMapData(data)
       if (!document || entries.has(left.id) || !waitingMaps.takeOver(left)) continue
@@ -254,8 +250,5 @@ function createMindMapSaving() {
     },
   }
 }
-
-/** Without the view, which is nobody's work. */
-const contentMark = ({ viewport: _, ...content }: MindMapDocument): string => markOf(JSON.stringify(content))
 
 const markOf = (text: string): string => `${text.length}:${crc32(new TextEncoder().encode(text))}`

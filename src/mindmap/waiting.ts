@@ -1,4 +1,4 @@
-import { isOtherPageOpen, type KeptWords, openShelf } from '@/offline'
+import { openShelf } from '@/offline'
 
 /** A document that the server hasn't confirmed. */
 interface WaitingMap {
@@ -18,8 +18,3 @@ export const waitingMaps = openShelf<WaitingMap>('mindmaps')
 
 /** For whoever leaves the account, and for those who send what is left. */
 export const countWaitingMindMaps = () => waitingMaps.list().length
-
-/** Those that no other open window looks after. */
-export function listUnattended(): KeptWords<WaitingMap>[] {
-  return waitingMaps.list().filter(({ page }) => !isOtherPageOpen(page))
-}
