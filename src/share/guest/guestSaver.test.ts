@@ -6,7 +6,7 @@ import { GuestSaver, type GuestSaverHost } from './guestSaver'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-const refusal = (code: string) => new ApiError(code, { status: 409, code })
+const refusal = (code: string, status = 409) => new ApiError(code, { status, code })
 
 /** A server that answers each save when the test says so. */
 function open() {
@@ -49,7 +49,6 @@ it('tries again when the server is away, first with what may have arrived', asyn
   await sent[0]?.answer(new TypeError('no network'))
   expect(host.onFailed).toHaveBeenCalledWith(expect.anything(), true)
   expect(host.keep.mock.lastCall?.[0]).toMatchObject({ content: 'a', version: 1 })
-  await vi.advanceTimersByTimeAsync(2000)
   type('ab')
   await sent[1]?.answer(2)
   expect(texts()).toEqual(['a@1', 'a@1', 'ab@2'])
@@ -72,3 +71,66 @@ it('sends what waited for a name once there is one', async () => {
   saver.resume()
   expect(texts()).toEqual(['a@1', 'a@1'])
 })
+
+it('asks a server that is away less and less often, however much is typed, and anew once it was there', async () => {
+  const { saver, sent, type } = open()
+  const away = new TypeError('no network')
+  const passes = async (time: number) => {
+    await vi.advanceTimersByTimeAsync(time)
+    return sent.length
+  }
+  for (const text of ['a', 'ab', 'abc', 'abcd', 'abcde']) {
+    type(text)
+    await sent.at(-1)?.answer(away)
+  }
+  expect([await passes(14_000), await passes(1000)]).toEqual([5, 6])
+  await sent[5]?.answer(2)
+  await sent[6]?.answer(away)
+  expect([await passes(1000), await passes(1000)]).toEqual([7, 8])
+  await sent[7]?.answer(away)
+  type('far too long')
+  await sent[8]?.answer(refusal('TOO_LARGE', 413))
+  expect(await passes(60_000)).toBe(9)
+  saver.resume()
+  await sent[9]?.answer(away)
+  saver.end()
+  expect(await passes(60_000)).toBe(10)
+})
+
+it('asks nobody to stay for a text that is there already', () => {
+  const { saver, type, sent } = open()
+  type('')
+  expect([saver.hasUnsaved, sent]).toEqual([false, []])
+})
+
+it('sends no refused text again once it is another one', async () => {
+  const { sent, type, texts } = open()
+  type('far too long')
+  await sent[0]?.answer(refusal('TOO_LARGE', 413))
+  type('short')
+  expect(texts()).toEqual(['far too long@1', 'short@1'])
+})
+
+it('leaves a link alone that has another password by now', async () => {
+  const { sent, type, host } = open()
+  type('a')
+  await sent[0]?.answer(refusal('PASSWORD_REQUIRED', 401))
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([sent.length, host.onFailed.mock.lastCall?.[1]]).toEqual([1, false])
+})
+
+it.each([2, new TypeError('no network')])(
+  'once it has ended, an answer changes nothing any more: %s',
+  async (answer) => {
+    const { saver, sent, type, host } = open()
+    type('a')
+    type('ab')
+    expect(saver.end()).toMatchObject({ content: 'ab' })
+    host.keep.mockClear()
+    type('abc')
+    await sent[0]?.answer(answer)
+    await vi.advanceTimersByTimeAsync(60_000)
+    const told = [host.keep, host.onSaved, host.onFailed].map(({ mock }) => mock.calls.length)
+    expect([sent.length, told]).toEqual([1, [0, 0, 0]])
+  },
+)

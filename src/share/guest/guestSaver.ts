@@ -53,17 +53,15 @@ export class GuestSaver {
   save({ title, content = this.text.content, contentText = this.text.contentText }: Partial<GuestText>): void {
     if (this.isOver) return
     const next = { title: title ?? this.text.title, content, contentText }
-    const { text } = this
-    if (next.title === text.title && next.content === text.content && next.contentText === text.contentText) return
+    if (next.title === this.text.title && content === this.text.content) return
     this.text = next
     this.waiting = next
-    this.keep()
+    this.host.keep(this.draft())
     if (!this.isConflicting) void this.run()
   }
 
   /** Tries now: there is a name, a sign-in, a connection. */
   resume(): void {
-    clearTimeout(this.timer)
     void this.run()
   }
 
@@ -79,12 +77,9 @@ export class GuestSaver {
     return waiting && { ...waiting, contentFormat, ...(version !== undefined && { version }), writtenAt: Date.now() }
   }
 
-  private keep(): void {
-    if (!this.isOver) this.host.keep(this.draft())
-  }
-
   private async run(): Promise<void> {
-    if (this.isSending || this.isOver || !this.waiting) return
+    if (this.isSending || !this.waiting) return
+    clearTimeout(this.timer)
     this.isSending = true
     const text = this.doubtful ?? this.waiting
     const { contentFormat, version } = this
@@ -92,12 +87,12 @@ export class GuestSaver {
     try {
       const answer = await this.host.send({ ...text, contentFormat, ...(version !== undefined && { version }) })
       this.isSending = false
+      if (this.isOver) return
       this.doubtful = null
       this.pause = firstDelay
       this.version = answer.version
       if (this.waiting === text) this.waiting = null
-      this.keep()
-      if (this.isOver) return
+      this.host.keep(this.draft())
       this.host.onSaved({ ...text, ...answer })
       void this.run()
     } catch (error) {
@@ -107,7 +102,6 @@ export class GuestSaver {
       this.isConflicting = codeOf(error) === 'VERSION_CONFLICT'
       this.doubtful = isAway ? text : null
       if (isAway) {
-        clearTimeout(this.timer)
         this.timer = setTimeout(() => void this.run(), this.pause)
         this.pause = Math.min(this.pause * 2, maxDelay)
       }
