@@ -1,6 +1,7 @@
 import type { ConvertedText } from '@/content/conversionJobs'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { isMarkup } from '@/import/memos/isMarkup'
+import { withoutPictureData } from '@/lib/pictureData'
 import { sliceText } from '@/lib/sliceText'
 import type { OnProgress } from '@/lib/transferProgress'
 import { instantOf } from '../clientTime'
@@ -13,7 +14,6 @@ import type { CloudOrder } from './xiaomi/jobs'
 
 /** Beside the pictures within it. No phone keeps a longer one, and turning it into a note would take all memory. */
 const maxTextLength = 4_000_000
-const pictureData = /data:image\/[a-z+.-]+;base64,[A-Za-z0-9+/]+/gi
 
 interface MemoOrder extends CloudOrder {
   folder: Said
@@ -36,7 +36,7 @@ export async function importMemos(
     const title = textOf(memo, 'title', anyLength)?.trim() || say({ en: 'Untitled note', zh: '未命名笔记' })
     onProgress({ phase: 'read', current: index, total: memos.length, message: title })
     const content = textOf(memo, 'content', anyLength) ?? ''
-    if (content.length > maxTextLength && content.replace(pictureData, '').length > maxTextLength) throw tooLong(title)
+    if (content.length > maxTextLength && withoutPictureData(content).length > maxTextLength) throw tooLong(title)
     const inside = textOf(memo, 'folder')?.trim()
     const changed = dateIn(textOf(memo, 'modifyDate') || textOf(memo, 'date'), zone)
     notes.push({

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ImportBatchResult } from '@/api/importBatches'
+import { listPictureData, replacePictureData } from '@/lib/pictureData'
 import { createArrivals } from '../arrivingFiles'
 import type { ArrivedFile, Attachments } from '../attachments'
 import { arrivedWith, filesNamedIn } from '../fileUses'
@@ -71,7 +72,6 @@ const maxAtOnce = 100
 /** Each note may have a path of its own. */
 const maxFoldersAtOnce = 1000
 const maxCharactersAtOnce = 8 * 2 ** 20
-const pictureData = /data:image\/[a-z+.-]+;base64,([A-Za-z0-9+/]+={0,2})/gi
 /** The last list of each account that is being stored. */
 const underWay = new Map<string, Promise<unknown>>()
 
@@ -328,7 +328,7 @@ async function withoutData(
   attachments: Attachments,
 ): Promise<string> {
   if (!text.includes('data:image/')) return text
-  for (const [, data = ''] of text.matchAll(pictureData)) {
+  for (const { data } of listPictureData(text)) {
     if (pictures.has(data)) continue
     const bytes = Buffer.from(data, 'base64')
     const mimeType = mediaTypeOf(bytes.toString('latin1', 0, 512))
@@ -336,9 +336,9 @@ async function withoutData(
     const filename = `image-${pictures.size + 1}.${mediaEnding(mimeType)}`
     pictures.set(data, await attachments.arrive(bytes, { filename, mimeType }))
   }
-  return text.replace(pictureData, (address, data: string) => {
+  return replacePictureData(text, ({ data }) => {
     const picture = pictures.get(data)
-    return picture ? `/api/attachments/${picture.id}` : address
+    return picture && `/api/attachments/${picture.id}`
   })
 }
 

@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ContentFormat } from '@/api/records'
 import { findCodeRanges } from '@/content/codeRanges'
-import { pictureData } from '@/content/markdownToPlainText'
+import { withoutPictureData } from '@/lib/pictureData'
 import type { Database } from '../types'
 import { indexText } from './searchText'
 
@@ -21,7 +21,7 @@ const stretch = 100_000
 /** Previews leave code out of a Markdown note's text. Whoever searches looks for it, too. */
 export function searchedText({ content: source, contentText, contentFormat }: IndexedText): string {
   if (contentFormat !== 'markdown') return contentText
-  const content = source.length > maxRead ? source.replace(pictureData, 'data:') : source
+  const content = source.length > maxRead ? withoutPictureData(source) : source
   // To look for code in it would take seconds. As it is written, it has all words, too.
   if (content.length > maxRead) return content
   const code = findCodeRanges(content)

@@ -1,3 +1,4 @@
+import { withoutPictureData } from '@/lib/pictureData'
 import { sliceText } from '@/lib/sliceText'
 import { stripBlockMarkers } from './blockMarkers'
 import { findCodeRanges } from './codeRanges'
@@ -16,7 +17,6 @@ const between = '(?:</?(?:p|div|h[1-6]|ul|ol|li|table|thead|tbody|tr|t[dh]|block
 
 /** As long as a novel. What follows is taken as it is written: it has all its words, too, and nobody waits for more. */
 const maxMarkup = 500_000
-export const pictureData = /data:image\/[\w+.-]+;base64,[\w+/=]+/g
 
 /** In this order, over the whole text. */
 const replacements: readonly [RegExp, string | ((...match: string[]) => string)][] = [
@@ -50,7 +50,7 @@ const replacements: readonly [RegExp, string | ((...match: string[]) => string)]
  */
 export function markdownToPlainText(markdown: string, linkLabel = noteLinkLabel): string {
   if (markdown.length <= maxMarkup) return withoutMarkup(markdown, linkLabel)
-  const text = markdown.replace(pictureData, 'data:')
+  const text = withoutPictureData(markdown)
   if (text.length <= maxMarkup) return withoutMarkup(text, linkLabel)
   const beginning = sliceText(text, 0, text.lastIndexOf('\n', maxMarkup) + 1 || maxMarkup)
   return `${withoutMarkup(beginning, linkLabel)}\n${text.slice(beginning.length)}`.trim()

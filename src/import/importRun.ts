@@ -6,6 +6,7 @@ import { UploadRequestError } from '@/api/upload'
 import { t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
 import { formatBytes } from '@/lib/formatBytes'
+import { listPictureData, replacePictureData } from '@/lib/pictureData'
 import { randomUuid } from '@/lib/randomUuid'
 import { openVaultFile, type VaultEntry } from './obsidian/scanVault'
 import { vaultMimeType } from './obsidian/vaultPaths'
@@ -34,7 +35,6 @@ export interface PlacedNote {
 /** Notes without files travel together. */
 const maxTogether = 20
 const maxAtOnce = 3
-const pictureData = /data:image\/[a-z+.-]+;base64,[A-Za-z0-9+/]+={0,2}/gi
 const readAhead = 50
 const maxReadAhead = 2 ** 20
 /**
@@ -327,11 +327,10 @@ export async function completeNote(created: CreatedNote, text: NoteText): Promis
 
 /** The server has made files of the pictures in a text. They stay files when that text is saved again. */
 async function withStoredPictures(text: string, { id }: CreatedNote): Promise<string> {
-  const pictures = text.match(pictureData)
-  if (!pictures) return text
+  const pictures = listPictureData(text)
+  if (pictures.length === 0) return text
   const addresses = (await api.getNote(id)).content.match(/\/api\/attachments\/[\w-]+/g) ?? []
-  let at = 0
-  return addresses.length === pictures.length ? text.replace(pictureData, () => addresses[at++] ?? '') : text
+  return addresses.length === pictures.length ? replacePictureData(text, (_, index) => addresses[index]) : text
 }
 
 /** The last resort for a text that no conversion takes. */
