@@ -90,6 +90,30 @@ it('what somebody may read no longer goes from the device, wherever it was share
   expect(await page.getNote('plan')).toBeUndefined()
 })
 
+it('what lies in the trash leaves the device once, and again when somebody has looked at it there', async () => {
+  const page = await openPage()
+  server.add({ id: 'old', content: 'Text' })
+  const trashed = [...row('old').slice(0, 10), 1 << 4, ...row('old').slice(11)] as NoteRow
+  answers = [answer(5, [row('old'), row('kept')], { isWhole: true }), answer(5, []), answer(5, [])]
+  await page.api.getNotes()
+  await page.syncNow()
+  expect(await page.getNote('old')).toBeDefined()
+  const drop = vi.spyOn(IDBObjectStore.prototype, 'delete')
+  const dropped = () => drop.mock.calls.filter(([id]) => id === 'old').length
+  async function change(mark: number, notes: NoteRow[]): Promise<void> {
+    answers = [answer(mark, notes)]
+    await page.syncNow()
+  }
+  await change(6, [trashed])
+  await change(7, [row('kept', 2)])
+  expect(dropped()).toBe(1)
+  await page.api.getNote('old')
+  await change(8, [row('kept', 3)])
+  expect(dropped()).toBe(2)
+  expect(await page.getNote('old')).toBeUndefined()
+  drop.mockRestore()
+})
+
 it('on a slow line all of a space is fetched once, however long it takes', async () => {
   const page = await openPage()
   vi.useFakeTimers({ toFake: ['setTimeout'], shouldAdvanceTime: true })

@@ -156,7 +156,10 @@ export async function storeListing(workspaceId: string, listing: SpaceListing): 
     const before = followed.since?.parts
     const waiting = notesWithUnsentChanges()
     const there = before ? undefined : await lookThrough(notes, listing)
-    const unlisted = [...(there?.unlisted ?? []), ...(stored ? goneSince(stored.parts, listing.parts) : [])]
+    const unlisted = [
+      ...(there?.unlisted ?? []),
+      ...(stored ? await findGoneSince(stored.parts, listing.parts, notes) : []),
+    ]
     gone = unlisted.filter((id) => !waiting.has(id))
     const [own] = listing.parts
     const changed = [...(own?.notes.values() ?? [])].filter((note) => before?.[0]?.notes.get(note.id) !== note)
@@ -184,10 +187,17 @@ export async function forgetOnDevice(noteIds: readonly string[]): Promise<void> 
   }
 }
 
-function goneSince(before: readonly ListedPart[], now: readonly ListedPart[]): string[] {
-  return before.flatMap((part, index) =>
+/** Thousands may lie in the trash for weeks. They count again only when the device has got something of them since. */
+async function findGoneSince(
+  before: readonly ListedPart[],
+  now: readonly ListedPart[],
+  store: Store<'notes'>,
+): Promise<string[]> {
+  const unlisted = before.flatMap((part, index) =>
     part === now[index] ? [] : [...part.notes.keys()].filter((id) => !isListed(now, id)),
   )
+  const there = new Set(unlisted.length > 0 ? await store.getAllKeys() : [])
+  return unlisted.filter((id) => isListed(before, id) || there.has(id))
 }
 
 function isListed(parts: readonly ListedPart[], id: string): boolean {
