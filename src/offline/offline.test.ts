@@ -2,7 +2,7 @@ import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
 import type { ConflictResolvedDetail } from './conflicts/resolve'
-import { closeAllPages, openPage, signIn, TestServer } from './testBench'
+import { closeAllPages, fillStorage, openPage, signIn, TestServer, usedStorage } from './testBench'
 
 let server: TestServer
 let note: Note
@@ -366,8 +366,14 @@ describe('another device', () => {
   }
   const edit = () => server.change(copies()[0]!.id, { content: rich('edited') })
   const trash = () => server.change(copies()[0]!.id, { isTrashed: 1 })
+  const lock = () => server.change(copies()[0]!.id, { isLocked: 1 })
   const move = () => server.change(copies()[0]!.id, { notebookId: 'elsewhere' })
   const age = () => server.change(copies()[0]!.id, { updatedAt: '2026-01-01 00:00:00' })
+  const refuse = (status: number) => () => {
+    const path = `/notes/${copies()[0]!.id}`
+    server.before = (request) =>
+      request.method === 'PUT' && request.path === path ? { status, body: { code: 'FORBIDDEN' } } : undefined
+  }
   const rename = () => server.change(copies()[0]!.id, { title: 'Leftovers' })
   const makeTheirs = () => {
     server.before = ({ path, method, body: { id = '' } }) => {
@@ -418,6 +424,9 @@ describe('another device', () => {
     ['a rich text whose copy somebody takes elsewhere', 'tiptap-json', rich, 1, move, ['Head|a1', 'Head|a2|a3']],
     ['a rich text whose copy is an old one', 'tiptap-json', rich, 1, age, ['Head|a1', 'Head|a2|a3']],
     ['a rich text whose copy somebody throws away', 'tiptap-json', rich, 1, trash, ['Head|a1', 'Head|a2|a3']],
+    ['a rich text whose copy somebody locks', 'tiptap-json', rich, 1, lock, ['Head|a1', 'Head|a2|a3']],
+    ['a rich text whose copy is closed to them', 'tiptap-json', rich, 1, refuse(403), ['Head|a1', 'Head|a2|a3']],
+    ['a rich text whose copy is full', 'tiptap-json', rich, 1, refuse(413), ['Head|a1', 'Head|a2|a3']],
   ] as const)(
     'writes in the same paragraph at each pause: %s',
     async (_, contentFormat, write, at, meanwhile, expected) => {
@@ -522,6 +531,69 @@ describe('another device', () => {
     expect(page.loadOfflineQueue()).toEqual([])
   })
 
+  it('did so, and their own note is in a team by now: what they write next stays among themselves', async () => {
+    const page = await openPage()
+    note = await page.api.getNote('n1')
+    server.change('n1', { permission: 'read' })
+    server.before = ({ path, method }) =>
+      method === 'PUT' && path === '/notes/n1' ? { status: 403, body: { code: 'FORBIDDEN' } } : undefined
+    for (const text of ['One', 'Two']) {
+      await page.type(note, text)
+      await page.syncNow()
+      server.change(copies()[0]!.id, { workspaceId: 'team' })
+    }
+    expect(copies().map(({ content, workspaceId }) => [content, workspaceId ?? null])).toEqual([
+      ['One', 'team'],
+      ['Two', null],
+    ])
+  })
+
+  it('did so in the same note to two writers: each has a note of their own', async () => {
+    server.change('n1', { permission: 'read' })
+    server.before = ({ path, method }) =>
+      method === 'PUT' && path === '/notes/n1' ? { status: 403, body: { code: 'FORBIDDEN' } } : undefined
+    for (const writer of ['u1', 'u2']) {
+      signIn(writer)
+      const page = await openPage(writer)
+      await page.type(await page.api.getNote('n1'), `A sentence of ${writer}`)
+      await page.syncNow()
+      page.leave()
+    }
+    expect(server.texts()).toEqual(['A sentence of u1', 'A sentence of u2', 'T0'])
+  })
+
+  it('took away the right to write, and the writer had only named the note: nobody needs a copy', async () => {
+    const page = await openPage()
+    note = await page.api.getNote('n1')
+    server.before = ({ method }) => (method === 'PUT' ? { status: 403, body: { code: 'FORBIDDEN' } } : undefined)
+    const named = page.api.updateNote('n1', { title: 'Mine', version: 1, contentFormat: 'markdown' })
+    await expect(named).rejects.toMatchObject({ code: 'FORBIDDEN' })
+    await page.syncNow()
+    expect(copies()).toEqual([])
+  })
+
+  it('lets them write in this note alone: what clashes there becomes a note elsewhere', async () => {
+    const page = await openPage()
+    note = await page.api.getNote('n1')
+    server.change('n1', { content: 'X' })
+    server.before = ({ method, body }) =>
+      method === 'POST' && body.notebookId ? { status: 403, body: { code: 'FORBIDDEN' } } : undefined
+    await page.type(note, 'T1')
+    await page.syncNow()
+    expect(server.texts()).toEqual(['T1', 'X'])
+  })
+
+  it('switched notes off for a while: the text waits, and needs no copy', async () => {
+    const page = await openPage()
+    note = await page.api.getNote('n1')
+    server.before = ({ method }) => (method === 'PUT' ? { status: 403, body: { code: 'FEATURE_DISABLED' } } : undefined)
+    expect(await page.type(note, 'T1')).toBe('FEATURE_DISABLED')
+    server.before = () => undefined
+    await page.type(note, 'T1 2')
+    await page.syncNow()
+    expect(server.texts()).toEqual(['T1 2'])
+  })
+
   it('changed the text before a conflict was settled: opening the note anew starts anew', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
@@ -609,15 +681,6 @@ describe('two windows', () => {
 })
 
 describe('the device', () => {
-  function fillStorage(limit: number) {
-    const setItem = Storage.prototype.setItem
-    return vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
-      const rest = Object.keys(this).reduce((sum, name) => sum + (name === key ? 0 : this.getItem(name)!.length), 0)
-      if (rest + value.length > limit) throw new DOMException('full', 'QuotaExceededError')
-      setItem.call(this, key, value)
-    })
-  }
-
   it('says so when it can keep no more, and drops nothing that exists only here', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
@@ -655,6 +718,67 @@ describe('the device', () => {
     fillStorage(4500)
     expect(await page.type(other, `${long}y`)).toBe('OFFLINE_WRITE_QUEUED')
     expect(page.isTextKept('n2', { content: `${long}y` })).toBe(true)
+  })
+
+  it('makes room with texts of conflicts, and says when there is none for the next words of one', async () => {
+    const page = await openPage()
+    note = await page.api.getNote('n1')
+    server.change('n1', { content: 'X' })
+    const long = 'x'.repeat(1000)
+    await page.type(note, long)
+    fillStorage(usedStorage() + 500)
+    const text = { title: 'Title', content: long, contentText: '' }
+    expect(page.saveDraft({ noteId: 'n2', editorMode: 'md', ...text, baseVersion: 1, savedAt: Date.now() })).toBe(true)
+    expect(await page.type(note, long.repeat(9))).toBe(DOMException.QUOTA_EXCEEDED_ERR)
+  })
+
+  it('keeps a draft until the queue has its words, however little room there is', async () => {
+    const page = await openPage()
+    const text = { title: 'Title', content: 'x'.repeat(1000), contentText: '' }
+    const draft = { noteId: 'n1', editorMode: 'md', ...text, baseVersion: 1, savedAt: Date.now() } as const
+    const body = { ...text, version: 1 }
+    const seen = new Set<string>()
+    for (let room = 0; room < 4000; room += 50) {
+      const full = fillStorage(room)
+      const isDraft = page.saveDraft(draft)
+      const isQueued = page.enqueueOfflineWrite({
+        type: 'updateNote',
+        noteId: 'n1',
+        url: '/notes/n1',
+        method: 'PUT',
+        body,
+      })
+      expect(page.isTextKept('n1', text)).toBe(isDraft || isQueued)
+      // A record of a conflict only tells of what the queue has.
+      expect(page.recordVersionConflict('n1', body, 1, null)).toMatchObject({ noteId: 'n1' })
+      seen.add(`${isDraft} ${isQueued}`)
+      full.mockRestore()
+      page.forceClearDraft('n1')
+      page.clearOfflineQueue()
+    }
+    expect([...seen]).toEqual(['false false', 'true false', 'true true'])
+  })
+
+  it('never makes room for a change of a long draft with the draft itself', async () => {
+    const page = await openPage()
+    note = await page.api.getNote('n1')
+    const long = 'A line of a journal. '.repeat(3000)
+    const saved = (await page.type(note, long)) as Note
+    fillStorage(usedStorage() + 100)
+    const text = { title: note.title, content: `${long}More`, contentText: `${long}More` }
+    const draft = { noteId: 'n1', editorMode: 'md', ...text, baseVersion: saved.version, savedAt: Date.now() } as const
+    expect([page.saveDraft(draft), page.readDraft('n1')?.content === text.content]).toEqual([true, true])
+  })
+
+  it('leaves no draft of a text that has arrived, though there is no room to say so', async () => {
+    const page = await openPage()
+    note = await page.api.getNote('n1')
+    server.before = ({ method }) => {
+      if (method === 'PUT') fillStorage(0)
+      return undefined
+    }
+    await page.type(note, 'T1')
+    expect(page.readDraft('n1')).toBeNull()
   })
 
   it('queues the last words for the user who typed them', async () => {

@@ -134,7 +134,8 @@ export class TestServer {
       return { status: 200, body: {} }
     }
     const { version, unlessLocked, ...fields } = body as Partial<Note> & { unlessLocked?: boolean }
-    if (unlessLocked && note.isLocked && fields.isLocked !== 0 && fields.content !== note.content) {
+    const isOther = fields.content !== undefined && fields.content !== note.content
+    if (unlessLocked && note.isLocked && fields.isLocked !== 0 && isOther) {
       return { status: 409, body: { error: 'locked', code: 'NOTE_LOCKED' } }
     }
     const isText = ['title', 'content', 'contentFormat'].some((name) => name in fields)
@@ -150,6 +151,19 @@ export class TestServer {
     this.notes.set(id, saved)
     return { status: 200, body: saved }
   }
+}
+
+export const usedStorage = () => Object.values({ ...localStorage }).reduce((sum, text) => sum + text.length, 0)
+
+/** Local storage takes no more than `limit` signs, until the mock is restored. */
+export function fillStorage(limit: number) {
+  const setItem = Storage.prototype.setItem
+  return vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
+    if (usedStorage() - (this.getItem(key)?.length ?? 0) + value.length > limit) {
+      throw new DOMException('full', 'QuotaExceededError')
+    }
+    setItem.call(this, key, value)
+  })
 }
 
 export function signIn(userId: string): void {

@@ -1,6 +1,6 @@
 import { openDB } from 'idb'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { closeAllPages, openPage, signIn } from '../testBench'
+import { closeAllPages, fillStorage, openPage, signIn, usedStorage } from '../testBench'
 
 beforeEach(() => signIn('u1'))
 afterEach(() => {
@@ -64,6 +64,27 @@ it('a disk that answers late still gives back what the browser had lost', async 
   db.close()
   await vi.waitFor(() => expect(textsOf(shelf.list()).sort()).toEqual(['first a', 'first b']))
 }, 10_000)
+
+it('on a full device, what was removed makes room for what the browser had lost, and the rest comes with a later start', async () => {
+  const shelf = shelfOf(await openPage())
+  shelf.keep('removed', { text: 'x'.repeat(1000) })
+  const onDisk = { ...localStorage }
+  shelf.drop('removed')
+  shelf.keep('a', { text: 'y'.repeat(900) })
+  shelf.keep('b', { text: 'z'.repeat(900) })
+  await vi.waitFor(async () => expect(await readDisk()).toMatch(/y{900}.*z{900}/s))
+  localStorage.clear()
+  for (const [key, text] of Object.entries(onDisk)) localStorage.setItem(key, text)
+  const full = fillStorage(usedStorage() + 50)
+  const idsOf = (page: Awaited<ReturnType<typeof openPage>>) =>
+    shelfOf(page)
+      .list()
+      .map(({ id }) => id)
+      .sort()
+  expect(idsOf(await openPage())).toEqual(['a'])
+  full.mockRestore()
+  expect(idsOf(await openPage())).toEqual(['a', 'b'])
+})
 
 it('words of a page that was left in the middle of a write outlive the browser after the next start', async () => {
   const page = await openPage()
@@ -139,4 +160,7 @@ it('without locks of the browser, windows still take turns', async () => {
   }
   await Promise.all(pages.flatMap((page) => [page.inOneWindow('sending', work), page.inOneWindow('sending', work)]))
   expect(most).toBe(1)
+  // Without room for a sign of whose turn it is, the work matters more.
+  fillStorage(0)
+  await Promise.all(pages.map((page) => page.inOneWindow('sending', work)))
 })

@@ -149,8 +149,10 @@ export function storeText(
   }
 
   const drafts = readDraftIndex()
+    // A change says nothing without the draft that it belongs to.
+    .filter((slot) => draftChangePrefix + slot !== key)
     .map((slot) => ({ slot, raw: localStorage.getItem(draftPrefix + slot) }))
-    .filter((draft): draft is { slot: string; raw: string } => draft.raw !== null && draftPrefix + draft.slot !== key)
+    .filter((draft): draft is { slot: string; raw: string } => draft.raw !== null)
     .flatMap(({ slot, raw }) => {
       const draft = readStoredDraft<LongTexts & NotePayload & { noteId: string; savedAt: number }>(slot)
       return draft ? [{ slot, raw, draft }] : []

@@ -134,7 +134,7 @@ function writeWhole(slot: string, draft: NoteDraft): void {
 
 /**
  * While somebody writes in a long note, only what they change is written down each second. `false`: there is no whole
- * draft to go with it, or most of it is new.
+ * draft to go with it, most of it is new, or there is no room beside that draft: in its place there may be.
  */
 function writeChange(slot: string, draft: NoteDraft): boolean {
   clearTimeout(pauses.get(slot))
@@ -154,7 +154,11 @@ function writeChange(slot: string, draft: NoteDraft): boolean {
   if (stretches.content[2].length > content.length / 8) return false
   const change: DraftChange = { record: whole.record, about, ...stretches }
   const text = JSON.stringify(change)
-  storeText(draftChangePrefix + slot, text)
+  try {
+    storeText(draftChangePrefix + slot, text)
+  } catch {
+    return false
+  }
   lastRead = { raw, whole, change: text, draft }
   pauses.set(
     slot,
@@ -280,7 +284,10 @@ export function holdsTitleAlone({ isTitleAlone, content, ancestry }: NoteDraft):
 }
 
 /** To be joined with the note, which may have got another format since. */
-export function draftTextFor({ title, content, contentText, editorMode }: NoteDraft, note: Note) {
+export function draftTextFor(
+  { title, content, contentText, editorMode }: NoteDraft,
+  note: Pick<Note, 'contentFormat'>,
+) {
   const written: ContentFormat = editorMode === 'md' ? 'markdown' : 'tiptap-json'
   const contentFormat = isOtherFormat({ contentFormat: written }, note) ? written : note.contentFormat
   return { title, content, contentText, contentFormat }
@@ -316,6 +323,11 @@ export function loadDraft(noteId: string): NoteDraft | null {
   })
   const rank = ({ draft }: Stored) => (draft.page === pageId ? Number.POSITIVE_INFINITY : draft.savedAt)
   return candidates.sort((a, b) => rank(b) - rank(a))[0]?.draft ?? null
+}
+
+/** For notes that were deleted here for good: none of their words come back. */
+export function dropLeftDrafts(noteIds: readonly string[]): void {
+  for (const { noteId, page } of listLeftDrafts()) if (noteIds.includes(noteId)) forceClearDraft(noteId, page)
 }
 
 /** Text of pages that are gone, which nobody else brings to the server. */
