@@ -4,6 +4,7 @@ import { randomUuid } from '@/lib/randomUuid'
 import { whenWordsMayLeave } from './device/mayLeave'
 import { joinOtherPages } from './device/page'
 import { getOfflineScope } from './device/scope'
+import { dropLeftDrafts } from './drafts/drafts'
 import { enqueueOfflineWrite } from './queue/coalesce'
 import {
   classifyNoteWrite,
@@ -41,7 +42,10 @@ export const offlineServices = {
   classifyNoteWrite,
   createClientUuid: randomUuid,
   enqueueOfflineWrite,
-  removeQueuedWritesForNotes,
+  removeQueuedWritesForNotes(noteIds: readonly string[]) {
+    dropLeftDrafts(noteIds)
+    return removeQueuedWritesForNotes(noteIds)
+  },
   cacheNoteContent,
   deleteNote,
   getNote,

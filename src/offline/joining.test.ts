@@ -28,6 +28,9 @@ const plain = (text: string) =>
 
 const texts = () => server.texts().map(plain)
 
+/** That is no new version. */
+const lock = () => server.notes.set('n1', { ...(server.notes.get('n1') as Note), isLocked: 1 })
+
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   vi.spyOn(console, 'error').mockImplementation(() => {})
@@ -241,6 +244,7 @@ it('a word that waited while the page was loaded anew, and was taken back then, 
 it.each([
   ['the same block', 'a:one b:other c:three', {}],
   ['a note that was locked', 'a:ONE b:two c:three', { isLocked: 1 as const }],
+  ['a note that was thrown away', 'a:ONE b:two c:three', { isTrashed: 1 as const }],
 ])('%s ends as one copy', async (_, content, flags) => {
   const { type, page } = await open()
   server.change('n1', { content: rich(content), ...flags })
@@ -382,8 +386,7 @@ it.each(['the queue', 'the next save'])(
     server.isDown = true
     await type('a:one b:mine c:three')
     server.isDown = false
-    // A lock is no new version.
-    server.notes.set('n1', { ...(server.notes.get('n1') as Note), isLocked: 1 })
+    lock()
     if (way === 'the next save') await type('a:one b:mine, c:three')
     await page.syncNow()
     const comma = way === 'the next save' ? ',' : ''
@@ -391,6 +394,36 @@ it.each(['the queue', 'the next save'])(
     expect(page.countQueuedWrites()).toBe(0)
   },
 )
+
+it('a note that is locked while the rest of a text in conflict is on its way stays as it is', async () => {
+  const { type, page } = await open()
+  server.change('n1', { content: rich('a:one b:other c:three') })
+  await type('a:ONE b:mine c:three')
+  server.before = ({ method, path }) => {
+    if (method === 'PUT' && path === '/notes/n1') lock()
+    return undefined
+  }
+  await page.syncNow()
+  expect(texts()).toEqual(['a:ONE b:mine c:three', 'a:one b:other c:three'])
+})
+
+it('what is typed on a good line goes into a note that is locked in that very moment, as does a name that waited', async () => {
+  const { page, note, type } = await open()
+  server.isDown = true
+  await page.api.getNote('n1')
+  server.isDown = false
+  lock()
+  const saved = (await type('a:one b:two! c:three')) as Note
+  server.isDown = true
+  await page.api.updateNote('n1', { title: 'Named', version: saved.version }).catch(() => {})
+  server.isDown = false
+  await page.api.updateNote('n1', { title: 'Named anew', version: saved.version }).catch(() => {})
+  await page.syncNow()
+  expect(note.isLocked).toBe(0)
+  expect([...server.notes.values()].map(({ title, content }) => [title, plain(content)])).toEqual([
+    ['Named anew', 'a:one b:two! c:three'],
+  ])
+})
 
 it.each([
   ['rich text', 'tiptap-json', (text: string) => rich(`a:one b:${text.replaceAll(' ', '-')}`)],
@@ -522,6 +555,45 @@ it('so are words that such a page had only in their draft', async () => {
   server.change('n1', { content: rich('a:one b:two c:THREE') })
   await openPage()
   await vi.waitFor(() => expect(texts()).toEqual(['a:one! b:two c:THREE']))
+})
+
+it.each<[string, string[], Partial<Note> | null]>([
+  ['is locked', ['a:one! b:two c:three', 'a:one b:two c:three'], { isLocked: 1 }],
+  ['is locked, with other words there', ['a:ONE b:two c:three', 'a:one! b:two c:three'], { isLocked: 1, version: 2 }],
+  ['takes no more of them', ['a:ONE b:two c:three', 'a:one! b:two c:three'], { permission: 'read', version: 2 }],
+  ['is gone', ['a:one! b:two c:three'], null],
+])('where the note %s by then, they end in a copy, since nobody can be asked there', async (_, stored, changes) => {
+  const { page, type } = await open()
+  server.before = () => new Promise(() => {})
+  void type('a:one! b:two c:three')
+  await vi.waitFor(() => expect(page.readDraft('n1')?.content).toContain('one!'))
+  server.crashBrowser()
+  server.before = () => undefined
+  const content = rich(changes?.version ? 'a:ONE b:two c:three' : 'a:one b:two c:three')
+  if (changes) server.add({ ...server.notes.get('n1'), id: 'n1', content, ...changes })
+  else server.notes.delete('n1')
+  const next = await openPage()
+  await vi.waitFor(async () => {
+    await next.syncNow()
+    expect(texts()).toEqual(stored)
+  })
+  expect([next.loadDraft('n1'), next.countQueuedWrites()]).toEqual([null, 0])
+})
+
+it.each(['at once', 'without the server'])('but none for somebody who deletes the note for good, %s', async (way) => {
+  const { page, type } = await open()
+  server.isDown = true
+  void type('a:one! b:two c:three')
+  await vi.waitFor(() => expect(page.readDraft('n1')?.content).toContain('one!'))
+  page.clearOfflineQueue()
+  server.crashBrowser()
+  const next = await openPage()
+  if (way === 'at once') server.isDown = false
+  await next.api.deleteNote('n1').catch(() => {})
+  server.isDown = false
+  await next.syncNow()
+  await next.syncNow()
+  expect([texts(), next.loadDraft('n1')]).toEqual([[], null])
 })
 
 it('a title that waits is still new to the server when its note is opened again', async () => {

@@ -1,4 +1,4 @@
-import type { Note } from '@/api/records'
+import { isWritableNote, type Note } from '@/api/records'
 import { isOtherPageOpen } from '../device/page'
 import { descendsFrom } from '../origin/ancestry'
 import type { NotePayload } from '../origin/ancestryRecords'
@@ -14,7 +14,7 @@ import {
   queuedPayloadOf,
 } from '../queue/items'
 import { withQueueLock } from '../queue/replay'
-import { isServerAway, readNoteFromServer } from '../reading/serverNote'
+import { isOutOfReach, isServerAway, readNoteFromServer } from '../reading/serverNote'
 import { hasGoneOnFrom } from '../rules'
 import { hasWaitingWords } from '../shared/sharedNotes'
 import { getNote } from '../store/notes'
@@ -24,7 +24,8 @@ import { draftTextFor, forceClearDraft, listLeftDrafts, type NoteDraft } from '.
 /*
  * A page that dies leaves its last words in a draft, and perhaps nobody opens that note again. They join the queue as if
  * the page had had the time to say goodbye. Where others have written in the same place since, their writer
- * decides: the note asks when it is opened, and joins a title that was still being typed.
+ * decides: the note asks when it is opened, and joins a title that was still being typed. One that is gone, or closed to them,
+ * can't ask: there, the words end in a copy.
  */
 
 export const hasLeftDrafts = () => listUnqueued().length > 0
@@ -117,14 +118,19 @@ async function queueDraft(draft: NoteDraft): Promise<boolean> {
   // The page may have died before it had kept what its words grew from.
   const copy = await getNote(noteId)
   if (copy) rememberLocalText(copy)
-  const server = await readNoteFromServer(noteId)
-  const text = draftTextFor(draft, server)
-  if (!isOpenNote(server) || text.content === server.content) return false
-  const { kind } = await rebaseOrJoin(text, ancestry, server, { isUnattended: true })
+  const server = await readNoteFromServer(noteId).catch((error) => {
+    if (!isOutOfReach(error)) throw error
+    return null
+  })
+  const text = draftTextFor(draft, server ?? { contentFormat: 'tiptap-json' })
+  if (server?.contentFormat === 'html' || text.content === server?.content) return false
+  const { kind } = server ? await rebaseOrJoin(text, ancestry, server, { isUnattended: true }) : { kind: 'conflict' }
   if (kind === 'delivered') forceClearDraft(noteId, page)
   // Its writer may have come back to it meanwhile.
   const isLeft = listLeftDrafts().some((left) => isSameDraft(left, draft))
-  return kind === 'send' && isLeft && queueText(draft, text, server.contentFormat)
+  const isAsked = server && isWritableNote(server) && isOpenNote(server)
+  const mayGo = kind === 'send' || (kind === 'conflict' && !isAsked)
+  return mayGo && isLeft && queueText(draft, text, server?.contentFormat)
 }
 
 function queueText(

@@ -6,7 +6,7 @@ import { nameOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import { isOtherPageOpen, pageId } from '../device/page'
 import { getOfflineScope } from '../device/scope'
-import { confirmDrafts } from '../drafts/drafts'
+import { confirmDrafts, dropLeftDrafts } from '../drafts/drafts'
 import { takeAlong } from '../joining/conversions'
 import {
   baseOf,
@@ -258,6 +258,7 @@ class Delivery {
     }
     if (item.type === 'deleteNote') {
       // Gone for good: whatever else was written to the note before ends with it.
+      dropLeftDrafts([item.noteId])
       changeQueue((items) => {
         const end = items.findIndex(({ id }) => id === item.id)
         return end === -1 ? null : items.filter(({ noteId }, index) => noteId !== item.noteId || index > end)
@@ -344,8 +345,7 @@ class Delivery {
     const answer = await this.request(item, item.method, item.url, body)
     if (typeof answer === 'string') return answer
     if (answer.ok) return this.settle(item, answer.data as Note)
-    const isStale = answer.status === 409 && fieldsOf(answer).code !== lockedCode
-    return isStale ? 'again' : this.refuse(item, answer)
+    return answer.status === 409 ? 'again' : this.refuse(item, answer)
   }
 
   /** The next sync makes a copy of it. */
