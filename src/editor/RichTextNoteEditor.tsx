@@ -1,4 +1,4 @@
-import { useEditorReadyWatchdog } from '@/content/runtime'
+import { useEditorReadyWatchdog } from '@/content/runtime/useEditorReadyWatchdog'
 import type { RichTextEditorInputs } from './editorInputs'
 import { TiptapEditorRuntime } from './TiptapEditorRuntime'
 

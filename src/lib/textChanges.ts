@@ -1,4 +1,6 @@
-import { type ChangeObject, diffArrays } from 'diff'
+import type { ChangeObject } from 'diff'
+// All of the package would come with the page's first load.
+import { diffArrays } from 'diff/lib/diff/array.js'
 import { replacedStretch } from './replacedStretch'
 import { readWords, type Word } from './textWords'
 

@@ -1,6 +1,6 @@
 import { postBlockPatch } from '@/api/routes/blockPatches'
 import { computeMarkdownBlockPatch } from '@/content/markdownBlocks'
-import { useEditorReadyWatchdog } from '@/content/runtime'
+import { useEditorReadyWatchdog } from '@/content/runtime/useEditorReadyWatchdog'
 import type { BlockFormat } from '@/editor/blockSaver'
 import { useNoteSaver } from '@/editor/useNoteSaver'
 import type { MarkdownEditorInputs } from './editorInputs'

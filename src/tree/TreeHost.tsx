@@ -6,7 +6,6 @@ import { dialogOnFirstUse } from '@/ui/onFirstUse'
 import { useMediaQuery } from '@/ui/useMediaQuery'
 import { groupTreeChildren, type KnowledgeTreeNode } from './model'
 import { type CreateMenuRequest, TreeCreateMenu } from './TreeCreateMenu'
-import { TreeNodeMenuHost } from './TreeNodeMenuHost'
 import type { TreeRowHandlers } from './TreeRow'
 import type { TreeState } from './treeStore'
 import { useSharedNotebooks } from './useSharedNotebooks'
@@ -48,6 +47,7 @@ const NodePermissionsDialog = dialogOnFirstUse(
   async () => (await import('./NodePermissionsDialog')).NodePermissionsDialog,
 )
 
+const TreeNodeMenuHost = dialogOnFirstUse(async () => (await import('./TreeNodeMenuHost')).TreeNodeMenuHost)
 const TreeMovePanel = dialogOnFirstUse(async () => (await import('./TreeMovePanel')).TreeMovePanel)
 
 /** One view of the content tree with all that it opens: menus, the move panel, the password dialog. */
@@ -112,6 +112,7 @@ export function TreeHost({ variant, className, rowHeight: ownHeight, View, byLev
         )}
       </View>
       <TreeNodeMenuHost
+        open={menu.isOpen}
         menu={menu}
         menuRef={menuRef}
         node={find(menu.targetId)}

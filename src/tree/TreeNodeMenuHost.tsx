@@ -38,7 +38,9 @@ import { treeStore } from './treeStore'
 import type { TreeActions } from './useTreeActions'
 
 interface TreeNodeMenuHostProps {
-  menu: ContextMenuState
+  open: boolean
+  /** Where it stands. */
+  menu: Pick<ContextMenuState, 'x' | 'y'>
   menuRef: RefObject<HTMLDivElement | null>
   node: KnowledgeTreeNode | undefined
   onClose(): void
@@ -74,9 +76,9 @@ const newKinds: Record<string, NodeKind> = { new_note: 'note', new_markdown: 'ma
 const EmojiPicker = onFirstUse(async () => (await import('@/ui/EmojiPicker')).EmojiPicker, { Waiting: () => null })
 
 /** The menu of a tree's node, and what its entries do. */
-export function TreeNodeMenuHost({ menu, menuRef, node, onClose, actions }: TreeNodeMenuHostProps) {
+export function TreeNodeMenuHost({ open, menu, menuRef, node, onClose, actions }: TreeNodeMenuHostProps) {
   const { t } = useTranslation()
-  const note = useLoadedNote(menu.isOpen && node?.resourceType === 'note' ? node.resourceId : undefined)
+  const note = useLoadedNote(open && node?.resourceType === 'note' ? node.resourceId : undefined)
   const context = useNoteContext()
   const [iconOf, setIconOf] = useState<{ node: KnowledgeTreeNode; top: number; left: number } | null>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: t changes with the language, which the labels follow
@@ -112,7 +114,7 @@ export function TreeNodeMenuHost({ menu, menuRef, node, onClose, actions }: Tree
   return (
     <>
       <ContextMenu
-        open={menu.isOpen && node !== undefined && items.length > 0}
+        open={open && node !== undefined && items.length > 0}
         x={menu.x}
         y={menu.y}
         menuRef={menuRef}

@@ -1,4 +1,4 @@
-import { diffArrays } from 'diff'
+import { diffArrays } from 'diff/lib/diff/array.js'
 import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/formats'
 import { nodeKindOf, ownWords } from '@/content/nodeKinds'
 import { isSameJson } from '@/content/richTextPatch/isSameJson'

@@ -149,6 +149,7 @@ function RequestedNotes() {
 export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   CommandPalette.load,
   NavigatorKnowledgeTree.load,
+  () => import('@/tree/TreeNodeMenuHost'),
   NoteScreen.load,
   RichTextEditor.load,
   MarkdownEditor.load,

@@ -1,3 +1,4 @@
+// All that is listed here comes with the page's first load: what only editors need, they import from its own file.
 export {
   decideEditorRuntime,
   type EditorRuntimeDecision,
@@ -15,5 +16,3 @@ export {
   startEditorRuntime,
   subscribeEditorRuntime,
 } from './runtimeState'
-export { useEditorReadyWatchdog } from './useEditorReadyWatchdog'
-export { useHeavyNodeRendering } from './useHeavyNodeRendering'

@@ -1,5 +1,5 @@
 import { ChangeSet, Text } from '@codemirror/state'
-import { diffArrays } from 'diff'
+import { diffArrays } from 'diff/lib/diff/array.js'
 import type { ContentFormat, Note } from '@/api/records'
 import type { RichTextDocument, RichTextNode } from '@/content/formats'
 import { markdownToPlainText } from '@/content/markdownToPlainText'

@@ -1,2 +1,1 @@
 export { ThemeProvider } from './ThemeProvider'
-export { ThemeToggle } from './ThemeToggle'

@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next'
-import { useHeavyNodeRendering } from '@/content/runtime'
+import { useHeavyNodeRendering } from '@/content/runtime/useHeavyNodeRendering'
 import { MermaidView } from './MermaidView'
 import '@/editor/texts'
 

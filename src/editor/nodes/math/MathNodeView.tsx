@@ -1,7 +1,7 @@
 import clsx from 'clsx'
 import { type MouseEvent, useEffect, useEffectEvent } from 'react'
 import { useTranslation } from 'react-i18next'
-import { useHeavyNodeRendering } from '@/content/runtime'
+import { useHeavyNodeRendering } from '@/content/runtime/useHeavyNodeRendering'
 import { type NodeViewProps, selectNode } from '../componentNodeView'
 import { useEditInPlace } from '../useEditInPlace'
 import { MathView } from './MathView'

@@ -1,7 +1,7 @@
 import clsx from 'clsx'
 import { type CSSProperties, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { useHeavyNodeRendering } from '@/content/runtime'
+import { useHeavyNodeRendering } from '@/content/runtime/useHeavyNodeRendering'
 import { isFrameableAddress } from '@/content/schema/resolveVideoEmbed'
 import { type VideoAttributes, videoFrameAllow, videoFrameSandbox } from '@/content/schema/video'
 import type { NodeViewProps } from '../componentNodeView'
