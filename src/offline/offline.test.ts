@@ -444,6 +444,8 @@ describe('another device', () => {
         await page.syncNow()
       }
       expect(copies().map(linesOf)).toEqual(expected)
+      // All of them lie beside the note, or where somebody has taken them.
+      expect(copies().map(({ notebookId }) => notebookId)).not.toContain('')
       expect(page.countQueuedWrites()).toBe(0)
     },
   )

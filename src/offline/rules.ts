@@ -321,6 +321,20 @@ export function hasTakenBack({ content }: NotePayload, ancestry: Ancestry | unde
  *   were a moment earlier.
  */
 
+// ---- a note takes no more words: where do they go? ----
+
+/*
+ * What can't get into its note ends in a copy. Where a note is locked, thrown away, closed to its writer or gone, these decide;
+ * without them, a locked note would change, or words stay where nobody is shown them:
+ * - `hasWaited` (`saveChain/safety.ts`): a lock holds against words that were typed before it came, not against those that
+ *   somebody is typing on a good line.
+ * - `unlessLocked` (`queue/replay.ts`, `conflicts/sendRest.ts`): the same for what comes late, where only the server knows.
+ * - `isOutOfReach` (`reading/serverNote.ts`): the note is gone, or the right to it. Where notes are switched off, words wait.
+ * - `isAsked` (`drafts/leftDrafts.ts`): in such a note, nobody is asked what becomes of a draft.
+ * - `isOpen` and `isShared` (`conflicts/copies.ts`): a copy may be closed, too, or have been taken elsewhere. The next one takes
+ *   the words.
+ */
+
 // ---- the server has got a text: drafts that it makes needless (`drafts/drafts.ts`) ----
 
 interface Draft {

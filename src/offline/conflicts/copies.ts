@@ -198,8 +198,7 @@ async function sendWords(found: Note, unfit: Unfit, view?: View): Promise<Kept |
 }
 
 function isOpen(copy: Note, { note, local }: Unfit): boolean {
-  const isWritten = !copy.isTrashed && !copy.isLocked && isWritableNote(copy)
-  return isWritten && formatOf(copy) === (local.contentFormat ?? formatOf(note ?? {}))
+  return !copy.isTrashed && !copy.isLocked && formatOf(copy) === (local.contentFormat ?? formatOf(note ?? {}))
 }
 
 const formatOf = ({ contentFormat }: Partial<Note>) => contentFormat ?? 'tiptap-json'

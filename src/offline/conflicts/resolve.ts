@@ -16,7 +16,6 @@ import {
   removeQueueItem,
 } from '../queue/items'
 import { withQueueLock } from '../queue/replay'
-import { markQueueItemFailed } from '../queue/retry'
 import { isOutOfReach, readNoteFromServer } from '../reading/serverNote'
 import { traceStep } from '../trace'
 import { hasGrownFrom, keepInCopy, type LocalSide, noteCopy } from './copies'
@@ -76,10 +75,7 @@ async function resolveConflictItem(item: OfflineQueueItem): Promise<ConflictReso
   if (!isVersionConflictItem(item)) throw new Error(t('offline.conflict.notAConflict'))
   const found = await readNoteFromServer(item.noteId).catch((error) => {
     if (!isOutOfReach(error)) throw error
-    if (typeof item.body?.content === 'string') return null
-    const message = t('offline.queue.noteGone')
-    markQueueItemFailed(item, 'NOTE_NOT_FOUND', message, { retryable: false, status: 404 })
-    throw error
+    return null
   })
   const resolvedLocal = resolveLocalConflictContent(item, found)
   const { note, conflictCopy, copy } = await keepBoth(item, found, resolvedLocal)

@@ -1,5 +1,5 @@
 import { api } from '@/api/client'
-import { isWritableNote, type Note } from '@/api/records'
+import type { Note } from '@/api/records'
 import { statusOf } from '@/lib/errors'
 import { rememberServerText } from '../origin/ancestry'
 import { keepSent, prepareJoin } from '../origin/grownFrom'
@@ -15,7 +15,7 @@ const maxAttempts = 5
  * has it then.
  */
 export async function sendRest(note: Note, local: LocalSide, { ancestry }: OfflineQueueItem): Promise<Note> {
-  if (!ancestry?.base || !isWritableNote(note)) return note
+  if (!ancestry?.base) return note
   const join = await prepareJoin(note.id, ancestry)
   let server = note
   for (let attempt = 1; attempt <= maxAttempts; attempt += 1) {

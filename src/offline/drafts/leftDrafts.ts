@@ -81,7 +81,7 @@ export async function queueLeftDrafts(): Promise<boolean> {
  */
 export async function queueLeftDraftsOf(copy: Note): Promise<void> {
   // Words that wait in the note's document are in no draft.
-  if (!isOpenNote(copy) || hasWaitingWords(copy.id)) return
+  if (copy.contentFormat === 'html' || hasWaitingWords(copy.id)) return
   rememberText(copy.id, copy.content)
   for (const draft of listUnqueued()) {
     if (draft.noteId !== copy.id || !(await fitsOn(copy, draft))) continue
@@ -110,9 +110,6 @@ function isSameDraft(a: NoteDraft, b: NoteDraft): boolean {
   return a.noteId === b.noteId && a.page === b.page && a.content === b.content
 }
 
-/** Somebody may write in it. */
-const isOpenNote = ({ isLocked, isTrashed, contentFormat }: Note) => !isLocked && !isTrashed && contentFormat !== 'html'
-
 async function queueDraft(draft: NoteDraft): Promise<boolean> {
   const { noteId, page, ancestry } = draft
   // The page may have died before it had kept what its words grew from.
@@ -128,7 +125,7 @@ async function queueDraft(draft: NoteDraft): Promise<boolean> {
   if (kind === 'delivered') forceClearDraft(noteId, page)
   // Its writer may have come back to it meanwhile.
   const isLeft = listLeftDrafts().some((left) => isSameDraft(left, draft))
-  const isAsked = server && isWritableNote(server) && isOpenNote(server)
+  const isAsked = server && isWritableNote(server) && !server.isLocked && !server.isTrashed
   const mayGo = kind === 'send' || (kind === 'conflict' && !isAsked)
   return mayGo && isLeft && queueText(draft, text, server?.contentFormat)
 }

@@ -230,6 +230,16 @@ describe('a replay', () => {
       { sent: 4, result: { success: 2, remaining: 0 } },
     ],
     [
+      'says that a note may not go into a folder that is closed',
+      itemOf(['update', { notebookId: 'closed' }]),
+      [refusal(403, { code: 'FORBIDDEN' })],
+      {
+        sent: 2,
+        result: { failed: 1, remaining: 1 },
+        first: { errorCode: 'FORBIDDEN', body: { notebookId: 'closed' } },
+      },
+    ],
+    [
       'keeps text for a note that is gone together with its folder',
       itemOf(['update', { content: 'T1', version: 1, notebookId: 'gone' }]),
       [refusal(404), refusal(404), refusal(404)],
@@ -281,6 +291,18 @@ describe('a replay', () => {
     stop()
     expect({ sent, result }).toMatchObject({ sent: 4, result: { success: 2, remaining: 0 } })
     expect(told.at(-1)).toContain('“Barrel” stays where it was')
+  })
+
+  it('leaves a new note in the folder that was picked while the first one was found to be gone', async () => {
+    enqueueOfflineWrite(write(['create', { title: 'New', notebookId: 'gone' }]))
+    const sent: unknown[] = []
+    await replayOfflineQueue(async (_path, _method, body) => {
+      sent.push((body as { notebookId?: string }).notebookId)
+      if (sent.length > 1) return { ok: true, status: 200, data: { id: 'n1', version: 1 } }
+      enqueueOfflineWrite(write(['update', { notebookId: 'picked' }]))
+      return refusal(404)
+    })
+    expect(sent.slice(0, 2)).toEqual(['gone', 'picked'])
   })
 
   it('sends what was merged in on the way with the next run, on the version just confirmed', async () => {

@@ -244,9 +244,8 @@ class Save {
       setTimeout(sendQueue)
       return this.queue(new TypeError('network'), 'nameAlone')
     }
-    const isConverted = isOtherFormat(this.payload, server) && !server.isLocked && !server.isTrashed
     // The pane sees to the words. Until then, they are in their draft.
-    if (isConverted && !isTitleAlone && isFollowed(this.noteId)) {
+    if (isOtherFormat(this.payload, server) && !isTitleAlone && isFollowed(this.noteId)) {
       throw makeCodedError('NOTE_CONVERTED', '', { status: 409, server })
     }
     const result: Rebased<NoteChange> = await rebaseOrJoin(this.payload, ancestry, server, { isUnattended: false })

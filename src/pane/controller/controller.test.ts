@@ -648,6 +648,22 @@ describe('converting', () => {
     },
   )
 
+  it.each(['isLocked', 'isTrashed'])(
+    'on another device, where the note is then closed (%s), leaves a copy',
+    async (flag) => {
+      const { pane, page } = await openNote('n1', inBlocks('a:one b:two'))
+      server.change('n1', { content: 'one\n\ntwo', contentFormat: 'markdown', [flag]: 1 })
+      await pane.type(inBlocks('a:one,mine b:two'))
+      await pane.settled()
+      await vi.waitFor(async () => {
+        await page.syncNow()
+        expect(server.texts()).toEqual(['one\n\ntwo', inBlocks('a:one,mine b:two')])
+      })
+      await pane.settled()
+      expect([server.notes.size, page.countQueuedWrites()]).toEqual([2, 0])
+    },
+  )
+
   it('on another device saves a title that is being typed here over the new text', async () => {
     const { pane, page } = await openNote('n1', inBlocks('a:one'))
     const waiting: number[] = []
