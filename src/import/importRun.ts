@@ -219,6 +219,7 @@ export function createNoteSender<T extends PlacedNote>(
   { stored, failed, incomplete, uploading }: SenderTold<T>,
 ) {
   let waiting: T[] = []
+  let hasBegun = false
   const running = new Set<Promise<void>>()
 
   async function deliver(notes: readonly T[]): Promise<void> {
@@ -282,6 +283,7 @@ export function createNoteSender<T extends PlacedNote>(
   async function sendWaiting(): Promise<void> {
     const notes = waiting
     waiting = []
+    hasBegun = true
     if (notes.length > 0) await begin(deliver(notes))
   }
 
@@ -289,7 +291,8 @@ export function createNoteSender<T extends PlacedNote>(
     addWithFiles: (note: NoteWithFiles<T>) => begin(deliverWithFiles(note)),
     async add(note: T) {
       waiting.push(note)
-      if (waiting.length >= maxTogether) await sendWaiting()
+      // The first goes alone in any case, and the server has something to do while the others are read.
+      if (!hasBegun || waiting.length >= maxTogether) await sendWaiting()
     },
     async end() {
       await sendWaiting()
