@@ -27,8 +27,11 @@ export function rows(): Promise<BenchRow[]> {
     for (let round = 0; round < rounds; round += 1) {
       for (const word of words) keys.push(await call('key', word))
       await call('key', '')
-      steps.push(await call('step'))
-      await call('step')
+      // As often as keys: a few steps alone would tell more of what else the machine has to do.
+      for (let turn = 0; turn < words.length; turn += 1) {
+        steps.push(await call('step'))
+        await call('step')
+      }
     }
     const row = (name: string, times: Times[]): BenchRow => ({
       name,
