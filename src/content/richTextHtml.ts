@@ -4,6 +4,8 @@ import { getHeadlessSchema, getInlineImageSchema } from './headlessExtensions'
 import { withHexColors } from './schema/textStyle'
 
 const digits = { sup: '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾ⁿ', sub: '₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎ₙ' }
+/** By their schema: an import converts thousands of notes. */
+const blockTags = new WeakMap<Schema, string>()
 let inertDocument: Document | null = null
 
 export function parseInertHtml(html: string): HTMLElement {
@@ -105,7 +107,8 @@ function keepLinksOfCode(body: HTMLElement): void {
 
 /** A list item begins with a paragraph. Without one the parser would put the item's content behind the list. */
 function openListItems(body: HTMLElement, schema: Schema): void {
-  const notFirstInItem = tagsOfBlocks(schema)
+  const notFirstInItem = blockTags.get(schema) ?? tagsOfBlocks(schema)
+  blockTags.set(schema, notFirstInItem)
   for (const item of body.querySelectorAll('li')) {
     const content = item.querySelector(':scope > label + div') ?? item
     const first = [...content.childNodes].find((node) => node.nodeType === 1 || node.textContent?.trim())
