@@ -342,13 +342,39 @@ describe('changes made elsewhere', () => {
     expect(server.notes.size).toBe(2)
   })
 
-  it('take the words before a lock along', async () => {
+  it.each(['isLocked', 'isTrashed'])('take the words along that were typed just before: %s', async (flag) => {
     const { pane, tell } = await openNote()
     pane.editor.type('just before')
-    tell({ isLocked: 1 })
+    tell({ [flag]: 1 })
     await pane.settled()
     expect(pane.controller).toMatchObject({ isReadOnly: true, isEditable: false })
     expect(server.notes.get('n1')).toMatchObject({ content: 'just before' })
+  })
+
+  it.each([
+    ['locked', { isLocked: 1 as const }],
+    ['closed to its writer', { permission: 'read' as const }],
+  ])('leave the note its name where it is %s before the words and the name of here arrive', async (_, changes) => {
+    const { pane, page } = await openNote()
+    server.isDown = true
+    pane.editor.typeTitle('Mine')
+    await pane.type('words')
+    server.notes.set('n1', { ...(server.notes.get('n1') as Note), ...changes })
+    server.before = ({ method, path }) => {
+      const isRefused = 'permission' in changes && method === 'PUT' && path === '/notes/n1'
+      return isRefused ? { status: 403, body: { code: 'FORBIDDEN' } } : undefined
+    }
+    server.isDown = false
+    for (let round = 0; round < 2; round += 1) {
+      await act(() => page.syncNow())
+      await pane.settled()
+    }
+    const names = [...server.notes.values()].map(({ title, content }) => [title.replace(/ \(.*/, ''), content])
+    expect(names).toEqual([
+      ['Title', 'old'],
+      ['Mine', 'words'],
+    ])
+    expect(page.countQueuedWrites()).toBe(0)
   })
 
   it('of flags leave the text alone', async () => {
@@ -648,21 +674,29 @@ describe('converting', () => {
     },
   )
 
-  it.each(['isLocked', 'isTrashed'])(
-    'on another device, where the note is then closed (%s), leaves a copy',
-    async (flag) => {
-      const { pane, page } = await openNote('n1', inBlocks('a:one b:two'))
-      server.change('n1', { content: 'one\n\ntwo', contentFormat: 'markdown', [flag]: 1 })
-      await pane.type(inBlocks('a:one,mine b:two'))
-      await pane.settled()
-      await vi.waitFor(async () => {
-        await page.syncNow()
-        expect(server.texts()).toEqual(['one\n\ntwo', inBlocks('a:one,mine b:two')])
-      })
-      await pane.settled()
-      expect([server.notes.size, page.countQueuedWrites()]).toEqual([2, 0])
-    },
-  )
+  it.each<[string, Partial<Note>]>([
+    ['locked', { isLocked: 1 }],
+    ['thrown away', { isTrashed: 1 }],
+    ['closed to its writer', { permission: 'read' }],
+  ])('on another device, where the note is then %s, leaves a copy', async (_, changes) => {
+    const { pane, page, tell } = await openNote('n1', inBlocks('a:one b:two'))
+    server.change('n1', { content: 'one\n\ntwo', contentFormat: 'markdown', ...changes })
+    server.before = ({ method, path }) => {
+      const isRefused = changes.permission && method === 'PUT' && path === '/notes/n1'
+      return isRefused ? { status: 403, body: { code: 'FORBIDDEN' } } : undefined
+    }
+    server.isDown = changes.permission !== undefined
+    await pane.type(inBlocks('a:one,mine b:two'))
+    server.isDown = false
+    tell()
+    await pane.settled()
+    await vi.waitFor(async () => {
+      await page.syncNow()
+      expect(server.texts()).toEqual(['one\n\ntwo', inBlocks('a:one,mine b:two')])
+    })
+    await pane.settled()
+    expect([server.notes.size, page.countQueuedWrites()]).toEqual([2, 0])
+  })
 
   it('on another device saves a title that is being typed here over the new text', async () => {
     const { pane, page } = await openNote('n1', inBlocks('a:one'))
