@@ -377,6 +377,24 @@ describe('changes made elsewhere', () => {
     expect(page.countQueuedWrites()).toBe(0)
   })
 
+  it('take away the right to write once the words are through that were on their way', async () => {
+    const { pane } = await openNote()
+    const letGo = holdNextWrite()
+    const typed = pane.type('words')
+    await pane.settled()
+    server.notes.set('n1', { ...(server.notes.get('n1') as Note), permission: 'read' })
+    const ask = () => {
+      window.dispatchEvent(new Event('online'))
+      return pane.settled()
+    }
+    await ask()
+    expect(pane.controller.isEditable).toBe(true)
+    letGo()
+    await typed
+    await ask()
+    expect([pane.controller.isEditable, pane.editor.content, ...server.texts()]).toEqual([false, 'words', 'words'])
+  })
+
   it('of flags leave the text alone', async () => {
     const { pane, tell } = await openNote()
     pane.editor.type('typing')
