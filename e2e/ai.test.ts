@@ -77,7 +77,6 @@ it('notes answer by their words, and by their meaning once there is a model', as
   await expect.poll(() => editor(page).innerText(), patient).toContain('leaves on 4 July')
   expect(loaded.filter((address) => !address.startsWith(world.url))).toEqual([])
   expect(await page.content()).not.toContain(provider.key)
-  await page.close()
 })
 
 it('of a long talk, nothing is lost when the server or the model fails', async () => {
@@ -160,7 +159,6 @@ it('of a long talk, nothing is lost when the server or the model fails', async (
     await question.getByRole('button', { name: 'Cancel' }).last().click()
   }
   expect(await stored()).toHaveLength(count)
-  await page.close()
 })
 
 it('words selected in a note are those that the chat is asked about', async () => {
@@ -182,7 +180,6 @@ it('words selected in a note are those that the chat is asked about', async () =
     await expect.poll(() => field.inputValue(), patient).toBe(text)
     await button(page, 'All Notes').first().click()
   }
-  await page.close()
 })
 
 it('selected code comes back in its place, and titles arrive while somebody types', async () => {
@@ -209,7 +206,6 @@ it('selected code comes back in its place, and titles arrive while somebody type
   const saved = () => world.request<Note>(`/notes/${note.id}`)
   await expect.poll(async () => (await saved()).content, patient).toContain('and this was typed meanwhile')
   expect((await saved()).title).toBe('A better name')
-  await page.close()
 })
 
 it('rich text comes back with one word changed, and all else as it was', async () => {
@@ -283,5 +279,4 @@ it('rich text comes back with one word changed, and all else as it was', async (
   await panel.getByRole('button', { name: 'Continue' }).click()
   await panel.getByText('The text before the caret').waitFor(patient)
   expect(provider.lastMessages().at(-1)?.content).not.toContain('The end')
-  await page.close()
 })

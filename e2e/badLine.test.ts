@@ -1,7 +1,7 @@
 import type { Page, Route } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
-import { createWorld, editor, openNewNote, type World } from './world'
+import { createWorld, editor, fetchAhead, openNewNote, type World } from './world'
 
 let world: World
 
@@ -42,7 +42,6 @@ describe.each(['markdown', 'tiptap-json'])('on a bad line, text in %s', (format)
     await lineIsBack(page)
     await expect.poll(async () => (await stored(note)).trim(), { timeout: 20_000 }).toBe(words.join(' '))
     expect((await notes()).filter(({ title }) => title.startsWith(note.title))).toHaveLength(1)
-    await page.context().close()
   })
 
   it('is not confirmed by the sign-in page of a hotel', async () => {
@@ -56,12 +55,12 @@ describe.each(['markdown', 'tiptap-json'])('on a bad line, text in %s', (format)
     await page.unrouteAll({ behavior: 'ignoreErrors' })
     await lineIsBack(page)
     await expect.poll(() => stored(note), { timeout: 20_000 }).toBe('still ours')
-    await page.context().close()
   })
 })
 
 it('new notes written without the server are listed by their titles, and arrive later', async () => {
   const { page } = await openNewNote(world, 'Before the storm', 'markdown')
+  await fetchAhead(page)
   await world.stopServer()
   for (const title of ['First in the dark', 'Second in the dark']) {
     await page.getByRole('button', { name: 'New Note' }).first().click()
@@ -79,7 +78,6 @@ it('new notes written without the server are listed by their titles, and arrive 
   const texts = async () => (await notes()).map(({ contentText }) => contentText).join(' | ')
   await expect.poll(texts, { timeout: 20_000 }).toContain('First in the dark, with words')
   await expect.poll(texts, { timeout: 20_000 }).toContain('Second in the dark, with words')
-  await page.context().close()
 })
 
 it('a document is in the tree once, though the server’s answer got lost', async () => {
@@ -95,5 +93,4 @@ it('a document is in the tree once, though the server’s answer got lost', asyn
   const made = async () => (await notes()).filter(({ title }) => title === 'Made once').map(({ id }) => id)
   await expect.poll(async () => JSON.stringify(await notes())).toContain('and written in')
   expect(await made()).toHaveLength(1)
-  await page.context().close()
 })

@@ -67,5 +67,4 @@ it('a click on a formula, footnote, divider or video, and whatever comes next le
       `below ${index}`,
     ]),
   ])
-  await page.context().close()
 })

@@ -92,7 +92,6 @@ test.each([
     isMobile: isPhone,
     reducedMotion: 'reduce',
   })
-  page.setDefaultTimeout(15_000)
   const look = async (place: string) => {
     await page.waitForTimeout(500) // until the page is filled
     if (device === 'mouse') return expectSeenByMouse(page, place)
@@ -110,7 +109,6 @@ test.each([
   }
   await openNote(page, note)
   await look('Open note')
-  await page.context().close()
 })
 
 /** With its comments beside it. */

@@ -57,7 +57,6 @@ it.each(['tiptap-json', 'markdown'])('a remark points at its sentence until that
   await expect.poll(() => highlighted(page), patient).toEqual([])
   await quote.click()
   await page.getByText('this annotation cannot be located').waitFor()
-  await page.close()
 })
 
 it('a comment written between two notes goes to the one it was written for', async () => {
@@ -81,7 +80,6 @@ it('a comment written between two notes goes to the one it was written for', asy
   await composer.press('Control+Enter')
   await expect.poll(() => commentsOf(first), patient).toEqual(['About the first'])
   expect(await commentsOf(second)).toEqual(['About the second'])
-  await page.close()
 })
 
 it('on a phone, a tap into an annotated passage sets the caret and offers the thread', async () => {
@@ -110,5 +108,4 @@ it('on a phone, a tap into an annotated passage sets the caret and offers the th
   await lineOf(page, 'Only what').tap()
   await show.tap()
   await page.getByText('By whom?').waitFor()
-  await page.context().close()
 })

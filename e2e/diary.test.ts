@@ -48,8 +48,6 @@ it('a look at the calendar loses neither words nor pictures, and they go out onc
   expect((await moments()).map(({ contentText, media }) => [contentText, media.length])).toEqual([
     ['Three views of the house', 3],
   ])
-  await beside.close()
-  await page.close()
 })
 
 it('a moment posted without the server goes out by itself, with its picture, also after the browser was killed', async () => {
@@ -105,7 +103,6 @@ it('a window that closes takes only its own words with it, and the next one offe
   await last.getByRole('article').getByText('A third thought').waitFor()
   await last.getByRole('button', { name: 'Go on writing' }).click()
   expect(await composer(last).inputValue()).toBe('Half of a thought')
-  await last.close()
 })
 
 it('an entry lands on its day, through a failure and a reload, and the calendar finds it among hundreds', async () => {
@@ -136,7 +133,6 @@ it('an entry lands on its day, through a failure and a reload, and the calendar 
     .waitFor()
   await page.getByRole('button', { name: 'Show in the timeline' }).click()
   await page.getByRole('article').getByText('Written a month later').waitFor()
-  await page.close()
 })
 
 it('a photo that the server refuses stays until somebody says otherwise', async () => {
@@ -155,7 +151,6 @@ it('a photo that the server refuses stays until somebody says otherwise', async 
   await post(page)
   await page.getByRole('article').getByText('With a photo').waitFor()
   expect((await moments())[0]).toMatchObject({ contentText: 'With a photo', media: [{ type: 'image' }] })
-  await page.close()
 })
 
 it('two windows and the slash menu find one journal for today', async () => {

@@ -34,7 +34,6 @@ it('ends one thing at a time on a phone: a half-composed word, the emoji picker,
     const below = layers[index + 1]
     if (below) expect(await page.locator('[role=dialog]').count()).toBe(layers.length - index - 1)
   }
-  await page.context().close()
 })
 
 it('leaves the full screen from within the text, after the menu that is open there', async () => {
@@ -51,5 +50,4 @@ it('leaves the full screen from within the text, after the menu that is open the
   expect(await tree.count()).toBe(0)
   await page.keyboard.press('Escape')
   await tree.waitFor()
-  await page.context().close()
 })

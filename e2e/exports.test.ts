@@ -34,7 +34,6 @@ it('a pasted picture goes along into the Word document', async () => {
   const page = await world.open()
   const word = await saved(page, () => choose(page, 'Orchard', 'Export as Word'))
   expect(word.bytes.includes('word/media/image1.png')).toBe(true)
-  await page.close()
 })
 
 /** The note's picture as a drawing, in a window where nothing of the application is. */
@@ -143,5 +142,4 @@ it('a note leaves with its last words: as Markdown, and without the server as PD
   const picture = await saved(page, () => dialog.getByRole('button', { name: 'Export', exact: true }).click())
   expect([picture.name, picture.bytes.subarray(1, 4).toString()]).toEqual(['Harvest.png', 'PNG'])
   await page.getByRole('dialog', { name: 'Export complete' }).getByRole('button', { name: 'Close' }).last().click()
-  await page.close()
 })

@@ -42,7 +42,6 @@ it('a picture pasted into a note stands in the file manager, and leads back to i
   await page.locator('[data-file-id]', { hasText: 'harvest.png' }).waitFor()
   await details.getByRole('button', { name: /Garden/ }).click()
   await expect.poll(() => editor(page).locator('img[src*=attachments]').count(), patient).toBe(1)
-  await page.close()
 })
 
 it('files are uploaded into a folder, chosen together, and deleted after a question', async () => {
@@ -68,5 +67,4 @@ it('files are uploaded into a folder, chosen together, and deleted after a quest
   await page.getByRole('button', { name: 'Delete selected' }).click()
   await page.getByRole('button', { name: 'Delete 2' }).click()
   await page.getByText('No files match').waitFor()
-  await page.close()
 })

@@ -19,12 +19,12 @@ afterAll(() => world.close())
 describe('finding notes', () => {
   it('finds a Chinese word inside a longer one, and opens it by keyboard', async () => {
     const page = await world.open()
+    await page.locator('[role=option][data-note-id]').first().waitFor()
     await page.keyboard.press('Control+k')
     await page.locator('input:focus').fill('会议')
     await page.locator('mark', { hasText: '会议' }).first().waitFor()
     await page.keyboard.press('Enter')
     await expect.poll(() => page.locator('.note-sheet textarea').first().inputValue()).toBe('周会议程')
-    await page.context().close()
   })
 
   it('works on a phone: open from the drawer, go back, find the order unchanged', async () => {
@@ -42,7 +42,6 @@ describe('finding notes', () => {
     await page.getByRole('button', { name: 'Back', exact: true }).tap()
     await expect.poll(order).toEqual(before)
     expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(390)
-    await page.context().close()
   })
 })
 
@@ -60,6 +59,5 @@ describe('a server that is away', () => {
     await page.locator('.nav-rail').waitFor()
     const notes = await world.request<Note[]>('/notes')
     expect(notes).toHaveLength(2)
-    await page.context().close()
   })
 })

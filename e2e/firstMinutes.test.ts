@@ -46,7 +46,6 @@ it.each([
   await page.getByLabel('Add a new task').fill('Water the plants')
   await page.keyboard.press('Enter')
   await page.locator('[data-task-id]', { hasText: 'Water the plants' }).waitFor()
-  await page.context().close()
 })
 
 it('opens the notebook that somebody has joined, also on a phone, where its notes can be added to', async () => {
@@ -67,7 +66,6 @@ it('opens the notebook that somebody has joined, also on a phone, where its note
   await page.getByRole('button', { name: 'New Note' }).last().click()
   await editor(page).click()
   await expect.poll(async () => (await world.request<unknown[]>(`/notes?notebookId=${notebook?.id}`)).length).toBe(2)
-  await page.context().close()
 })
 
 it('makes the folder along with the first note of a new team', async () => {
@@ -82,5 +80,4 @@ it('makes the folder along with the first note of a new team', async () => {
   await editor(page).click()
   const notebooks = await world.request<Notebook[]>(`/notebooks?workspaceId=${id}`)
   expect(notebooks.map(({ name, noteCount }) => [name, noteCount])).toEqual([['My notes', 1]])
-  await page.context().close()
 })

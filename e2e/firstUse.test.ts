@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
-import { createWorld, hasFetchedAhead, signIn, type World } from './world'
+import { createWorld, fetchAhead, signIn, type World } from './world'
 
 let world: World
 beforeAll(async () => {
@@ -26,7 +26,7 @@ it('opens either kind of note and adds a task once the server is gone, though no
   await page.locator('[role=option][data-note-id]').first().waitFor()
   const scripts = () =>
     page.evaluate(() => performance.getEntriesByType('resource').flatMap(({ name }) => /[^/]+\.js$/.exec(name) ?? []))
-  await hasFetchedAhead(page)
+  await fetchAhead(page)
   await world.stopServer()
   await open('Rich')
   await open('Marked')
@@ -38,7 +38,6 @@ it('opens either kind of note and adds a task once the server is gone, though no
   await page.locator('[data-task-id]', { hasText: 'Thought of on the train' }).waitFor()
   expect((await scripts()).filter((name) => /katex|mermaid/i.test(name))).toEqual([])
   await world.startServer()
-  await page.context().close()
 })
 
 it('asks anew for an editor that failed to load', async () => {
@@ -55,7 +54,6 @@ it('asks anew for an editor that failed to load', async () => {
   await page.unroute('**/assets/RichText*.js')
   await page.getByRole('button', { name: 'Load again' }).click()
   await page.locator('[contenteditable="true"]', { hasText: 'rich words' }).waitFor()
-  await page.context().close()
 })
 
 it('shows the words of an earlier visit at once, though the server goes before their note is opened', async () => {
@@ -91,5 +89,4 @@ it('shows the words of an earlier visit at once, though the server goes before t
   await text(later).waitFor()
   expect(await text(later).innerText()).toContain('first, marked words')
   expect(warnings.filter((warning) => warning.includes('words still wait'))).toEqual([])
-  await later.context().close()
 })

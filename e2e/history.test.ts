@@ -60,7 +60,6 @@ it.each(['tiptap-json', 'markdown'])('brings back what was deleted from a note i
   await expect.poll(async () => (await stored(note)).contentText, patient).toBe(`${half} It goes on.`)
   await page.keyboard.press('Control+z')
   await expect.poll(async () => (await stored(note)).contentText, patient).toBe(half)
-  await page.context().close()
 })
 
 it('brings a version back where the network lets everything through but the live line', async () => {
@@ -98,7 +97,6 @@ it('brings a version back where the network lets everything through but the live
   await page.keyboard.press('Control+End')
   await page.keyboard.insertText(' It goes on.')
   await expect.poll(async () => (await stored(note)).contentText, patient).toBe(`${half} It goes on.`)
-  await page.context().close()
 })
 
 it('restores nothing while words wait for the server, and keeps them when it is back', async () => {
@@ -140,5 +138,4 @@ it('restores nothing while words wait for the server, and keeps them when it is 
   expect(await history(note)).toContain('Short but new')
   const notes = await world.request<Note[]>('/notes')
   expect(notes.filter(({ title }) => title.includes('Without the server'))).toHaveLength(1)
-  await page.context().close()
 })

@@ -30,7 +30,6 @@ describe.each(['markdown', 'tiptap-json'])('text in %s', (format) => {
     await page.unroute(saves)
     await page.reload()
     await expect.poll(() => stored(note)).toContain('the last sentence')
-    await page.context().close()
   })
 
   it('reaches the server after a crash though nobody opens the note', async () => {
@@ -47,7 +46,6 @@ describe.each(['markdown', 'tiptap-json'])('text in %s', (format) => {
     await expect.poll(() => stored(note)).toContain('words of a lost page')
     await next.locator('[role=option][data-note-id]', { hasText: note.title }).click()
     await expect.poll(() => editor(next).innerText()).toContain('words of a lost page')
-    await next.context().close()
   })
 
   it('that nothing holds is told of, keeps the page open, and is saved once the server is back', async () => {
@@ -74,7 +72,6 @@ describe.each(['markdown', 'tiptap-json'])('text in %s', (format) => {
     await world.startServer()
     await expect.poll(() => stored(note), { timeout: 20_000 }).toContain('nowhere else')
     await page.getByText('Not saved yet').waitFor({ state: 'detached' })
-    await page.context().close()
   })
 })
 
@@ -92,7 +89,6 @@ it('keeps text whose note was deleted for good, as a note of its own', async () 
   await page.reload()
   await copy.waitFor()
   expect(await copy.count()).toBe(1)
-  await page.context().close()
 })
 
 it('that two devices write at once is all in the note a moment later', async () => {
@@ -101,11 +97,11 @@ it('that two devices write at once is all in the note a moment later', async () 
   await second.locator('[role=option][data-note-id]', { hasText: note.title }).click()
   await editor(second).click()
   await Promise.all([page.keyboard.type('from the first'), second.keyboard.type('from the second')])
-  await expect.poll(() => stored(note), { timeout: 8000 }).toMatch(/(?=.*from the first)(?=.*from the second)/s)
+  await expect.poll(() => stored(note)).toMatch(/(?=.*from the first)(?=.*from the second)/s)
   const notes = await world.request<Note[]>('/notes')
   expect(notes.filter(({ title }) => title.includes(note.title))).toHaveLength(1)
   for (const device of [page, second]) {
-    await device.getByText('Save failed').waitFor({ state: 'detached', timeout: 4000 })
+    await device.getByText('Save failed').waitFor({ state: 'detached' })
     await device.context().close()
   }
 })
@@ -155,7 +151,6 @@ it('that several windows write where only the live line is blocked stands in the
   expect(await counts()).toEqual([1, 1, 1, 1, 1])
   const notes = await world.request<Note[]>('/notes')
   expect(notes.filter(({ title }) => title.includes(note.title))).toHaveLength(1)
-  await page.context().close()
 }, 240_000)
 
 it('is there again after the whole browser was killed, but for the last second', async () => {

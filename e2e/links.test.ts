@@ -32,7 +32,6 @@ it('a link just typed stands among the backlinks of its note, and leads back', a
   const panel = page.getByRole('dialog', { name: 'Relations' })
   await panel.getByText('They grow, see the tomatoes of last year.').click()
   await expect.poll(() => textOf(page), patient).toContain('They grow')
-  await page.close()
 })
 
 it('a link leads to one paragraph of a Markdown note, in another note and in the one being written', async () => {
@@ -68,7 +67,6 @@ it('a link leads to one paragraph of a Markdown note, in another note and in the
   expect(
     (await world.request<NoteListItem[]>('/notes')).filter(({ title }) => title.includes('Garden plan')),
   ).toHaveLength(1)
-  await page.close()
 })
 
 it('a long note becomes ten chapters, once, though the answer was lost; and comes back', async () => {
@@ -104,5 +102,4 @@ it('a long note becomes ten chapters, once, though the answer was lost; and come
   const whole = await world.request<Note>(`/notes/${book.id}`)
   expect(whole.content).toBe(`New ${book.content}`)
   expect((await world.request<NoteListItem[]>('/notes')).some(({ title }) => title.startsWith('Chapter'))).toBe(false)
-  await page.close()
 })

@@ -57,7 +57,6 @@ it.each([
   await next.goto(world.url)
   await expect.poll(async () => (await stored()).split('Line 7 third').length, patient).toBe(2)
   expect(await stored()).toContain('Line 5 second')
-  await page.context().close()
 })
 
 it('a Markdown note of a million characters opens on a phone, scrolls, takes words and ticks', async () => {
@@ -85,12 +84,11 @@ it('a Markdown note of a million characters opens on a phone, scrolls, takes wor
   const tickLastLine = async () => {
     await preview.locator('.sorna-md-preview').evaluate((sheet) => sheet.scrollTo(0, sheet.scrollHeight))
     const box = preview.locator('input[type=checkbox]')
-    return box.tap({ timeout: 2000 }).then(
+    return box.tap({ timeout: 5000 }).then(
       () => true,
       () => false,
     )
   }
   await expect.poll(tickLastLine, patient).toBe(true)
   await expect.poll(stored, patient).toContain('- [x] read it')
-  await page.context().close()
 })

@@ -126,7 +126,6 @@ it('an embedded page gets its password: a shared note in its field, a page from 
   await own?.getByText('Two eggs').waitFor()
   await page.getByText('The page has filled it in (not submitted)').waitFor()
   expect(await other?.locator('input').inputValue()).toBe('x7k2')
-  await page.context().close()
 })
 
 it('on a phone the live preview keeps to the screen, and its last box can be ticked', async () => {
@@ -146,5 +145,4 @@ it('on a phone the live preview keeps to the screen, and its last box can be tic
   await expect
     .poll(async () => (await world.request<Note>(`/notes/${id}`)).content, { timeout: 15_000 })
     .toContain('[x] pack')
-  await page.context().close()
 })

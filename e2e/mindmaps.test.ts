@@ -80,7 +80,6 @@ it('grows a map by keys alone, and keeps what is written while the server is awa
     return (await world.request<MindMap>(`/mindmaps/${map!.id}`)).data
   }
   await expect.poll(stored, patient).toContain('written without a server')
-  await context.close()
 })
 
 it('joins what two windows write in one map, and makes a copy where both are at the same node', async () => {
@@ -174,7 +173,6 @@ it('asks before a map goes, which then stays away, whatever was just written in 
   await expect.poll(left).toEqual([])
   await page.waitForTimeout(1500)
   expect(await left()).toEqual([])
-  await page.close()
 })
 
 it('leaves the hands on the keyboard, from the search right after opening to the node after a deleted one', async () => {
@@ -219,7 +217,6 @@ it('leaves the hands on the keyboard, from the search right after opening to the
     ['Soil', 'Soil list'],
     ['Tools', 'Tools list', 'Spade'],
   ])
-  await page.close()
 })
 
 it('keeps the node that is being written on a phone’s screen, however far the map has grown', async () => {
@@ -240,5 +237,4 @@ it('keeps the node that is being written on a phone’s screen, however far the 
     await page.keyboard.press('Enter')
   }
   expect(await page.locator('.mindmap-canvas').evaluate(({ scrollLeft }) => scrollLeft)).toBe(0)
-  await page.context().close()
 })

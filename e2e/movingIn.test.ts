@@ -71,7 +71,6 @@ it('a vault moves in: the server dies on the way, another try brings the rest, a
   await dialog.getByText('Beds.md → gone.png').waitFor()
   const folders = await world.request<Notebook[]>('/notebooks')
   expect(folders.filter(({ name }) => ['Garden', 'Days'].includes(name))).toHaveLength(2)
-  await page.close()
 })
 
 it('a SiYuan workspace moves in whole, or not at all', async () => {
@@ -119,7 +118,6 @@ it('a SiYuan workspace moves in whole, or not at all', async () => {
   await dialog.getByRole('button', { name: /^Import 1/ }).click()
   await dialog.getByText('The SiYuan notes have arrived').waitFor(patient)
   expect([(await pages()).length, await pictures()]).toEqual([400, before + 1])
-  await page.close()
 })
 
 it('a folder that left as Markdown comes back with its folders, its order, its files and its links', async () => {
@@ -159,5 +157,4 @@ it('a folder that left as Markdown comes back with its folders, its order, its f
     ['Plan', `First [the zoo](note:${inside(below)[0]?.id})`],
     ['Plan', expect.stringMatching(/^!\[Dot\]\(\/api\/attachments\/[\w-]+\)$/)],
   ])
-  await page.close()
 })

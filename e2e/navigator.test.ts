@@ -51,7 +51,6 @@ it('leads a phone into a locked folder, two levels down, and first to what was o
   await page.getByRole('switch', { name: 'Tree view on mobile' }).tap()
   await page.keyboard.press('Escape')
   await page.getByRole('treeitem', { name: 'Letters', expanded: true }).waitFor()
-  await page.context().close()
 })
 
 it('shows a note’s new icon in the other window, and an imported picture as a picture', async () => {
@@ -68,5 +67,4 @@ it('shows a note’s new icon in the other window, and an imported picture as a 
   await dialog.getByRole('button', { name: '🚀' }).click()
   await dialog.getByRole('button', { name: 'Save' }).click()
   await expect.poll(() => card(beside).getByRole('img', { name: 'Set icon' }).textContent(), patient).toBe('🚀')
-  await page.context().close()
 })

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Attachment, Note, Notebook } from '@/api/records'
 import { pdfWith } from '../server/testDocuments'
-import { createWorld, editor, hasFetchedAhead, type World } from './world'
+import { createWorld, editor, fetchAhead, type World } from './world'
 
 let world: World
 const patient = { timeout: 30_000 }
@@ -54,7 +54,7 @@ it('notes never opened before show their text and pictures without the server, a
   const body = { content: JSON.stringify(content), contentText: text.text, version: note.version }
   await world.request(`/notes/${note.id}`, { method: 'PUT', body })
   await keepSpaces(page, url)
-  await hasFetchedAhead(page)
+  await fetchAhead(page)
 
   await world.stopServer()
   await row(page, 'Rain barrel').click()
@@ -104,7 +104,7 @@ it('without the server, files open and documents come and go in the tree', async
   )
   await keepSpaces(page, url)
   for (const response of await Promise.all(arrivals)) await response.finished()
-  await hasFetchedAhead(page)
+  await fetchAhead(page)
 
   await world.stopServer()
   await row(page, 'Lease').click()

@@ -82,7 +82,6 @@ function readTitles(page: Page) {
 
 test.each([390, 1024, 1280, 1440, 1920])('at %i px, at least twenty letters of a title can be read', async (width) => {
   const page = await world.open({ viewport: { width, height: width < 768 ? 844 : 900 } })
-  page.setDefaultTimeout(8000)
   const expectReadable = async (place: string) => {
     await expect.poll(async () => (await readTitles(page)).fewest, { message: place, timeout: 40_000 }).not.toBeNull()
     const { fewest, cutHeadings } = await readTitles(page)
@@ -102,7 +101,6 @@ test.each([390, 1024, 1280, 1440, 1920])('at %i px, at least twenty letters of a
     await page.getByRole('complementary', { name: 'Task Details' }).waitFor()
     await expectReadable(`${name} beside details`)
   }
-  await page.context().close()
 })
 
 test.each([
@@ -115,7 +113,6 @@ test.each([
   async (theme, language, width) => {
     const checker = await readFile(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
     const page = await world.open({ viewport: { width, height: width < 768 ? 844 : 900 } })
-    page.setDefaultTimeout(8000)
     await page.evaluate(
       ([theme, language]) => {
         localStorage.setItem('sorna-note-theme', theme)
@@ -152,6 +149,5 @@ test.each([
       found.push(...faults.map((fault) => `${name}: ${fault}`))
     }
     expect(found).toEqual([])
-    await page.context().close()
   },
 )

@@ -47,7 +47,6 @@ it('opens the note one thought of, keeps the sentence typed before, and works on
   await page.getByRole('option', { name: /Enter full screen/ }).click()
   await expect.poll(() => page.locator('.nav-rail').count()).toBe(0)
   await world.startServer()
-  await page.context().close()
 })
 
 it('gives a command other keys, which tooltips and text follow at once, also after a reload', async () => {
@@ -73,5 +72,4 @@ it('gives a command other keys, which tooltips and text follow at once, also aft
     await page.getByRole('tooltip').filter({ hasText: 'Bold (Ctrl+Alt+J)' }).waitFor()
     await page.reload()
   }
-  await page.context().close()
 })

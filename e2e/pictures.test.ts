@@ -86,5 +86,4 @@ it('on a phone a large mirrored photo is turned as it is seen, stays a photo and
     corners: ['blue', 'red'],
     type: 'image/jpeg',
   })
-  await page.context().close()
 }, 90_000)

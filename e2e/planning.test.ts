@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Habit } from '@/api/routes/habits'
 import type { Task, TaskReminder } from '@/api/routes/tasks'
 import { dateKeyFromToday } from '@/lib/dateKeys'
-import { createWorld, hasFetchedAhead, restartBrowser, signIn, startBrowser, type World } from './world'
+import { createWorld, fetchAhead, restartBrowser, signIn, startBrowser, type World } from './world'
 
 let world: World
 beforeAll(async () => {
@@ -57,7 +57,6 @@ it('a card that is moved changes its task; a day is planned, and hours that over
   await page.getByText('Some time blocks overlap').waitFor({ state: 'detached' })
   await page.getByRole('button', { name: 'Next day' }).click()
   await page.getByText('No time blocks scheduled for this day').waitFor()
-  await page.close()
 })
 
 it('a day planned, a habit ticked and a thought captured without the server outlive the browser', async () => {
@@ -69,7 +68,7 @@ it('a day planned, a habit ticked and a thought captured without the server outl
   const { page } = first
   await page.goto(world.url)
   await signIn(page)
-  await hasFetchedAhead(page)
+  await fetchAhead(page)
   await world.stopServer()
   await page.getByRole('button', { name: 'Tasks', exact: true }).click()
   await page.getByRole('button', { name: 'My Day' }).click()
@@ -196,5 +195,4 @@ it('all tasks of a space fit into one file, and come back whole and once', async
   await page.keyboard.press('Escape')
   await importFile(path)
   expect(await allTasks()).toHaveLength(after.length)
-  await page.close()
 })

@@ -132,7 +132,6 @@ it('whoever is asked about another format writes on in the title or the text, wh
   await goOn(title, () => title.inputValue(), 'Title')
   await page.locator('.cm-content').waitFor()
   await goOn(editor(page), () => stored(note), 'text')
-  await page.context().close()
 })
 
 it.each(['opens another note', 'reloads'])(
@@ -161,6 +160,5 @@ it.each(['opens another note', 'reloads'])(
     bringEditor()
     await expect.poll(() => stored(note), patience).toBe('one two three')
     expect((await world.request<Note>(`/notes/${other.id}`)).content).toBe('other')
-    await page.context().close()
   },
 )

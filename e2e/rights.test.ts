@@ -51,7 +51,6 @@ it.each(['tiptap-json', 'markdown'])('a sentence outlives the right to write it 
   expect('Written together. A sentence that').toContain(await stored())
   await expect.poll(() => ownNotes(page)).toContain('Written together. A sentence that goes on')
   await expect.poll(() => editor(page).innerText()).not.toContain('goes on')
-  await page.context().close()
 })
 
 it('a sentence outlives the right to see its note', async () => {
@@ -60,5 +59,4 @@ it('a sentence outlives the right to see its note', async () => {
   await page.keyboard.type('The end.')
   await page.getByText('What you wrote is kept in your personal space').waitFor()
   await expect.poll(() => ownNotes(page)).toContain('Written together. The end.')
-  await page.context().close()
 })

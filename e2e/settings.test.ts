@@ -28,7 +28,6 @@ it('tells once what a version brought', async () => {
   await beside.getByRole('button', { name: 'Settings', exact: true }).waitFor()
   await beside.waitForTimeout(2500)
   expect(await beside.getByRole('dialog').count()).toBe(0)
-  await page.context().close()
 })
 
 it('offers an open page the newer version, and reloads only once the last words have arrived', async () => {
@@ -52,7 +51,6 @@ it('offers an open page the newer version, and reloads only once the last words 
   await expect.poll(() => isStored, { timeout: 15_000 }).toBe(true)
   await page.getByRole('button', { name: 'Settings', exact: true }).waitFor()
   expect(await reload.count()).toBe(0)
-  await page.context().close()
 })
 
 it('offers the clients of the latest release, and says so when it can’t', async () => {
@@ -87,7 +85,6 @@ it('offers the clients of the latest release, and says so when it can’t', asyn
   await world.startServer({ SORNA_RELEASES: sornaReleases })
   await page.getByRole('button', { name: 'Refresh' }).click()
   await page.getByText('The release server could not be reached').waitFor()
-  await page.context().close()
 })
 
 it('closes the web pages after a question, and a server started for it opens them again', async () => {

@@ -35,7 +35,6 @@ it("a moment recorded for one's own journal stays out of the team whose window i
     (await world.request<DiaryTimeline>(`/diary/timeline${query}`)).items.map(({ contentText }) => contentText)
   expect(await textsIn(`?workspaceId=${team.id}`)).toEqual(['The club meets at five.'])
   expect(await textsIn('')).toEqual(['I would rather stay at home.'])
-  await page.context().close()
 })
 
 it('whoever writes in a shared note links and tags it with what lies beside it, and its owner sees that at once', async () => {

@@ -1,7 +1,7 @@
 import type { BrowserContextOptions, Page } from 'playwright-core'
 import type { DesktopAccount, DesktopEvents, DesktopLogin } from '@/platform/desktopBridge'
 import { syncFolders } from './folderSyncShell'
-import { usedBefore, type World } from './world'
+import { prepareWindows, usedBefore, type World } from './world'
 
 /*
  * The shells around the page, as far as the client uses them. What they keep lives here, outside the page, and so
@@ -239,6 +239,7 @@ async function openShell(
     calls.push({ name, given })
     return known[name]?.(...given)
   })
+  await prepareWindows(context)
   await context.addInitScript(lendEars)
   await context.addInitScript(lend, names)
   const page = await context.newPage()

@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
 import { openDesktopShell, openPhoneShell } from './shells'
-import { createWorld, editor, hasFetchedAhead, signIn, usedBefore, type World } from './world'
+import { createWorld, editor, fetchAhead, prepareWindows, signIn, usedBefore, type World } from './world'
 
 let world: World
 let door: Awaited<ReturnType<typeof openDoor>>
@@ -64,7 +64,9 @@ const atDoor = () => ({ ...world, url: door.url })
 const shells: Record<string, () => Promise<Page>> = {
   async 'a browser'() {
     const storageState = { cookies: [], origins: [{ origin: door.url, localStorage: usedBefore }] }
-    const page = await (await world.browser.newContext({ locale: 'en-US', storageState })).newPage()
+    const context = await world.browser.newContext({ locale: 'en-US', storageState })
+    await prepareWindows(context)
+    const page = await context.newPage()
     await page.goto(door.url)
     return page
   },
@@ -85,17 +87,19 @@ it.each(Object.keys(shells))(
       return world.request<Note>('/notes', { method: 'POST', body: { notebookId: notebook?.id, title, ...text } })
     }
     const { id } = await add(`Open in ${name}`)
+    const began = Date.now()
     const page = await shells[name]!()
-    await page.evaluate(() => performance.setResourceTimingBufferSize(5000))
+    const opening = Date.now() - began
     await signIn(page)
     const row = (title: string) => page.locator('[data-note-id]', { hasText: title }).first()
     await row(`Open in ${name}`).click()
     await editor(page).waitFor()
-    await hasFetchedAhead(page)
+    await fetchAhead(page)
 
     door.isSilent = true
     await page.reload()
-    const timeout = 5000
+    // Without waiting for an answer, which would take half a minute; a slow machine has its time.
+    const timeout = 5000 + 3 * opening
     await editor(page).getByText('Still here').waitFor({ timeout })
     // On phones, the note stands before the list, and the tree is in the drawer.
     await row(`Open in ${name}`).waitFor({ timeout, state: 'attached' })
@@ -111,6 +115,5 @@ it.each(Object.keys(shells))(
     await row(`New for ${name}`).waitFor({ state: 'attached', timeout: 30_000 })
     const stored = async () => (await world.request<Note>(`/notes/${id}`)).content
     await expect.poll(stored, { timeout: 30_000 }).toBe('Still here, and written on')
-    await page.context().close()
   },
 )

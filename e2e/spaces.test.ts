@@ -32,7 +32,6 @@ it('moves a note to a team with the sentence that was typed last', async () => {
   const [moved] = await world.request<NoteListItem[]>(`/notes?workspaceId=${team.id}`)
   expect((await world.request<Note>(`/notes/${moved?.id}`)).content).toBe('Tomatoes go to the south wall.')
   expect(await world.request<NoteListItem[]>('/notes')).toEqual([])
-  await page.context().close()
 })
 
 it('takes a space out as a package, brings it back beside itself, and takes that back', async () => {
@@ -62,5 +61,4 @@ it('takes a space out as a package, brings it back beside itself, and takes that
   await page.getByRole('button', { name: 'Undo', exact: true }).click()
   await page.getByText('This import has been undone').waitFor()
   await expect.poll(titles, patient).toEqual(['Rent'])
-  await page.context().close()
 })

@@ -56,7 +56,6 @@ it('what is written without the server arrives once, after the browser was close
   const call = tasks.find(({ title }) => title === 'Call the plumber')
   expect(call?.activeReminderCount).toBe(2)
   expect(tasks.find(({ title }) => title === 'Find his number')?.parentId).toBe(call?.id)
-  await page.close()
 })
 
 it('typing goes on in a task made without the server when the server comes back', async () => {
@@ -77,7 +76,6 @@ it('typing goes on in a task made without the server when the server comes back'
   await expect
     .poll(async () => (await allTasks()).find(({ title }) => title === 'Thought of offline')?.description, patient)
     .toBe('half a sentence')
-  await page.close()
 })
 
 it('a description being typed is there after Escape, another task, and a closed page', async () => {
@@ -99,7 +97,6 @@ it('a description being typed is there after Escape, another task, and a closed 
   await page.goto('about:blank')
   await page.goto(world.url)
   await expect.poll(() => stored('Second'), patient).toBe('three')
-  await page.close()
 })
 
 it('a task, the next one half typed, and half a description survive a browser that is killed without the server', async () => {
@@ -147,7 +144,6 @@ it('a date that is half typed keeps time and repetition; a cleared one takes the
   await expect.poll(stored, patient).toEqual(['2027-04-05T09:30', 'weekly'])
   await field.fill('')
   await expect.poll(stored, patient).toEqual([null, 'none'])
-  await page.close()
 })
 
 it('a reminder comes once to somebody who writes a note, though another window is open', async () => {
@@ -172,7 +168,6 @@ it('a reminder comes once to somebody who writes a note, though another window i
   await expect.poll(told).toBe(1)
   await page.waitForTimeout(2000)
   expect(await told()).toBe(1)
-  await page.context().close()
 })
 
 it('at midnight, lists and habits turn to the new day', async () => {
@@ -187,7 +182,6 @@ it('at midnight, lists and habits turn to the new day', async () => {
   await world.request(`/habits/${id}/checkins`, { method: 'POST', body: checkin })
   await page.clock.fastForward(120_000)
   await row(page, 'Water the roses').getByText('Overdue').waitFor()
-  await page.context().close()
 })
 
 it('two people write in one description, and both see all of it', async () => {
@@ -230,7 +224,6 @@ it.each(['markdown', 'tiptap-json'])(
     await expect
       .poll(async () => (await allTasks()).find(({ noteId }) => noteId === note.id)?.title, patient)
       .toBe('Ask Ann for the figures')
-    await page.close()
   },
 )
 
@@ -251,7 +244,6 @@ it('a task that somebody deletes stays open for whoever writes in it, and its wo
   await expect
     .poll(async () => (await allTasks()).filter(({ title }) => title === 'Fleeting'), patient)
     .toMatchObject([{ description: notes }])
-  await page.close()
 })
 
 it('a deleted task can be had back, and is gone for good a moment later, even on a closed page', async () => {
@@ -277,7 +269,6 @@ it('a deleted task can be had back, and is gone for good a moment later, even on
   await page.waitForTimeout(9000)
   const left = (await allTasks()).filter(({ title }) => title === 'Long plans')
   expect([left.length, left[0]?.id === id]).toEqual([1, false])
-  await page.close()
 }, 90_000)
 
 it('deletes nothing that was neither on screen nor counted in the question', async () => {
@@ -296,5 +287,4 @@ it('deletes nothing that was neither on screen nor counted in the question', asy
   await page.getByText('This task has 1 subtask(s)').waitFor()
   await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click()
   expect(await titles()).toContain('Hidden child')
-  await page.close()
 })

@@ -52,8 +52,6 @@ it('two browsers write in one paragraph at once, and the same words stand everyw
   await second.reload()
   await openNote(second, note)
   await expect.poll(() => shown(second), patience).toBe(text)
-  await first.context().close()
-  await second.context().close()
 })
 
 it('a server that is killed while two people write loses nothing, and doubles nothing', async () => {
@@ -74,8 +72,6 @@ it('a server that is killed while two people write loses nothing, and doubles no
       .toBe('Meanwhile the second. Before. Meanwhile the first. ')
   }
   expect(await stored(note)).toBe(await shown(first))
-  await first.context().close()
-  await second.context().close()
 })
 
 it('words written without a network arrive though nobody opens their note again', async () => {
@@ -100,8 +96,6 @@ it('words written without a network arrive though nobody opens their note again'
   const both = 'At home: One line. Written in a tunnel.'
   await expect.poll(() => stored(note), { timeout: 60_000 }).toBe(both)
   await expect.poll(() => shown(home), patience).toBe(both)
-  await next.context().close()
-  await home.context().close()
 })
 
 it('a note becomes rich text and Markdown again while somebody writes in it without a network', async () => {
@@ -130,8 +124,6 @@ it('a note becomes rich text and Markdown again while somebody writes in it with
   await expect.poll(() => stored(note), patience).toBe('One line. From afar.')
   const notes = await world.request<Note[]>('/notes')
   expect(notes.filter(({ title }) => title.startsWith(note.title))).toHaveLength(1)
-  await away.context().close()
-  await home.context().close()
 })
 
 it('whoever writes in the middle of a line is taken along into rich text, with every word once', async () => {
@@ -157,5 +149,4 @@ it('whoever writes in the middle of a line is taken along into rich text, with e
   await expect.poll(readText, patience).toBe(`one ${words} two`)
   const notes = await world.request<Note[]>('/notes')
   expect(notes.filter(({ title }) => title.startsWith(note.title))).toHaveLength(1)
-  await page.context().close()
 })

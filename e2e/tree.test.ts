@@ -27,7 +27,6 @@ it('what the tree does with a note reaches the server and the note on screen', a
     return [title, contentText, isPinned]
   }
   await expect.poll(now, { timeout: 15_000 }).toEqual(['Renamed', 'words on their way', 1])
-  await page.close()
 })
 
 it('a click with Ctrl opens a document beside the open one, and a low window shows all of its menu', async () => {
@@ -46,7 +45,6 @@ it('a click with Ctrl opens a document beside the open one, and a low window sho
   const { y = 0, height = 0 } = (await page.getByRole('menuitem', { name: 'PDF', exact: true }).boundingBox()) ?? {}
   expect(y).toBeGreaterThan(0)
   expect(y + height).toBeLessThan(320)
-  await page.close()
 })
 
 it('a note in the trash says so, and comes back from there; the keyboard is on the next one', async () => {
@@ -59,5 +57,4 @@ it('a note in the trash says so, and comes back from there; the keyboard is on t
   await page.getByRole('button', { name: 'Restore' }).click()
   await expect.poll(async () => (await world.request<Note>(`/notes/${note.id}`)).isTrashed, { timeout: 15_000 }).toBe(0)
   await page.locator('[role=option]:focus', { hasText: 'Thrown after it' }).waitFor()
-  await page.close()
 })

@@ -61,7 +61,6 @@ it('two notes written without the server, swapped and closed hold every word onc
   await next.goto(world.url)
   await expect.poll(() => stored(left), patient).toContain('left words and the last')
   await expect.poll(() => stored(right), patient).toContain('right words')
-  await context.close()
 })
 
 it('whoever writes in the second note writes on when the first one goes to the trash', async () => {
@@ -76,7 +75,6 @@ it('whoever writes in the second note writes on when the first one goes to the t
   await page.getByText('Select a note to start editing').waitFor()
   await page.keyboard.type('two')
   await expect.poll(() => stored(second), patient).toContain('one two')
-  await page.context().close()
 })
 
 it('the same note beside itself follows and takes no keys; opened from the list, the second note shows its last word', async () => {
@@ -102,7 +100,6 @@ it('the same note beside itself follows and takes no keys; opened from the list,
   await expect.poll(() => editor(page).innerText(), patient).toContain('just written')
   await expect.poll(() => stored(second), patient).toContain('just written')
   await expect.poll(() => stored(first), patient).toBe('start goes on')
-  await page.context().close()
 })
 
 it('a cloned page changes nothing around it, and editing it asks first', async () => {
@@ -123,5 +120,4 @@ it('a cloned page changes nothing around it, and editing it asks first', async (
   await text(page.locator('main')).click()
   await page.keyboard.type('Mine: ')
   await expect.poll(async () => JSON.parse(await stored(clone)).type, patient).toBe('doc')
-  await page.context().close()
 })

@@ -64,8 +64,8 @@ async function switchTo(page: Page, name: string): Promise<void> {
     await page.keyboard.press('Escape')
     await switcher(page).click()
     const entry = page.getByRole('dialog', { name: 'Workspace' }).getByText(name, { exact: true })
-    await entry.click({ timeout: 2000 }).catch(() => {})
-    await isThere.waitFor({ timeout: 2000 }).catch(() => {})
+    await entry.click({ timeout: 5000 }).catch(() => {})
+    await isThere.waitFor({ timeout: 5000 }).catch(() => {})
   }
   await page.keyboard.press('Escape')
 }
@@ -125,7 +125,6 @@ it(
     }
     await Promise.all(pages.map(live))
     for (const [name, id] of spaces) await expect.poll(() => listAll(id)).toEqual(expected.get(name)?.sort())
-    await first.context().close()
   },
   duration + 240_000,
 )
@@ -163,5 +162,4 @@ it('on a shared computer the next person finds nothing of the one before, and is
   await signIn(page, next)
   await page.getByRole('button', { name: 'Workspace: My notes' }).waitFor()
   expect(await page.getByText(/no longer belong/).count()).toBe(0)
-  await page.context().close()
 })

@@ -4,13 +4,34 @@ import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, type BrowserContext, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
-import { onTestFinished } from 'vitest'
+import { inject, onTestFinished } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
 import { tokenKey } from '@/api/session'
 import packageInfo from '../package.json' with { type: 'json' }
 import { findChromium } from '../scripts/chromium.mjs'
 
 export const admin = { username: 'admin', password: 'journey-password' }
+
+const unusedFeatures = [
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  'WebUIOmniboxFullPopup',
+  'PreloadTopChromeWebUI',
+  'SpareRendererForSitePerProcess',
+  // What Playwright itself leaves out: this list takes the place of its own.
+  'AvoidCorsURLLoaderRestartOnRedirect',
+  'AvoidUnnecessaryBeforeUnloadCheckSync',
+  'DestroyProfileOnBrowserClose',
+  'HttpsFirstBalancedModeAutoEnable',
+  'HttpsUpgrades',
+  'MediaRouter',
+  'NetworkTimeServiceQuerying',
+  'OptimizationHints',
+  'PaintHolding',
+  'PreconnectToSearch',
+  'SuppressFullscreenFromUnfocusedView',
+  'ThirdPartyStoragePartitioning',
+]
 
 interface WindowOptions extends BrowserContextOptions {
   signedIn?: boolean
@@ -19,7 +40,7 @@ interface WindowOptions extends BrowserContextOptions {
   withoutSocket?: boolean
 }
 
-/** A server with an empty data folder, and a browser. Every journey file has its own. */
+/** A server with an empty data folder, which every journey file has for itself, and a browser. */
 export interface World {
   url: string
   browser: Browser
@@ -44,7 +65,7 @@ export async function createWorld(): Promise<World> {
   let token = ''
 
   async function startServer(settings: Record<string, string> = {}) {
-    server = spawn(process.execPath, ['--import', 'tsx', '--import', './e2e/quickPasswords.mjs', 'server/main.ts'], {
+    server = spawn(process.execPath, ['--import', './e2e/quickPasswords.mjs', inject('server')], {
       env: {
         ...process.env,
         SORNA_PORT: String(port),
@@ -102,11 +123,7 @@ export async function createWorld(): Promise<World> {
     return (await answer.json()) as T
   }
 
-  await startServer()
-  const browser = await chromium.launch({
-    executablePath: findChromium(),
-    args: ['--disable-gpu', '--disable-quic', '--no-first-run', '--disable-background-networking', '--disable-sync'],
-  })
+  const [browser] = await Promise.all([openBrowser(), startServer()])
 
   return {
     url,
@@ -124,7 +141,7 @@ export async function createWorld(): Promise<World> {
         storageState: { cookies: [], origins: [{ origin: url, localStorage }] },
       })
       if (withoutSocket) await context.routeWebSocket(/\/ws/, (socket) => socket.close())
-      await rememberRequests(context)
+      await prepareWindows(context)
       const page = await context.newPage()
       await page.goto(url + path)
       const splash = page.locator('#app-boot-splash:not(.app-boot-splash--leaving)')
@@ -137,7 +154,7 @@ export async function createWorld(): Promise<World> {
       return beside
     },
     async close() {
-      await browser.close()
+      await Promise.all(browser.contexts().map((context) => context.close()))
       await endServer()
       await rm(data, { recursive: true, force: true })
     },
@@ -153,15 +170,28 @@ export const usedBefore = [
   { name: 'sorna-seen-version', value: packageInfo.version },
 ]
 
-/** Browsers remember 250 requests, and a page has more. */
-const rememberRequests = (context: BrowserContext) =>
-  context.addInitScript(() => performance.setResourceTimingBufferSize(5000))
+/**
+ * For all windows of a browser profile: they close when the test ends. Once it has nothing to do, a page fetches what it
+ * needs for times without the server, which is half of all that it ever does in a journey: here it waits for
+ * `fetchAhead`.
+ */
+export async function prepareWindows(context: BrowserContext): Promise<void> {
+  onTestFinished(() => context.close())
+  await context.addInitScript(() => {
+    const whenIdle = window.requestIdleCallback
+    window.requestIdleCallback = (work, options) => {
+      // The longest wait of all (`useLoadingAhead`).
+      if (options?.timeout !== 10_000) return whenIdle(work, options)
+      Object.assign(window, { fetchAhead: work })
+      return 0
+    }
+  })
+}
 
-/** Resolves once the page has fetched ahead what it needs for times without the server. This script comes last. */
-export async function hasFetchedAhead(page: Page): Promise<void> {
-  const isThere = () =>
-    performance.getEntriesByType('resource').some(({ name }) => /TreeMovePanel[^/]*\.js$/.test(name))
-  await page.waitForFunction(isThere, undefined, { timeout: 60_000 })
+/** For journeys that go on without the server: resolves once the page has all that it fetches ahead. */
+export async function fetchAhead(page: Page): Promise<void> {
+  await page.waitForFunction(() => 'fetchAhead' in window)
+  await page.evaluate(() => (window as unknown as { fetchAhead(): Promise<void> }).fetchAhead())
 }
 
 export const editor = (page: Page) => page.locator('.ProseMirror, .cm-content').first()
@@ -207,6 +237,20 @@ export async function restartBrowser(profile: string, { url }: World): ReturnTyp
   return browser
 }
 
+let sharedBrowser: Browser | undefined
+
+/** Files that follow one another in one process share it. It ends with that process. */
+async function openBrowser(): Promise<Browser> {
+  if (!sharedBrowser?.isConnected()) sharedBrowser = await chromium.launch(browserSettings())
+  return sharedBrowser
+}
+
+/** Without what a browser keeps ready for people: suggestions at its address bar, and a process for the next page. */
+const browserSettings = () => ({
+  executablePath: findChromium(),
+  args: ['--disable-gpu', '--disable-quic', `--disable-features=${unusedFeatures.join()}`],
+})
+
 function freePort(): Promise<number> {
   return new Promise((resolve, reject) => {
     const probe = createServer()
@@ -221,13 +265,12 @@ function freePort(): Promise<number> {
 
 /** A browser with a profile on the disk. `kill` ends all its processes at once, as a power cut would. */
 export async function startBrowser(profile: string): Promise<{ page: Page; kill(): Promise<void> }> {
-  const options = { executablePath: findChromium(), args: ['--disable-gpu'], locale: 'en-US' }
-  const context = await chromium.launchPersistentContext(profile, options)
+  const context = await chromium.launchPersistentContext(profile, { ...browserSettings(), locale: 'en-US' })
   await context.addInitScript((entries) => {
     if (!location.protocol.startsWith('http')) return
     for (const { name, value } of entries) if (localStorage.getItem(name) === null) localStorage.setItem(name, value)
   }, usedBefore)
-  await rememberRequests(context)
+  await prepareWindows(context)
   return {
     page: await context.newPage(),
     async kill() {

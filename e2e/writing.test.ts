@@ -41,7 +41,6 @@ describe('writing', () => {
     await page.reload()
     await page.locator('[role=option][data-note-id]').first().click()
     await expect.poll(() => text(page).innerText(), patient).toContain('The very first words.')
-    await page.context().close()
   })
 
   it('needs no mouse for a new note, and takes its first word whole from an input method', async () => {
@@ -59,7 +58,6 @@ describe('writing', () => {
     await inputMethod.send('Input.insertText', { text: '你好' })
     const written = async () => (await world.request<Note[]>('/notes')).find(({ title }) => title === 'By keyboard')
     await expect.poll(async () => (await written())?.contentText, patient).toBe('你好')
-    await page.context().close()
   })
 
   it('keeps the last word when another note is opened without a pause', async () => {
@@ -73,7 +71,6 @@ describe('writing', () => {
     await page.keyboard.type('only in the one after')
     await expect.poll(async () => (await stored(second.id)).contentText, patient).toBe('only in the one after')
     expect((await stored(first.id)).contentText).toBe('last word of the one before')
-    await page.context().close()
   })
 
   it('lets the caret go to the beginning right after the first click', async () => {
@@ -84,7 +81,6 @@ describe('writing', () => {
     await page.keyboard.press('Home')
     await page.keyboard.type('First, then ')
     await expect.poll(() => text(page).innerText(), patient).toBe('First, then comes second')
-    await page.context().close()
   })
 
   it('shows a change from another window while nobody types here', async () => {
@@ -93,8 +89,7 @@ describe('writing', () => {
     for (const page of [here, there]) await card(page, note.title).click()
     await text(here).click()
     await here.keyboard.type('seen on the other side')
-    await expect.poll(() => text(there).innerText(), { timeout: 5000 }).toContain('seen on the other side')
-    await Promise.all([here.context().close(), there.context().close()])
+    await expect.poll(() => text(there).innerText(), patient).toContain('seen on the other side')
   })
 
   it('saves Markdown as it was typed', async () => {
@@ -105,7 +100,6 @@ describe('writing', () => {
     await page.keyboard.press('Control+End')
     await page.keyboard.type('- one\ntwo **bold**')
     await expect.poll(async () => (await stored(note.id)).content, patient).toContain('- two **bold**')
-    await page.context().close()
   })
 
   it('makes a row of a table higher, wherever near its edge it is taken', async () => {
@@ -126,7 +120,6 @@ describe('writing', () => {
       grown.push(Math.round((await first.boundingBox())!.height - before.height))
     }
     expect(grown).toEqual([20, 20, 20])
-    await page.context().close()
   })
 })
 
@@ -154,7 +147,6 @@ describe('without the server', () => {
       .poll(async () => (await stored(second.id)).contentText, { timeout: 20_000 })
       .toBe('written in the dark')
     await expect.poll(async () => (await stored(first.id)).contentText, { timeout: 20_000 }).toBe('this one too')
-    await later.context().close()
   })
 
   it('loses neither of two sentences written in two windows', async () => {
@@ -183,7 +175,6 @@ describe('without the server', () => {
       (await world.request<Note[]>('/notes')).map(({ contentText }) => contentText).join(' | ')
     await expect.poll(everything, { timeout: 20_000 }).toContain('left hand')
     await expect.poll(everything, { timeout: 20_000 }).toContain('right hand')
-    await later.context().close()
   })
 })
 
@@ -193,8 +184,7 @@ describe('signing out', () => {
     const beside = await world.openBeside(page)
     await beside.locator('.nav-rail').waitFor()
     await page.getByRole('button', { name: 'Logout' }).click()
-    await beside.locator('input[autocomplete="current-password"]').waitFor({ timeout: 5000 })
+    await beside.locator('input[autocomplete="current-password"]').waitFor()
     await signIn(page)
-    await page.context().close()
   })
 })
