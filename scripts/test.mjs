@@ -36,12 +36,7 @@ try {
 async function testEverything() {
   const browser = prepareChromium()
   await Promise.all([
-    buildClient().then(async (isBuilt) => {
-      if (!isBuilt) return
-      await startAlone()
-      await browser
-      await journeys([])
-    }),
+    buildClient().then((isBuilt) => isBuilt && Promise.all([startAlone(), browser.then(() => journeys([]))])),
     check('types', '../scripts/types.mjs', []),
     check('lint and format', '@biomejs/biome/bin/biome', ['check', '.']),
     // The rest of the machine is for the browsers.
