@@ -200,7 +200,8 @@ function LiveBadge() {
   const { t } = useTranslation()
   return (
     <Badge tone="success" title={t('pane.live')} className="ml-1 gap-1">
-      <i aria-hidden className="size-1 animate-pulse rounded-full bg-current" />
+      {/* In steps: a smooth pulse has the whole page drawn sixty times a second, for as long as the note is open. */}
+      <i aria-hidden className="size-1 animate-pulse rounded-full bg-current [animation-timing-function:steps(8)]" />
       Live
     </Badge>
   )
