@@ -219,7 +219,8 @@ export function createNoteSender<T extends PlacedNote>(
   { stored, failed, incomplete, uploading }: SenderTold<T>,
 ) {
   let waiting: T[] = []
-  let hasBegun = false
+  /** Few at first: these take the page the longest, and the server would wait for twenty. */
+  let together = 1
   const running = new Set<Promise<void>>()
 
   async function deliver(notes: readonly T[]): Promise<void> {
@@ -283,7 +284,6 @@ export function createNoteSender<T extends PlacedNote>(
   async function sendWaiting(): Promise<void> {
     const notes = waiting
     waiting = []
-    hasBegun = true
     if (notes.length > 0) await begin(deliver(notes))
   }
 
@@ -291,8 +291,9 @@ export function createNoteSender<T extends PlacedNote>(
     addWithFiles: (note: NoteWithFiles<T>) => begin(deliverWithFiles(note)),
     async add(note: T) {
       waiting.push(note)
-      // The first goes alone in any case, and the server has something to do while the others are read.
-      if (!hasBegun || waiting.length >= maxTogether) await sendWaiting()
+      if (waiting.length < together) return
+      together = Math.min(2 * together, maxTogether)
+      await sendWaiting()
     },
     async end() {
       await sendWaiting()
