@@ -73,11 +73,6 @@ it.each([
   },
 )
 
-it('a name begins with words of another window, which has brought them itself: they stand there once', () => {
-  const texts = ['Plan', 'Plan Anna one two three', 'Plan four five six Anna'] as const
-  expect(joinTexts(...texts, { holdsOthers: true })).toBe('Plan four five six Anna one two three')
-})
-
 it('what has arrived without an answer is no addition of somebody else’s, and goes when its writer takes it back', () => {
   const sent = ['Buy milk and bread', 'Buy milk']
   expect(joinTexts('Buy', 'Buy milk', 'Buy milk and bread, Ann pays', { sent })).toBe('Buy milk, Ann pays')

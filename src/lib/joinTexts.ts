@@ -17,8 +17,6 @@ export interface Writing {
    * then one of them is half of the other. Somebody else's is another word.
    */
   isTyped?(word: string, own: string): boolean
-  /** The own text may begin with words of other windows, which bring them there, too. */
-  holdsOthers?: boolean
 }
 
 /** A stretch of the joined text, and where it begins in each of the texts that have it. */
@@ -227,7 +225,7 @@ function joinWritten({ own, other, at, writing, effort }: Written): { pieces: Pi
   }
   const [mine, theirs] = [readParts(own, 'own'), readParts(other, 'other')]
   const pairs = findPairs(mine, theirs, effort, (one, next) => isSame(one, next, writing)) ?? []
-  const isOneText = isSameText({ own, other, writing }, mine, theirs, pairs)
+  const isOneText = isSameText({ own, other }, mine, theirs, pairs)
   const common: [own?: Part, other?: Part][] = isOneText ? pairs : []
   const paired = new Set(common.flat())
   const elsewhere = theirs.filter((part) => !paired.has(part)).map(wordsOf)
@@ -264,10 +262,10 @@ const wordsOf = ({ said }: Part) => said.replace(/(?<=[\p{L}\p{N}])[^\p{L}\p{N}]
 
 /**
  * Most of what one has written is in both. Where each goes on in another way behind the same words, two people have begun
- * alike, but for whole lines, and for titles, which take in what other windows write.
+ * alike, but for whole lines.
  */
 function isSameText(
-  { own, other, writing }: Pick<Written, 'own' | 'other' | 'writing'>,
+  { own, other }: Pick<Written, 'own' | 'other'>,
   mine: readonly Part[],
   theirs: readonly Part[],
   pairs: readonly (readonly [own: Part, other: Part])[],
@@ -281,10 +279,6 @@ function isSameText(
   const isAlone = (part: Part | undefined) => !!part && !isInBoth(part)
   const behind = (parts: readonly Part[], part: Part | undefined) => parts[part ? parts.indexOf(part) + 1 : 0]
   const isForked = [[], ...pairs].some(([one, next]) => isAlone(behind(mine, one)) && isAlone(behind(theirs, next)))
-  if (writing.holdsOthers) {
-    const [first] = pairs
-    return isHalf || (!!first && first[0] === mine[0] && (first[1] === theirs[0] || !isForked))
-  }
   return isHalf && (/\n/.test(own + other) || own.startsWith(other) || other.startsWith(own) || !isForked)
 }
 

@@ -106,11 +106,43 @@ describe('a text meets a newer one', () => {
     expect(titleOver({ id: 'n1', title: 'Old', version: 1 }, 'Old colleague mine', typed)).toBe('Old colleague mine')
   })
 
-  it('words that a name has taken in from another window stand where that one has brought them, once', () => {
-    const ancestry = { ...grownFrom({ title: 'Old' }), takenIn: ['Anna'] }
-    const named = (own: string, others: string) => titleBeside({ id: 'n1', title: others }, own, ancestry)
-    expect(named('Old one two Anna four', 'Old five Anna six')).toBe('Old five Anna six one two four')
-    expect(named('Old one two Anna four', 'Old five six')).toBe('Old five six one two Anna four')
+  it.each([
+    ['in one piece', 'Old', ['Anna'], 'Old one two Anna four', 'Old five Anna six', 'Old five Anna six one two four'],
+    ['before they arrive', 'Old', ['Anna'], 'Old one Anna', 'Old five', 'Old five one Anna'],
+    ['at the start', 'Plan', ['Anna'], 'Plan Anna one two three', 'Plan four Anna', 'Plan four Anna one two three'],
+    [
+      'beside one that had arrived',
+      'Plan Anna',
+      ['Anna Bert'],
+      'Plan Anna Bert one',
+      'Plan Anna Bert',
+      'Plan Anna Bert one',
+    ],
+    [
+      'one of them typed here, too',
+      'Plan',
+      ['for Anna'],
+      'Plan for Anna for Bert',
+      'Plan for Anna',
+      'Plan for Anna for Bert',
+    ],
+  ])('words that a name has taken in from another window stand where that one has brought them, once: %s', (...row) => {
+    const [, title, takenIn, own, others, joined] = row
+    expect(titleBeside({ id: 'n1', title: others }, own, { ...grownFrom({ title }), takenIn })).toBe(joined)
+  })
+
+  it.each([
+    [
+      'arrived in another order',
+      ['Anna', 'Anna Bert'],
+      'Plan Anna Bert one',
+      'Plan Anna one Bert',
+      'Plan Anna one Bert',
+    ],
+    ['been gone on with here', ['five Ann'], 'Plan five Anna', 'Plan one five Ann six', 'Plan one five Anna six'],
+  ])('the same where they have %s', (_, takenIn, own, others, joined) => {
+    const ancestry = { ...grownFrom({ title: 'Plan' }, { title: `Plan ${takenIn.at(-1)}` }), takenIn }
+    expect(titleBeside({ id: 'n1', title: others }, own, ancestry)).toBe(joined)
   })
 
   it('what was typed after a text is none of its past, though its save comes late', () => {

@@ -99,17 +99,21 @@ function joinSentTitle(
   { base, own, others }: { base: string; own: string; others: string },
   { passed = [], takenIn = [] }: Partial<Ancestry> = {},
 ): string {
-  // It stands where the others have it, and is no word of this writer's.
-  const arrived = takenIn.filter(
-    (words) => [own, others].every((text) => holdsWords(text, words)) && !holdsWords(base, words),
+  // They stand where the others have them, in whatever order, and are no words of this writer's, unless gone on with here.
+  const arrived = new Set(
+    takenIn
+      .map((words) => words.split(/\s+/).filter((word) => !holdsWords(base, word)))
+      .filter((words) => words.every((word) => holdsWords(others, word)))
+      .flat()
+      .filter((word) => holdsWords(own, word)),
   )
-  const withoutOthers = (text: string) => arrived.reduce(withoutWords, text)
+  const withoutOthers = (text: string) => [...arrived].reduce(withoutWords, text)
   const mark = contentFingerprint(own)
   const at = passed.findLastIndex(({ title }) => title === mark)
   const earlier = passed.slice(0, at === -1 ? passed.length : at).flatMap(({ titleText }) => titleText ?? [])
   const isTyped = (word: string) => isTypedHere(noteId, word)
   const sent = [...earlier, own].map(withoutOthers)
-  return joinTexts(base, withoutOthers(own), others, { sent, isTyped, holdsOthers: true })
+  return joinTexts(base, withoutOthers(own), others, { sent, isTyped })
 }
 
 /** The same over a note that may be older than what the title grew from, as this device's copy is at times. */

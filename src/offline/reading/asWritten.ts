@@ -1,6 +1,6 @@
 import type { Note, NoteListItem } from '@/api/records'
 import { joinTexts } from '@/lib/joinTexts'
-import { textChanges } from '@/lib/textChanges'
+import { wordChanges } from '@/lib/textChanges'
 import { wait } from '@/lib/wait'
 import { isOtherPageOpen, pageId } from '../device/page'
 import { queueLeftDraftsOf } from '../drafts/leftDrafts'
@@ -135,25 +135,23 @@ export function nameAmongWaiting(note: Named, title: string): string {
 /** `title` was typed on `base`, in which names may stand that other windows have yet to bring to the server. */
 export function rememberNewTitle(noteId: string, version: number, base: string, title: string): void {
   if (title === base) return
-  const takenIn = listWaitingTexts(noteId)
-    .filter(({ page }) => page !== pageId)
-    .flatMap(({ body, ancestry }) => {
-      const before = ancestry?.base?.titleText
-      return before === undefined || typeof body?.title !== 'string' ? [] : textChanges(before, body.title)
-    })
-    .map(({ insert }) => insert.trim())
+  const takenIn: string[] = []
+  let named = ancestryOf(noteId, version)?.base?.titleText ?? base
+  for (const item of listWaitingTexts(noteId)) {
+    const before = named
+    named = nameAfter({ id: noteId, title: before }, item)
+    // Those before it bring their words themselves.
+    if (item.page !== pageId) takenIn.push(...wordChanges(before, named).map(({ insert }) => insert.trim()))
+  }
   rememberTypedTitle(noteId, version, { base, title, takenIn: takenIn.filter(Boolean) })
 }
 
 /** As the server will have it: each name comes there in its turn, and is joined with what it finds. */
-function titleAsWritten(copy: Named, waiting: readonly OfflineQueueItem[]): string {
-  return waiting.reduce(
-    (title, { body, ancestry }) => {
-      if (typeof body?.title !== 'string') return title
-      return titleBeside({ id: copy.id, title }, body.title, ancestry) ?? body.title
-    },
-    serverTitleOf(copy, waiting),
-  )
+const titleAsWritten = (copy: Named, waiting: readonly OfflineQueueItem[]): string =>
+  waiting.reduce((title, item) => nameAfter({ id: copy.id, title }, item), serverTitleOf(copy, waiting))
+
+function nameAfter(note: Pick<Note, 'id' | 'title'>, { body, ancestry }: OfflineQueueItem): string {
+  return typeof body?.title === 'string' ? (titleBeside(note, body.title, ancestry) ?? body.title) : note.title
 }
 
 /**
