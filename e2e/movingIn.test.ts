@@ -64,9 +64,10 @@ it('a vault moves in: the server dies on the way, another try brings the rest, a
   const notes = await world.request<Note[]>('/notes')
   expect(notes.map(({ title }) => title).sort()).toEqual(['All beds', ...days.map((_, day) => String(day))].sort())
   const beds = notes.find(({ title }) => title === 'All beds')
-  expect((await world.request<Note>(`/notes/${beds?.id}`)).content).toMatch(
-    /!\[300\]\(\/api\/attachments\/[\w-]+\) and !\[\[gone.png\]\]$/,
-  )
+  // Words whose way was cut off go to the server with the next sync.
+  await expect
+    .poll(async () => (await world.request<Note>(`/notes/${beds?.id}`)).content, patient)
+    .toMatch(/!\[300\]\(\/api\/attachments\/[\w-]+\) and !\[\[gone.png\]\]$/)
   await dialog.getByText(/^Report/).click()
   await dialog.getByText('Beds.md → gone.png').waitFor()
   const folders = await world.request<Notebook[]>('/notebooks')
