@@ -75,12 +75,13 @@ it('brings texts and files, and leaves no note without its file', async () => {
     file('有道/report.pdf'),
   ])
   const result = await importYoudaoExport(scan, { rootName: ' ' })
-  expect(result).toEqual({
+  // They arrive in any order.
+  expect({ ...result, stored: new Set(result.stored) }).toEqual({
     noteCount: 3,
     attachmentCount: 2,
     errors: ['有道/c.md: unreadable', '有道/report.pdf: too large'],
     missingReferences: ['有道/a.md → pics/a.png', '有道/a.md → c.md'],
-    stored: ['有道/旅行/shown.png', '有道/a.md', '有道/旅行/b.txt', '有道/旅行/photo.png'],
+    stored: new Set(['有道/旅行/shown.png', '有道/a.md', '有道/旅行/b.txt', '有道/旅行/photo.png']),
   })
   const [first, second] = ['a', 'b'].map((name) => sent.find(({ title }) => title === name))
   expect(first?.content).toContain(`"note:${second?.id}"`)
