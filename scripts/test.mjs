@@ -4,7 +4,7 @@
 // The last line counts what the runners themselves reported.
 import { spawn } from 'node:child_process'
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { availableParallelism, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { findChromium } from './chromium.mjs'
@@ -39,8 +39,8 @@ async function testEverything() {
     buildClient().then((isBuilt) => isBuilt && Promise.all([startAlone(), browser.then(() => journeys([]))])),
     check('types', '../scripts/types.mjs', []),
     check('lint and format', '@biomejs/biome/bin/biome', ['check', '.']),
-    // The rest of the machine is for the browsers.
-    testTwice('unit tests', [], { maxWorkers: '25%' }),
+    // Side by side with the browsers, both end at about the same time.
+    testTwice('unit tests', [], { maxWorkers: Math.ceil((availableParallelism() * 3) / 8) }),
   ])
 }
 
