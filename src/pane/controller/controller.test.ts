@@ -453,6 +453,22 @@ describe('a draft that a closed page left behind', () => {
     expect(page.loadDraft('n1')).toBeNull()
   })
 
+  it('reaches the server at once where nobody else has written: others wait for its words, too', async () => {
+    rich('n1', inBlocks('a:one b:two'))
+    const [before, page] = [await openPage(), await openPage()]
+    await before.api.getNote('n1')
+    before.saveDraft({ ...draft, content: inBlocks('a:mine b:two'), baseVersion: 1 })
+    // Else the queue may be faster than the pane.
+    const isOnline = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+    before.leave()
+    await vi.waitFor(() => expect(page.isOtherPageOpen(before.pageId)).toBe(false))
+    isOnline.mockRestore()
+    const { openPane } = await import('./testPane')
+    const pane = await openPane(await page.api.getNote('n1'))
+    await vi.waitFor(() => expect(wordsOf(pane.editor.content)).toBe('mine two'))
+    await vi.waitFor(() => expect(server.texts().map(wordsOf)).toEqual(['mine two']))
+  })
+
   it('goes from the queue and the screen when it is discarded there', async () => {
     const before = await openPage()
     const note = rich('n1', 'old')

@@ -154,7 +154,7 @@ export function offerDraft(session: NoteSession): () => void {
     const isLeft = () => loadDraft(session.noteId)?.savedAt === draft.savedAt
     if (isArrived) forceClearDraft(session.noteId, draft.page)
     // Nobody else has written in the same place: there is nothing to decide.
-    else if (known && rest) isLeft() && restore(session, draft, { ...known, ...rest.payload })
+    else if (known && rest) isLeft() && goOnFrom(session, draft, known, rest.payload)
     else if (shouldOfferRestore(draft, version, updatedAt, content, title)) {
       traceStep(draft.noteId, 'draft.offered', { draft, server: server ?? session.note })
       const discards = await askToDiscard(draft, server ?? session.note)
@@ -226,16 +226,17 @@ function askToDiscard(draft: NoteDraft, note: Note): Promise<boolean> {
   })
 }
 
-/** `joined`: the draft as it stands beside the changes of others. */
-function restore(session: NoteSession, draft: NoteDraft, joined?: Note): void {
+/** `rest`: the draft's words as they stand beside the changes of others. */
+function goOnFrom(session: NoteSession, draft: NoteDraft, server: Note, rest: Partial<NoteText>): void {
   takeOverDraft(draft)
-  if (joined) {
-    const { title, content, contentText, contentFormat, version: baseVersion } = joined
-    const isTitleAlone = isAboutTitle(draft, joined)
-    adopt(session, { title, content, contentText, contentFormat, baseVersion, isTitleAlone })
-    showUnsaved(session)
-    return
-  }
+  const { title, content, contentText, contentFormat, version: baseVersion } = { ...server, ...rest }
+  const isTitleAlone = rest.content === undefined
+  adopt(session, { title, content, contentText, contentFormat, baseVersion, isTitleAlone })
+  showUnsaved(session)
+}
+
+function restore(session: NoteSession, draft: NoteDraft): void {
+  takeOverDraft(draft)
   const { note } = session
   const { title, editorMode } = draft
   const isTitleAlone = isAboutTitle(draft, note)
