@@ -11,7 +11,7 @@ vi.mock('@/offline', () => ({
   keepConfirmed: (note: object) => note,
   asWritten: async (note: object) => note,
   getNote: async () => local.row,
-  isNoteDetailCached: (row: { __detailCached?: boolean }) => row.__detailCached === true,
+  asComplete: ({ __detailCached, ...note }: { __detailCached?: boolean } = {}) => (__detailCached ? note : undefined),
   cacheNoteContent: async (note: unknown) => void local.cached.push(note),
 }))
 

@@ -1,12 +1,11 @@
 import { exposeOfflineAttachments } from '@/api/attachmentAccess'
 import type { Note } from '@/api/records'
-import type { LocalNote } from '@/api/services'
 import {
+  asComplete,
   asWritten,
   cacheNoteContent,
   getNote,
   hasLeftDraftOf,
-  isNoteDetailCached,
   isServerSilent,
   keepConfirmed,
   rememberLocalText,
@@ -35,13 +34,14 @@ export async function loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated }
   if (row) rememberLocalText(row)
   // Whether the last words of a window that died still fit is for the server to say, if it is there.
   if (!answered && hasLeftDraftOf(noteId)) await isServerSilent(remote)
+  const here = asComplete(row)
   // A note that the caller holds already answers sooner than the device, and is newer than its copy.
-  if (!answered && row && isNoteDetailCached(row)) {
+  if (!answered && here) {
     // Pictures that are here, too, are drawn from here at once.
     await exposeOfflineAttachments(noteId).catch((error) => console.warn('[noteLoadSource] files not offered:', error))
     // Words that waited here may have reached the server meanwhile: then nobody but this copy has them.
-    const newest = await getNote(noteId).catch(() => undefined)
-    const cached = await asWritten(keepConfirmed(withoutMark(newest && isNoteDetailCached(newest) ? newest : row)))
+    const newest = asComplete(await getNote(noteId).catch(() => undefined)) ?? here
+    const cached = await asWritten(keepConfirmed(newest))
     void revalidate(remote, cached, onRevalidated)
     return cached
   }
@@ -66,8 +66,6 @@ async function revalidate(
     console.warn('[noteLoadSource] background revalidation failed:', error)
   }
 }
-
-const withoutMark = ({ __detailCached, ...note }: LocalNote) => note as Note
 
 interface RevalidatedNote {
   /** The open note. */

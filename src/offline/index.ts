@@ -166,7 +166,7 @@ export {
   growFromShown,
   holdsWaitingWords,
   nameAmongWaiting,
-  readAgainIfTaken,
+  readAgainIfChanged,
   rememberNewTitle,
   withWaitingTexts,
 } from './reading/asWritten'
@@ -178,7 +178,7 @@ export { isVersionConflict } from './saveChain/safety'
 export { confirmNoteSave } from './saveChain/settle'
 export { hasWaitingWords, isSharedHere, listUnkeptNotes, setSharedHere, setUnkept } from './shared/sharedNotes'
 export { getMeta, setMeta } from './store/lists'
-export { deleteNote, deleteNotes, getNote, isNoteDetailCached, putNote, putSortOrders } from './store/notes'
+export { asComplete, deleteNote, deleteNotes, getNote, putNote, putSortOrders } from './store/notes'
 export { createPatience, endLongWait, followLongWait, longWait } from './sync/longWait'
 export {
   bootstrap,

@@ -104,7 +104,7 @@ export type Rule =
   | 'open.withDocument'
   /** The server has a newer text, but something here has yet to get there. */
   | 'open.keepsOwn'
-  /** Another window has taken the words that this one was to go on with. */
+  /** Other windows have opened, closed or sent something since the note was read. */
   | 'open.again'
   // ---- conflicts, and the copies that they end in: `conflicts/` ----
   /** Without `server`, the note is gone, or closed to its writer. */

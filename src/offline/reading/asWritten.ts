@@ -17,8 +17,15 @@ import {
 } from '../origin/ancestry'
 import type { Ancestry } from '../origin/ancestryRecords'
 import { keepSent, prepareJoin, recallServerText, recallSharedBase, rememberText } from '../origin/grownFrom'
-import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem, queuedPayloadOf } from '../queue/items'
+import {
+  hasLeftQueue,
+  isVersionConflictItem,
+  loadOfflineQueue,
+  type OfflineQueueItem,
+  queuedPayloadOf,
+} from '../queue/items'
 import { hasWaitingWords } from '../shared/sharedNotes'
+import { asComplete, getNote } from '../store/notes'
 import { traceStep } from '../trace'
 
 /*
@@ -37,7 +44,7 @@ const documentTimeout = 1500
 /** By note, as it was last read here with words of others. */
 const joinedNotes = new Map<string, Joined>()
 /** By note, the copy that was last read, and the waiting text that this page was to go on with. */
-const plans = new Map<string, { copy: Note; own: string }>()
+const plans = new Map<string, { copy: Note; own: string | undefined }>()
 
 /** Texts of the note that wait for the server, in the order in which they go there. */
 export function listWaitingTexts(noteId: string): OfflineQueueItem[] {
@@ -155,24 +162,30 @@ function nameAfter(note: Pick<Note, 'id' | 'title'>, { body, ancestry }: Offline
 }
 
 /**
- * Windows that come back together may want to go on with the same text, and one of them gets it. For the others, the note has
- * to be read again: it was read without those words. null: nobody has been faster.
+ * Windows open, close and send while a note is being read. What this page was to go on with may be another's by now, or have
+ * arrived, and the words of a window that has closed meanwhile are this page's own: then the note is read again. null: nothing
+ * has changed.
  */
-export function readAgainIfTaken(note: Note): Promise<Note> | null {
+export function readAgainIfChanged(note: Note): Promise<Note> | null {
   const plan = plans.get(note.id)
   plans.delete(note.id)
-  // The server's own answer may have come since.
-  const isFromHere = plan?.copy.version === note.version || holdsWaitingWords(note)
-  const isTaken = listWaitingTexts(note.id).some(({ id, page }) => id === plan?.own && isOtherPageOpen(page))
-  if (!plan || !isFromHere || !isTaken) return null
+  const waiting = listWaitingTexts(note.id)
+  const own = findOwnToBe(waiting)
+  const isSame = plan ? own?.id === plan.own : waiting.every((item) => item === own) && !hasLeftQueue(note.id)
+  if (isSame) return null
   traceStep(note.id, 'open.again', { shown: note })
-  return asWritten(plan.copy)
+  return readNewest(plan && holdsWaitingWords(note) ? plan.copy : note)
+}
+
+async function readNewest(copy: Note): Promise<Note> {
+  const here = asComplete(await getNote(copy.id))
+  return asWritten(here && here.version > copy.version ? here : copy)
 }
 
 /** null: there is nothing beside what this page goes on with. */
 async function joinWaiting(copy: Note, waiting: readonly OfflineQueueItem[]): Promise<Note | null> {
   const own = findOwnToBe(waiting)
-  if (own) plans.set(copy.id, { copy, own: own.id })
+  if (waiting.length > 0) plans.set(copy.id, { copy, own: own?.id })
   else plans.delete(copy.id)
   if (!waiting.some((item) => item !== own)) return null
   const version = Math.max(copy.version, ...waiting.map(versionOf))

@@ -13,6 +13,13 @@ export function isNoteDetailCached(note: LocalNote | null | undefined): boolean 
   return note?.__detailCached ?? !!note?.content
 }
 
+/** The note as the server has told it, where this device has all of it. */
+export function asComplete(row: LocalNote | undefined): Note | undefined {
+  if (!row || !isNoteDetailCached(row)) return undefined
+  const { __detailCached, __earlier, ...note } = row
+  return note as Note
+}
+
 export function getNote(noteId: string): Promise<LocalNote | undefined> {
   return softly<LocalNote | undefined>('getNote', undefined, async (db) => {
     const before = arriving.get(noteId)

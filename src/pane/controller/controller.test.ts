@@ -650,6 +650,37 @@ describe('a text that waited while others wrote on', () => {
     await vi.waitFor(() => expect(pane.editor.content).toBe('one, saved\n\ntwo, mine\n\nthree, mine'))
   })
 
+  it('is shown whole also where the other window closes while the note is being opened', async () => {
+    rich('n1', inBlocks('a:one b:two c:three'))
+    const [first, second] = [await openPage(), await openPage()]
+    const notes = [await first.api.getNote('n1'), await second.api.getNote('n1')] as const
+    server.isDown = true
+    await first.type(notes[0], inBlocks('a:mine b:two c:three'))
+    await second.type(notes[1], inBlocks('a:one b:later c:three'))
+    first.leave()
+    const page = await openPage()
+    await vi.waitFor(() => expect(page.isOtherPageOpen(first.pageId)).toBe(false))
+    const { openPane } = await import('./testPane')
+    const note = await page.api.getNote('n1')
+    second.leave()
+    await vi.waitFor(() => expect(page.isOtherPageOpen(second.pageId)).toBe(false))
+    const pane = await openPane(note)
+    await vi.waitFor(() => expect(wordsOf(pane.editor.content)).toBe('mine later three'))
+    await pane.type(inBlocks('a:mine b:later c:three!'))
+    pane.editor.flushSave()
+    page.leave()
+    // Whoever comes next sees all of it, too.
+    const next = await openPage()
+    await vi.waitFor(() => expect(next.isOtherPageOpen(page.pageId)).toBe(false))
+    const { openPane: openNext } = await import('./testPane')
+    const again = await openNext(await next.api.getNote('n1'))
+    await vi.waitFor(() => expect(wordsOf(again.editor.content)).toBe('mine later three!'))
+    server.isDown = false
+    await next.syncNow()
+    await again.settled()
+    expect(server.texts().map(wordsOf)).toEqual(['mine later three!'])
+  })
+
   it('is shown whole also where another window that came back at once goes on with a part of it', async () => {
     rich('n1', inBlocks('a:one b:two c:three'))
     const [first, second] = [await openPage(), await openPage()]

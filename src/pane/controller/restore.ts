@@ -19,7 +19,7 @@ import {
   type NoteDraft,
   type NotePayload,
   pageId,
-  readAgainIfTaken,
+  readAgainIfChanged,
   readNoteFromServer,
   rebaseOrJoin,
   rememberAncestry,
@@ -33,7 +33,7 @@ import {
 } from '@/offline'
 import { showConfirmDialog } from '@/shell/feedback'
 import { getEditorKind, getEditorModeForKind } from '../editorMode'
-import { showServerNote } from './remote'
+import { checkVersion, showServerNote } from './remote'
 import { saveAgain } from './save'
 import type { NoteSession, NoteText, UnsavedText } from './state'
 
@@ -56,7 +56,7 @@ export function showWaitingText(session: NoteSession, { mayBeShown = false } = {
   const left = takeTextOnItsWay(noteId)
   if (left) adopt(session, { ...left, title: left.title ?? note.title, isTitleAlone: false })
   else if (!session.unsaved) {
-    const reading = readAgainIfTaken(note)
+    const reading = readAgainIfChanged(note)
     if (reading) {
       void showReadAgain(session, reading)
       return
@@ -90,6 +90,8 @@ async function showReadAgain(session: NoteSession, reading: Promise<Note>): Prom
   if (session.turn !== turn || session.unsaved || !session.isShown) return
   session.put(note)
   showWaitingText(session)
+  // What has arrived meanwhile may be newer than this device knows.
+  void checkVersion(session, 'queue')
 }
 
 /** Others have written in the note, too, here or elsewhere: nobody is to write in a text that lacks the rest. */
