@@ -1,5 +1,6 @@
-import { markOf } from '../origin/ancestry'
+import { replacedStretch } from '@/lib/replacedStretch'
 import type { NotePayload, TextMark } from '../origin/ancestryRecords'
+import { contentFingerprint } from '../origin/snapshots'
 import { copyToDisk } from './diskCopy'
 
 /*
@@ -7,13 +8,15 @@ import { copyToDisk } from './diskCopy'
  * what exists elsewhere, and never with the only copy of a text.
  */
 
-type Stretch = [from: number, to: number, insert: string]
+export type Stretch = [from: number, to: number, insert: string]
 
 export interface LongTexts {
   content: string
   contentText: string
   /** Which draft it is, as it was written down. */
   record?: string
+  /** Makes of the content the text that it grew from, until the browser's database has that (`origin/grownFrom.ts`). */
+  grownFrom?: Stretch | undefined
 }
 
 /** The rest of the draft stands here as it is now. */
@@ -80,6 +83,11 @@ export function readDraftIndex(): string[] {
   return [...slots]
 }
 
+/** All that pages have of a note. */
+export function listDraftSlots(noteId: string): string[] {
+  return [...new Set([noteId, ...readDraftIndex().filter((slot) => slot.startsWith(`${noteId}~`))])]
+}
+
 /** `change`: as it is stored. One of an earlier draft says nothing about this one, which was written later. */
 export function withDraftChange<T extends LongTexts>(whole: T, change: string | null): T {
   if (!change) return whole
@@ -89,7 +97,12 @@ export function withDraftChange<T extends LongTexts>(whole: T, change: string | 
   return { ...about, ...texts, record } as T
 }
 
-const changed = (text: string, [from, to, insert]: Stretch) => text.slice(0, from) + insert + text.slice(to)
+export function stretchOf(before: string, after: string): Stretch {
+  const { from, to, insert } = replacedStretch(before, after)
+  return [from, to, insert]
+}
+
+export const changed = (text: string, [from, to, insert]: Stretch) => text.slice(0, from) + insert + text.slice(to)
 
 export function readStoredDraft<T extends LongTexts>(slot: string): T | null {
   const whole = readJson<T>(draftPrefix + slot)
@@ -104,8 +117,8 @@ export function removeStoredDraft(slot: string): void {
 export function readConfirmed(slot: string, draft: { title?: string; content?: string }): ConfirmedMark | null {
   const confirmed = readJson<ConfirmedMark>(confirmedPrefix + slot)
   if (!confirmed) return null
-  const mark = markOf(draft)
-  return confirmed.content === mark.content && confirmed.title === mark.title ? confirmed : null
+  const isSame = (['title', 'content'] as const).every((field) => confirmed[field] === contentFingerprint(draft[field]))
+  return isSame ? confirmed : null
 }
 
 /** Whether the server has confirmed the very text of this slot. */

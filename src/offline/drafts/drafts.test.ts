@@ -1,9 +1,12 @@
+import { IDBFactory } from 'fake-indexeddb'
+import { openDB } from 'idb'
 import { afterEach, expect, it, vi } from 'vitest'
-import { closeAllPages, dice, openPage, signIn } from '../testBench'
+import { closeAllPages, dice, fillStorage, openPage, signIn, TestServer, usedStorage } from '../testBench'
 
 afterEach(() => {
   vi.useRealTimers()
   vi.restoreAllMocks()
+  vi.unstubAllGlobals()
   closeAllPages()
 })
 
@@ -52,4 +55,71 @@ it('a long draft is whole wherever the page dies: between two writes it says wha
   expect(smallWrites).toBeGreaterThan(20)
   page.forceClearDraft('n1')
   expect(Object.keys(localStorage).filter((key) => key.includes('draft-n1'))).toEqual([])
+})
+
+it.each([
+  ['a short note', 'a', 0],
+  ['a long note', paragraph.repeat(800).trim(), 0],
+  ['a note that was written on without the server, by windows that died as early', 'a', 2],
+])('words that a window had just begun join those of another one, whatever dies: %s', async (_, mine, times) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  signIn('u1')
+  const server = new TestServer()
+  function write(...lines: string[]): string {
+    const content = lines.map((text, at) => {
+      return { type: 'paragraph', attrs: { blockId: `blk_line${at}` }, content: [{ type: 'text', text }] }
+    })
+    return JSON.stringify({ type: 'doc', content })
+  }
+  /** What windows had begun to write into the database never ends. */
+  async function crash(): Promise<void> {
+    server.crashBrowser()
+    await (await openDB('sorna-grown-from')).clear('texts')
+  }
+  server.add({ id: 'n1', content: write(mine, 'b'), contentFormat: 'tiptap-json' })
+  const [page, other] = [await openPage(), await openPage()]
+  const note = await page.api.getNote('n1')
+  server.before = ({ body }) => (body.content?.includes('begun') ? new Promise(() => {}) : undefined)
+  void page.type(note, write(`${mine} begun`, 'b'))
+  await other.type(await other.api.getNote('n1'), write(mine, 'b of the other'))
+  await other.syncNow()
+  await crash()
+
+  server.isDown = true
+  let words = 'begun'
+  let writer = page.pageId
+  for (let time = 1; time <= times; time += 1) {
+    const next = await openPage()
+    const read = await next.api.getNote('n1')
+    const waiting = next.takeOverQueuedText('n1')
+    expect(waiting?.content).toContain(words)
+    words += ` ${time}`
+    await next.type({ ...read, version: waiting!.baseVersion! }, write(`${mine} ${words}`, 'b'))
+    // The queue has what its window had left: whoever writes on has to tell the rest.
+    next.forceClearDraft('n1', writer)
+    writer = next.pageId
+    await crash()
+  }
+  server.isDown = false
+  server.before = () => undefined
+  const last = await openPage()
+  await vi.waitFor(async () => {
+    await last.syncNow()
+    expect(server.texts().join()).toContain(words)
+  })
+  const texts = [...server.notes.values()].map(({ contentText }) => contentText.split(/\n+/))
+  expect(texts).toEqual([[`${mine} ${words}`, 'b of the other']])
+})
+
+it('a draft finds room without the long paragraph that was taken out of its note', async () => {
+  signIn('u1')
+  const server = new TestServer()
+  const note = server.add({ id: 'n1', content: 'x'.repeat(5000) })
+  const page = await openPage()
+  await page.api.getNote('n1')
+  fillStorage(usedStorage() + 2000)
+  const text = { content: 'kept', contentText: 'kept', title: note.title }
+  expect(page.saveDraft({ noteId: 'n1', editorMode: 'md', ...text, baseVersion: 1, savedAt: Date.now() })).toBe(true)
+  expect(page.readDraft('n1')?.content).toBe('kept')
 })

@@ -1,5 +1,4 @@
 import type { ContentFormat, Note } from '@/api/records'
-import { replacedStretch } from '@/lib/replacedStretch'
 import {
   type ConfirmedMark,
   confirmedPrefix,
@@ -8,11 +7,14 @@ import {
   draftIndexKey,
   draftPrefix,
   isConfirmedSlot,
+  type LongTexts,
+  listDraftSlots,
   readConfirmed,
   readDraftIndex,
   removeKey,
   removeStoredDraft,
   storeText,
+  stretchOf,
   withDraftChange,
   writeKey,
 } from '../device/localSpace'
@@ -20,7 +22,7 @@ import { areOthersOpen, isOtherPageOpen, pageId } from '../device/page'
 import { getOfflineScope, getWriterScope } from '../device/scope'
 import { ancestryOf, holdsOthers, isOtherFormat, markOf, rememberAncestry, withPassed } from '../origin/ancestry'
 import type { Ancestry, NotePayload } from '../origin/ancestryRecords'
-import { keepBaseSoon } from '../origin/grownFrom'
+import { keepBaseSoon, keepDueBase, rememberTextUnder } from '../origin/grownFrom'
 import { isVersionConflictItem, loadOfflineQueue } from '../queue/items'
 import { askIfArrived, grewThrough } from '../rules'
 import { traceStep } from '../trace'
@@ -41,7 +43,7 @@ export interface DraftText {
   savedAt: number
 }
 
-export interface NoteDraft extends DraftText {
+export interface NoteDraft extends DraftText, Pick<LongTexts, 'grownFrom'> {
   /** The text is known to conflict with a newer server copy. */
   conflicted?: true
   serverVersion?: number
@@ -63,6 +65,8 @@ const maxAgeMs = 30 * 86_400_000
 const clearingDelay = 10_000
 const minLongText = 50_000
 const delay = 4000
+/** Of what is written down beside the text each second. Where more was taken out, the database gets it at once. */
+const maxStretch = 10_000
 /** Long notes: parsing the same text again on every save is felt while typing. */
 let lastRead: { raw: string; whole: WrittenDown; change: string | null; draft: NoteDraft } | null = null
 let written = 0
@@ -70,13 +74,12 @@ const pauses = new Map<string, ReturnType<typeof setTimeout>>()
 const acknowledged = new Set<string>()
 const clearTimers = new Map<string, ReturnType<typeof setTimeout>>()
 
-function ownDraft(noteId: string): Stored | null {
-  return storedDrafts(noteId, getWriterScope(noteId)).find(({ draft }) => draft.page === pageId) ?? null
-}
+const isOwn = ({ draft }: Stored) => draft.page === pageId
+
+const ownDraft = (noteId: string) => storedDrafts(noteId, getWriterScope(noteId)).find(isOwn) ?? null
 
 function storedDrafts(noteId: string, scope = getOfflineScope()): Stored[] {
-  const slots = new Set([noteId, ...readDraftIndex().filter(belongsTo(noteId))])
-  return [...slots].flatMap((slot) => {
+  return listDraftSlots(noteId).flatMap((slot) => {
     const draft = readSlot(slot)
     return draft && (draft.scope ?? scope) === scope ? [{ slot, draft }] : []
   })
@@ -97,8 +100,6 @@ function readSlot(slot: string): NoteDraft | null {
   }
 }
 
-const belongsTo = (noteId: string) => (slot: string) => slot === noteId || slot.startsWith(`${noteId}~`)
-
 /** Two windows may write their first draft of a note in the same moment: beside others, a page takes a slot of its own. */
 function freeSlot(noteId: string): string {
   const isFree = (slot: string) => localStorage.getItem(draftPrefix + slot) === null
@@ -118,6 +119,8 @@ function writeSlot(slot: string, draft: NoteDraft): boolean {
     removeKey(confirmedPrefix + slot)
     return true
   } catch (error) {
+    // The words themselves need less room.
+    if (draft.grownFrom) return writeSlot(slot, { ...draft, grownFrom: undefined })
     console.error('[draftStorage] saveDraft failed:', error)
     return false
   }
@@ -143,10 +146,6 @@ function writeChange(slot: string, draft: NoteDraft): boolean {
   if (!whole?.record || draft.content.length < minLongText) return false
   if (localStorage.getItem(draftPrefix + slot) !== raw) return false
   const { content, contentText, ...about } = draft
-  function stretchOf(before: string, after: string): DraftChange['content'] {
-    const { from, to, insert } = replacedStretch(before, after)
-    return [from, to, insert]
-  }
   const stretches = {
     content: stretchOf(whole.content, content),
     contentText: stretchOf(whole.contentText, contentText),
@@ -196,10 +195,11 @@ export function saveDraft(text: NoteDraft): boolean {
   const { noteId } = text
   if (!noteId || noteId.startsWith('local-')) return false
   cancelDraftClear(noteId)
-  const own = ownDraft(noteId)
   const ancestry = ancestryOf(noteId, text.baseVersion)
   const scope = getWriterScope(noteId)
-  keepBaseSoon(noteId, ancestry)
+  const stored = storedDrafts(noteId, scope)
+  const own = stored.find(isOwn)
+  const drafts = stored.map(({ draft }) => draft)
   const draft: NoteDraft = {
     ...text,
     contentText: text.contentText ?? '',
@@ -207,6 +207,7 @@ export function saveDraft(text: NoteDraft): boolean {
     page: pageId,
     scope,
     ancestry,
+    grownFrom: stretchToBase(text, keepBaseSoon(noteId, ancestry, drafts)),
   }
   // Versions that this very text brought about are no conflict, nor are those that came while only a title was typed.
   const isOwnStep =
@@ -219,6 +220,15 @@ export function saveDraft(text: NoteDraft): boolean {
   return writeSlot(own?.slot ?? freeSlot(noteId), merged)
 }
 
+/** What it grew from goes with the text, wherever its page dies. */
+function stretchToBase({ noteId, content }: DraftText, base: string | undefined): NoteDraft['grownFrom'] {
+  if (base === undefined) return undefined
+  const stretch = stretchOf(content, base)
+  if (stretch[2].length <= maxStretch) return stretch
+  keepDueBase(noteId)
+  return undefined
+}
+
 /** The same text, saved again against a newer server copy than it was written for, is a text in conflict. */
 function mergeDraftWithPrevious(draft: NoteDraft, previous: NoteDraft | undefined): NoteDraft {
   if (!previous || !isSameText(draft, previous)) return draft
@@ -229,7 +239,7 @@ function mergeDraftWithPrevious(draft: NoteDraft, previous: NoteDraft | undefine
   return {
     ...draft,
     baseVersion: Math.min(draft.baseVersion, previous.baseVersion),
-    ancestry: hasMovedOn ? previous.ancestry : draft.ancestry,
+    ...(hasMovedOn && { ancestry: previous.ancestry, grownFrom: previous.grownFrom }),
     conflicted: isConflicted ? true : undefined,
     serverVersion: serverVersion || undefined,
   }
@@ -365,6 +375,7 @@ function parseServerTime(text: string): number {
 /** This page goes on with a draft that another one left behind. */
 export function takeOverDraft(draft: NoteDraft): void {
   traceStep(draft.noteId, 'draft.takenOver', { draft, base: draft.ancestry?.base })
+  rememberTextUnder(draft)
   rememberAncestry(draft.noteId, draft.baseVersion, withPassed(draft.ancestry, draft))
   if (draft.page === pageId) return
   const stored = storedDrafts(draft.noteId)

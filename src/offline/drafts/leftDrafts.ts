@@ -2,7 +2,7 @@ import { isWritableNote, type Note } from '@/api/records'
 import { isOtherPageOpen } from '../device/page'
 import { descendsFrom } from '../origin/ancestry'
 import type { NotePayload } from '../origin/ancestryRecords'
-import { keepBase, rememberLocalText, rememberText } from '../origin/grownFrom'
+import { keepBase, rememberLocalText, rememberText, rememberTextUnder } from '../origin/grownFrom'
 import { rebaseOrJoin } from '../origin/meeting'
 import { addWrite } from '../queue/coalesce'
 import {
@@ -130,11 +130,9 @@ async function queueDraft(draft: NoteDraft): Promise<boolean> {
   return mayGo && isLeft && queueText(draft, text, server?.contentFormat)
 }
 
-function queueText(
-  { noteId, page, baseVersion, savedAt, ancestry }: NoteDraft,
-  text: NotePayload,
-  contentFormat: Note['contentFormat'],
-): boolean {
+function queueText(draft: NoteDraft, text: NotePayload, contentFormat: Note['contentFormat']): boolean {
+  const { noteId, page, baseVersion, savedAt, ancestry } = draft
+  rememberTextUnder(draft)
   traceStep(noteId, 'draft.queued', { draft: text, base: ancestry?.base })
   keepBase(noteId, ancestry)
   const now = Date.now()

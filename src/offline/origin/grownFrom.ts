@@ -1,6 +1,7 @@
 import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
 import type { Note } from '@/api/records'
 import type { LocalNote } from '@/api/services'
+import { changed, type LongTexts, listDraftSlots, readStoredDraft } from '../device/localSpace'
 import { pageId } from '../device/page'
 import type { Ancestry, GrownFrom, Join, WrittenText } from './ancestryRecords'
 import { contentFingerprint } from './snapshots'
@@ -40,8 +41,8 @@ const serverTexts = new Map<string, Map<number, string>>()
 const dueBases = new Map<string, { fingerprint: string; content: string; timer: ReturnType<typeof setTimeout> }>()
 /** What this page's own texts were written on, by note and fingerprint, the last ones at the end. */
 const written = new Map<string, Map<string, string>>()
-/** What this page has in the database, by place. */
-const kept = new Map<string, string[]>()
+/** What this page has in the database, by place. `isThere`: beyond doubt, also if the page dies now. */
+const kept = new Map<string, { fingerprint: string; isThere: boolean }[]>()
 
 /** Costs no more than the reference, for as long as few others came since. */
 export function rememberText(noteId: string, content: unknown): void {
@@ -69,6 +70,16 @@ export function rememberLocalText({ id, content, __earlier }: LocalNote): void {
   rememberText(id, __earlier?.content ?? content)
 }
 
+interface TellingDraft extends Pick<LongTexts, 'content' | 'grownFrom'> {
+  noteId: string
+  ancestry?: Ancestry
+}
+
+/** Before words of a draft are gone on with, or queued: it may be all that knows what they grew from. */
+export function rememberTextUnder({ noteId, content, grownFrom }: TellingDraft): void {
+  if (grownFrom) rememberText(noteId, changed(content, grownFrom))
+}
+
 function moveToEnd<Key, T>(map: Map<Key, T>, key: Key, value: T, most: number): void {
   map.delete(key)
   map.set(key, value)
@@ -89,21 +100,32 @@ export function keepBase(noteId: string, ancestry: Ancestry | undefined): void {
 
 /**
  * The same for words that are still being typed: most are on the server before it would matter, and with each of their
- * saves they grow from another text. Until then this device's copy of the note stands in for it.
+ * saves they grow from another text. Gives it until the database has it: so long, their draft has to tell it. `drafts`: what
+ * lies there of the note already, and may be all that knows it.
  */
-export function keepBaseSoon(noteId: string, ancestry: Ancestry | undefined): void {
+export function keepBaseSoon(
+  noteId: string,
+  ancestry: Ancestry | undefined,
+  drafts: readonly TellingDraft[],
+): string | undefined {
   const fingerprint = ancestry?.base?.content
   const due = dueBases.get(noteId)
-  if (due && due.fingerprint === fingerprint) return
+  if (due && due.fingerprint === fingerprint) return due.content
   clearTimeout(due?.timer)
   dueBases.delete(noteId)
-  const content = fingerprint && held.get(noteId)?.get(fingerprint)
-  if (!content) return
+  if (!fingerprint || isKept('base', noteId, fingerprint)) return undefined
+  if (!held.get(noteId)?.has(fingerprint)) {
+    const telling = drafts.find((draft) => draft.grownFrom && draft.ancestry?.base?.content === fingerprint)
+    if (telling) rememberTextUnder(telling)
+  }
+  const content = held.get(noteId)?.get(fingerprint)
+  if (!content) return undefined
   const timer = setTimeout(() => keepDueBase(noteId), baseTimeout)
   dueBases.set(noteId, { fingerprint, content, timer })
+  return content
 }
 
-/** Others' newer text has taken the place of this device's copy: nothing stands in any more. */
+/** At once: others' newer text has taken the place of this device's copy, or the draft can't tell so much. */
 export function keepDueBase(noteId: string): void {
   const due = dueBases.get(noteId)
   if (!due) return
@@ -143,20 +165,31 @@ export function keepArrived(noteId: string, content: unknown): void {
   if (typeof content === 'string' && fingerprint) keepText('arrived', noteId, { fingerprint, content })
 }
 
+type Kind = 'base' | 'sent' | 'under' | 'arrived'
+
+const placeOf = (kind: Kind, noteId: string) => `${noteId}:${pageId}:${kind}`
+
+function isKept(kind: Kind, noteId: string, fingerprint: string): boolean {
+  const known = kept.get(placeOf(kind, noteId))?.slice(-textsKept)
+  return !!known?.some((text) => text.fingerprint === fingerprint && text.isThere)
+}
+
 function keepText(
-  kind: 'base' | 'sent' | 'under' | 'arrived',
+  kind: Kind,
   noteId: string,
   { fingerprint, content, writtenOn }: Omit<Kept, 'noteId' | 'keptAt'>,
 ): void {
-  const place = `${noteId}:${pageId}:${kind}`
+  const place = placeOf(kind, noteId)
   const known = kept.get(place) ?? []
-  if (known.slice(-textsKept).includes(fingerprint)) return
-  kept.set(place, [...known, fingerprint])
+  if (known.slice(-textsKept).some((text) => text.fingerprint === fingerprint)) return
+  const now = { fingerprint, isThere: false }
+  kept.set(place, [...known, now])
   const text: Kept = { noteId, fingerprint, content, keptAt: Date.now(), ...(writtenOn && { writtenOn }) }
   const key = `${place}:${known.length % textsKept}`
   async function write(): Promise<void> {
     const transaction = (await openTexts()).transaction('texts', 'readwrite', { durability: 'strict' })
     await Promise.all([transaction.store.put(text, key), transaction.done])
+    now.isThere = true
   }
   write()
     // Without it, two changes of this note end as a note and its copy.
@@ -251,6 +284,7 @@ export async function recallTexts(noteId: string, { base, passed }: Ancestry): P
   const due = dueBases.get(noteId)
   if (due) texts.set(due.fingerprint, due.content)
   if ([...wanted].some((fingerprint) => !texts.has(fingerprint))) {
+    for (const text of readTextsUnderDrafts(noteId)) texts.set(contentFingerprint(text), text)
     for (const { fingerprint, content } of await readKept(noteId)) texts.set(fingerprint, content)
   }
   const find = (fingerprint: string | undefined) => (fingerprint === undefined ? undefined : texts.get(fingerprint))
@@ -259,6 +293,13 @@ export async function recallTexts(noteId: string, { base, passed }: Ancestry): P
     sent: passed.flatMap(({ content }) => find(content) ?? []),
     earlier: listEarlier(noteId, base?.content),
   }
+}
+
+function readTextsUnderDrafts(noteId: string): string[] {
+  return listDraftSlots(noteId).flatMap((slot) => {
+    const draft = readStoredDraft<LongTexts>(slot)
+    return draft?.grownFrom ? changed(draft.content, draft.grownFrom) : []
+  })
 }
 
 /** From the oldest on, what it held before it came to this text. */
