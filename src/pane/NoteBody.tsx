@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
 import type { NoteEditorInputs } from '@/editor/saveContract'
@@ -33,7 +34,7 @@ export function NoteBody({ note, controller, editable = controller.isEditable, .
     ...outline,
   }
   return (
-    <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
+    <div className={clsx('relative flex min-h-0 min-w-0 flex-1 flex-col', controller.isHeldBack && 'invisible')}>
       <EditorErrorBoundary resetKey={note.id}>
         {kind === 'large-text' && <LargeRichTextSafeViewer {...inputs} searchQuery={searchQuery} />}
         {kind === 'markdown' && (

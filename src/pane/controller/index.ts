@@ -77,6 +77,8 @@ export interface NoteController {
   isHtmlView: boolean
   /** The note changes its format: draw "editor.modeSwitch.switchingLabel" over the editor. */
   isConverting: boolean
+  /** Words of an earlier visit are about to come: until then, none of the text is drawn. */
+  isHeldBack: boolean
   /** What was typed is neither on the server nor stored on this device: say so, with "pane.textNotKept". */
   isTextUnkept: boolean
   isSaving: boolean
@@ -151,7 +153,7 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
   }, [session])
 
   const mayAsk = mayWrite && !isLoading
-  useEffect(() => (session && mayAsk ? offerDraft(session) : undefined), [session, mayAsk])
+  useLayoutEffect(() => (session && mayAsk ? offerDraft(session) : undefined), [session, mayAsk])
   useEffect(() => followServer(store, session), [store, session])
   useSyncStatus(session)
   const mayJoin = note?.contentFormat === 'markdown' && !isLocked && !note.isTrashed
@@ -251,6 +253,7 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
     convertFormat,
     toggleHtmlView,
     isEditable: mayWrite && !flags.isConverting && !flags.isCheckingDraft && !flags.isReadingCopy,
+    isHeldBack: flags.isHeldBack,
     mayJoin,
     isShared: flags.isShared,
     isConverting: flags.isConverting,

@@ -84,9 +84,9 @@ export function showWaitingText(session: NoteSession, { mayBeShown = false } = {
 
 async function showReadAgain(session: NoteSession, reading: Promise<Note>): Promise<void> {
   const { turn } = session
-  session.setFlags({ isCheckingDraft: true })
+  session.setChecking(true)
   const note = await reading.catch(() => session.note)
-  session.setFlags({ isCheckingDraft: false })
+  session.setChecking(false)
   if (session.turn !== turn || session.unsaved || !session.isShown) return
   session.put(note)
   showWaitingText(session)
@@ -98,12 +98,12 @@ async function showReadAgain(session: NoteSession, reading: Promise<Note>): Prom
 async function showJoined(session: NoteSession, note: Note): Promise<void> {
   const { unsaved, turn } = session
   if (!unsaved) return
-  session.setFlags({ isCheckingDraft: true })
+  session.setChecking(true)
   const { title, content, contentText, contentFormat, baseVersion } = unsaved
   const text: NotePayload = { title, content, contentText, contentFormat }
   const ancestry = ancestryOf(note.id, baseVersion)
   const rebased = await rebaseOrJoin(text, ancestry, note, { isUnattended: true }).catch(() => null)
-  session.setFlags({ isCheckingDraft: false })
+  session.setChecking(false)
   // A save of it may have ended meanwhile, well or not.
   if (session.turn !== turn || !session.unsaved) return
   if (rebased && rebased.kind !== 'conflict' && holdsWaitingWords(note)) goOnAmongOthers(note.id, note.version)
@@ -143,7 +143,7 @@ export function offerDraft(session: NoteSession): () => void {
   // This page's own text is on its way.
   if (!draft || draft.page === pageId || (!holdsTitleAlone(draft) && isTakenElsewhere(draft))) return () => {}
   const compare = async () => {
-    session.setFlags({ isCheckingDraft: true })
+    session.setChecking(true)
     const server = await readServerCopy(session.noteId)
     // A title needs no server to be joined.
     const known = server ?? (isAboutTitle(draft, session.note) ? session.note : null)
@@ -168,12 +168,12 @@ export function offerDraft(session: NoteSession): () => void {
         if (server && isSameText(session.note, draft)) showServerNote(session, server)
       }
     }
-    session.setFlags({ isCheckingDraft: false })
+    session.setChecking(false)
   }
   void compare()
   return () => {
     isCurrent = false
-    session.setFlags({ isCheckingDraft: false })
+    session.setChecking(false)
   }
 }
 

@@ -59,6 +59,8 @@ interface PaneFlags {
   isConverting: boolean
   /** A draft is compared with the server's copy, or the user is asked about it. */
   isCheckingDraft: boolean
+  /** The note has just been opened, and the rest of its text is about to come: none of it is drawn before. */
+  isHeldBack: boolean
   isTextUnkept: boolean
   isSaving: boolean
   /** Others may write in the text at the same moment. */
@@ -70,11 +72,15 @@ interface PaneFlags {
 export const noFlags: PaneFlags = {
   isConverting: false,
   isCheckingDraft: false,
+  isHeldBack: false,
   isTextUnkept: false,
   isSaving: false,
   isShared: false,
   isReadingCopy: false,
 }
+
+/** A text that lacks something is better than none. */
+const patience = 2000
 
 const sessions = new Map<string, NoteSession>()
 
@@ -101,6 +107,9 @@ export class NoteSession {
   titles: EditorUpdate[] | null = null
   /** While it is there, the text goes by it alone: no draft, no queue, no save. */
   shared: SharedNote | null = null
+  /** Nobody has seen anything of the note yet. */
+  private isOpening = false
+  private heldBackTimer: ReturnType<typeof setTimeout> | undefined
   private editorOf: (() => EditorHandle | null) | null = null
   private readonly listeners = new Set<() => void>()
   private readonly editListeners = new Set<() => void>()
@@ -148,10 +157,15 @@ export class NoteSession {
   attach(editorOf: () => EditorHandle | null): () => void {
     sessions.set(this.noteId, this)
     this.editorOf = editorOf
+    this.isOpening = true
+    requestAnimationFrame(() => {
+      this.isOpening = false
+    })
     return () => {
       if (this.editorOf !== editorOf) return
       this.editorOf = null
-      this.setFlags({ isConverting: false, isCheckingDraft: false })
+      this.setFlags({ isConverting: false })
+      this.setChecking(false)
       this.retire()
     }
   }
@@ -170,6 +184,17 @@ export class NoteSession {
     this.flags = next
     setUnkept(this.noteId, next.isTextUnkept)
     for (const listener of this.listeners) listener()
+  }
+
+  /**
+   * Words of an earlier visit are being looked for, and nobody is to write before they are there. Whoever saw the text without
+   * them would click where they are about to come.
+   */
+  setChecking(isCheckingDraft: boolean): void {
+    clearTimeout(this.heldBackTimer)
+    const isHeldBack = isCheckingDraft && (this.isOpening || this.flags.isHeldBack)
+    this.setFlags({ isCheckingDraft, isHeldBack })
+    if (isHeldBack) this.heldBackTimer = setTimeout(() => this.setFlags({ isHeldBack: false }), patience)
   }
 
   readonly subscribe = (listener: () => void): (() => void) => {
