@@ -453,7 +453,7 @@ describe('a draft that a closed page left behind', () => {
     expect(page.loadDraft('n1')).toBeNull()
   })
 
-  it('reaches the server at once where nobody else has written: others wait for its words, too', async () => {
+  it('is in the text before anybody sees it, and reaches the server at once: others wait for its words, too', async () => {
     rich('n1', inBlocks('a:one b:two'))
     const [before, page] = [await openPage(), await openPage()]
     await before.api.getNote('n1')
@@ -464,8 +464,15 @@ describe('a draft that a closed page left behind', () => {
     await vi.waitFor(() => expect(page.isOtherPageOpen(before.pageId)).toBe(false))
     isOnline.mockRestore()
     const { openPane } = await import('./testPane')
-    const pane = await openPane(await page.api.getNote('n1'))
+    const note = await page.api.getNote('n1')
+    const { open, opened } = makeGate()
+    server.before = ({ method }) => (method === 'GET' ? opened : undefined)
+    const pane = await openPane(note)
+    // Nobody is to click at the end of a text that is about to go on.
+    expect(pane.controller).toMatchObject({ isHeldBack: true, isEditable: false })
+    open()
     await vi.waitFor(() => expect(wordsOf(pane.editor.content)).toBe('mine two'))
+    expect(pane.controller).toMatchObject({ isHeldBack: false, isEditable: true })
     await vi.waitFor(() => expect(server.texts().map(wordsOf)).toEqual(['mine two']))
   })
 
