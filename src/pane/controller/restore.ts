@@ -159,6 +159,8 @@ export function offerDraft(session: NoteSession): () => void {
     else if (known && rest) isLeft() && goOnFrom(session, draft, known, rest.payload)
     else if (shouldOfferRestore(draft, version, updatedAt, content, title)) {
       traceStep(draft.noteId, 'draft.offered', { draft, server: server ?? session.note })
+      // Behind the question, its writer looks at the note.
+      session.setFlags({ isHeldBack: false })
       const discards = await askToDiscard(draft, server ?? session.note)
       if (!isCurrent) return
       if (isLeft() && !discards) restore(session, draft)

@@ -157,10 +157,7 @@ export class NoteSession {
   attach(editorOf: () => EditorHandle | null): () => void {
     sessions.set(this.noteId, this)
     this.editorOf = editorOf
-    this.isOpening = true
-    requestAnimationFrame(() => {
-      this.isOpening = false
-    })
+    this.beginOpening()
     return () => {
       if (this.editorOf !== editorOf) return
       this.editorOf = null
@@ -186,6 +183,13 @@ export class NoteSession {
     for (const listener of this.listeners) listener()
   }
 
+  private beginOpening(): void {
+    this.isOpening = true
+    requestAnimationFrame(() => {
+      this.isOpening = false
+    })
+  }
+
   /**
    * Words of an earlier visit are being looked for, and nobody is to write before they are there. Whoever saw the text without
    * them would click where they are about to come.
@@ -193,6 +197,8 @@ export class NoteSession {
   setChecking(isCheckingDraft: boolean): void {
     clearTimeout(this.heldBackTimer)
     const isHeldBack = isCheckingDraft && (this.isOpening || this.flags.isHeldBack)
+    // One look may follow the other.
+    if (this.flags.isHeldBack && !isHeldBack) this.beginOpening()
     this.setFlags({ isCheckingDraft, isHeldBack })
     if (isHeldBack) this.heldBackTimer = setTimeout(() => this.setFlags({ isHeldBack: false }), patience)
   }
