@@ -9,6 +9,7 @@ import type { Ancestry } from '../origin/ancestryRecords'
 import { recallSharedBase, rememberText } from '../origin/grownFrom'
 import { enqueueOfflineWrite } from '../queue/coalesce'
 import { isOutOfReach, isServerAway, readNoteFromServer } from '../reading/serverNote'
+import { asComplete, getNote, putCompleteNoteUnlessOlder } from '../store/notes'
 import { traceStep } from '../trace'
 import {
   closeSharedNote,
@@ -55,6 +56,8 @@ async function deliverLeftNotes(): Promise<void> {
     if (!provider) return
     try {
       const isStored = hasLine && (await provider.whenStored(answerTimeout)) && provider.hasReadCopy
+      // Until the server's own note follows, whoever opens it finds the words in this device's copy.
+      if (isStored) await keepText(provider)
       const isOfEarlierVisit = pages.some((page) => page !== pageId)
       if (isStored || (await leaveAsWhole(provider, { isOfEarlierVisit }))) unmarkSharedNote(noteId, pages)
     } catch (error) {
@@ -65,6 +68,15 @@ async function deliverLeftNotes(): Promise<void> {
     }
   }
 }
+
+async function keepText({ noteId, text }: YjsNoteProvider): Promise<void> {
+  const note = asComplete(await getNote(noteId))
+  const content = text.toString()
+  if (note?.contentFormat !== 'markdown' || content === withLineFeeds(note.content)) return
+  await putCompleteNoteUnlessOlder({ ...note, content, contentText: plainTextOf(content) })
+}
+
+const plainTextOf = (content: string) => markdownToPlainText(content, t('links.defaultLabel'))
 
 /** Some networks let everything through but this line. */
 function waitForLine(): Promise<boolean> {
@@ -103,7 +115,7 @@ export async function leaveAsWhole(
   const content = text.toString()
   if (content !== (server && withLineFeeds(server.content))) {
     const title = server?.title ?? copy.title
-    const contentText = markdownToPlainText(content, t('links.defaultLabel'))
+    const contentText = plainTextOf(content)
     const body = { title, content, contentText, contentFormat: 'markdown', version: copy.version }
     const write = { type: 'updateNote', noteId, url: `/notes/${noteId}`, method: 'PUT', body } as const
     const ancestry = server && server.contentFormat !== 'markdown' ? await ancestryOfWaiting(server) : undefined

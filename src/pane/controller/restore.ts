@@ -84,9 +84,9 @@ export function showWaitingText(session: NoteSession, { mayBeShown = false } = {
 
 async function showReadAgain(session: NoteSession, reading: Promise<Note>): Promise<void> {
   const { turn } = session
-  session.setChecking(true)
+  session.setFlags({ isCheckingDraft: true })
   const note = await reading.catch(() => session.note)
-  session.setChecking(false)
+  session.setFlags({ isCheckingDraft: false })
   if (session.turn !== turn || session.unsaved || !session.isShown) return
   session.put(note)
   showWaitingText(session)
@@ -98,12 +98,12 @@ async function showReadAgain(session: NoteSession, reading: Promise<Note>): Prom
 async function showJoined(session: NoteSession, note: Note): Promise<void> {
   const { unsaved, turn } = session
   if (!unsaved) return
-  session.setChecking(true)
+  session.setFlags({ isCheckingDraft: true })
   const { title, content, contentText, contentFormat, baseVersion } = unsaved
   const text: NotePayload = { title, content, contentText, contentFormat }
   const ancestry = ancestryOf(note.id, baseVersion)
   const rebased = await rebaseOrJoin(text, ancestry, note, { isUnattended: true }).catch(() => null)
-  session.setChecking(false)
+  session.setFlags({ isCheckingDraft: false })
   // A save of it may have ended meanwhile, well or not.
   if (session.turn !== turn || !session.unsaved) return
   if (rebased && rebased.kind !== 'conflict' && holdsWaitingWords(note)) goOnAmongOthers(note.id, note.version)
@@ -143,7 +143,7 @@ export function offerDraft(session: NoteSession): () => void {
   // This page's own text is on its way.
   if (!draft || draft.page === pageId || (!holdsTitleAlone(draft) && isTakenElsewhere(draft))) return () => {}
   const compare = async () => {
-    session.setChecking(true)
+    session.setFlags({ isCheckingDraft: true })
     const server = await readServerCopy(session.noteId)
     // A title needs no server to be joined.
     const known = server ?? (isAboutTitle(draft, session.note) ? session.note : null)
@@ -160,7 +160,7 @@ export function offerDraft(session: NoteSession): () => void {
     else if (shouldOfferRestore(draft, version, updatedAt, content, title)) {
       traceStep(draft.noteId, 'draft.offered', { draft, server: server ?? session.note })
       // Behind the question, its writer looks at the note.
-      session.setFlags({ isHeldBack: false })
+      session.show()
       const discards = await askToDiscard(draft, server ?? session.note)
       if (!isCurrent) return
       if (isLeft() && !discards) restore(session, draft)
@@ -170,12 +170,12 @@ export function offerDraft(session: NoteSession): () => void {
         if (server && isSameText(session.note, draft)) showServerNote(session, server)
       }
     }
-    session.setChecking(false)
+    session.setFlags({ isCheckingDraft: false })
   }
   void compare()
   return () => {
     isCurrent = false
-    session.setChecking(false)
+    session.setFlags({ isCheckingDraft: false })
   }
 }
 

@@ -59,7 +59,10 @@ interface PaneFlags {
   isConverting: boolean
   /** A draft is compared with the server's copy, or the user is asked about it. */
   isCheckingDraft: boolean
-  /** The note has just been opened, and the rest of its text is about to come: none of it is drawn before. */
+  /**
+   * Words of an earlier visit are about to come into a text that nobody has seen yet: it isn't drawn before. Whoever saw it
+   * without them would click, and type, where they are to stand.
+   */
   isHeldBack: boolean
   isTextUnkept: boolean
   isSaving: boolean
@@ -107,9 +110,8 @@ export class NoteSession {
   titles: EditorUpdate[] | null = null
   /** While it is there, the text goes by it alone: no draft, no queue, no save. */
   shared: SharedNote | null = null
-  /** Nobody has seen anything of the note yet. */
-  private isOpening = false
-  private heldBackTimer: ReturnType<typeof setTimeout> | undefined
+  /** The note has just been opened, and none of its text has been on the screen. */
+  private isUnseen = false
   private editorOf: (() => EditorHandle | null) | null = null
   private readonly listeners = new Set<() => void>()
   private readonly editListeners = new Set<() => void>()
@@ -157,12 +159,14 @@ export class NoteSession {
   attach(editorOf: () => EditorHandle | null): () => void {
     sessions.set(this.noteId, this)
     this.editorOf = editorOf
-    this.beginOpening()
+    this.isUnseen = true
+    this.watchFirstSight()
+    const timer = setTimeout(() => this.show(), patience)
     return () => {
+      clearTimeout(timer)
       if (this.editorOf !== editorOf) return
       this.editorOf = null
-      this.setFlags({ isConverting: false })
-      this.setChecking(false)
+      this.setFlags({ isConverting: false, isCheckingDraft: false })
       this.retire()
     }
   }
@@ -175,32 +179,26 @@ export class NoteSession {
     return this.isShown ? (this.editorOf?.() ?? null) : null
   }
 
-  setFlags(flags: Partial<PaneFlags>): void {
+  setFlags(flags: Partial<Omit<PaneFlags, 'isHeldBack'>>): void {
     const next = { ...this.flags, ...flags }
+    next.isHeldBack = this.isUnseen && (next.isCheckingDraft || next.isReadingCopy)
     if (Object.entries(next).every(([name, value]) => this.flags[name as keyof PaneFlags] === value)) return
     this.flags = next
     setUnkept(this.noteId, next.isTextUnkept)
     for (const listener of this.listeners) listener()
   }
 
-  private beginOpening(): void {
-    this.isOpening = true
+  private watchFirstSight(): void {
     requestAnimationFrame(() => {
-      this.isOpening = false
+      if (this.flags.isHeldBack) this.watchFirstSight()
+      else this.isUnseen = false
     })
   }
 
-  /**
-   * Words of an earlier visit are being looked for, and nobody is to write before they are there. Whoever saw the text without
-   * them would click where they are about to come.
-   */
-  setChecking(isCheckingDraft: boolean): void {
-    clearTimeout(this.heldBackTimer)
-    const isHeldBack = isCheckingDraft && (this.isOpening || this.flags.isHeldBack)
-    // One look may follow the other.
-    if (this.flags.isHeldBack && !isHeldBack) this.beginOpening()
-    this.setFlags({ isCheckingDraft, isHeldBack })
-    if (isHeldBack) this.heldBackTimer = setTimeout(() => this.setFlags({ isHeldBack: false }), patience)
+  /** As it is by now. */
+  show(): void {
+    this.isUnseen = false
+    this.setFlags({})
   }
 
   readonly subscribe = (listener: () => void): (() => void) => {

@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useLayoutEffect } from 'react'
 import { hasWaitingWords } from '@/offline'
 import type { NoteSession } from './state'
 
@@ -11,7 +11,7 @@ const maxRetryDelay = 5000
  */
 export function useYjsProvider(session: NoteSession | null, isEnabled: boolean, isWritable: boolean): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: with another right, the server is asked anew
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!session || !isEnabled) return
     let isCurrent = true
     let stop = () => {}
