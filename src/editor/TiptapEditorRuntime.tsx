@@ -76,16 +76,16 @@ function SavingEditor({ ref, ...inputs }: RichTextEditorInputs) {
     }),
     [saver],
   )
-  const [sections, joinSections] = useNoteSections(note)
+  const [cut, joinSections] = useNoteSections(note)
   const [handover] = useState(createHandover)
   const saving = { onUpdate: saveUpdate, onKeep: keepUpdate, handover }
-  if (!sections) return <TiptapEditor {...inputs} {...saving} ref={editor} />
+  if (!cut) return <TiptapEditor {...inputs} {...saving} ref={editor} />
   return (
     <WindowedEditor
       {...inputs}
       {...saving}
       ref={editor}
-      sections={sections}
+      cut={cut}
       onFallback={() => {
         handover.leave()
         joinSections()

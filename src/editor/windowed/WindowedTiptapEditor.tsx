@@ -5,30 +5,36 @@ import { ToTopButton } from '../BackToTop'
 import type { RichTextEditorInputs } from '../editorInputs'
 import type { EditorHandle } from '../saveContract'
 import { TiptapEditor } from '../TiptapEditor'
+import type { CutNote } from './useNoteSections'
 import { useSectionGuards } from './useSectionGuards'
 import { WindowedEditorSection } from './WindowedEditorSection'
 import { type Section, WindowedNote } from './windowedNote'
 
 interface WindowedEditorInputs extends RichTextEditorInputs {
-  sections: Section[]
+  cut: CutNote
   onFallback(): void
 }
 
 const unknownHeight = 640
 
 /** Edits one long note in sections, of which only those near the screen have an editor. */
-export function WindowedTiptapEditor({ sections, onFallback, ref, ...inputs }: WindowedEditorInputs) {
+export function WindowedTiptapEditor({ cut, onFallback, ref, ...inputs }: WindowedEditorInputs) {
+  const { sections, content } = cut
   const { note, onEditorReady, searchQuery } = inputs
   const latest = useLatest({ ...inputs, onFallback })
   const [windowed] = useState(
     () =>
-      new WindowedNote(sections, {
-        getNote: () => latest.current.note,
-        save: (update) => latest.current.onUpdate(update),
-        keep: (update) => latest.current.onKeep?.(update),
-        onHeadings: (headings) => latest.current.onHeadingsChange?.(headings),
-        onFallback: () => latest.current.onFallback(),
-      }),
+      new WindowedNote(
+        sections,
+        {
+          getNote: () => latest.current.note,
+          save: (update) => latest.current.onUpdate(update),
+          keep: (update) => latest.current.onKeep?.(update),
+          onHeadings: (headings) => latest.current.onHeadingsChange?.(headings),
+          onFallback: () => latest.current.onFallback(),
+        },
+        content,
+      ),
   )
   const { shown, active, stats, version } = useValue(windowed)
   const scroller = useRef<HTMLDivElement>(null)

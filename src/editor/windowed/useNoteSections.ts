@@ -6,12 +6,19 @@ import { cutNote, type Section } from './windowedNote'
 
 const switchTime = 'sorna:tiptap-subdocuments'
 
+export interface CutNote {
+  sections: Section[]
+  /** What they were cut from. */
+  content: string
+}
+
 /** Only long notes are edited in sections, and only where this device asks for it. The function ends it. */
-export function useNoteSections(note: Note): [Section[] | null, () => void] {
-  const [sections, setSections] = useState(() => {
+export function useNoteSections(note: Note): [CutNote | null, () => void] {
+  const [cut, setCut] = useState(() => {
     const { noteId, decision } = getEditorRuntimeState()
     const isWanted = readChoice(switchTime) === '1' && noteId === note.id && decision.mode !== 'normal'
-    return isWanted ? cutNote(note) : null
+    const sections = isWanted ? cutNote(note) : null
+    return sections && { sections, content: note.content }
   })
-  return [sections, () => setSections(null)]
+  return [cut, () => setCut(null)]
 }

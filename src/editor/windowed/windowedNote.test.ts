@@ -20,7 +20,7 @@ function setUp() {
     keep: vi.fn(),
     save: (update: EditorUpdate) => void saved.push(update),
   }
-  const windowed = new WindowedNote(sections, host)
+  const windowed = new WindowedNote(sections, host, note.content)
   windowed.start()
   const write = (index: number, from: string, to: string, _baseVersion = note.version) => {
     const { id } = sections[index] as { id: string }
@@ -66,6 +66,15 @@ describe('a note in sections', () => {
     const { change, texts } = setUp()
     change(...next)
     expect(texts().map((text) => text ?? '')).toEqual(expected)
+  })
+
+  it('has what came into the note before there was an editor for it', () => {
+    const { host, sections, texts } = setUp()
+    const [before, now] = [doc(...blocks), doc(line('one, mine'), ...blocks.slice(1))].map((one) => JSON.stringify(one))
+    const note = { ...host.getNote(), content: now! }
+    const late = new WindowedNote(sections, { ...host, getNote: () => note }, before!)
+    late.noteChanged(note)
+    expect(texts()[0]).toBe('one, mine')
   })
 
   it('says which version it grew from, for as long as one editor lacks what others wrote', () => {

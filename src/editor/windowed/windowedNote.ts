@@ -77,15 +77,15 @@ export class WindowedNote {
   private headingsTimer: ReturnType<typeof setTimeout> | undefined
   /** The whole texts that were handed over last: they come back with the note. */
   private emitted: string[] = []
-  private shownContent: string
   private isOver = false
 
+  /** `shownContent`: what the sections were cut from. The note may have changed since. */
   constructor(
     readonly sections: readonly Section[],
     private readonly host: WindowedHost,
+    private shownContent: string,
   ) {
-    const { content, version } = host.getNote()
-    this.shownContent = content
+    const { version } = host.getNote()
     this.outline = createSectionOutline(sections)
     const first = this.sections[0]?.id ?? ''
     this.state = createValue({ shown: new Set([first]), active: first, stats: this.outline.count(), version })
