@@ -10,10 +10,12 @@ import {
   isServerUnreachable,
 } from '@/api/routes/blockPatches'
 import {
+  ancestryOf,
   cacheNoteContent,
   confirmNoteSave,
   isSharedHere,
   isTextQueued,
+  keepSent,
   loadDraft,
   type NoteDraft,
   rememberOwnText,
@@ -128,6 +130,8 @@ export class NoteSaver {
     const { title, content, contentText = '' } = update
     if (content === undefined || !this.known || !this.host) return null
     const { _baseVersion: baseVersion = this.known.version } = update
+    // It may arrive, and whoever brings the rest has to know these words again, also after a reload.
+    if (this.sent) keepSent(this.noteId, this.sent.update.content, ancestryOf(this.noteId, this.known.version))
     for (const text of held) {
       text.isTaken = true
       for (const settle of text.settle) settle(false)
