@@ -767,7 +767,7 @@ describe('converting', () => {
       expect(server.texts()).toEqual(['one\n\ntwo', inBlocks('a:one,mine b:two')])
     })
     await pane.settled()
-    expect([server.notes.size, page.countQueuedWrites()]).toEqual([2, 0])
+    await vi.waitFor(() => expect([server.notes.size, page.countQueuedWrites()]).toEqual([2, 0]))
   })
 
   it('on another device saves a title that is being typed here over the new text', async () => {
