@@ -1,13 +1,18 @@
 import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { realtimeClient } from '@/api/realtime'
+import type { LocalNote } from '@/api/services'
+import { getOfflineScope } from '../device/scope'
 import { ancestryOf, descendsFrom } from '../origin/ancestry'
 import { enqueueOfflineWrite } from '../queue/coalesce'
 import { loadOfflineQueue } from '../queue/items'
 import { setCurrentUser } from '../store/db'
+import { getNote, putNote } from '../store/notes'
 import { signIn } from '../testBench'
-import { leaveAsWhole } from './deliver'
+import { deliverSharedNotes, leaveAsWhole } from './deliver'
 import { closeSharedNote, openSharedNote } from './openNotes'
+import { YjsNoteProvider } from './provider'
+import { hasWaitingWords, sharedMarkPrefix } from './sharedNotes'
 
 beforeEach(() => {
   signIn('u1')
@@ -54,4 +59,31 @@ it('words of an earlier visit take no place of what this page has written since'
   expect(descendsFrom(queue[1]?.ancestry, 'content', 'written since')).toBe(false)
   expect(descendsFrom(ancestryOf('n1', 3), 'content', 'left here')).toBe(false)
   await closeSharedNote(provider)
+})
+
+it('words that have arrived stand in the note on this device, too: the server’s own row follows later', async () => {
+  const provider = openSharedNote('n1')!
+  await provider.copy.loaded
+  provider.text.insert(0, 'left here')
+  await provider.copy.catchUp()
+  await closeSharedNote(provider)
+  const mark = { noteId: 'n1', page: 'a-closed-page', isWaiting: true }
+  localStorage.setItem(`${sharedMarkPrefix}${getOfflineScope()}:n1:a-closed-page`, JSON.stringify(mark))
+  const note = {
+    id: 'n1',
+    title: 'Title',
+    content: 'stored',
+    contentText: 'stored',
+    contentFormat: 'markdown',
+    version: 3,
+  }
+  await putNote({ ...note, __detailCached: true } as LocalNote)
+  vi.spyOn(realtimeClient, 'isOpen').mockReturnValue(true)
+  vi.spyOn(YjsNoteProvider.prototype, 'whenStored').mockImplementation(async function (this: YjsNoteProvider) {
+    await this.copy.loaded
+    return true
+  })
+  vi.spyOn(YjsNoteProvider.prototype, 'hasReadCopy', 'get').mockReturnValue(true)
+  await deliverSharedNotes()
+  expect([hasWaitingWords('n1'), (await getNote('n1'))?.content]).toEqual([false, 'left here'])
 })
