@@ -79,6 +79,28 @@ it('what has arrived without an answer is no addition of somebody else’s, and 
   expect(joinTexts('Plan', 'Plan one two', 'Plan one theirs', { sent: ['Plan one'] })).toBe('Plan one theirs two')
 })
 
+it.each([0, 100_000])('what is in both texts stands there once, behind %i characters, too', (length) => {
+  const before = 'Nobody changes this line.\n'.repeat(length / 25)
+  const write = (...lines: readonly [string, string, string]) =>
+    `${before}one${lines[0]}\n\ntwo${lines[1]}\n\nthree${lines[2]}\n`
+  const base = write('', '', '')
+  const own = write('', ' mine', '')
+  expect(joinTexts(base, own, write('', ' mine', ' theirs'))).toBe(write('', ' mine', ' theirs'))
+  expect(joinTexts(base, own, write(' theirs', ' theirs mine', ''))).toBe(write(' theirs', ' theirs mine', ''))
+  const later = write('', ' mine', ' later')
+  expect(joinTexts(base, later, own)).toBe(later)
+  expect(joinTexts(base, later, write(' theirs', ' mine', ' theirs'))).toBe(write(' theirs', ' mine', ' theirs later'))
+})
+
+it('two long texts in one place hold nobody up', () => {
+  const write = (seed: number) =>
+    Array.from({ length: 160_000 }, (_, index) => ((index * seed) % 49_999).toString(36)).join(' ')
+  const [own, other] = [write(7), write(11)]
+  const start = performance.now()
+  expect(joinTexts('', own, other).length).toBeGreaterThan(own.length)
+  expect(performance.now() - start).toBeLessThan(10_000)
+})
+
 it('of any changes that two make, no word is lost and none is there twice', () => {
   for (let seed = 1; seed <= 500; seed += 1) {
     let state = seed

@@ -33,9 +33,12 @@ export interface Joined {
   clashes: string[]
 }
 
-/** Beyond either, looking at each word would hold up everybody else. */
+/** Of changed lines and of comparisons: beyond either, looking at each word would hold up everybody else. */
 const maxByWordLength = 60_000
 const maxComparisons = 600_000
+/** Where two have written more than this in the same place, in characters, each has written one long word. */
+const maxInPlace = 500_000
+const inOnePiece = /[\s\S]+/g
 
 export const joinTexts = (base: string, own: string, other: string, writing?: Writing): string =>
   textOfPieces(joinPieces(base, own, other, writing))
@@ -89,9 +92,7 @@ function hasArrived(text: string, base: string, other: string, { isTyped }: Writ
 }
 
 function changesOf(base: string, text: string, effort: Effort): TextChange[] {
-  if (base === text) return []
-  if (base.length + text.length > maxByWordLength) return [replacedStretch(base, text)]
-  return wordChanges(base, text, effort)
+  return base === text ? [] : wordChanges(base, text, effort, maxByWordLength)
 }
 
 interface Change extends TextChange {
@@ -185,7 +186,7 @@ function joinStretch({ pieces, clashes }: Joined, before: string, written: Writt
   else {
     const together = joinWritten(written)
     if (together.isClash) clashes.push(before)
-    pieces.push(...together.pieces)
+    for (const piece of together.pieces) pieces.push(piece)
   }
 }
 
@@ -204,6 +205,10 @@ function changedIn(before: string, after: string, at: Written['at'], writers: re
 /** A word or sign with the space before it; where somebody has written several lines, one of them. */
 interface Part extends Piece {
   said: string
+  /** The same without the signs at its end, if there is anything else. */
+  words: string
+  /** Its place among the parts of its text. */
+  index: number
   /** Nothing follows: it may be half a word. */
   isLast: boolean
 }
@@ -215,12 +220,14 @@ interface Part extends Piece {
  */
 function joinWritten({ own, other, at, writing, effort }: Written): { pieces: Piece[]; isClash: boolean } {
   const isEnded = own.endsWith('\n') && other.endsWith('\n')
-  const parts = /\n/.test(own + other) ? (isEnded ? /[^\n]*\n/g : /\n*[^\n]+|\n+$/g) : spacedWords
+  const usualParts = /\n/.test(own + other) ? (isEnded ? /[^\n]*\n+/g : /\n*[^\n]+|\n+$/g) : spacedWords
+  const parts = own.length + other.length > maxInPlace ? inOnePiece : usualParts
   function readParts(written: string, whose: 'own' | 'other'): Part[] {
     const end = written.trimEnd().length
-    return Array.from(written.matchAll(parts), ({ 0: text, index }) => {
-      const isLast = index + text.trimEnd().length >= end
-      return { text, said: text.trim(), isLast, [whose]: at[whose] + index }
+    return Array.from(written.matchAll(parts), ({ 0: text, index: from }, index) => {
+      const isLast = from + text.trimEnd().length >= end
+      const said = text.trim()
+      return { text, said, words: said.replace(signsAtEnd, ''), isLast, index, [whose]: at[whose] + from }
     })
   }
   const [mine, theirs] = [readParts(own, 'own'), readParts(other, 'other')]
@@ -228,37 +235,39 @@ function joinWritten({ own, other, at, writing, effort }: Written): { pieces: Pi
   const isOneText = isSameText({ own, other }, mine, theirs, pairs)
   const common: [own?: Part, other?: Part][] = isOneText ? pairs : []
   const paired = new Set(common.flat())
-  const elsewhere = theirs.filter((part) => !paired.has(part)).map(wordsOf)
-  const isTheirsAlone = elsewhere.some(Boolean)
+  const elsewhere = new Map<string, number>()
+  for (const part of theirs) {
+    if (!paired.has(part)) elsewhere.set(part.words, (elsewhere.get(part.words) ?? 0) + 1)
+  }
+  const isTheirsAlone = [...elsewhere.keys()].some(Boolean)
   /** What is in both counts once, in whatever order. */
-  function isNew(part: Part): boolean {
-    const place = isOneText ? elsewhere.indexOf(wordsOf(part)) : -1
-    if (place !== -1) elsewhere.splice(place, 1)
-    return place === -1
+  function isNew({ words }: Part): boolean {
+    const count = isOneText ? elsewhere.get(words) : 0
+    if (count) elsewhere.set(words, count - 1)
+    return !count
   }
   const added = new Set(mine.filter((part) => !paired.has(part) && isNew(part)))
-  const joined: Part[] = []
+  const joined: Part[][] = []
   let [index, stand] = [0, 0]
   for (const [one, next] of [...common, []]) {
-    const [end, stop] = [one ? mine.indexOf(one) : mine.length, next ? theirs.indexOf(next) : theirs.length]
+    const [end, stop] = [one?.index ?? mine.length, next?.index ?? theirs.length]
     joined.push(
-      ...inOrder(
+      inOrder(
         mine.slice(index, end).filter((part) => added.has(part)),
         theirs.slice(stand, stop),
       ),
     )
     if (one && next)
-      joined.push(one.text === next.text ? { ...one, ...next } : one.said.length > next.said.length ? one : next)
+      joined.push([one.text === next.text ? { ...one, ...next } : one.said.length > next.said.length ? one : next])
     ;[index, stand] = [end + 1, stop + 1]
   }
   return {
-    pieces: joined.map(({ said: _said, isLast: _isLast, ...piece }) => piece),
+    pieces: joined.flat().map(({ text, own, other }) => ({ text, own, other })),
     isClash: isTheirsAlone && [...added].some(({ said }) => said),
   }
 }
 
-/** Without the signs at the end, if there is anything else. */
-const wordsOf = ({ said }: Part) => said.replace(/(?<=[\p{L}\p{N}])[^\p{L}\p{N}]+$/u, '')
+const signsAtEnd = /(?<=[\p{L}\p{N}])[^\p{L}\p{N}]+$/u
 
 /**
  * Most of what one has written is in both. Where each goes on in another way behind the same words, two people have begun
@@ -271,13 +280,13 @@ function isSameText(
   pairs: readonly (readonly [own: Part, other: Part])[],
 ): boolean {
   const paired = new Set(pairs.flat())
-  const [said, heard] = [new Set(mine.map(wordsOf)), new Set(theirs.map(wordsOf))]
-  const isInBoth = (part: Part) => paired.has(part) || (said.has(wordsOf(part)) && heard.has(wordsOf(part)))
+  const [said, heard] = [new Set(mine.map(({ words }) => words)), new Set(theirs.map(({ words }) => words))]
+  const isInBoth = (part: Part) => paired.has(part) || (said.has(part.words) && heard.has(part.words))
   const countWords = (list: readonly Part[]) => list.filter((part) => /[\p{L}\p{N}]/u.test(part.said)).length
   const shared = countWords(mine.filter(isInBoth))
   const isHalf = shared > 0 && 2 * shared >= Math.min(countWords(mine), countWords(theirs))
   const isAlone = (part: Part | undefined) => !!part && !isInBoth(part)
-  const behind = (parts: readonly Part[], part: Part | undefined) => parts[part ? parts.indexOf(part) + 1 : 0]
+  const behind = (parts: readonly Part[], part: Part | undefined) => parts[part ? part.index + 1 : 0]
   const isForked = [[], ...pairs].some(([one, next]) => isAlone(behind(mine, one)) && isAlone(behind(theirs, next)))
   return isHalf && (/\n/.test(own + other) || own.startsWith(other) || other.startsWith(own) || !isForked)
 }
@@ -291,13 +300,14 @@ function inOrder(own: readonly Part[], other: readonly Part[]): Part[] {
 
 /** One of them may have gone on from the other: behind a whole word, or in one that the same writer had begun. */
 function isSame(own: Part, other: Part, { isTyped }: Writing): boolean {
-  if (wordsOf(own) === wordsOf(other)) return true
+  if (own.words === other.words) return true
   const [half, whole] = own.said.length < other.said.length ? [own, other] : [other, own]
   if (!half.said || !whole.said.startsWith(half.said)) return false
   if (!gapBetween(half.said, whole.said.slice(half.said.length))) return true
-  const start = half.said.search(/\S*$/)
+  if (!half.isLast || !isTyped) return false
+  const start = half.said.length - (half.said.split(/\s/).at(-1)?.length ?? 0)
   const wordIn = ({ said }: Part) => /^\S*/.exec(said.slice(start))?.[0] ?? ''
-  return half.isLast && !!isTyped?.(wordIn(other), wordIn(own))
+  return isTyped(wordIn(other), wordIn(own))
 }
 
 /** Words that didn't stand beside one another need a space between them. */

@@ -49,20 +49,22 @@ function linesOf(before: string, after: string, effort: Effort): ChangeObject<st
   const old = before.slice(start, before.length - end)
   const now = after.slice(start, after.length - end)
   if (old.length + now.length > maxByLine) return undefined
+  const parts = compareLines(old, now, effort)
+  return parts && [partOf(before.slice(0, start)), ...parts, partOf(before.slice(before.length - end))]
+}
+
+function compareLines(old: string, now: string, effort: Effort): ChangeObject<string>[] | undefined {
+  // To one text alone, each line would be another step.
+  if (!old !== !now) return [partOf(old + now, { added: !old, removed: !now })]
   const parts = within(
     effort,
     (one: string, next: string) => one === next,
     (comparator) => diffArrays(splitLines(old), splitLines(now), { comparator }),
   )
-  const kept = (value: string) => ({ value, added: false, removed: false, count: 1 })
-  return (
-    parts && [
-      kept(before.slice(0, start)),
-      ...parts.map((part) => ({ ...part, value: part.value.join('') })),
-      kept(before.slice(before.length - end)),
-    ]
-  )
+  return parts?.map((part) => ({ ...part, value: part.value.join('') }))
 }
+
+const partOf = (value: string, { added = false, removed = false } = {}) => ({ value, added, removed, count: 1 })
 
 /** How much before and behind all changes is the same, in whole lines. */
 function changedLines(before: string, after: string): { start: number; end: number } {
@@ -86,13 +88,21 @@ export function textChanges(before: string, after: string): TextChange[] {
   return replacements(parts).flatMap(withinLines).reverse()
 }
 
-/** The same word by word and from the start, to compare what two writers have made of one text. */
-export function wordChanges(before: string, after: string, effort = usualEffort()): TextChange[] {
+/**
+ * The same word by word and from the start, to compare what two writers have made of one text. Of changed lines that are
+ * longer than `maxLength`, together with what they were, it gives the stretch in which they differ.
+ */
+export function wordChanges(
+  before: string,
+  after: string,
+  effort = usualEffort(),
+  maxLength = Number.POSITIVE_INFINITY,
+): TextChange[] {
   const lines = linesOf(before, after, effort)
   if (!lines) return [replacedStretch(before, after)]
   return replacements(lines).flatMap(({ at, removed, added }) => {
-    const changes =
-      removed && added ? changesWithin(removed, added, effort) : [{ from: 0, to: removed.length, insert: added }]
+    const isShort = removed && added && removed.length + added.length <= maxLength
+    const changes = isShort ? changesWithin(removed, added, effort) : [replacedStretch(removed, added)]
     return changes.map(({ from, to, insert }) => ({ from: at + from, to: at + to, insert }))
   })
 }
