@@ -2,11 +2,14 @@ import { ChangeSet } from '@codemirror/state'
 import { joinPieces } from './joinTexts'
 import { type TextChange, textChanges } from './textChanges'
 
-/** What leads from the text on screen to the incoming one, with everything kept that was typed since `base`. */
-export function mergeIncoming(base: string, shown: string, incoming: string): ChangeSet {
+/**
+ * What leads from the text on screen to the incoming one, with everything kept that was typed since `base`. `sent` was on
+ * screen meanwhile, and may be in the incoming one.
+ */
+export function mergeIncoming(base: string, shown: string, incoming: string, sent: readonly string[] = []): ChangeSet {
   if (shown === base || shown === incoming) return ChangeSet.of(textChanges(shown, incoming), shown.length)
   // What was typed here has been saved up to some letter, and went on since.
-  const { pieces } = joinPieces(base, shown, incoming, { isTyped: (word, own) => own.startsWith(word) })
+  const { pieces } = joinPieces(base, shown, incoming, { sent, isTyped: (word, own) => own.startsWith(word) })
   const changes: TextChange[] = []
   let at = 0
   let insert = ''

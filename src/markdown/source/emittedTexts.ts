@@ -25,6 +25,9 @@ export function createEmittedTexts() {
       return true
     },
 
+    /** None: nothing was handed over since the editor has taken in what somebody else wrote. */
+    readLast: () => entries.slice(-1).map(({ doc }) => doc.toString()),
+
     forget(): void {
       entries = []
     },

@@ -44,6 +44,14 @@ describe('block markers', () => {
 describe('texts that come back', () => {
   const text = (value: string) => Text.of(value.split('\n'))
 
+  it('were sent from here, though others have gone on behind them', () => {
+    const emitted = createEmittedTexts()
+    emitted.add(text('one mine'), 1)
+    const shown = 'one mine later'
+    const changes = mergeIncoming('one', shown, 'one mine theirs', emitted.readLast())
+    expect(changes.apply(text(shown)).toString()).toBe('one mine theirs later')
+  })
+
   it('are no news, however late, but a restored one is', () => {
     const emitted = createEmittedTexts()
     emitted.add(text('a'), 1)

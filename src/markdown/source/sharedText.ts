@@ -50,14 +50,20 @@ const wholeCharacters = EditorState.transactionFilter.of((transaction) => {
 
 /**
  * Brings the editor and the shared text together, and gives what keeps them so. `base` is the stored text that the editor
- * began with: what was typed since goes into the shared one, what others wrote comes onto the screen.
+ * began with, `sent` what it has handed over since: what was typed after that goes into the shared one, what others wrote
+ * comes onto the screen.
  */
-export function joinSharedText(view: EditorView, { text, awareness }: SharedText, base: string): TextSource {
+export function joinSharedText(
+  view: EditorView,
+  { text, awareness }: SharedText,
+  base: string,
+  sent?: readonly string[],
+): TextSource {
   const undoManager = new UndoManager(text, { captureTimeout })
   // Somebody has brought back an older version: what was taken out of the text may stand there again.
   text.doc?.getMap('restored').observe(() => undoManager.clear())
   const incoming = text.toString()
-  const changes = mergeIncoming(base, view.state.doc.toString(), incoming)
+  const changes = mergeIncoming(base, view.state.doc.toString(), incoming, sent)
   if (!changes.empty) view.dispatch({ changes, annotations: Transaction.addToHistory.of(false) })
   const merged = view.state.doc.toString()
   if (merged !== incoming) {

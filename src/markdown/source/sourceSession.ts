@@ -172,7 +172,7 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
     if (!this.isOpen || this.view.composing || this.host.isIdle?.() === false) return false
     this.saves.cancel()
     this.shared = shared
-    this.takeSource(joinSharedText(this.view, shared, this.base))
+    this.takeSource(joinSharedText(this.view, shared, this.base, this.emitted.readLast()))
     this.reader.read(this.text)
     this.host.onShared?.(true)
     return true
@@ -204,7 +204,7 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
     if (!isEcho) {
       const shown = this.text
       const hasUnsaved = shown !== this.base && shown !== content
-      const changes = mergeIncoming(this.base, shown, content)
+      const changes = mergeIncoming(this.base, shown, content, this.emitted.readLast())
       this.view.dispatch({ changes, annotations: [fromNote.of(true), Transaction.addToHistory.of(false)] })
       this.emitted.forget()
       this.reader.read(this.text)
