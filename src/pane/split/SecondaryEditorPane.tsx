@@ -11,7 +11,6 @@ import { Badge } from '@/ui/Badge'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { useIsPhone } from '@/ui/useIsPhone'
-import { settleAll } from '../controller'
 import { paneKeyOf } from '../editorMode'
 import { NoteLoadingView } from '../NoteLoadingView'
 import { MirrorPane } from './MirrorPane'
@@ -33,7 +32,7 @@ export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
   const loading = useSideNote(noteId, mirrored !== null)
   const [side, setSide] = useState(untold)
   const [tools, setTools] = useState<HTMLElement | null>(null)
-  const promotion = usePromotion()
+  const promote = usePromotion()
 
   // Another note, or another direction, begins as one to write in.
   const [reference, setReference] = useState({ of: '', isOn: false })
@@ -81,8 +80,8 @@ export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
         <IconButton
           size={size}
           label={t('editorTabs.promoteSplit')}
-          disabled={mirrored !== null || !note || promotion.isRunning}
-          onClick={promotion.run}
+          disabled={mirrored !== null || !note}
+          onClick={promote}
         >
           <ArrowLeftRight />
         </IconButton>
@@ -127,16 +126,11 @@ function HideListButton() {
   )
 }
 
-/** The notes change places, once both are saved or known to be kept. */
-function usePromotion() {
+/** The notes change places at once: whoever had to wait would go on typing in an editor that is about to go. */
+function usePromotion(): () => void {
   const { app, getState, loader, hasTabs } = useNoteContext()
-  const [isRunning, setRunning] = useState(false)
-  const run = async () => {
-    setRunning(true)
-    await settleAll()
-    // What was typed meanwhile.
+  return () => {
     announce('sorna:before-note-switch')
-    setRunning(false)
     const { activeNote, editorSplit, noteLoadingState } = getState()
     const note = editorSplit?.note
     if (!note || note.id === activeNote?.id) return
@@ -149,6 +143,4 @@ function usePromotion() {
     app.openNoteTab(tabOfNote(note))
     if (activeNote) app.openNoteTab(tabOfNote(activeNote))
   }
-
-  return { run, isRunning }
 }
