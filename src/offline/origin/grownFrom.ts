@@ -204,7 +204,11 @@ export async function keepSharedBase(noteId: string, content: string): Promise<v
   rememberText(noteId, content)
   try {
     const text: Kept = { noteId, fingerprint: contentFingerprint(content) ?? '', content, keptAt: Date.now() }
-    await (await openTexts()).put('texts', text, sharedKey(noteId))
+    const transaction = (await openTexts()).transaction('texts', 'readwrite')
+    const putting = transaction.store.put(text, sharedKey(noteId))
+    // Said at once, it is done even if the page ends here.
+    transaction.commit()
+    await Promise.all([putting, transaction.done])
   } catch (error) {
     console.warn('[offline] text not kept:', error)
   }

@@ -102,6 +102,15 @@ it('goes on in the document where words wait in it, though the server answers wi
   expect([next.loadOfflineQueue(), server.texts()]).toEqual([[], ['Others: last line']])
 })
 
+it('knows what the server had under words that were typed right before the page went', async () => {
+  const { documents, write } = await openSharedNote()
+  documents.isDown = true
+  await write(', and mo')
+  window.dispatchEvent(new Event('pagehide'))
+  const { recallSharedBase } = await import('@/offline/origin/grownFrom')
+  await vi.waitUntil(async () => (await recallSharedBase('n1')) === 'last line', 500)
+})
+
 it('stays in the document where only the line is blocked, and brings no word as a text, though an answer gets lost', async () => {
   const { server, documents, page, pane, write } = await openSharedNote()
   server.before = ({ path, body }) => {

@@ -116,8 +116,10 @@ class Participation implements SharedNote {
     this.hasWaitingWords = provider.getStatus() !== 'synced' && hasWaitingWords(session.noteId)
     this.hasKeptBase = this.hasWaitingWords
     doc.on('update', this.textChanged)
+    window.addEventListener('pagehide', this.pageLeaves)
     this.stops = [
       () => doc.off('update', this.textChanged),
+      () => window.removeEventListener('pagehide', this.pageLeaves),
       provider.on('status', (status) => {
         if (status === 'synced') {
           this.hasWaitingWords = false
@@ -366,6 +368,11 @@ class Participation implements SharedNote {
     if (this.isOver || !this.isJoined || content === null) return
     this.hasKeptBase = true
     void keepSharedBase(this.session.noteId, content)
+  }
+
+  /** The last words may have been typed right before, and wait until the page is there again. */
+  private readonly pageLeaves = (): void => {
+    if (this.isDirty && !this.hasKeptBase) this.keepBase()
   }
 
   private exchangeLater(patience = this.linePatience): void {
