@@ -106,6 +106,8 @@ export interface SornaEvents {
 
   // Without the server
   'sorna:offline-queued': undefined
+  /** Another window has taken this write out of the queue, as it was then: it has arrived, or become another one. */
+  'sorna:offline-write-ended': { id: string; payload: string }
   'sorna:note-sync-pending': { noteId: string; queued: true }
   'sorna:offline-note-snapshot': {
     noteId: string

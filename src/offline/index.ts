@@ -13,6 +13,7 @@ import {
   removeQueuedWritesForNotes,
   shouldQueueOffline,
 } from './queue/items'
+import { watchLostChanges } from './queue/lostChanges'
 import { getAllNotesAsWritten, getNoteOfflineFirst, readWithOfflineFallback, setOfflineDataMode } from './reading/reads'
 import { readSpaceListing } from './reading/spaceListing'
 import { getOfflineAttachment, getOfflineAttachmentsByNote, markOfflineAttachmentsAccessed } from './store/attachments'
@@ -71,6 +72,7 @@ export function startOffline(): void {
   on('sorna:token-changed', getOfflineScope)
   getOfflineScope()
   notifyOnForeignChanges()
+  watchLostChanges()
   // What was written while the space had its notes switched off may have waited for this.
   realtimeClient.on('workspace:updated', () => {
     if (countQueuedWrites() > 0) void sendWaitingNotes()

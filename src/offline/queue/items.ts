@@ -53,6 +53,8 @@ export const maxRetry = 10
 const switchedOff = 'FEATURE_DISABLED'
 const seen = new Set<string>()
 const listeners = createListeners<[length: number]>()
+type Items = readonly OfflineQueueItem[]
+const ownChanges = createListeners<[before: Items, after: Items, scope: string]>()
 
 export const queueKey = (scope = getOfflineScope()) => `${queueStorageKey}:v2:${scope}`
 
@@ -179,16 +181,22 @@ export function notifyOnForeignChanges(): void {
   })
 }
 
-/** Reads, changes and stores the queue in one step. Gives the change's result, or nothing when storage refused it. */
+/** Called after each change that this page has made. */
+export const onOwnChange = ownChanges.add
+
+/** Reads, changes and stores the queue in one step, as far as this page goes (`lostChanges.ts`). Gives the change's result, or nothing when storage refused it. */
 export function changeQueue(
   change: (items: readonly OfflineQueueItem[]) => OfflineQueueItem[] | null,
   scope = getOfflineScope(),
 ): boolean {
-  const changed = change(loadOfflineQueue(scope))
+  const items = loadOfflineQueue(scope)
+  const changed = change(items)
   if (!changed) return false
   const isStored = persistQueue(changed, scope)
-  if (isStored) notifyQueueListeners()
-  return isStored
+  if (!isStored) return false
+  ownChanges.tell(items, changed, scope)
+  notifyQueueListeners()
+  return true
 }
 
 export function patchQueueItem(id: string, fields: Partial<OfflineQueueItem>, scope?: string): boolean {
