@@ -1,0 +1,42 @@
+/*
+ * What features load only once they need it, which may be when the server is away: the rest of `loadedAhead`
+ * (`screens.tsx`). It stands here so that the start needs to know nothing of it.
+ */
+
+type Load = () => Promise<unknown>
+
+/** Any note opens, with the words that wait for it, and can be written in. */
+const ofNotes: readonly Load[] = [
+  async () => (await import('@/offline/loadAhead')).loadAhead(),
+  () => import('@/offline/shared'),
+  () => import('@/pane/controller/writeOn'),
+  () => import('@/pane/controller/sendKeys'),
+  () => import('@/markdown/shell/notePart'),
+  () => import('@/markdown/preview/tasks'),
+  () => import('@/editor/windowed/WindowedTiptapEditor'),
+  () => import('@/tree/TreeNodeMenuHost'),
+]
+
+const ofAllElse: readonly Load[] = [
+  () => import('@/pane/tabs/NoteTabsBar'),
+  () => import('@/markdown/large/MarkdownEditorOfSize'),
+  () => import('@/tasks/offline/api'),
+  () => import('@/tasks/model/repeat'),
+  () => import('@/tasks/detail/TaskDescriptionPreview'),
+  async () => (await import('@/tasks/page/planningScreens')).loadPlanningScreens(),
+  () => import('@/notes/convertNote'),
+  () => import('@/notes/exportNote'),
+  () => import('@/workspace/WorkspaceList'),
+  () => import('@/tree/TreeMovePanel'),
+  () => import('eventsource-parser'),
+]
+
+export const loadCodeOfNotes = () => loadAll(ofNotes)
+export const loadCodeOfAllElse = () => loadAll(ofAllElse)
+
+async function loadAll(list: readonly Load[]): Promise<void> {
+  for (const load of list) {
+    // Asked for again when it is needed.
+    await load().catch(() => {})
+  }
+}
