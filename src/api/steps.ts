@@ -8,14 +8,15 @@ import { randomUuid } from '@/lib/randomUuid'
  */
 
 const key = 'sorna-writing-step'
-/** For browsers that store nothing. */
-let unstored = ''
+/** This page's last one: browsers may store nothing, and another window what it had read before. */
+let own = ''
 
 /** For words that have just been written: this device, and the moment. All its windows count together. */
 export function nextStep(): string {
-  const [device = '', last = '0'] = (readChoice(key) ?? unstored).split(' ')
+  const [device = '', last = '0'] = (readChoice(key) ?? own).split(' ')
+  const [, ownLast = '0'] = own.split(' ')
   // A clock may be set back, but none of the steps.
-  unstored = `${device || randomUuid()} ${Math.max(Date.now(), Number(last) + 1)}`
-  writeChoice(key, unstored)
-  return unstored
+  own = `${device || randomUuid()} ${Math.max(Date.now(), Number(last) + 1, Number(ownLast) + 1)}`
+  writeChoice(key, own)
+  return own
 }
