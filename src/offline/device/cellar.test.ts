@@ -45,6 +45,18 @@ it('words outlive a browser that dies before its local storage is on the disk', 
   await vi.waitFor(() => expect(textsOf(shelfOf(next).list('a'))).toEqual(['typed']))
 })
 
+it('the last words are on the disk, though the clock was set back and another window has stored an earlier time', async () => {
+  const timeKey = 'sorna-disk-copy-at'
+  localStorage.setItem(timeKey, String(Date.now() + 1_000_000))
+  const shelf = shelfOf(await openPage())
+  const read = localStorage.getItem(timeKey)!
+  for (const text of ['first', 'second', 'third']) shelf.keep('a', { text })
+  await vi.waitFor(async () => expect(await readDisk()).toContain('third'))
+  localStorage.setItem(timeKey, read)
+  shelf.keep('a', { text: 'last' })
+  await vi.waitFor(async () => expect(await readDisk()).toContain('last'))
+})
+
 it('a disk that answers late still gives back what the browser had lost', async () => {
   const page = await openPage()
   for (const id of ['a', 'b']) shelfOf(page).keep(id, { text: `first ${id}` })

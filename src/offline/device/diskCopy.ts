@@ -29,12 +29,15 @@ const keptKeys =
 const waiting = new Map<string, { text: string | null; time: number }>()
 let opening: Promise<IDBPDatabase<DiskSchema>> | null = null
 let isWriting = false
+/** Of this page's newest write: another window may have stored an earlier time since. */
+let lastTime = 0
 /** What lies on the disk, while local storage is full. Only this page sees it, and the next one after its start. */
 const unplaced = new Map<string, string>()
 
 /** To be called after the same change of local storage. `null`: the key was removed. */
 export function copyToDisk(key: string, text: string | null): void {
-  const time = Math.max(Date.now(), newestTime() + 1)
+  const time = Math.max(Date.now(), newestTime() + 1, lastTime + 1)
+  lastTime = time
   try {
     localStorage.setItem(timeKey, String(time))
   } catch {
