@@ -173,16 +173,21 @@ export function withWaiting(state: TaskOfflineState, workspace: string, queue = 
  * Puts a change into the queue, joined with an earlier one that still waits. A tick stays by itself: a repeating task
  * that is created as done would never open its next one. So does a new parent that this device has made: it has to be
  * created first.
+ *
+ * Another window may send the earlier one in this very moment, and end it by its id: joined, they are a change of their own.
+ * A creation keeps its id, by which the server knows it again, so it is left as it is unless this window `isAlone`.
  */
-export function enqueue(queue: readonly TaskOfflineOp[], op: TaskOfflineOp): TaskOfflineOp[] {
+export function enqueue(queue: readonly TaskOfflineOp[], op: TaskOfflineOp, isAlone: boolean): TaskOfflineOp[] {
   const isFree = (one: TaskOfflineOp) => one.entityId === op.entityId && !one.blocked && isStillOurs(one)
   if (op.kind === 'task.update' || op.kind === 'habit.update') {
     const created = op.kind === 'task.update' ? 'task.create' : 'habit.create'
     const updates = queue.filter((one) => isFree(one) && one.kind === op.kind)
     const creation = queue.find((one) => isFree(one) && one.kind === created)
-    const target = updates.at(-1) ?? (isTick(op.data) ? undefined : creation)
+    const update = updates.at(-1)
+    const target = update ?? (isTick(op.data) || !isAlone ? undefined : creation)
     if (target && !isLocalEntityId(op.data?.parentId)) {
-      const joined = { ...target, data: joinedData(target, op.data), queuedAt: op.queuedAt }
+      const { id } = update ? op : target
+      const joined = { ...target, id, data: joinedData(target, op.data), queuedAt: op.queuedAt }
       return queue.map((one) => (one === target ? joined : one))
     }
     return [...queue, op]

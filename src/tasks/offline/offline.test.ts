@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import type { NewTask, Task } from '@/api/routes/tasks'
 import { isServerGone } from '@/lib/serverGone'
+import { areOthersOpen, joinOtherPages } from '@/offline'
 import { createTaskOfflineMembers } from './api'
 import type { ServerMembers } from './replay'
 import { isLocalEntityId } from './state'
@@ -341,6 +342,55 @@ describe('on one device', () => {
     expect([titles(), page.pending()]).toEqual([['second', 'third'], 0])
     const left = Object.keys(localStorage).filter((one) => one.startsWith('sorna-kept:') && one.endsWith('closed'))
     expect(left).toEqual([])
+  })
+})
+
+describe('while another window sends what waits', () => {
+  /** It had read the changes before this one has gone on with them. */
+  async function sendElsewhere(go: () => Promise<unknown>): Promise<void> {
+    const [[key = '', text = ''] = []] = Object.entries(localStorage).filter(([one]) =>
+      one.startsWith('sorna-kept:v1:tasks'),
+    )
+    const { words, keptAt } = JSON.parse(text)
+    const [op] = words.ops
+    await go()
+    server.state.isDown = false
+    const idMap: Record<string, string> = {}
+    if (op.kind === 'task.update') await server.members.updateTask(op.entityId, op.data)
+    else idMap[op.entityId] = (await server.members.createTask({ ...op.data, clientKey: op.id })).id
+    const record = { words: { ops: [], done: [op.id], idMap }, keptAt }
+    localStorage.setItem(key.replace(/[^:]*$/, 'other'), JSON.stringify(record))
+  }
+
+  it('a task that is written on gets all of it', async () => {
+    const page = openPage()
+    const { id } = await page.members.createTask({ title: 'Trip' })
+    server.state.isDown = true
+    await page.members.updateTask(id, { title: 'Long trip' })
+    await sendElsewhere(() => page.members.updateTask(id, { description: 'By train' }))
+    // An attempt may still be under way.
+    await page.flush()
+    await page.flush()
+    expect([...server.tasks.values()]).toMatchObject([{ title: 'Long trip', description: 'By train' }])
+    expect(page.pending()).toBe(0)
+  })
+
+  it('so does a new one', async () => {
+    await joinOtherPages()
+    const other = new BroadcastChannel('sorna-offline-pages')
+    other.postMessage({ kind: 'opened', page: 'other' })
+    await vi.waitFor(() => expect(areOthersOpen()).toBe(true))
+    const page = openPage()
+    const network = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+    const { id } = await page.members.createTask({ title: 'Trip' })
+    await sendElsewhere(() => page.members.updateTask(id, { title: 'Long trip' }))
+    network.mockRestore()
+    await page.flush()
+    expect(titles()).toEqual(['Long trip'])
+    expect(page.pending()).toBe(0)
+    other.postMessage({ kind: 'closed', page: 'other' })
+    await vi.waitFor(() => expect(areOthersOpen()).toBe(false))
+    other.close()
   })
 })
 

@@ -4,7 +4,7 @@ import type { NewTask, TaskChange } from '@/api/routes/tasks'
 import { isSessionOver } from '@/api/session'
 import { t } from '@/i18n'
 import { codeOf, messageOf, statusOf } from '@/lib/errors'
-import { inOneWindow, isServerAway } from '@/offline'
+import { areOthersOpen, inOneWindow, isServerAway } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { upsertById, upsertTask } from '../model/lists'
 import { applyLocalCheckin, enqueue, newOp, remap, withoutGone, withWaiting } from './changes'
@@ -70,7 +70,8 @@ export function replayTaskQueues(server: ServerMembers, scope: TaskScope, isCurr
 function keepUpdate(scope: TaskScope, taskId: string, change: Partial<TaskOfflineOp>): void {
   const state = loadTaskOfflineState(scope)
   const op = newOp('task.update', resolveMappedId(state.idMap, taskId), change)
-  saveTaskOfflineState(scope, withWaiting({ ...state, queue: enqueue(state.queue, op) }, scope.workspace), true)
+  const queue = enqueue(state.queue, op, !areOthersOpen())
+  saveTaskOfflineState(scope, withWaiting({ ...state, queue }, scope.workspace), true)
 }
 
 async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: () => boolean): Promise<void> {

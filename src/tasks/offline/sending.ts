@@ -1,6 +1,6 @@
 import { inWorkspace, personalWorkspace } from '@/api/session'
 import { wait } from '@/lib/wait'
-import { getOfflineScope, inOneWindow, isServerAway, unlessServerGone } from '@/offline'
+import { areOthersOpen, getOfflineScope, inOneWindow, isServerAway, unlessServerGone } from '@/offline'
 import { afterDeletion, enqueue, habitsAfter, newOp, tasksAfter, withWaiting } from './changes'
 import type { TaskOfflineOp } from './changesHere'
 import { listWaitingPlans, sendWaitingPlans } from './planning'
@@ -150,7 +150,7 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
           tasks: tasksAfter(fresh.tasks, waiting, { ...known, known: fresh.tasks }),
           habits: habitsAfter(fresh.habits, waiting, { ...known, known: fresh.habits }),
         }
-        return { ...applied, queue: enqueue(fresh.queue, waiting) }
+        return { ...applied, queue: enqueue(fresh.queue, waiting, !areOthersOpen()) }
       },
       true,
     )
