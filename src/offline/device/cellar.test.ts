@@ -127,6 +127,18 @@ it('a file stays as long as its thing has words', async () => {
   await vi.waitFor(async () => expect(await shelf.readFile('a', 'photo')).toBeNull())
 })
 
+it('a file that another window has just kept stays for the words that will name it', async () => {
+  const first = await openPage()
+  const second = await openPage()
+  await vi.waitFor(() => expect([first, second].every((page) => page.areOthersOpen())).toBe(true))
+  shelfOf(first).keep('m', { text: 'sent' })
+  await shelfOf(first).keepFile('m', 'old', new Blob(['old']))
+  await shelfOf(second).keepFile('m', 'new', new Blob(['new']))
+  shelfOf(first).drop('m')
+  await vi.waitFor(async () => expect(await shelfOf(first).readFile('m', 'old')).toBeNull())
+  expect(await shelfOf(second).readFile('m', 'new')).not.toBeNull()
+})
+
 it('on a full device, mirrors of the server make room for words', async () => {
   const page = await openPage()
   localStorage.setItem('mirror', 'x'.repeat(1000))
