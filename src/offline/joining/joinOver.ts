@@ -48,7 +48,7 @@ export function joinOver(
   const [past, newer] = [readAll(sent.slice(0, end)), readAll(sent.slice(end))]
   const arrived = past.findLast((text) => hasArrived(begun, text, stored))
   const old =
-    arrived ??
+    (arrived && withNewerLines(arrived, begun, own)) ??
     withoutReturned(begun, own, stored, () =>
       written.filter(({ content }) => sent.includes(content)).map((text) => [text.under, text.content].map(documentOf)),
     )
@@ -126,6 +126,16 @@ function hasArrived(base: RichTextDocument, text: RichTextDocument, other: RichT
 
 function isSameShell({ type, attrs }: RichTextNode, other: RichTextNode | undefined): boolean {
   return isAlike({ type, attrs }, other && { type: other.type, attrs: other.attrs })
+}
+
+/** Lines that others had gone on with by the time of the base, and that this writer has left alone, are as they were then. */
+function withNewerLines(sent: RichTextDocument, base: RichTextDocument, own: RichTextDocument): RichTextDocument {
+  const [earlier, now] = [readLines(sent), readLines(own)]
+  const newer = [...readLines(base)].filter(([id, line]) => {
+    const older = earlier.get(id)
+    return older && isAlike(line, now.get(id)) && goesOn(wordsOf(older), wordsOf(line))
+  })
+  return newer.length > 0 ? withLines(sent, new Map(newer)) : sent
 }
 
 /**
