@@ -142,7 +142,15 @@ export {
   withPassed,
 } from './origin/ancestry'
 export type { NotePayload } from './origin/ancestryRecords'
-export { dropSharedBase, keepBase, keepSent, keepSharedBase, prepareJoin, rememberLocalText } from './origin/grownFrom'
+export {
+  dropSharedBase,
+  keepBase,
+  keepSent,
+  keepSharedBase,
+  prepareJoin,
+  recallSharedBase,
+  rememberLocalText,
+} from './origin/grownFrom'
 export { rebase, rebaseOrJoin } from './origin/meeting'
 export { getOfflineSnapshot } from './origin/snapshots'
 export { enqueueOfflineWrite } from './queue/coalesce'

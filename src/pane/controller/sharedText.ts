@@ -15,6 +15,7 @@ import {
   isTextQueued,
   keepSharedBase,
   readNoteFromServer,
+  recallSharedBase,
   rememberAncestry,
   rememberOwnText,
   rememberServerText,
@@ -99,7 +100,7 @@ class Participation implements SharedNote {
   private lineTimer: ReturnType<typeof setTimeout> | undefined
   private keptTimer: ReturnType<typeof setTimeout> | undefined
   private baseTimer: ReturnType<typeof setTimeout> | undefined
-  private hasKeptBase: boolean
+  private hasKeptBase = false
   private retryPause = minRetryDelay
   private linePatience = lineTimeout
   private readonly unseenTimer: ReturnType<typeof setTimeout>
@@ -114,7 +115,10 @@ class Participation implements SharedNote {
   ) {
     const { doc } = provider
     this.hasWaitingWords = provider.getStatus() !== 'synced' && hasWaitingWords(session.noteId)
-    this.hasKeptBase = this.hasWaitingWords
+    // Asked at once, the database is open by the time the page has to go in a hurry.
+    void recallSharedBase(session.noteId).then((base) => {
+      this.hasKeptBase ||= base !== undefined
+    })
     doc.on('update', this.textChanged)
     window.addEventListener('pagehide', this.pageLeaves)
     this.stops = [
