@@ -184,7 +184,10 @@ export function notifyOnForeignChanges(): void {
 /** Called after each change that this page has made. */
 export const onOwnChange = ownChanges.add
 
-/** Reads, changes and stores the queue in one step, as far as this page goes (`lostChanges.ts`). Gives the change's result, or nothing when storage refused it. */
+/**
+ * Reads, changes and stores the queue, in one step as far as this page goes (`lostChanges.ts`). Gives whether there was a
+ * change, and storage took it.
+ */
 export function changeQueue(
   change: (items: readonly OfflineQueueItem[]) => OfflineQueueItem[] | null,
   scope = getOfflineScope(),

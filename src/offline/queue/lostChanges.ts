@@ -11,13 +11,15 @@ import { changeQueue, type OfflineQueueItem, onOwnChange, payloadKey, queueKey }
 
 interface Change {
   scope: string
-  /** What stood there before, each time this page has changed it. undefined: nothing. */
+  /** What stood there before this page's last changes of it. undefined: nothing. */
   past: (OfflineQueueItem | undefined)[]
   now: OfflineQueueItem | undefined
   changedAt: number
 }
 
 const keptFor = 10_000
+/** Somebody may type for hours without the server, and each state is a whole text. */
+const maxPast = 8
 /** By then, a window that has rightly ended a write has said so. */
 const checkDelay = 300
 /** By the items' ids. */
@@ -43,7 +45,8 @@ function remember(before: readonly OfflineQueueItem[], after: readonly OfflineQu
   for (const id of new Set([...(old?.keys() ?? []), ...(next?.keys() ?? [])])) {
     const [earlier, now] = [old?.get(id), next?.get(id)]
     if (earlier === now) continue
-    changes.set(id, { scope, past: [...(changes.get(id)?.past ?? []), earlier], now, changedAt })
+    const past = [...(changes.get(id)?.past ?? []), earlier].slice(-maxPast)
+    changes.set(id, { scope, past, now, changedAt })
     const writer = earlier?.page
     if (!earlier || now || writer === pageId || !isOtherPageOpen(writer)) continue
     dispatchToPage(writer, 'sorna:offline-write-ended', { id, payload: payloadKey(earlier) })
