@@ -61,6 +61,11 @@ vi.mock('./input', async (load) => {
   }
 })
 
+vi.mock('@/lib/joinChange', async (load) => {
+  const { joinChange, ...others } = await load<typeof import('@/lib/joinChange')>()
+  return { ...others, joinChange: (...given: Parameters<typeof joinChange>) => asked.noted(joinChange(...given)) }
+})
+
 vi.mock('./auth', async (load) => {
   const auth = await load<typeof import('./auth')>()
   return {

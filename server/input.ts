@@ -15,6 +15,8 @@ export const maxNameLength = 1000
 const maxFieldLength = 20_000
 /** Whatever is counted has fewer, and dates and databases know what to do with it. */
 const maxAsked = 1_000_000
+/** Above what pages send, such as all notes of a space: a longer list is refused before anybody looks into it. */
+const maxListed = 50_000
 /** For what people write at length, and for what has a rule of its own: as long as the request may be. */
 export const anyLength = Number.POSITIVE_INFINITY
 
@@ -55,15 +57,46 @@ export function idOf(input: Input, name: string): string | undefined {
   return value || undefined
 }
 
-export function listOf(input: Input, name: string): Input[] {
-  const value = input[name]
-  if (!Array.isArray(value)) throw invalid(`The field "${name}" must be a list.`, `字段“${name}”必须是列表`)
-  return value.map(inputOf)
+/** Of objects. */
+export function listOf(input: Input, name: string, most?: number): Input[] {
+  const values = valuesOf(input, name, most)
+  if (!values) throw noList(name)
+  return values.map(inputOf)
 }
 
+/** Of texts, such as ids. */
+export function textsOf(input: Input, name: string, most?: number): string[] | undefined {
+  return valuesOf(input, name, most)?.map((value) => {
+    if (typeof value !== 'string' || value.length > maxFieldLength) throw noList(name)
+    return value
+  })
+}
+
+/** Of anything: whoever takes it looks at each value. */
+export function valuesOf(input: Input, name: string, most = maxListed): unknown[] | undefined {
+  const value = input[name]
+  if (value === undefined || value === null) return undefined
+  if (!Array.isArray(value)) throw noList(name)
+  if (value.length > most) throw invalid(`The list "${name}" is too long.`, `列表“${name}”过长`)
+  return value
+}
+
+const noList = (name: string) => invalid(`The field "${name}" must be a list.`, `字段“${name}”必须是列表`)
+
+/** A text is no number, but passed over: forms send empty ones. */
 export function numberOf(input: Input, name: string): number | undefined {
   const value = input[name]
+  if (typeof value === 'object' && value !== null) {
+    throw invalid(`The field "${name}" must be a number.`, `字段“${name}”必须是数字`)
+  }
   return typeof value === 'number' && Number.isFinite(value) ? value : undefined
+}
+
+/** Within bounds, whatever comes; `usual` for what is no number. Texts count, too. */
+export function wholeNumberOf(input: Input, name: string, min: number, max: number, usual: number): number {
+  const value = input[name]
+  const number = typeof value === 'string' && value.trim() ? Number(value) : (numberOf(input, name) ?? Number.NaN)
+  return Number.isFinite(number) ? clamp(Math.trunc(number), min, max) : usual
 }
 
 /** How many somebody asks for in an address, from 1 to `most`. */

@@ -1067,6 +1067,20 @@ const writingSteps = `
   CREATE INDEX writing_steps_by_time ON writing_steps(takenAt);
 `
 
+/** What each field and form has sent last of the texts and lists that several write in. */
+const lastSent = `
+  CREATE TABLE last_sent (
+    userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
+    place TEXT NOT NULL,
+    writer TEXT NOT NULL,
+    base TEXT NOT NULL,
+    sent TEXT NOT NULL,
+    sentAt TEXT NOT NULL,
+    PRIMARY KEY (userId, place, writer)
+  );
+  CREATE INDEX last_sent_by_time ON last_sent(sentAt);
+`
+
 /**
  * Rights on single nodes outlive leaving a workspace, or whoever was shut out would come back to open doors. `isAway`: they
  * allow nothing meanwhile. `invitation_limits`: no link or code from before gives somebody more than they held.
@@ -1227,4 +1241,5 @@ export const migrations: readonly Migration[] = [
     up: `CREATE TABLE notes_to_index (noteId TEXT PRIMARY KEY) WITHOUT ROWID;
          INSERT INTO notes_to_index SELECT noteId FROM note_search_ids`,
   },
+  { name: 'last sent', up: lastSent },
 ]

@@ -122,6 +122,7 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
   },
   attachment_folders: personal,
   sessions: personal,
+  last_sent: personal,
   recovery_codes: personal,
   user_preferences: personal,
   note_icons: personal,

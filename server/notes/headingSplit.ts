@@ -4,7 +4,7 @@ import type { NoteSplitResult } from '@/api/records'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { richTextToPlainText } from '@/content/noteBlocks'
 import { originOf } from '../fileUses'
-import { type Input, idOf, numberOf, textOf } from '../input'
+import { type Input, idOf, numberOf, textOf, valuesOf } from '../input'
 import { parseOwn } from '../json'
 import { invalid, notFound, Refusal, type Say } from '../refusal'
 import type { NodeKey, SignedInUser, Space } from '../types'
@@ -206,11 +206,12 @@ function textsOf(source: StoredNote, input: Input, say: Say): SplitTexts {
   if (source.contentFormat !== 'markdown' && source.contentFormat !== 'tiptap-json') {
     throw invalid('Notes of this format have no headings to split at.', '当前笔记格式不支持按标题拆分')
   }
-  const { headingLevel, sectionIndexes } = input
-  if (Array.isArray(sectionIndexes) && sectionIndexes.length > maxCreated) {
+  const { headingLevel } = input
+  const sectionIndexes = valuesOf(input, 'sectionIndexes')
+  if (sectionIndexes && sectionIndexes.length > maxCreated) {
     throw invalid('Please choose at most 1000 sections at a time.', '每次最多拆分 1000 个章节')
   }
-  const isChoice = (headingLevel === 1 || headingLevel === 2) && Array.isArray(sectionIndexes)
+  const isChoice = (headingLevel === 1 || headingLevel === 2) && sectionIndexes
   const choice = isChoice && {
     level: headingLevel as 1 | 2,
     sectionIndexes: [...new Set(sectionIndexes as number[])],

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { AiReference } from '@/api/records'
 import type { AiConversation, AiPrompt, StoredChatMessage } from '@/api/routes/ai'
 import { sliceText } from '@/lib/sliceText'
-import { anyLength, countOf, inputOf, requiredText, textOf } from '../input'
+import { anyLength, countOf, type Input, inputOf, requiredText, textOf, valuesOf } from '../input'
 import { parseOwn } from '../json'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
@@ -65,7 +65,7 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
     }
     const conversation = conversationOf(userId, textOf(input, 'conversationId'))
     const replaceFrom = textOf(input, 'replaceFrom')
-    const references = readReferences(input.references)
+    const references = readReferences(input)
     const now = new Date().toISOString()
     transaction(() => {
       if (replaceFrom) {
@@ -224,9 +224,9 @@ function readPrompt(body: unknown) {
 const clockOf = (id: string) => Number(id.slice(2)) || Number.MAX_SAFE_INTEGER
 
 /** Only what an answer's sources are shown by. */
-function readReferences(value: unknown): AiReference[] {
-  if (!Array.isArray(value)) return []
-  return value.slice(0, 50).flatMap((entry: unknown): AiReference[] => {
+function readReferences(message: Input): AiReference[] {
+  const entries = valuesOf(message, 'references') ?? []
+  return entries.slice(0, 50).flatMap((entry): AiReference[] => {
     const input = inputOf(entry)
     const [id, title] = [textOf(input, 'id'), textOf(input, 'title')]
     if (!id || !title) return []

@@ -6,7 +6,6 @@ import type { SuggestedSubtask } from '@/api/routes/tasks'
 import { stripBlockMarkers } from '@/content/blockMarkers'
 import { clamp } from '@/lib/clamp'
 import { isDayWithinReach } from '@/lib/dateKeys'
-import { isRecord } from '@/lib/isRecord'
 import type { OnProgress } from '@/lib/transferProgress'
 import { createConfiguration } from '../ai/configuration'
 import { createEvidence } from '../ai/evidence/evidence'
@@ -19,8 +18,9 @@ import { convertText } from '../contentWorker'
 import { documentMarkdown, documentWords } from '../documentText'
 import { createPlaces } from '../fairQueue'
 import type { IncomingFile } from '../fileStore'
+import { listOf as recordsOf } from '../imports/looseJson'
 import { type ArrivingNote, fileNotes, importSpace } from '../imports/notes'
-import { anyLength, type Input, idOf, inputOf, textOf } from '../input'
+import { anyLength, type Input, idOf, inputOf, textOf, textsOf } from '../input'
 import { parseJson } from '../json'
 import { listNotebooks } from '../notes/folders'
 import { createLibrary } from '../notes/library'
@@ -287,8 +287,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
   /** Takes longer than proxies wait for an answer. */
   app.post('/ai/batch-format', (request) => {
     const user = auth.requireSession(request)
-    const { noteIds } = inputOf(request.body)
-    const ids = Array.isArray(noteIds) ? [...new Set(noteIds.filter((id) => typeof id === 'string'))] : []
+    const ids = [...new Set(textsOf(inputOf(request.body), 'noteIds'))]
     if (ids.length === 0) throw invalid('Choose the notes to format.', '请选择要格式化的笔记')
     if (ids.length > maxFormatted) {
       throw invalid(`At most ${maxFormatted} notes can be formatted at once.`, `一次最多格式化 ${maxFormatted} 篇笔记`)
@@ -380,6 +379,5 @@ function leaving(reply: FastifyReply): AbortSignal {
 
 /** The records of a JSON list somewhere in an answer. */
 function readList(answer: string): Record<string, unknown>[] {
-  const list = parseJson(answer.slice(answer.indexOf('['), answer.lastIndexOf(']') + 1))
-  return Array.isArray(list) ? list.filter(isRecord) : []
+  return recordsOf(parseJson(answer.slice(answer.indexOf('['), answer.lastIndexOf(']') + 1)))
 }

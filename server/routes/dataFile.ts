@@ -12,7 +12,7 @@ import { filesBelow } from '../dataFolder'
 import { clearLog } from '../db'
 import { createFileHealth } from '../fileHealth'
 import { orphans, usualGrace } from '../fileLibrary'
-import { amountOf, type Input, inputOf } from '../input'
+import { amountOf, inputOf, textsOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { invalid } from '../refusal'
 import type { OneThing, RouteFamily } from '../services'
@@ -175,7 +175,12 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
     const user = auth.requireSudoAdmin(request)
     const input = inputOf(request.body)
     const hosts = hostsOf(request)
-    const removed = health.removeDangling(user, idsOf(input, 'attachmentIds'), idsOf(input, 'noteIds'), hosts)
+    const removed = health.removeDangling(
+      user,
+      textsOf(input, 'attachmentIds') ?? [],
+      textsOf(input, 'noteIds') ?? [],
+      hosts,
+    )
     return { ...removed, health: await health.report(usualGrace, hosts) }
   })
 }
@@ -188,9 +193,4 @@ function bytesOf(path: string): number {
   } catch {
     return 0 // side files come and go
   }
-}
-
-function idsOf(input: Input, name: string): string[] {
-  const value = input[name]
-  return Array.isArray(value) ? value.filter((id): id is string => typeof id === 'string') : []
 }

@@ -4,7 +4,7 @@ import { permissionOf } from '../access'
 import { createAttachments } from '../attachments'
 import { localDay, startOfDay, timeZoneOf } from '../clientTime'
 import { isFileInUse } from '../fileUses'
-import { anyLength, countOf, type Input, inputOf, listOf, textOf } from '../input'
+import { anyLength, countOf, type Input, inputOf, textOf, textsOf, valuesOf } from '../input'
 import { parseOwn } from '../json'
 import { mediaTypeOf } from '../mediaType'
 import { serverTimestamp } from '../notes/time'
@@ -115,9 +115,9 @@ export const diaryRoutes: RouteFamily = (app, services) => {
 
   /** A moment takes only files that its sender has uploaded, or that it shows already. */
   function readMedia(user: Asker, input: Input, before: readonly MomentMedia[] = []): MomentMedia[] {
-    const listed = Array.isArray(input.media) && input.media.length > 0 ? listOf(input, 'media') : undefined
-    const ids = listed?.map((item) => textOf(item, 'id') ?? '') ?? (Array.isArray(input.images) ? input.images : [])
-    const media = [...new Set(ids.map(String))].map((id): MomentMedia => {
+    const listed = valuesOf(input, 'media')?.map((item) => textOf(inputOf(item), 'id') ?? '') ?? []
+    const ids = listed.length > 0 ? listed : (textsOf(input, 'images') ?? [])
+    const media = [...new Set(ids)].map((id): MomentMedia => {
       const known = before.find((item) => item.id === id)
       const file = findFile.get(id) as { userId: string; mimeType: string } | undefined
       if (!file || (!known && file.userId !== user.id)) throw notFound()

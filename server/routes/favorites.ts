@@ -6,7 +6,7 @@ import { createPlaces } from '../fairQueue'
 import type { IncomingFile } from '../fileStore'
 import { importFavorites } from '../imports/favorites'
 import { importSpace } from '../imports/notes'
-import { textOf } from '../input'
+import { textOf, textsOf } from '../input'
 import { parseJson } from '../json'
 import { createLibrary } from '../notes/library'
 import { invalid, sayTo } from '../refusal'
@@ -66,6 +66,6 @@ function configOf(written: string): WechatImportConfig {
     preserveTags: input.preserveTags !== false,
     continueOnMissingMedia: input.continueOnMissingMedia !== false,
     duplicateStrategy: strategy === 'update' || strategy === 'duplicate' ? strategy : 'skip',
-    selectedTypes: Array.isArray(input.selectedTypes) ? input.selectedTypes.map(String) : [],
+    selectedTypes: textsOf(input, 'selectedTypes') ?? [],
   }
 }

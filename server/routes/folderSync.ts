@@ -11,7 +11,7 @@ import { type ArrivedFile, createAttachments, trueType } from '../attachments'
 import { convertText } from '../contentWorker'
 import { documentWords } from '../documentText'
 import { arrivedWith, originOf } from '../fileUses'
-import { anyLength, type Input, idOf, inputOf, textOf } from '../input'
+import { anyLength, type Input, idOf, inputOf, textOf, textsOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { findNote, insertNote, noteTags, type StoredNote, saveText, trashNote } from '../notes/notes'
 import { indexNote, sourceTextOf } from '../notes/searchIndex'
@@ -262,8 +262,8 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
 
   app.post('/folder-sync/check-dedup', (request) => {
     const user = auth.requireUser(request)
-    const { sourcePathHashes } = inputOf(request.body)
-    if (!Array.isArray(sourcePathHashes)) throw invalid('The list of files is missing.', '缺少文件列表')
+    const sourcePathHashes = textsOf(inputOf(request.body), 'sourcePathHashes')
+    if (!sourcePathHashes) throw invalid('The list of files is missing.', '缺少文件列表')
     const rows = db
       .prepare(
         `SELECT sourcePathHash, noteId, sha256 FROM sync_sources

@@ -2,7 +2,7 @@ import { isArticleLink } from '@/import/article/articleLink'
 import { createAttachments } from '../attachments'
 import { importArticle } from '../imports/article'
 import { fileNotesOnce, importSpace, targetFolder } from '../imports/notes'
-import { idOf, inputOf, listOf, numberOf, textOf } from '../input'
+import { idOf, inputOf, listOf, numberOf, textOf, textsOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { noteFieldsOf } from '../notes/noteFields'
 import { invalid, sayTo } from '../refusal'
@@ -25,7 +25,7 @@ export const importRoutes: RouteFamily = (app, services) => {
     const common = textOf(input, 'notebookName')
     const notes = listOf(input, 'notes').map((entry) => {
       const { notebookId: _, version: __, ...fields } = noteFieldsOf(entry)
-      const path = textList(entry.notebookPath) ?? textList([entry.notebookName]) ?? []
+      const path = textsOf(entry, 'notebookPath') ?? [textOf(entry, 'notebookName') ?? []].flat()
       return { ...fields, id: idOf(entry, 'id'), folders: common ? [common, ...path] : path }
     })
     return fileNotesOnce(filing, user, space, notes, {
@@ -51,8 +51,4 @@ export const importRoutes: RouteFamily = (app, services) => {
       importArticle(filing, link, { user, space, notebookId, say }, onProgress),
     )
   })
-}
-
-function textList(value: unknown): string[] | undefined {
-  return Array.isArray(value) ? value.filter((name): name is string => typeof name === 'string') : undefined
 }

@@ -1,7 +1,7 @@
 import type { FastifyRequest } from 'fastify'
 import type { JournalAnswer, JournalArchiveMonth, JournalCheck } from '@/api/routes/journals'
 import { localDay, requireDay, timeZoneOf } from '../clientTime'
-import { countOf, inputOf, textOf } from '../input'
+import { countOf, inputOf, textOf, textsOf } from '../input'
 import {
   cleanUp,
   createJournal,
@@ -93,10 +93,8 @@ export const journalRoutes: RouteFamily = (app, services) => {
   app.post('/journals/cleanup', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
-    const ids = input.candidateIds
-    if (!Array.isArray(ids) || !ids.every((id) => typeof id === 'string')) {
-      throw invalid('The folders are missing.', '缺少目录')
-    }
+    const ids = textsOf(input, 'candidateIds')
+    if (!ids) throw invalid('The folders are missing.', '缺少目录')
     return transaction(() => cleanUp(db, user, textOf(input, 'previewToken') ?? '', ids))
   })
 

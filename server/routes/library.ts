@@ -4,7 +4,7 @@ import type { AttachmentFolder, FileDetails, FileListPage, FileListQuery, FileSt
 import { forEachFew } from '@/lib/forEachFew'
 import { createAttachments, removeGoneFiles } from '../attachments'
 import { createFileLibrary, orphans, type StoredFile, usualGrace } from '../fileLibrary'
-import { amountOf, idOf, inputOf, requiredText } from '../input'
+import { amountOf, idOf, inputOf, requiredText, textsOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid, notFound, Refusal, sayTo } from '../refusal'
 import type { InSpace, OneThing, RouteFamily } from '../services'
@@ -97,9 +97,9 @@ export const libraryRoutes: RouteFamily = (app, services) => {
 
   app.post('/files/batch-delete', async (request) => {
     const user = auth.requireUser(request)
-    const { ids } = inputOf(request.body)
-    if (!Array.isArray(ids) || ids.length > maxAtOnce) throw invalid('Please choose some files.', '请选择文件')
-    const chosen = [...new Set(ids.map(String))]
+    const ids = textsOf(inputOf(request.body), 'ids', maxAtOnce)
+    if (!ids) throw invalid('Please choose some files.', '请选择文件')
+    const chosen = [...new Set(ids)]
     const failed: { id: string; reason: string }[] = []
     const gone = transaction(() =>
       chosen.flatMap((id) => {

@@ -1,7 +1,7 @@
 import type { FastifyRequest } from 'fastify'
 import type { NoteTransferRequest } from '@/api/routes/noteTransfers'
 import { createTransfers, type TransferReader } from '../exports/transfer'
-import { flagOf, idOf, inputOf, textOf } from '../input'
+import { flagOf, idOf, inputOf, textOf, textsOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { invalid, isUuid, sayTo } from '../refusal'
 import type { RouteFamily } from '../services'
@@ -23,8 +23,8 @@ export const noteTransferRoutes: RouteFamily = (app, services) => {
 
 function requestOf(body: unknown): NoteTransferRequest {
   const input = inputOf(body)
-  const { sourceNoteIds, expectedVersions } = input
-  if (!Array.isArray(sourceNoteIds) || !sourceNoteIds.every(isUuid)) {
+  const sourceNoteIds = textsOf(input, 'sourceNoteIds')
+  if (!sourceNoteIds?.every(isUuid)) {
     throw invalid('Please choose the notes to transfer.', '请选择要转移的笔记')
   }
   const workspaceId = textOf(input, 'targetWorkspaceId')
@@ -37,6 +37,6 @@ function requestOf(body: unknown): NoteTransferRequest {
     mode,
     includeAttachments: flagOf(input, 'includeAttachments') !== 0,
     includeTags: flagOf(input, 'includeTags') !== 0,
-    expectedVersions: inputOf(expectedVersions) as Record<string, number>,
+    expectedVersions: inputOf(input.expectedVersions) as Record<string, number>,
   }
 }

@@ -7,7 +7,7 @@ import { importSpace } from '../imports/notes'
 import { type CloudOrder, type CloudTarget, createCloudJobs } from '../imports/xiaomi/jobs'
 import { listNotes, RefusedCookie, verifyCookie } from '../imports/xiaomi/service'
 import { plainStart } from '../imports/xiaomi/text'
-import { type Input, idOf, inputOf, listOf, textOf } from '../input'
+import { type Input, idOf, inputOf, listOf, textOf, textsOf } from '../input'
 import { createLibrary, crossWorkspace } from '../notes/library'
 import { isSameSpace } from '../notes/tree'
 import { sayTo } from '../refusal'
@@ -64,7 +64,7 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
   app.post<InSpace>('/micloud/import-jobs', (request, reply) => {
     const input = inputOf(request.body)
     const order = orderOf(request, input)
-    const ids = Array.isArray(input.noteIds) ? input.noteIds.filter((id) => typeof id === 'string' && id.trim()) : []
+    const ids = (textsOf(input, 'noteIds') ?? []).filter((id) => id.trim())
     const { job, isNew } = jobs.start(order, textOf(input, 'cookie') ?? '', ids)
     return reply.status(isNew ? 200 : 409).send({ job })
   })

@@ -1,7 +1,7 @@
 import type { FastifyRequest } from 'fastify'
 import type { ImageLocalizationScope } from '@/api/imageLocalization'
 import { createImageJobs, type Order } from '../imports/remoteImages'
-import { countOf, idOf, inputOf, numberOf } from '../input'
+import { countOf, idOf, inputOf, numberOf, textsOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { invalid, isUuid, sayTo } from '../refusal'
 import type { OneThing, RouteFamily } from '../services'
@@ -34,7 +34,7 @@ function scopeOf(body: unknown): ImageLocalizationScope {
   const input = inputOf(body)
   const notebookId = idOf(input, 'notebookId')
   if (notebookId) return { notebookId }
-  const noteIds = Array.isArray(input.noteIds) ? input.noteIds.filter(isUuid) : []
+  const noteIds = (textsOf(input, 'noteIds') ?? []).filter(isUuid)
   if (noteIds.length === 0) throw invalid('Select notes or a notebook first', '请选择要处理的笔记或笔记本')
   const versions = inputOf(input.expectedVersions)
   const known = noteIds.flatMap((id) => {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Tag } from '@/api/records'
+import { joinChange } from '@/lib/joinChange'
 import { colorOf, inputOf, requiredText, textOf } from '../input'
 import { createLibrary, crossWorkspace } from '../notes/library'
 import type { StoredNote } from '../notes/notes'
@@ -100,7 +101,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const stored = ownTag(user, request.params.id, 'write')
     const { node: _, ...tag } = stored
-    const input = inputOf(request.body)
+    const input = joinChange(inputOf(request.body))
     const name = input.name === undefined ? tag.name : requiredText(input, 'name', 100)
     const color = colorOf(input) ?? tag.color
     db.prepare('UPDATE tags SET name = ?, color = ? WHERE id = ?').run(name, color, tag.id)

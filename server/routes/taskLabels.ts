@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { colorOf, inputOf, textOf } from '../input'
+import { colorOf, inputOf, textOf, textsOf } from '../input'
 import { parseOwn } from '../json'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
@@ -89,13 +89,13 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
   /** The task's whole new list. */
   app.put<OneThing>(`${at}/tasks/:id/labels`, (request) => {
     const user = auth.requireUser(request)
-    const { labelIds } = inputOf(request.body)
+    const labelIds = textsOf(inputOf(request.body), 'labelIds')
     transaction(() => {
       const task = store.task(user, request.params.id, 'write')
-      if (!Array.isArray(labelIds)) throw invalid('The labels are missing.', '缺少标签')
+      if (!labelIds) throw invalid('The labels are missing.', '缺少标签')
       db.prepare('DELETE FROM task_label_uses WHERE taskId = ?').run(task.id)
       for (const id of new Set(labelIds)) {
-        if (typeof id !== 'string' || !store.inSpace('task_labels', id, task)) throw notFound()
+        if (!store.inSpace('task_labels', id, task)) throw notFound()
         db.prepare('INSERT INTO task_label_uses VALUES (?, ?)').run(task.id, id)
       }
     })
@@ -146,7 +146,7 @@ function withoutGone(view: ReturnType<typeof shownView>, known: ReadonlySet<stri
     ...view,
     filters: {
       ...filters,
-      ...(Array.isArray(labelIds) && { labelIds: labelIds.filter((id) => known.has(id)) }),
+      ...(!!labelIds && { labelIds: [labelIds].flat().filter((id) => known.has(id as string)) }),
       ...((projectId === null || known.has(projectId as string)) && { projectId }),
     },
   }

@@ -3,7 +3,7 @@ import type { DayPlan } from '@/api/routes/taskPlans'
 import { isTimeWithinReach } from '@/lib/dateKeys'
 import { normalizeDayPlanIds } from '@/tasks/planning/myDay'
 import { requireDay } from '../clientTime'
-import { type Input, inputOf, numberOf, textOf } from '../input'
+import { type Input, inputOf, numberOf, textOf, textsOf } from '../input'
 import { parseOwn } from '../json'
 import { invalid, notFound } from '../refusal'
 import type { InSpace, OneThing, RouteFamily } from '../services'
@@ -139,8 +139,8 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
 }
 
 function idsOf(input: Input, name: string): string[] {
-  const ids = input[name]
-  if (Array.isArray(ids) && ids.every((id) => typeof id === 'string')) return ids
+  const ids = textsOf(input, name)
+  if (ids) return ids
   throw invalid(`The field "${name}" must be a list of ids.`, `字段“${name}”必须是标识列表`)
 }
 

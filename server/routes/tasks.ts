@@ -6,7 +6,6 @@ import { addDaysToDateKey } from '@/lib/dateKeys'
 import { groupBy } from '@/lib/groupBy'
 import { isoServerTime } from '@/lib/serverTime'
 import { wouldCreateDependencyCycle } from '@/tasks/model/dependencies'
-import { clampTaskInteger } from '@/tasks/model/fields'
 import { computeTaskStats, matchesTaskFilter } from '@/tasks/model/filter'
 import { localDay, localTime, requireDay, startOfDay, timeZoneOf } from '../clientTime'
 import { afterCommit } from '../db'
@@ -22,6 +21,8 @@ import {
   numberOf,
   requiredText,
   textOf,
+  textsOf,
+  wholeNumberOf,
 } from '../input'
 import { parseOwn } from '../json'
 import { serverTimestamp } from '../notes/time'
@@ -37,6 +38,8 @@ type StoredEvent = Omit<TaskActivityEvent, 'id' | 'createdAt'> & { id: number }
 
 /** Of a list of thousands, so many are read before others get their turn. */
 const portion = 50
+/** Applied, they are all made at once. */
+const maxTemplateItems = 1000
 const maxTemplateLength = 4 * 2 ** 20
 const filters: readonly TaskFilter[] = ['today', 'week', 'overdue', 'completed']
 
@@ -199,10 +202,8 @@ export const taskRoutes: RouteFamily = (app, services) => {
   app.post('/tasks/batch', async (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
-    const ids = input.ids
-    if (!Array.isArray(ids) || !ids.every((id) => typeof id === 'string')) {
-      throw invalid('The tasks are missing.', '缺少任务')
-    }
+    const ids = textsOf(input, 'ids')
+    if (!ids) throw invalid('The tasks are missing.', '缺少任务')
     const isDeletion = textOf(input, 'action') === 'delete'
     if (!isDeletion && textOf(input, 'action') !== 'complete') throw invalid('This action is unknown.', '未知操作')
     const chosenAt = isDeletion ? timeBefore(numberOf(input, 'age')) : undefined
@@ -471,14 +472,14 @@ function withProgress(project: Omit<TaskProject, 'progress'>): TaskProject {
 
 /** As they are stored. The list of templates brings all of them along. */
 function templateItems(input: Input): string {
-  const items = listOf(input, 'items').map(
+  const items = listOf(input, 'items', maxTemplateItems).map(
     (item, index): TaskTemplateItem => ({
       title: requiredText(item, 'title', 20_000),
       description: textOf(item, 'description', anyLength) ?? '',
-      priority: clampTaskInteger(item.priority, 1, 3, 2) as TaskTemplateItem['priority'],
+      priority: wholeNumberOf(item, 'priority', 1, 3, 2) as TaskTemplateItem['priority'],
       relativeDueDays: numberOf(item, 'relativeDueDays') ?? null,
       // Parents come first.
-      parentIndex: index > 0 ? clampTaskInteger(numberOf(item, 'parentIndex') ?? 0, 0, index - 1, 0) : null,
+      parentIndex: index > 0 ? wholeNumberOf(item, 'parentIndex', 0, index - 1, 0) : null,
       sortOrder: Math.trunc(numberOf(item, 'sortOrder') ?? 0),
     }),
   )

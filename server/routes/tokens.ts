@@ -6,7 +6,7 @@ import type {
   TokenUsageReport,
 } from '@/api/routes/accounts'
 import { createTokenText, hashToken } from '../accessTokens'
-import { countOf, flagOf, type Input, inputOf, listOf, requiredText, textOf } from '../input'
+import { countOf, flagOf, type Input, inputOf, listOf, requiredText, textOf, textsOf } from '../input'
 import { parseOwn } from '../json'
 import { listNotebooks } from '../notes/folders'
 import { serverTimestamp } from '../notes/time'
@@ -122,7 +122,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
   })
 
   function scopesOf(input: Input): TokenScope[] {
-    const asked: unknown[] = Array.isArray(input.scopes) ? input.scopes : []
+    const asked: readonly string[] = textsOf(input, 'scopes') ?? []
     const scopes = accessTokens.availableScopes().filter((scope) => asked.includes(scope))
     if (scopes.length === 0 || scopes.length < new Set(asked).size) {
       throw invalid('Please choose what the token may do.', '请至少选择一个有效的权限范围')

@@ -3,13 +3,13 @@ import type { FastifyRequest } from 'fastify'
 import type { Task, TaskPriority, TaskStatus, TaskUpdateResult } from '@/api/routes/tasks'
 import { addDaysToDateKey, daysBetween, isDayWithinReach, isTimeWithinReach } from '@/lib/dateKeys'
 import { sliceText } from '@/lib/sliceText'
-import { clampTaskInteger, composeDueAt, taskDatePart, taskDueDay, taskTimePart } from '@/tasks/model/fields'
+import { composeDueAt, taskDatePart, taskDueDay, taskTimePart } from '@/tasks/model/fields'
 import { newTask, readPlainFields } from '@/tasks/model/record'
 import { nextRepeatDay, parseRepeatRule, repeats } from '@/tasks/model/repeat'
 import { localDay, timeZoneOf } from '../clientTime'
 import { afterCommit } from '../db'
 import { recordFileUses, type TextOrigin, takenFrom } from '../fileUses'
-import { anyLength, type Input, idOf, numberOf, textOf } from '../input'
+import { anyLength, type Input, idOf, numberOf, textOf, wholeNumberOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { isSameSpace } from '../notes/tree'
 import { invalid, isUuid, notFound, Refusal } from '../refusal'
@@ -145,7 +145,7 @@ export function createTaskStore(services: Services) {
     if (title !== undefined && !change.title) throw invalid('A task needs a title.', '任务标题不能为空')
     if ('description' in input)
       change.description = within(textOf(input, 'description', anyLength) ?? '', maxDescriptionLength)
-    if (input.priority !== undefined) change.priority = clampTaskInteger(input.priority, 1, 3, 2) as TaskPriority
+    if (input.priority !== undefined) change.priority = wholeNumberOf(input, 'priority', 1, 3, 2) as TaskPriority
     for (const name of ['startDate', 'dueDate', 'dueAt'] as const) if (name in input) change[name] = dateOf(input, name)
     if ('dueDate' in input) change.dueDate = taskDatePart(change.dueDate) || null
     if (change.dueAt && !change.dueDate) change.dueDate = taskDatePart(change.dueAt)
@@ -392,17 +392,20 @@ function readRepeat(input: Input, change: Partial<StoredTask>): void {
     if (!rule) throw invalid('This repeat rule is unknown.', '重复规则无效')
     change.repeatRule = rule
   }
-  if (input.repeatInterval !== undefined) change.repeatInterval = clampTaskInteger(input.repeatInterval, 1, 999, 1)
+  if (input.repeatInterval !== undefined) change.repeatInterval = wholeNumberOf(input, 'repeatInterval', 1, 999, 1)
   if ('repeatRuleJson' in input) {
     const { repeatRuleJson: given } = input
     const rule = parseRepeatRule(typeof given === 'string' ? textOf(input, 'repeatRuleJson', maxRuleLength) : given)
     const text = JSON.stringify(rule)
-    if (text.length > maxRuleLength) throw invalid('This repeat rule is unknown.', '重复规则无效')
+    const isPlain = Object.values(rule)
+      .flat()
+      .every((value) => typeof value !== 'object' || value === null)
+    if (!isPlain || text.length > maxRuleLength) throw invalid('This repeat rule is unknown.', '重复规则无效')
     change.repeatRuleJson = Object.keys(rule).length > 0 ? text : null
   }
   if ('repeatEndDate' in input) change.repeatEndDate = taskDatePart(dateOf(input, 'repeatEndDate')) || null
   if ('repeatEndCount' in input) {
-    change.repeatEndCount = input.repeatEndCount ? clampTaskInteger(input.repeatEndCount, 1, 999, 1) : null
+    change.repeatEndCount = input.repeatEndCount ? wholeNumberOf(input, 'repeatEndCount', 1, 999, 1) : null
   }
 }
 

@@ -63,7 +63,9 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
     showStatus(null)
     const text = { name: name.trim(), prompt: instruction.trim() }
     try {
-      const stored = selectedId ? await api.aiPrompts.update(selectedId, text) : await api.aiPrompts.create(text)
+      const stored = selectedId
+        ? await api.aiPrompts.update(selectedId, text, 'not yet')
+        : await api.aiPrompts.create(text)
       setSaved((before) => [stored, ...before.filter(({ id }) => id !== stored.id)])
       setSelectedId(stored.id)
       showStatus({ kind: 'success', text: t(selectedId ? 'ai.customUpdateSuccess' : 'ai.customSaveSuccess') }, 2000)

@@ -1,3 +1,4 @@
+import { type Base, changed, type JsonCall, type Sent } from './changed'
 import type { AiModel, AiProfile, AiProfileForm, EmbeddingProbe, EmbeddingTest } from './records'
 import { directJson, requestFailed, route, withQuery, workspaceQuery } from './routeHelpers'
 
@@ -15,8 +16,8 @@ export const aiProfilesApi = {
   create: (form: AiProfileForm, activate = true) =>
     profiles<{ profile: AiProfile } & ActiveProfile>('', 'POST', { ...form, activate }),
   /** An empty key leaves the stored one in place, as long as the address keeps its origin. */
-  update: (id: string, form: AiProfileForm) =>
-    profiles<{ profile: AiProfile } & ActiveProfile>(route`/${id}`, 'PUT', form),
+  update: (id: string, form: AiProfileForm, base: Base<AiProfileForm>) =>
+    profiles<{ profile: AiProfile } & ActiveProfile>(route`/${id}`, 'PUT', changed(form, base)),
   remove: (id: string) => profiles<ActiveProfile>(route`/${id}`, 'DELETE'),
   activate: (id: string) => profiles<ActiveProfile>(route`/${id}/activate`, 'PUT'),
   /** With an empty key, that of the profile counts. */
@@ -32,10 +33,8 @@ export function discoverEmbeddingModels(probe: EmbeddingProbe): Promise<{ models
   })
 }
 
-type Method = 'POST' | 'PUT' | 'DELETE'
-
-function profiles<T>(path = '', method?: Method, body?: object): Promise<T> {
-  return directJson<T>(profilesPath + path, { method, body, failure: requestFailed })
+function profiles<T>(path = '', ...[method, body]: Sent): Promise<T> {
+  return directJson<T>(profilesPath + path, { ...({ method, body } as JsonCall), failure: requestFailed })
 }
 
 export function testEmbeddingModel(probe: EmbeddingProbe): Promise<EmbeddingTest> {

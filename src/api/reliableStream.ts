@@ -1,5 +1,6 @@
 import { t } from '@/i18n'
 import { callServer } from './callServer'
+import { changed } from './changed'
 import { saveHeldFile } from './downloadLink'
 import { readEvents } from './eventStream'
 import { folderUnlockHeaders } from './folderUnlock'
@@ -23,7 +24,7 @@ const reliablePath = (path: string) => withQuery(`/user-preferences/ai-reliable$
 export function setAiConfigEnabled(enabled: boolean): Promise<AiReliableStatus> {
   return directJson<AiReliableStatus>(reliablePath('/config-enabled'), {
     method: 'PUT',
-    body: { enabled },
+    body: changed({ enabled }, 'one value'),
     failure: requestFailed,
   })
 }

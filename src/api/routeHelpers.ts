@@ -1,5 +1,6 @@
 import { t } from '@/i18n'
 import { callServer, type ServerCall } from './callServer'
+import type { Changed, JsonCall } from './changed'
 import { folderUnlockHeaders } from './folderUnlock'
 import type { SpaceListing } from './listingRecords'
 import { isWaitingAnswer } from './offlineWrites'
@@ -22,9 +23,7 @@ interface DirectOptions extends ServerCall {
   failure(status: number): string
 }
 
-export interface DirectJsonOptions extends Omit<DirectOptions, 'body'> {
-  body?: object
-}
+export type DirectJsonOptions = Omit<DirectOptions, 'body' | 'method'> & JsonCall
 
 // ---- paths and queries ----
 
@@ -87,10 +86,10 @@ export async function getList<T>(path: string): Promise<T[]> {
 /** For answers that leave out what lies behind passwords, but for those that were entered in this tab. */
 export const getUnlocked = <T>(path: string) => apiRequest<T>(path, { headers: folderUnlockHeaders() })
 
-type WriteMethod = 'POST' | 'PUT' | 'PATCH' | 'DELETE'
-
 /** No `body` sends none. The re-authentication token is sent when there is one. */
-export function sendJson<T>(method: WriteMethod, path: string, body?: object, sudoToken?: string): Promise<T> {
+export function sendJson<T>(method: 'POST' | 'DELETE', path: string, body?: object, sudoToken?: string): Promise<T>
+export function sendJson<T>(method: 'PUT' | 'PATCH', path: string, body?: Changed, sudoToken?: string): Promise<T>
+export function sendJson<T>(method: string, path: string, body?: object, sudoToken?: string): Promise<T> {
   return apiRequest<T>(path, { method, body: body && JSON.stringify(body), sudoToken })
 }
 

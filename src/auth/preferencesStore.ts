@@ -82,7 +82,7 @@ export function createPreferencesStore() {
     const keys = Object.keys(sent) as (keyof UserPreferences)[]
     if (keys.length === 0) return
     const answer = await api
-      .updateUserPreferences({ ...sent, _baseRevision: record.revision, _migration: isMigration })
+      .updateUserPreferences({ ...sent, _baseRevision: record.revision, _migration: isMigration }, 'not yet')
       .catch(() => null)
     if (!answer || getTokenUserId() !== userId || record.userId !== userId) return
     acknowledged += 1

@@ -1,3 +1,4 @@
+import { isEqual, joinChange, joinLists, joinOrder } from '@/lib/joinChange'
 import type { MindMapDocument, MindMapNode } from './document'
 
 /*
@@ -45,7 +46,7 @@ export function joinMindMaps(
   function build(id: string): MindMapNode {
     built += 1
     const [old, own, other] = [before, here, there].map((places) => places.get(id)?.node.children.map(({ id }) => id))
-    const order = joinOrder(children.get(id) ?? new Set(), old ?? [], own ?? [], other ?? [])
+    const order = joinOrder(children.get(id) ?? new Set<string>(), old ?? [], own ?? [], other ?? [])
     return { ...(joined.get(id)?.fields as unknown as MindMapNode), children: order.map(build) }
   }
 
@@ -56,8 +57,8 @@ export function joinMindMaps(
   const { root: _b, relations: oldRelations, boundaries: oldBoundaries, ...old } = base
   const { root: _m, relations: ownRelations, boundaries: ownBoundaries, ...own } = mine
   const { root: _t, relations: otherRelations, boundaries: otherBoundaries, ...other } = theirs
-  const relations = joinLists(oldRelations, ownRelations, otherRelations)
-  const boundaries = joinLists(oldBoundaries, ownBoundaries, otherBoundaries)
+  const relations = joinExtras(oldRelations, ownRelations, otherRelations)
+  const boundaries = joinExtras(oldBoundaries, ownBoundaries, otherBoundaries)
   return {
     ...joinFields({ ...old }, { ...own }, { ...other }, () => true),
     root,
@@ -81,9 +82,12 @@ function fieldsOf(node: MindMapNode | undefined): Fields {
   return fields
 }
 
-const isSame = (a: Place, b: Place) => a.parent === b.parent && isEqual(fieldsOf(a.node), fieldsOf(b.node))
+/** Maps without any have no such list. */
+function joinExtras<T>(old?: readonly T[], own?: readonly T[], other?: readonly T[]): T[] | undefined {
+  return own || other ? joinLists(old ?? [], own ?? [], other ?? []) : undefined
+}
 
-const isEqual = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b)
+const isSame = (a: Place, b: Place) => a.parent === b.parent && isEqual(fieldsOf(a.node), fieldsOf(b.node))
 
 /** undefined: changed by both, and not to the same. */
 function pick<T>(old: T | undefined, own: T, other: T): T | undefined {
@@ -91,54 +95,13 @@ function pick<T>(old: T | undefined, own: T, other: T): T | undefined {
   return isEqual(own, old) ? other : undefined
 }
 
+/** null: both have changed the same one, and not to the same. */
 function joinFields(old: Fields, own: Fields, other: Fields, mayWin: (name: string) => boolean): Fields | null {
-  const joined: Fields = {}
-  for (const name of new Set([...Object.keys(other), ...Object.keys(own)])) {
-    const isClash =
-      ![own[name], old[name]].some((value) => isEqual(value, other[name])) && !isEqual(own[name], old[name])
-    if (isClash && !mayWin(name)) return null
-    const value = isClash ? own[name] : pick(old[name], own[name], other[name])
-    if (value !== undefined) joined[name] = value
-  }
-  return joined
-}
-
-/** New ones stand behind the neighbour that they were put behind. */
-function joinOrder(
-  members: ReadonlySet<string>,
-  old: readonly string[],
-  own: readonly string[],
-  other: readonly string[],
-): string[] {
-  const known = new Set(old)
-  const isRearranged = !isEqual(
-    other.filter((id) => known.has(id)),
-    old.filter((id) => other.includes(id)),
+  const without = Object.fromEntries(Object.keys(old).map((name) => [name, undefined]))
+  const change = joinChange({ ...without, ...own, base: old })
+  const isClash = Object.keys(change).some(
+    (name) => !mayWin(name) && ![old[name], change[name]].some((value) => isEqual(value, other[name])),
   )
-  const [first, second] = isRearranged ? [other, own] : [own, other]
-  const order = first.filter((id) => members.has(id))
-  let behind = -1
-  for (const id of second) {
-    if (!members.has(id)) continue
-    const at = order.indexOf(id)
-    if (at === -1) order.splice(behind + 1, 0, id)
-    behind = at === -1 ? behind + 1 : at
-  }
-  return order
-}
-
-function joinLists<T extends { id: string }>(
-  old: readonly T[] = [],
-  own: readonly T[] | undefined,
-  other: readonly T[] | undefined,
-): T[] | undefined {
-  if (!own && !other) return undefined
-  const find = (list: readonly T[] | undefined, id: string) => list?.find((one) => one.id === id)
-  const kept = (other ?? []).flatMap((one) => {
-    const before = find(old, one.id)
-    const mine = find(own, one.id)
-    if (before && !mine) return []
-    return mine && !isEqual(mine, before) ? mine : one
-  })
-  return [...kept, ...(own ?? []).filter(({ id }) => !find(old, id) && !find(other, id))]
+  if (isClash) return null
+  return Object.fromEntries(Object.entries({ ...other, ...change }).filter(([, value]) => value !== undefined))
 }

@@ -108,11 +108,15 @@ function createMindMapSaving() {
     entry.isSending = true
     listener.onState?.()
     try {
-      const answer = await api.updateMindMap(entry.map.id, {
-        data,
-        version,
-        ...(title && { title, titleStep }),
-      })
+      const answer = await api.updateMindMap(
+        entry.map.id,
+        {
+          data,
+          version,
+          ...(title && { title, titleStep }),
+        },
+        'not yet',
+      )
       entry.failures = 0
       take(entry, answer, document)
     } catch (error) {

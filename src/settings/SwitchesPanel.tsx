@@ -185,7 +185,7 @@ function WebPagesRow() {
     setClosed(closes)
     setBusy(true)
     try {
-      const { web_ui_enabled } = await api.updateSiteSettings({ web_ui_enabled: !closes })
+      const { web_ui_enabled } = await api.updateSiteSettings({ web_ui_enabled: !closes }, 'not yet')
       setClosed(web_ui_enabled === 'false')
     } catch (error) {
       console.error('[settings] web pages not changed:', error)

@@ -15,7 +15,7 @@ export function installTaskUpdateSafety(): void {
   wrapApiMember(api, 'createTask', (create) => async (task) => create(await normalized(task)))
   wrapApiMember(api, 'updateTask', (update) => async (id, changes) => {
     try {
-      return await update(id, await normalized(changes))
+      return await update(id, await normalized(changes), 'not yet')
     } catch (error) {
       const names = Object.keys(changes)
       const isTextOrDate = 'description' in changes || names.every((name) => name === 'startDate' || name === 'dueDate')

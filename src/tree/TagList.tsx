@@ -178,7 +178,7 @@ function useTagActions(variant: TreeVariant) {
 
     recolor: async (id: string, color: string): Promise<void> => {
       try {
-        await api.updateTag(id, { color })
+        await api.updateTag(id, { color }, 'one value')
         actions.setTags(await api.getTags())
       } catch (error) {
         fail('[Sidebar] failed to update tag color:', error)

@@ -34,7 +34,7 @@ export function EditWorkspaceDialog({ workspace, onClose, onSaved }: EditWorkspa
       return
     }
     void send(async () => {
-      await api.updateWorkspace(workspace.id, change)
+      await api.updateWorkspace(workspace.id, change, 'not yet')
       toast.success(t('workspaceManagement.saveSuccess'))
       onSaved()
     })

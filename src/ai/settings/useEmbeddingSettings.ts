@@ -143,7 +143,7 @@ export function useEmbeddingSettings() {
       if (lacksProfile) return warn('profileRequired')
       return work('saving', 'saveFailed', async () => {
         const before = status?.embedding
-        const saved = readEmbeddingForm(await api.updateAISettings(buildEmbeddingSettingsUpdate(form)))
+        const saved = readEmbeddingForm(await api.updateAISettings(buildEmbeddingSettingsUpdate(form), 'not yet'))
         isEdited.current = false
         setForm(saved)
         announce('sorna:ai-settings-changed')

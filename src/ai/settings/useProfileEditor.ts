@@ -66,7 +66,7 @@ export function useProfileEditor() {
 
   const store = () => {
     if (!form.name.trim()) throw new Error(t('aiProfile.nameRequired'))
-    return selectedId ? aiProfilesApi.update(selectedId, form) : aiProfilesApi.create(form)
+    return selectedId ? aiProfilesApi.update(selectedId, form, 'not yet') : aiProfilesApi.create(form)
   }
 
   return {

@@ -1,3 +1,4 @@
+import { type Base, changed } from '../changed'
 import type { Done, User } from '../records'
 import { getRegisterConfig, type RegisterConfig } from '../registration'
 import { always, getJson, getList, route, sendJson, withQuery } from '../routeHelpers'
@@ -150,13 +151,13 @@ export const accountRoutes = {
   getWorkspace: (id: string) => getJson<Workspace>(route`/workspaces/${id}`),
   createWorkspace: (workspace: WorkspaceChange & Pick<Workspace, 'name'>) =>
     sendJson<Workspace>('POST', '/workspaces', workspace),
-  updateWorkspace: (id: string, changes: WorkspaceChange) =>
-    sendJson<Workspace>('PUT', route`/workspaces/${id}`, changes),
+  updateWorkspace: (id: string, changes: WorkspaceChange, base: Base<WorkspaceChange>) =>
+    sendJson<Workspace>('PUT', route`/workspaces/${id}`, changed(changes, base)),
   deleteWorkspace: (id: string) => sendJson<Done>('DELETE', route`/workspaces/${id}`),
   leaveWorkspace: (id: string) => sendJson<Done>('POST', route`/workspaces/${id}/leave`),
   getWorkspaceMembers: (id: string) => getList<WorkspaceMember>(route`/workspaces/${id}/members`),
   updateWorkspaceMember: (id: string, userId: string, role: WorkspaceRole) =>
-    sendJson<Done>('PUT', route`/workspaces/${id}/members/${userId}`, { role }),
+    sendJson<Done>('PUT', route`/workspaces/${id}/members/${userId}`, changed({ role }, 'one value')),
   removeWorkspaceMember: (id: string, userId: string) =>
     sendJson<Done>('DELETE', route`/workspaces/${id}/members/${userId}`),
   getWorkspaceInvites: (id: string) => getList<WorkspaceInvite>(route`/workspaces/${id}/invites`),
@@ -171,15 +172,15 @@ export const accountRoutes = {
       { code },
     ),
   getWorkspaceFeatures: (id: string) => getJson<WorkspaceFeatures>(route`/workspaces/${id}/features`),
-  updateWorkspaceFeatures: (id: string, switches: Partial<WorkspaceFeatures>) =>
-    sendJson<WorkspaceFeatures>('PUT', route`/workspaces/${id}/features`, switches),
+  updateWorkspaceFeatures: (id: string, switches: Partial<WorkspaceFeatures>, base: Base<WorkspaceFeatures>) =>
+    sendJson<WorkspaceFeatures>('PUT', route`/workspaces/${id}/features`, changed(switches, base)),
 
   searchUsers: (q?: string) => getList<User>(withQuery('/users/search', { q })),
   adminListUsers: ({ q, role, status }: { q?: string; role?: User['role']; status?: 'active' | 'disabled' } = {}) =>
     getList<ManagedUser>(withQuery('/users', { q, role, status })),
   adminCreateUser: (user: NewUser, sudoToken?: string) => sendJson<ManagedUser>('POST', '/users', user, sudoToken),
-  adminUpdateUser: (id: string, changes: UserChange, sudoToken?: string) =>
-    sendJson<ManagedUser>('PATCH', route`/users/${id}`, changes, sudoToken),
+  adminUpdateUser: (id: string, changes: UserChange, base: Base<UserChange>, sudoToken?: string) =>
+    sendJson<ManagedUser>('PATCH', route`/users/${id}`, changed(changes, base), sudoToken),
   adminResetUserPassword: (id: string, newPassword: string, sudoToken?: string) =>
     sendJson<Done>('POST', route`/users/${id}/reset-password`, { newPassword }, sudoToken),
   /** `transferTo`: the user who receives the data. */
@@ -193,7 +194,7 @@ export const accountRoutes = {
   adminGetUserDataSummary: (id: string) => getJson<UserDataSummary>(route`/users/${id}/data-summary`),
   getRegisterConfig,
   updateRegisterConfig: (allowRegistration: boolean) =>
-    sendJson<RegisterConfig>('PUT', '/auth/register/config', { allowRegistration }),
+    sendJson<RegisterConfig>('PUT', '/auth/register/config', changed({ allowRegistration }, 'one value')),
 
   updateSecurity: (changes: AccountChange) =>
     keepingNewToken(sendJson<Done & { token?: string }>('POST', '/auth/change-password', changes)),

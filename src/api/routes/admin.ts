@@ -1,5 +1,6 @@
 import { t } from '@/i18n'
 import { callServer } from '../callServer'
+import { type Base, changed } from '../changed'
 import { saveHeldFile } from '../downloadLink'
 import { finishLongWork } from '../longWork'
 import type { Done } from '../records'
@@ -296,8 +297,8 @@ export const adminRoutes = {
       downloadPrivately(route`/backups/${filename}/download`, filename, sudoToken),
     webDav: {
       get: () => getJson<WebDavConfig>('/backups/webdav'),
-      put: (settings: WebDavSettings, sudoToken: string) =>
-        sendJson<WebDavConfig>('PUT', '/backups/webdav', settings, sudoToken),
+      put: (settings: WebDavSettings, base: Base<WebDavSettings>, sudoToken: string) =>
+        sendJson<WebDavConfig>('PUT', '/backups/webdav', changed(settings, base), sudoToken),
       /** Also of settings that are not stored yet. */
       test: async (settings: WebDavSettings, sudoToken: string) =>
         finishLongWork(await sendJson<{ message: string }>('POST', '/backups/webdav/test', settings, sudoToken)),
@@ -311,8 +312,8 @@ export const adminRoutes = {
 
   email: {
     getSmtp: () => getJson<SmtpSettings>('/email/smtp'),
-    putSmtp: (settings: SmtpSettingsChange, sudoToken: string) =>
-      sendJson<SmtpSettings>('PUT', '/email/smtp', settings, sudoToken),
+    putSmtp: (settings: SmtpSettingsChange, base: Base<SmtpSettingsChange>, sudoToken: string) =>
+      sendJson<SmtpSettings>('PUT', '/email/smtp', changed(settings, base), sudoToken),
     testSmtp: async (to: string, sudoToken: string) =>
       finishLongWork(
         await sendJson<Done & { error?: string; lastResponse?: string }>('POST', '/email/smtp/test', { to }, sudoToken),
@@ -322,8 +323,8 @@ export const adminRoutes = {
   attachmentsAdmin: {
     getStorageStatus: () => getJson<AttachmentStorageStatus>('/attachments/_storage/status'),
     getStorageConfig: () => getJson<AttachmentStorageConfig>('/attachments/_storage/config'),
-    putStorageConfig: (settings: AttachmentStorageChange, sudoToken: string) =>
-      sendJson<AttachmentStorageConfig>('PUT', '/attachments/_storage/config', settings, sudoToken),
+    putStorageConfig: (settings: AttachmentStorageChange, base: Base<AttachmentStorageChange>, sudoToken: string) =>
+      sendJson<AttachmentStorageConfig>('PUT', '/attachments/_storage/config', changed(settings, base), sudoToken),
     /** Back to the server's own setting, or to local files. */
     deleteStorageConfig: (sudoToken: string) =>
       sendJson<AttachmentStorageConfig>('DELETE', '/attachments/_storage/config', undefined, sudoToken),

@@ -1,5 +1,6 @@
 import { type TextKey, t } from '@/i18n'
 import { aiAsk, aiChat } from '../answerStream'
+import { type Base, changed } from '../changed'
 import { folderUnlockHeaders } from '../folderUnlock'
 import { finishLongWork } from '../longWork'
 import type { AiModel, AiReference, Done, LongJob } from '../records'
@@ -89,7 +90,8 @@ export const aiRoutes = {
   aiAsk,
 
   getAISettings: () => getJson<AiSettings>('/ai/settings'),
-  updateAISettings: (settings: AiSettingsChange) => sendJson<AiSettings>('PUT', '/ai/settings', settings),
+  updateAISettings: (settings: AiSettingsChange, base: Base<AiSettingsChange>) =>
+    sendJson<AiSettings>('PUT', '/ai/settings', changed(settings, base)),
   /** Models take their time: this and the works below have no limit. */
   testAIConnection: () =>
     directJson<Done & { message?: string; error?: string }>('/ai/test', { method: 'POST', failure: requestFailed }),
@@ -137,14 +139,19 @@ export const aiRoutes = {
     create: (conversation: Partial<Pick<AiConversation, 'title'>> = {}) =>
       sendJson<{ conversation: AiConversation }>('POST', '/ai/conversations', conversation),
     update: (id: string, changes: Pick<AiConversation, 'title'>) =>
-      sendJson<{ conversation: AiConversation }>('PATCH', route`/ai/conversations/${id}`, changes),
+      sendJson<{ conversation: AiConversation }>(
+        'PATCH',
+        route`/ai/conversations/${id}`,
+        changed(changes, 'one value'),
+      ),
     remove: (id: string) => sendJson<Done>('DELETE', route`/ai/conversations/${id}`),
   },
 
   aiPrompts: {
     list: () => getJson<{ items: AiPrompt[] }>('/ai/prompts'),
     create: (prompt: AiPromptText) => sendJson<AiPrompt>('POST', '/ai/prompts', prompt),
-    update: (id: string, changes: AiPromptText) => sendJson<AiPrompt>('PUT', route`/ai/prompts/${id}`, changes),
+    update: (id: string, changes: AiPromptText, base: Base<AiPromptText>) =>
+      sendJson<AiPrompt>('PUT', route`/ai/prompts/${id}`, changed(changes, base)),
     remove: (id: string) => sendJson<Done>('DELETE', route`/ai/prompts/${id}`),
     /** Counts a use. */
     touch: (id: string) => sendJson<Done>('POST', route`/ai/prompts/${id}/touch`),
@@ -189,7 +196,7 @@ export const aiRoutes = {
 /** These members speak for themselves, whatever the server's error says. */
 async function withOwnMessage<T>(key: TextKey, path: string, options?: Omit<DirectJsonOptions, 'failure'>): Promise<T> {
   try {
-    return await directJson<T>(path, { ...options, failure: () => t(key) })
+    return await directJson<T>(path, { ...(options as DirectJsonOptions), failure: () => t(key) })
   } catch (error) {
     throw error instanceof ApiError ? new ApiError(t(key), error) : error
   }

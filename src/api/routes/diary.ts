@@ -1,5 +1,6 @@
 import { t } from '@/i18n'
 import { registerSignedAttachmentUrls } from '../attachmentAccess'
+import { type Base, changed } from '../changed'
 import type { Done, NotePermission } from '../records'
 import { getJson, route, sendForm, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
@@ -72,8 +73,10 @@ export const diaryRoutes = {
     return withMedia(await getJson<DiaryTimeline>(withQuery('/diary/timeline', query)))
   },
   deleteDiary: (id: string) => sendJson<Done>('DELETE', route`/diary/${id}`),
-  updateDiary: async (id: string, changes: Partial<DiaryPostBody>) =>
-    withMedia(await sendJson<DiaryPost>('PUT', route`/diary/${id}`, { ...changes, step: nextStep() })),
+  updateDiary: async (id: string, changes: Partial<DiaryPostBody>, base: Base<DiaryPostBody>) =>
+    withMedia(
+      await sendJson<DiaryPost>('PUT', route`/diary/${id}`, changed<object>({ ...changes, step: nextStep() }, base)),
+    ),
   getDiaryStats: (filters: DiaryFilters = {}, workspaceId = getCurrentWorkspace()) => {
     const { mediaType, mood, q, from, to } = diaryQuery(filters)
     return getJson<DiaryStats>(

@@ -1,5 +1,6 @@
 import { t } from '@/i18n'
 import { registerAccessUrls } from '../attachmentAccess'
+import { changed } from '../changed'
 import type { Attachment, Done, Flag } from '../records'
 import {
   getJson,
@@ -147,7 +148,11 @@ export const fileRoutes = {
     batchRemove: (ids: readonly string[]) =>
       sendJson<{ deleted: number; failed: { id: string; reason: string }[] }>('POST', '/files/batch-delete', { ids }),
     rename: (id: string, filename: string) =>
-      sendJson<{ filename: string; unchanged?: boolean }>('PATCH', route`/files/${id}`, { filename }),
+      sendJson<{ filename: string; unchanged?: boolean }>(
+        'PATCH',
+        route`/files/${id}`,
+        changed({ filename }, 'one value'),
+      ),
     upload: (file: File, options: { noteId?: string; notebookId?: string; folderId?: string } = {}) =>
       registered(
         sendForm<LibraryFile>(
@@ -167,7 +172,8 @@ export const fileRoutes = {
     list: () => getJson<{ folders: AttachmentFolder[] }>('/attachment-folders'),
     create: (name: string, parentId?: string | null) =>
       sendJson<AttachmentFolder>('POST', '/attachment-folders', { name, parentId }),
-    rename: (id: string, name: string) => sendJson<Done>('PATCH', route`/attachment-folders/${id}`, { name }),
+    rename: (id: string, name: string) =>
+      sendJson<Done>('PATCH', route`/attachment-folders/${id}`, changed({ name }, 'one value')),
     remove: (id: string) => sendJson<Done>('DELETE', route`/attachment-folders/${id}`),
   },
 }

@@ -1,3 +1,4 @@
+import { type Base, changed } from '../changed'
 import type { Done } from '../records'
 import { getJson, getList, route, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
 
@@ -114,13 +115,17 @@ export interface NewCalendarExportTarget
   forcePathStyle: boolean
 }
 
+type CalendarExportChange = Partial<Omit<NewCalendarExportTarget, 'feedId'>>
+
 export const habitRoutes = {
   getHabits: (includeArchived = false, checkinDate?: string) =>
     getList<Habit>(withQuery('/habits', habitsQuery(includeArchived, checkinDate))),
   createHabit: (habit: HabitChange & Pick<Habit, 'title'>) =>
     sendJson<Habit>('POST', withQuery('/habits', workspaceQuery()), habit),
-  updateHabit: (id: string, changes: HabitChange) => sendJson<Habit>('PUT', route`/habits/${id}`, changes),
-  archiveHabit: (id: string, archived = true) => sendJson<Habit>('PATCH', route`/habits/${id}/archive`, { archived }),
+  updateHabit: (id: string, changes: HabitChange, base: Base<HabitChange>) =>
+    sendJson<Habit>('PUT', route`/habits/${id}`, changed(changes, base)),
+  archiveHabit: (id: string, archived = true) =>
+    sendJson<Habit>('PATCH', route`/habits/${id}/archive`, changed({ archived }, 'one value')),
   deleteHabit: (id: string) => sendJson<Done>('DELETE', route`/habits/${id}`),
   getHabitCheckins: (id: string, { from, to }: DayRange = {}) =>
     getList<HabitCheckin>(withQuery(route`/habits/${id}/checkins`, { from, to })),
@@ -133,15 +138,17 @@ export const habitRoutes = {
         includeArchived: includeArchived === false ? '0' : undefined,
       }),
     ),
-  checkInHabit: (id: string, checkin: NewCheckin) =>
-    sendJson<HabitCheckin>('POST', route`/habits/${id}/checkins`, checkin),
+  /** Takes the place of the day's last one. */
+  checkInHabit: (id: string, checkin: NewCheckin, base: Base<NewCheckin>) =>
+    sendJson<HabitCheckin>('POST', route`/habits/${id}/checkins`, changed(checkin, base)),
   getHabitStats: (includeArchived = false, checkinDate?: string) =>
     getJson<HabitStats>(withQuery('/habits/stats', habitsQuery(includeArchived, checkinDate))),
 
   taskCalendarFeed: {
     get: () => getJson<{ feed: CalendarFeed | null }>('/task-calendar/feed'),
     create: () => sendJson<{ feed: CalendarFeed }>('POST', '/task-calendar/feed'),
-    update: (changes: CalendarFeedChange) => sendJson<{ feed: CalendarFeed }>('PATCH', '/task-calendar/feed', changes),
+    update: (changes: CalendarFeedChange, base: Base<CalendarFeedChange>) =>
+      sendJson<{ feed: CalendarFeed }>('PATCH', '/task-calendar/feed', changed(changes, base)),
     /** The old subscription link stops working. */
     rotateToken: () => sendJson<{ feed: CalendarFeed }>('POST', '/task-calendar/feed/rotate-token'),
   },
@@ -151,11 +158,16 @@ export const habitRoutes = {
     create: (target: NewCalendarExportTarget) =>
       sendJson<{ target: CalendarExportTarget }>('POST', '/task-calendar/export-targets', target),
     /** Without a secret, the stored one stays. */
-    update: (id: string, { secretAccessKey, ...changes }: Partial<Omit<NewCalendarExportTarget, 'feedId'>>) =>
-      sendJson<{ target: CalendarExportTarget }>('PUT', route`/task-calendar/export-targets/${id}`, {
-        ...changes,
-        ...(secretAccessKey && { secretAccessKey }),
-      }),
+    update: (
+      id: string,
+      { secretAccessKey, ...changes }: CalendarExportChange,
+      base: Base<Omit<CalendarExportChange, 'secretAccessKey'>>,
+    ) =>
+      sendJson<{ target: CalendarExportTarget }>(
+        'PUT',
+        route`/task-calendar/export-targets/${id}`,
+        changed<object>({ ...changes, ...(secretAccessKey && { secretAccessKey }) }, base),
+      ),
     delete: (id: string) => sendJson<Done>('DELETE', route`/task-calendar/export-targets/${id}`),
     test: (id: string) =>
       sendJson<{ ok: boolean; error?: string }>('POST', route`/task-calendar/export-targets/${id}/test`),

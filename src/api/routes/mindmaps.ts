@@ -1,3 +1,4 @@
+import { type Base, changed } from '../changed'
 import type { Done, MindMap, MindMapFolder } from '../records'
 import { alwaysWorkspaceQuery, getJson, getList, route, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
 
@@ -18,16 +19,17 @@ export const mindMapRoutes = {
   getMindMap: (id: string) => getJson<MindMap>(route`/mindmaps/${id}`),
   createMindMap: ({ workspaceId, ...map }: NewMindMap) =>
     sendJson<MindMap>('POST', withQuery('/mindmaps', workspaceQuery(workspaceId)), map),
-  updateMindMap: (id: string, changes: MindMapChange) => sendJson<MindMap>('PUT', route`/mindmaps/${id}`, changes),
+  updateMindMap: (id: string, changes: MindMapChange, base: Base<MindMapChange>) =>
+    sendJson<MindMap>('PUT', route`/mindmaps/${id}`, changed(changes, base)),
   deleteMindMap: (id: string) => sendJson<Done>('DELETE', route`/mindmaps/${id}`),
   toggleStarMindMap: (id: string) => sendJson<{ starred: boolean }>('PATCH', route`/mindmaps/${id}/star`),
   getMindMapFolders: () => getList<MindMapFolder>(withQuery('/mindmap-folders', alwaysWorkspaceQuery())),
   createMindMapFolder: (folder: Pick<MindMapFolder, 'name'>) =>
     sendJson<MindMapFolder>('POST', withQuery('/mindmap-folders', alwaysWorkspaceQuery()), folder),
   updateMindMapFolder: (id: string, changes: Pick<MindMapFolder, 'name'>) =>
-    sendJson<MindMapFolder>('PATCH', route`/mindmap-folders/${id}`, changes),
+    sendJson<MindMapFolder>('PATCH', route`/mindmap-folders/${id}`, changed(changes, 'one value')),
   deleteMindMapFolder: (id: string) => sendJson<Done>('DELETE', route`/mindmap-folders/${id}`),
   /** `null` takes the map out of every folder. */
   moveMindMap: (id: string, folderId: string | null) =>
-    sendJson<Done>('PATCH', route`/mindmaps/${id}/move`, { folderId }),
+    sendJson<Done>('PATCH', route`/mindmaps/${id}/move`, changed({ folderId }, 'one value')),
 }

@@ -1,3 +1,4 @@
+import { type Base, changed } from '../changed'
 import type { Done, Notebook } from '../records'
 import {
   getList,
@@ -42,9 +43,12 @@ export const notebookRoutes = {
       onSilence,
     ),
   createNotebook: (notebook: NewNotebook) => sendJson<Notebook>('POST', '/notebooks', withWorkspace(notebook)),
-  updateNotebook: (id: string, changes: NotebookChange) => sendJson<Notebook>('PUT', route`/notebooks/${id}`, changes),
+  updateNotebook: (id: string, changes: NotebookChange, base: Base<NotebookChange>) =>
+    sendJson<Notebook>('PUT', route`/notebooks/${id}`, changed(changes, base)),
   /** `trashedNoteIds`: the notes that went to the trash with it. */
   deleteNotebook: (id: string) => sendJson<Done & { trashedNoteIds: string[] }>('DELETE', route`/notebooks/${id}`),
-  moveNotebook: (id: string, move: NotebookMove) => sendJson<Notebook>('PUT', route`/notebooks/${id}/move`, move),
-  reorderNotebooks: (items: readonly SortPosition[]) => sendJson<Done>('PUT', '/notebooks/reorder/batch', { items }),
+  moveNotebook: (id: string, move: NotebookMove) =>
+    sendJson<Notebook>('PUT', route`/notebooks/${id}/move`, changed(move, 'one value')),
+  reorderNotebooks: (items: readonly SortPosition[]) =>
+    sendJson<Done>('PUT', '/notebooks/reorder/batch', changed({ items }, 'one value')),
 }

@@ -1,4 +1,5 @@
 import { randomUuid } from '@/lib/randomUuid'
+import { changed } from '../changed'
 import { folderUnlockHeaders } from '../folderUnlock'
 import { isBetween, type NoteQuery, selectNotes } from '../listedNotes'
 import type { Done, Note, NoteListItem, SearchHit } from '../records'
@@ -103,14 +104,16 @@ export const noteRoutes = {
   /** Start-up puts the guards of `offline/saveChain/install.ts` around this member: no text is sent past them. */
   updateNote: async (id: string, changes: NoteChange) =>
     cacheNoteAnswer(
-      await sendJson<Note>('PUT', route`/notes/${id}`, {
-        ...changes,
+      await sendJson<Note>(
+        'PUT',
+        route`/notes/${id}`,
         // Else the server may take a move for what an earlier version of this page believed.
-        ...(changes.notebookId !== undefined && { isMoved: 1 }),
-      }),
+        changed({ ...changes, ...(changes.notebookId !== undefined && { isMoved: 1 }) }, 'version'),
+      ),
     ),
   deleteNote: (id: string) => sendJson<Done>('DELETE', route`/notes/${id}`),
-  reorderNotes: (items: readonly SortPosition[]) => sendJson<Done>('PUT', '/notes/reorder/batch', { items }),
+  reorderNotes: (items: readonly SortPosition[]) =>
+    sendJson<Done>('PUT', '/notes/reorder/batch', changed({ items }, 'one value')),
   getBacklinks: (id: string, limit = 50) =>
     getUnlocked<{ backlinks: NoteBacklink[] }>(withQuery(route`/notes/${id}/backlinks`, { limit: always(limit) })),
   getTrashSummary: () => getUnlocked<{ count: number }>(withQuery('/notes/trash/summary', workspaceQuery())),

@@ -1,6 +1,7 @@
 import { t } from '@/i18n'
 import { registerAccessUrls } from '../attachmentAccess'
 import { callServer, type ServerCall } from '../callServer'
+import { type Base, changed, type Sent } from '../changed'
 import type { ContentFormat, Done, Flag } from '../records'
 import { apiErrorFrom } from '../request'
 import { route } from '../routeHelpers'
@@ -68,6 +69,8 @@ export interface NotebookPermissionOverride {
   /** They have left: until they are back, it allows nothing. */
   isAway?: Flag
 }
+
+type PermissionRule = Pick<NotebookPermissionOverride, 'permission'> & Record<'allowDownload' | 'allowReshare', boolean>
 
 export interface NotebookPermissionOverrides {
   direct: NotebookPermissionOverride[]
@@ -150,16 +153,16 @@ export const notebookPermissionApi = {
 }
 
 /** The signed-in user asks, and cookies go along. */
-function notebookPermissionRequest<T>(path: string, method = 'GET', body?: object): Promise<T> {
+function notebookPermissionRequest<T>(path: string, ...[method = 'GET', body]: Sent): Promise<T> {
   return request<T>(path, { method, body, credentials: 'include', failure: (status) => `HTTP ${status}` })
 }
 
-interface Sent extends Pick<ServerCall, 'method' | 'token' | 'credentials'> {
+interface Call extends Pick<ServerCall, 'method' | 'token' | 'credentials'> {
   body?: object
   failure(status: number): string
 }
 
-async function request<T>(path: string, { body, failure, ...call }: Sent): Promise<T> {
+async function request<T>(path: string, { body, failure, ...call }: Call): Promise<T> {
   const headers = body && { 'Content-Type': 'application/json' }
   const sent: ServerCall = { ...call, cache: 'no-store', headers, body: body && JSON.stringify(body) }
   return callServer(getBaseUrl() + path, sent, async (response) => {
@@ -174,22 +177,23 @@ const failure = (status: number) => t('app.requestFailed', { status })
 export const publicationApi = {
   getPublication: (notebookId: string) =>
     asUser<NotebookPublication | null>(route`/notebooks/${notebookId}/publication`),
-  savePublication: (notebookId: string, settings: PublicationSettings) =>
-    asUser<NotebookPublication>(route`/notebooks/${notebookId}/publication`, 'PUT', settings),
+  savePublication: (notebookId: string, settings: PublicationSettings, base: Base<PublicationSettings>) =>
+    asUser<NotebookPublication>(route`/notebooks/${notebookId}/publication`, 'PUT', changed(settings, base)),
   revokePublication: (notebookId: string) => asUser<Done>(route`/notebooks/${notebookId}/publication`, 'DELETE'),
   getManagedComments: (notebookId: string) =>
     asUser<ManagedPublicationComment[]>(route`/notebooks/${notebookId}/publication/comments`),
   moderateComment: (notebookId: string, commentId: string, change: { isHidden: boolean } | { isResolved: boolean }) =>
-    asUser<Done>(route`/notebooks/${notebookId}/publication/comments/${commentId}`, 'PATCH', change),
+    asUser<Done>(
+      route`/notebooks/${notebookId}/publication/comments/${commentId}`,
+      'PATCH',
+      changed(change, 'one value'),
+    ),
   deleteManagedComment: (notebookId: string, commentId: string) =>
     asUser<Done>(route`/notebooks/${notebookId}/publication/comments/${commentId}`, 'DELETE'),
   getPermissionOverrides: (notebookId: string) =>
     asUser<NotebookPermissionOverrides>(route`/notebooks/${notebookId}/permission-overrides`),
-  setPermissionOverride: (
-    notebookId: string,
-    userId: string,
-    rule: { permission: OverridePermission; allowDownload: boolean; allowReshare: boolean },
-  ) => asUser<Done>(route`/notebooks/${notebookId}/permission-overrides/${userId}`, 'PUT', rule),
+  setPermissionOverride: (notebookId: string, userId: string, rule: PermissionRule, base: Base<PermissionRule>) =>
+    asUser<Done>(route`/notebooks/${notebookId}/permission-overrides/${userId}`, 'PUT', changed(rule, base)),
   removePermissionOverride: (notebookId: string, userId: string) =>
     asUser<Done>(route`/notebooks/${notebookId}/permission-overrides/${userId}`, 'DELETE'),
 
@@ -219,7 +223,7 @@ export const publicationApi = {
     asUser<Done>(`${publicPath(token)}/join`, 'POST', { accessToken: accessToken ?? '' }),
 }
 
-const asUser = <T>(path: string, method = 'GET', body?: object) => request<T>(path, { method, body, failure })
+const asUser = <T>(path: string, ...[method = 'GET', body]: Sent) => request<T>(path, { method, body, failure })
 
 /** Nobody's rights but those that the page got for the notebook's secret. */
 function asGuest<T>(path: string, accessToken?: string, method = 'GET', body?: object): Promise<T> {

@@ -1,4 +1,5 @@
 import { registerAccessUrls } from '../attachmentAccess'
+import { type Base, changed } from '../changed'
 import { normalizeSharedCommentName, underGuestName } from '../guestName'
 import type { ContentFormat, Done, Flag, Note, Notebook } from '../records'
 import { ApiError } from '../request'
@@ -88,12 +89,15 @@ interface CreateNoteShareRequest {
   maxViews?: number
 }
 
+interface NoteShareSettings {
+  permission: SharePermission
+  expiresAt?: string | null
+  maxViews?: number | null
+}
+
 /** No form removes a password; leaving it out keeps it. */
 type UpdateNoteShareRequest =
-  | { permission: SharePermission; expiresAt?: string | null; maxViews?: number | null; password?: string }
-  | { isActive: Flag }
-  | { rotateToken: true }
-  | { resetViews: true }
+  (NoteShareSettings & { password?: string }) | { isActive: Flag } | { rotateToken: true } | { resetViews: true }
 
 export interface ShareManagementQuery {
   q?: string
@@ -206,14 +210,14 @@ export const sharingRoutes = {
   addNotebookMember: (id: string, member: Pick<NotebookMember, 'userId' | 'role'>) =>
     sendJson<Done>('POST', route`/notebooks/${id}/members`, member),
   updateNotebookMember: (id: string, userId: string, changes: Pick<NotebookMember, 'role'>) =>
-    sendJson<Done>('PATCH', route`/notebooks/${id}/members/${userId}`, changes),
+    sendJson<Done>('PATCH', route`/notebooks/${id}/members/${userId}`, changed(changes, 'one value')),
   removeNotebookMember: (id: string, userId: string) =>
     sendJson<Done>('DELETE', route`/notebooks/${id}/members/${userId}`),
   getNotebookShareLink: (id: string) => getJson<NotebookShareLink | null>(route`/notebooks/${id}/share-link`),
   createNotebookShareLink: (id: string, settings: NotebookShareLinkSettings = {}) =>
     sendJson<NotebookShareLink>('POST', route`/notebooks/${id}/share-link`, settings),
-  updateNotebookShareLink: (id: string, changes: NotebookShareLinkChange) =>
-    sendJson<NotebookShareLink>('PATCH', route`/notebooks/${id}/share-link`, changes),
+  updateNotebookShareLink: (id: string, changes: NotebookShareLinkChange, base: Base<NotebookShareLinkSettings>) =>
+    sendJson<NotebookShareLink>('PATCH', route`/notebooks/${id}/share-link`, changed<object>(changes, base)),
   deleteNotebookShareLink: (id: string) => sendJson<Done>('DELETE', route`/notebooks/${id}/share-link`),
   getNotebookShareInfo: (token: string) => getJson<NotebookShareInfo>(route`/notebooks/share/${token}`),
   joinNotebookShareLink: (token: string) => sendJson<JoinedNotebook>('POST', route`/notebooks/share/${token}/join`),
@@ -236,8 +240,8 @@ export const sharingRoutes = {
     ),
   getSharesByNote: (noteId: string) => getList<NoteShare>(route`/shares/note/${noteId}`),
   getShare: (id: string) => getJson<NoteShare>(route`/shares/${id}`),
-  updateShare: (id: string, changes: UpdateNoteShareRequest) =>
-    sendJson<NoteShare>('PUT', route`/shares/${id}`, changes),
+  updateShare: (id: string, changes: UpdateNoteShareRequest, base: Base<NoteShareSettings>) =>
+    sendJson<NoteShare>('PUT', route`/shares/${id}`, changed<object>(changes, base)),
   deleteShare: (id: string) => sendJson<Done>('DELETE', route`/shares/${id}`),
   getSharedNoteIds: () => getList<string>('/shares/status/batch'),
 
@@ -280,7 +284,7 @@ export const sharingRoutes = {
   updateSharedContent: (token: string, content: SharedNoteUpdate, accessToken?: string) =>
     guestRequest<SharedNoteSaveResult>(route`/shared/${token}/content`, {
       method: 'PUT',
-      body: content,
+      body: changed(content, 'version'),
       accessToken,
       failure: requestFailed,
     }),

@@ -1,5 +1,6 @@
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
+import { type Base, changed } from '../changed'
 import type { Done, LatestReleaseInfo, ServerVersionInfo, SiteSettings, User, UserPreferences } from '../records'
 import { always, fetchPublic, getJson, getList, route, sendForm, sendJson, withQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
@@ -75,7 +76,8 @@ export const siteRoutes = {
     }
   },
   getSiteSettings: () => getJson<SiteSettings>('/settings'),
-  updateSiteSettings: (settings: SiteSettingsChange) => sendJson<SiteSettings>('PUT', '/settings', settings),
+  updateSiteSettings: (settings: SiteSettingsChange, base: Base<SiteSettingsChange>) =>
+    sendJson<SiteSettings>('PUT', '/settings', changed(settings, base)),
 
   getFonts: () => getList<EditorFont>('/fonts'),
   getFontsPublic: async (): Promise<EditorFont[]> => {
@@ -93,15 +95,19 @@ export const siteRoutes = {
 
   getMe: () => getJson<User>('/me'),
   getUserPreferences: () => getJson<StoredPreferences>('/user-preferences'),
-  updateUserPreferences: (preferences: PreferencesChange) =>
-    sendJson<StoredPreferences>('PUT', '/user-preferences', preferences),
+  updateUserPreferences: (preferences: PreferencesChange, base: Base<PreferencesChange>) =>
+    sendJson<StoredPreferences>('PUT', '/user-preferences', changed(preferences, base)),
   /** Of those of these notes that have one. */
   getNoteIcons: (noteIds: readonly string[]) =>
     getJson<{ icons: Record<string, string> }>(
       withQuery('/user-preferences/note-icons', { ids: always(noteIds.join(',')) }),
     ),
   setNoteIcon: (noteId: string, icon: string | null) =>
-    sendJson<{ icon: string | null }>('PUT', route`/user-preferences/note-icons/${noteId}`, { icon }),
+    sendJson<{ icon: string | null }>(
+      'PUT',
+      route`/user-preferences/note-icons/${noteId}`,
+      changed({ icon }, 'one value'),
+    ),
 }
 
 /** An old server without this route is there all the same. */

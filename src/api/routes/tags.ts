@@ -1,9 +1,11 @@
+import { type Base, changed } from '../changed'
 import type { NoteQuery } from '../listedNotes'
 import type { Done, NoteListItem, Tag } from '../records'
 import { getList, readOfflineFirst, route, sendJson, withQuery, withWorkspace, workspaceQuery } from '../routeHelpers'
 import { apiServices, type OnSilence } from '../services'
 import { getCurrentWorkspace, personalWorkspace } from '../session'
 
+type TagChange = Partial<Pick<Tag, 'name' | 'color'>>
 type TaggedNoteQuery = NoteQuery & { tagMode?: 'and' | 'or' }
 
 /** What a note can be tagged with: the tags of its own space, wherever its reader stands. */
@@ -22,8 +24,8 @@ export const tagRoutes = {
   /** With a `noteId`, the tag belongs to that note's space, and is on the note at once. */
   createTag: (tag: Pick<Tag, 'name'> & Partial<Pick<Tag, 'color' | 'workspaceId'>> & { noteId?: string }) =>
     sendJson<Tag>('POST', '/tags', withWorkspace(tag)),
-  updateTag: (id: string, changes: Partial<Pick<Tag, 'name' | 'color'>>) =>
-    sendJson<Tag>('PUT', route`/tags/${id}`, changes),
+  updateTag: (id: string, changes: TagChange, base: Base<TagChange>) =>
+    sendJson<Tag>('PUT', route`/tags/${id}`, changed(changes, base)),
   deleteTag: (id: string) => sendJson<Done>('DELETE', route`/tags/${id}`),
   addTagToNote: (noteId: string, tagId: string) => sendJson<Done>('POST', route`/tags/note/${noteId}/tag/${tagId}`),
   removeTagFromNote: (noteId: string, tagId: string) =>

@@ -1,3 +1,4 @@
+import { type Base, changed } from '../changed'
 import { alwaysWorkspaceQuery, getJson, route, sendJson, withQuery } from '../routeHelpers'
 import type { TaskPriority, TaskStatus } from './tasks'
 
@@ -36,22 +37,28 @@ export interface TaskMetadata {
   views: TaskSavedView[]
 }
 
+type LabelForm = Pick<TaskLabel, 'name' | 'color'>
+
 const at = '/user-preferences/task-metadata'
 
 export const taskLabelRoutes = {
   taskMetadata: {
     read: () => getJson<TaskMetadata>(withQuery(at, alwaysWorkspaceQuery())),
-    createLabel: (label: Pick<TaskLabel, 'name' | 'color'>) =>
-      sendJson('POST', `${at}/labels`, { ...label, ...alwaysWorkspaceQuery() }),
-    updateLabel: (id: string, label: Pick<TaskLabel, 'name' | 'color'>) =>
-      sendJson('PUT', at + route`/labels/${id}`, label),
+    createLabel: (label: LabelForm) => sendJson('POST', `${at}/labels`, { ...label, ...alwaysWorkspaceQuery() }),
+    updateLabel: (id: string, label: LabelForm, base: Base<LabelForm>) =>
+      sendJson('PUT', at + route`/labels/${id}`, changed(label, base)),
     deleteLabel: (id: string) => sendJson('DELETE', at + route`/labels/${id}`),
     /** The task's whole new list. */
-    setLabels: (taskId: string, labelIds: readonly string[]) =>
-      sendJson('PUT', at + route`/tasks/${taskId}/labels`, { labelIds }),
+    setLabels: (taskId: string, labelIds: readonly string[], base: readonly string[] | 'not yet') =>
+      sendJson(
+        'PUT',
+        at + route`/tasks/${taskId}/labels`,
+        changed({ labelIds }, base === 'not yet' ? base : { labelIds: base }),
+      ),
     createView: (view: Pick<TaskSavedView, 'name' | 'filters'>) =>
       sendJson<{ view: TaskSavedView }>('POST', `${at}/views`, { ...view, ...alwaysWorkspaceQuery() }),
-    updateView: (id: string, filters: TaskSmartFilter) => sendJson('PUT', at + route`/views/${id}`, { filters }),
+    updateView: (id: string, filters: TaskSmartFilter) =>
+      sendJson('PUT', at + route`/views/${id}`, changed({ filters }, 'one value')),
     deleteView: (id: string) => sendJson('DELETE', at + route`/views/${id}`),
   },
 }

@@ -1,3 +1,4 @@
+import { type Base, type Changed, changed } from '../changed'
 import { alwaysWorkspaceQuery, getJson, route, sendJson, withQuery } from '../routeHelpers'
 import type { Task } from './tasks'
 
@@ -58,7 +59,8 @@ export const planChanges = {
 
 export const readPlans = <T>(path: string) => getJson<T>(path)
 
-export const sendPlanChange = <T>({ method, path, body }: PlanChange) => sendJson<T>(method, path, body)
+export const sendPlanChange = <T>({ method, path, body }: PlanChange) =>
+  method === 'PUT' ? sendJson<T>(method, path, body as Changed | undefined) : sendJson<T>(method, path, body)
 
 type Hours = Pick<TimeBlock, 'startAt' | 'endAt'> & { timeZone: string }
 
@@ -66,8 +68,8 @@ export function createTimeBlock(block: Hours & Pick<TimeBlock, 'taskId'>): Promi
   return sendJson('POST', blocks, block)
 }
 
-export function updateTimeBlock(id: string, hours: Hours): Promise<PlannedBlock> {
-  return sendJson('PUT', blocks + route`/${id}`, hours)
+export function updateTimeBlock(id: string, hours: Hours, base: Base<Hours>): Promise<PlannedBlock> {
+  return sendJson('PUT', blocks + route`/${id}`, changed(hours, base))
 }
 
 export const deleteTimeBlock = (id: string) => sendJson('DELETE', blocks + route`/${id}`)

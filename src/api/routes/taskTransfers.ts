@@ -1,3 +1,4 @@
+import { type Base, changed, type Sent } from '../changed'
 import { requestJson } from '../plainRequest'
 import { route, withQuery, workspaceQuery } from '../routeHelpers'
 import type { SortPosition } from './notebooks'
@@ -23,23 +24,26 @@ export function tasksOnServer(workspaceId: string) {
     projects: () => requestJson<TaskProject[]>(at('/task-projects')),
     dependencies: () => requestJson<TaskDependency[]>(at('/task-dependencies')),
     reminders: (taskId: string) => requestJson<TaskReminder[]>(route`/task-reminders/${taskId}`),
-    createTask: (task: NewTask & { clientKey: string }) => send<Task>('POST', at('/tasks'), task),
-    updateTask: (id: string, changes: TaskChange) => send('PUT', route`/tasks/${id}`, changes),
-    deleteTask: (id: string) => send('DELETE', route`/tasks/${id}`),
-    reorder: (items: readonly SortPosition[]) => send('PUT', '/tasks/reorder/batch', { items }),
+    createTask: (task: NewTask & { clientKey: string }) => send<Task>(at('/tasks'), 'POST', task),
+    updateTask: (id: string, changes: TaskChange, base: Base<TaskChange>) =>
+      send(route`/tasks/${id}`, 'PUT', changed(changes, base)),
+    deleteTask: (id: string) => send(route`/tasks/${id}`, 'DELETE'),
+    reorder: (items: readonly SortPosition[]) => send('/tasks/reorder/batch', 'PUT', changed({ items }, 'one value')),
     createProject: (project: TaskProjectChange & Pick<TaskProject, 'name'>) =>
-      send<TaskProject>('POST', at('/task-projects'), project),
-    updateProject: (id: string, changes: TaskProjectChange) => send('PUT', route`/task-projects/${id}`, changes),
-    deleteProject: (id: string) => send('DELETE', route`/task-projects/${id}`),
-    createDependency: (edge: Omit<TaskDependency, 'id'>) => send<TaskDependency>('POST', '/task-dependencies', edge),
-    deleteDependency: (id: string) => send('DELETE', route`/task-dependencies/${id}`),
+      send<TaskProject>(at('/task-projects'), 'POST', project),
+    updateProject: (id: string, changes: TaskProjectChange, base: Base<TaskProjectChange>) =>
+      send(route`/task-projects/${id}`, 'PUT', changed(changes, base)),
+    deleteProject: (id: string) => send(route`/task-projects/${id}`, 'DELETE'),
+    createDependency: (edge: Omit<TaskDependency, 'id'>) => send<TaskDependency>('/task-dependencies', 'POST', edge),
+    deleteDependency: (id: string) => send(route`/task-dependencies/${id}`, 'DELETE'),
     createReminder: (taskId: string, offsetMinutes: number) =>
-      send<TaskReminder>('POST', route`/task-reminders/${taskId}`, { offsetMinutes }),
-    updateReminder: (id: string, changes: ReminderChange) => send('PUT', route`/task-reminders/${id}`, changes),
-    deleteReminder: (id: string) => send('DELETE', route`/task-reminders/${id}`),
+      send<TaskReminder>(route`/task-reminders/${taskId}`, 'POST', { offsetMinutes }),
+    updateReminder: (id: string, changes: ReminderChange, base: Base<ReminderChange>) =>
+      send(route`/task-reminders/${id}`, 'PUT', changed(changes, base)),
+    deleteReminder: (id: string) => send(route`/task-reminders/${id}`, 'DELETE'),
   }
 }
 
-function send<T>(method: string, path: string, body?: object): Promise<T> {
+function send<T>(path: string, ...[method, body]: Sent): Promise<T> {
   return requestJson<T>(path, { method, ...(body && { body: JSON.stringify(body) }) })
 }

@@ -1,4 +1,5 @@
 import { t } from '@/i18n'
+import { type Base, changed } from '../changed'
 import type { Done, Flag } from '../records'
 import {
   always,
@@ -184,6 +185,8 @@ export interface TaskAttachmentUpload {
   filename: string
 }
 
+type TaskTemplateChange = Partial<Omit<TaskTemplate, 'id'>>
+
 export const taskRoutes = {
   /** `clientKeys`: the tasks made with these are to be known again. */
   getTasks: (filter?: TaskFilter, noteId?: string, projectId?: string, clientKeys: readonly string[] = []) =>
@@ -198,14 +201,16 @@ export const taskRoutes = {
     ),
   getTask: (id: string) => getJson<Task>(route`/tasks/${id}`),
   createTask: (task: NewTask) => sendJson<Task>('POST', withQuery('/tasks', workspaceQuery()), task),
-  updateTask: (id: string, changes: TaskChange) => sendJson<TaskUpdateResult>('PUT', route`/tasks/${id}`, changes),
-  reorderTasks: (items: readonly SortPosition[]) => sendJson<Done>('PUT', '/tasks/reorder/batch', { items }),
+  updateTask: (id: string, changes: TaskChange, base: Base<TaskChange>) =>
+    sendJson<TaskUpdateResult>('PUT', route`/tasks/${id}`, changed(changes, base)),
+  reorderTasks: (items: readonly SortPosition[]) =>
+    sendJson<Done>('PUT', '/tasks/reorder/batch', changed({ items }, 'one value')),
   /** `isCompleted`: the state that is wanted; without it, the task changes to the other one. */
   toggleTask: (id: string, isCompleted?: boolean) =>
     sendJson<TaskUpdateResult>(
       'PATCH',
       route`/tasks/${id}/toggle`,
-      isCompleted === undefined ? undefined : { isCompleted },
+      isCompleted === undefined ? undefined : changed({ isCompleted }, 'one value'),
     ),
   /** Models take their time, so it has no limit. */
   aiBreakdownTask: (id: string, lang: string) =>
@@ -227,15 +232,15 @@ export const taskRoutes = {
   getTaskProjects: () => getList<TaskProject>(withQuery('/task-projects', workspaceQuery())),
   createTaskProject: (project: TaskProjectChange & Pick<TaskProject, 'name'>) =>
     sendJson<TaskProject>('POST', withQuery('/task-projects', workspaceQuery()), project),
-  updateTaskProject: (id: string, changes: TaskProjectChange) =>
-    sendJson<TaskProject>('PUT', route`/task-projects/${id}`, changes),
+  updateTaskProject: (id: string, changes: TaskProjectChange, base: Base<TaskProjectChange>) =>
+    sendJson<TaskProject>('PUT', route`/task-projects/${id}`, changed(changes, base)),
   deleteTaskProject: (id: string) => sendJson<Done>('DELETE', route`/task-projects/${id}`),
 
   getTaskTemplates: () => getList<TaskTemplate>(withQuery('/task-templates', workspaceQuery())),
   createTaskTemplate: (template: Omit<TaskTemplate, 'id'>) =>
     sendJson<TaskTemplate>('POST', withQuery('/task-templates', workspaceQuery()), template),
-  updateTaskTemplate: (id: string, changes: Partial<Omit<TaskTemplate, 'id'>>) =>
-    sendJson<TaskTemplate>('PUT', route`/task-templates/${id}`, changes),
+  updateTaskTemplate: (id: string, changes: TaskTemplateChange, base: Base<TaskTemplateChange>) =>
+    sendJson<TaskTemplate>('PUT', route`/task-templates/${id}`, changed(changes, base)),
   deleteTaskTemplate: (id: string) => sendJson<Done>('DELETE', route`/task-templates/${id}`),
   applyTaskTemplate: (id: string, options: { projectId: string | null; baseDate: string | null }) =>
     sendJson<Done>('POST', route`/task-templates/${id}/apply`, options),
@@ -254,8 +259,8 @@ export const taskRoutes = {
   getTaskReminders: (taskId: string) => getList<TaskReminder>(route`/task-reminders/${taskId}`),
   createTaskReminder: (taskId: string, offsetMinutes: number) =>
     sendJson<TaskReminder>('POST', route`/task-reminders/${taskId}`, { offsetMinutes }),
-  updateTaskReminder: (reminderId: string, changes: ReminderChange) =>
-    sendJson<TaskReminder>('PUT', route`/task-reminders/${reminderId}`, changes),
+  updateTaskReminder: (reminderId: string, changes: ReminderChange, base: Base<ReminderChange>) =>
+    sendJson<TaskReminder>('PUT', route`/task-reminders/${reminderId}`, changed(changes, base)),
   deleteTaskReminder: (reminderId: string) => sendJson<Done>('DELETE', route`/task-reminders/${reminderId}`),
   getReminderOverview: (days?: number) =>
     getJson<ReminderOverview>(withQuery('/task-reminders/overview', { ...workspaceQuery(), days })),
@@ -271,7 +276,8 @@ export const taskRoutes = {
         ],
         { failure: (status) => t('api.failed.taskFile', { status }) },
       ),
-    bind: (id: string, taskId: string) => sendJson<Done>('PATCH', route`/task-attachments/${id}/bind`, { taskId }),
+    bind: (id: string, taskId: string) =>
+      sendJson<Done>('PATCH', route`/task-attachments/${id}/bind`, changed({ taskId }, 'one value')),
     remove: (id: string) => sendJson<Done>('DELETE', route`/task-attachments/${id}`),
     /** `taskId`: only if that task shows it to everybody. */
     urlFor: (id: string, taskId?: string) => getBaseUrl() + withQuery(route`/task-attachments/${id}`, { taskId }),

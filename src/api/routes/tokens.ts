@@ -1,4 +1,5 @@
 import { callServer } from '../callServer'
+import { type Base, changed, type Sent } from '../changed'
 import { route } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import type { NewAccessToken, TokenNotebookOption } from './accounts'
@@ -19,12 +20,16 @@ export const createAccessToken = (token: NewAccessToken) => accessTokenRequest<C
 
 type TokenNotebooks = Pick<NewAccessToken, 'resourceMode' | 'notebookResources'>
 
-export function changeTokenNotebooks(id: string, notebooks: TokenNotebooks): Promise<unknown> {
-  return accessTokenRequest(route`/tokens/${id}/resources`, 'PATCH', notebooks)
+export function changeTokenNotebooks(
+  id: string,
+  notebooks: TokenNotebooks,
+  base: Base<TokenNotebooks>,
+): Promise<unknown> {
+  return accessTokenRequest(route`/tokens/${id}/resources`, 'PATCH', changed(notebooks, base))
 }
 
 /** Nothing here waits for a better moment: a token is made now, or not at all. */
-function accessTokenRequest<T>(path: string, method = 'GET', body?: object): Promise<T> {
+function accessTokenRequest<T>(path: string, ...[method = 'GET', body]: Sent): Promise<T> {
   const call = {
     method,
     credentials: 'include' as const,

@@ -1,5 +1,6 @@
 import { t } from '@/i18n'
 import { callServer } from '../callServer'
+import { changed, type Sent } from '../changed'
 import { always, alwaysWorkspaceQuery, route, withQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 
@@ -55,9 +56,10 @@ export const treeRequests = {
   create: <Node>(workspaceId: string, body: NewTreeNode) =>
     ask<Node>(withQuery('/nodes', { workspaceId: always(workspaceId) }), 'POST', body),
   update: (id: string, patch: { title?: string; isExpanded?: boolean }) =>
-    ask<unknown>(withQuery(route`/nodes/${id}`, alwaysWorkspaceQuery()), 'PATCH', patch),
-  move: (id: string, body: { parentId: string | null }) => ask<unknown>(route`/nodes/${id}/move`, 'PUT', body),
-  reorder: (items: readonly object[]) => ask<unknown>('/reorder', 'PUT', { items }),
+    ask<unknown>(withQuery(route`/nodes/${id}`, alwaysWorkspaceQuery()), 'PATCH', changed(patch, 'one value')),
+  move: (id: string, body: { parentId: string | null }) =>
+    ask<unknown>(route`/nodes/${id}/move`, 'PUT', changed(body, 'one value')),
+  reorder: (items: readonly object[]) => ask<unknown>('/reorder', 'PUT', changed({ items }, 'one value')),
   /** `promote` takes only the node away; its children move up. */
   remove: (id: string, mode: 'subtree' | 'promote') => ask<unknown>(withQuery(route`/nodes/${id}`, { mode }), 'DELETE'),
   restore: (id: string, includeSubtree = true) => ask<unknown>(route`/nodes/${id}/restore`, 'POST', { includeSubtree }),
@@ -66,20 +68,20 @@ export const treeRequests = {
   getPermissions: (id: string) =>
     ask<{ direct: NodeMember[]; inheritsFromParent: boolean }>(route`/nodes/${id}/permissions`),
   setPermission: (id: string, subject: string, rolePreset: NodeRole) =>
-    ask<unknown>(route`/nodes/${id}/permissions`, 'PUT', { subject, rolePreset }),
+    ask<unknown>(route`/nodes/${id}/permissions`, 'PUT', changed({ subject, rolePreset }, 'one value')),
   clearPermission: (id: string, subject: string) => ask<unknown>(route`/nodes/${id}/permissions/${subject}`, 'DELETE'),
 
   unlockFolder: (id: string, password: string) =>
     ask<{ unlockToken: string }>(route`/nodes/${id}/unlock`, 'POST', { password }),
   /** `currentPassword` is left out while the folder has none. */
   setFolderPassword: (id: string, body: { currentPassword?: string; newPassword: string }) =>
-    ask<unknown>(route`/nodes/${id}/password`, 'PUT', body),
+    ask<unknown>(route`/nodes/${id}/password`, 'PUT', changed(body, 'one value')),
   removeFolderPassword: (id: string, currentPassword: string) =>
     ask<unknown>(route`/nodes/${id}/password`, 'DELETE', { currentPassword }),
 }
 
 /** Tree requests are never queued and never repeated: they work now or fail now. */
-function ask<T>(path: string, method = 'GET', body?: object): Promise<T> {
+function ask<T>(path: string, ...[method = 'GET', body]: Sent): Promise<T> {
   const call = {
     method,
     headers: body && { 'Content-Type': 'application/json' },

@@ -1,3 +1,4 @@
+import { changed, type JsonCall, type Sent } from '../changed'
 import type { Note } from '../records'
 import { type DirectJsonOptions, directJson, httpFailure, route, workspaceQuery } from '../routeHelpers'
 import type { NewNote, NoteChange } from './notes'
@@ -6,12 +7,18 @@ type Call = Pick<DirectJsonOptions, 'signal' | 'timeout'>
 
 /** The note of a Word document, straight to the server: an import that can't reach it fails, and never waits in the queue. */
 export const importedNote = {
-  create: (note: NewNote, call: Call) => ask<Note>('POST', '/notes', call, { ...workspaceQuery(), ...note }),
-  update: (id: string, changes: NoteChange, call: Call) => ask<Note>('PUT', route`/notes/${id}`, call, changes),
-  read: (id: string, call: Call) => ask<Note>('GET', route`/notes/${id}`, call),
-  remove: (id: string, call: Call) => ask<unknown>('DELETE', route`/notes/${id}`, call),
+  create: (note: NewNote, call: Call) => ask<Note>(call, '/notes', 'POST', { ...workspaceQuery(), ...note }),
+  update: (id: string, changes: NoteChange, call: Call) =>
+    ask<Note>(call, route`/notes/${id}`, 'PUT', changed(changes, 'version')),
+  read: (id: string, call: Call) => ask<Note>(call, route`/notes/${id}`),
+  remove: (id: string, call: Call) => ask<unknown>(call, route`/notes/${id}`, 'DELETE'),
 }
 
-function ask<T>(method: string, path: string, call: Call, body?: object): Promise<T> {
-  return directJson<T>(path, { ...call, method, body, credentials: 'include', failure: httpFailure })
+function ask<T>(call: Call, path: string, ...[method, body]: Sent): Promise<T> {
+  return directJson<T>(path, {
+    ...call,
+    ...({ method, body } as JsonCall),
+    credentials: 'include',
+    failure: httpFailure,
+  })
 }

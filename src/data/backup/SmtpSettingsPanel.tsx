@@ -74,7 +74,7 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
     return run(
       'save',
       async () => {
-        const saved = await write((token) => api.email.putSmtp(trimmed, token))
+        const saved = await write((token) => api.email.putSmtp(trimmed, 'not yet', token))
         if (saved === 'cancelled') return null
         change({ hasPassword: saved.hasPassword, updatedAt: saved.updatedAt })
         setPassword('')

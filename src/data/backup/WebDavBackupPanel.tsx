@@ -100,7 +100,7 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
 
   const save = () =>
     act('save', t('webDavBackup.saving'), async () => {
-      const saved = await write((token) => api.backup.webDav.put(settings(), token))
+      const saved = await write((token) => api.backup.webDav.put(settings(), 'not yet', token))
       if (saved === 'cancelled') return null
       take(saved)
       return { kind: 'success', text: t('webDavBackup.saved') }

@@ -55,7 +55,11 @@ export function AttachmentStorageSection() {
         const region = config.region || 'auto'
         const settings = { enabled, endpoint, region, bucket, accessKeyId, prefix }
         const saved = await write((token) =>
-          api.attachmentsAdmin.putStorageConfig({ ...settings, ...(secret && { secretAccessKey: secret }) }, token),
+          api.attachmentsAdmin.putStorageConfig(
+            { ...settings, ...(secret && { secretAccessKey: secret }) },
+            'not yet',
+            token,
+          ),
         )
         if (saved === 'cancelled') return null
         await load()

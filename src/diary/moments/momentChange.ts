@@ -58,7 +58,7 @@ class MomentChange extends UnsentMoment {
           failure ? { status: 'error', errorMessage: failure } : { ...stored, status: 'ready' },
         ),
       )
-      const post = await api.updateDiary(this.id, bodyOf(words))
+      const post = await api.updateDiary(this.id, bodyOf(words), 'not yet')
       if (this.get().text === words.text) return post
       // Somebody has typed on.
       this.show({ isSending: false })

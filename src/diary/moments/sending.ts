@@ -57,7 +57,7 @@ export async function sendMoment(id: string, words: KeptMoment): Promise<Outcome
     const body = bodyOf(complete)
     const stored = await api.postDiary({ ...body, clientKey: id }, words.workspaceId)
     // An earlier attempt had arrived, and the moment was written on since.
-    const post = saysTheSame(stored, body) ? stored : await api.updateDiary(stored.id, body)
+    const post = saysTheSame(stored, body) ? stored : await api.updateDiary(stored.id, body, 'not yet')
     arrived.set(words.workspaceId, post)
     shelf.drop(id)
   } catch (error) {

@@ -48,8 +48,8 @@ export function EditUserDialog({ user, withTabSudo, onClose, onSaved }: EditUser
     const change = userChange(user, form)
     void send(async () => {
       const saved = change.role
-        ? await withTabSudo((token) => api.adminUpdateUser(user.id, change, token))
-        : await api.adminUpdateUser(user.id, change)
+        ? await withTabSudo((token) => api.adminUpdateUser(user.id, change, 'not yet', token))
+        : await api.adminUpdateUser(user.id, change, 'not yet')
       if (saved === 'cancelled') return
       toast.success(t('userManagement.updateSuccess'))
       onSaved(change)

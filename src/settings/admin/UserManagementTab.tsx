@@ -41,7 +41,7 @@ export function UserManagementTab({ currentUserId }: { currentUserId: string }) 
   const switchState = async (user: ManagedUser) => {
     const isDisabled = !user.isDisabled
     try {
-      const saved = await withTabSudo((token) => api.adminUpdateUser(user.id, { isDisabled }, token))
+      const saved = await withTabSudo((token) => api.adminUpdateUser(user.id, { isDisabled }, 'one value', token))
       if (saved === 'cancelled') return
       toast.success(t(isDisabled ? 'userManagement.disabled' : 'userManagement.enabled'))
       void load()

@@ -59,7 +59,7 @@ export function AccessTokensPage() {
   }
 
   const edit = async ({ id }: PersonalAccessToken, { resourceMode, notebookResources }: AccessTokenForm) => {
-    await changeTokenNotebooks(id, { resourceMode, notebookResources })
+    await changeTokenNotebooks(id, { resourceMode, notebookResources }, 'not yet')
     toast.success(t('accessTokens.updated'))
     setEditing(null)
     void load()

@@ -78,7 +78,7 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
     const withPassword = password && { password }
     try {
       if (editingId) {
-        await api.updateShare(editingId, { permission, expiresAt, maxViews: cap, ...withPassword })
+        await api.updateShare(editingId, { permission, expiresAt, maxViews: cap, ...withPassword }, 'not yet')
         toast.success(t('shareLinks.settingsSaved'))
       } else {
         const limits = { ...(expiresAt && { expiresAt }), ...(cap !== null && { maxViews: cap }) }

@@ -197,16 +197,19 @@ export function useNotebookSharing(notebook: SharedFolder) {
     },
 
     addRule: (userId: string, permission: OverridePermission, allowDownload: boolean, allowReshare: boolean) =>
-      change(() => publicationApi.setPermissionOverride(id, userId, { permission, allowDownload, allowReshare }), {
-        done: t('notebookSharing.ruleAdded'),
-        failed: t('notebookSharing.ruleFailed'),
-        isLong: true,
-      }),
+      change(
+        () => publicationApi.setPermissionOverride(id, userId, { permission, allowDownload, allowReshare }, 'not yet'),
+        {
+          done: t('notebookSharing.ruleAdded'),
+          failed: t('notebookSharing.ruleFailed'),
+          isLong: true,
+        },
+      ),
 
     changeRule: ({ userId, ...rule }: NotebookPermissionOverride, permission: OverridePermission) => {
       const [allowDownload, allowReshare] = [isFlagSet(rule.allowDownload), isFlagSet(rule.allowReshare)]
       return change(
-        () => publicationApi.setPermissionOverride(id, userId, { permission, allowDownload, allowReshare }),
+        () => publicationApi.setPermissionOverride(id, userId, { permission, allowDownload, allowReshare }, 'not yet'),
         { failed: t('notebookSharing.roleFailed') },
       )
     },

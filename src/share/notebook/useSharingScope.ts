@@ -99,7 +99,7 @@ export function useSharingScope(
 
   const changeInvite = (change: NotebookShareLinkChange, done: string) =>
     run(
-      async () => setInvitation(await api.updateNotebookShareLink(notebookId, change)),
+      async () => setInvitation(await api.updateNotebookShareLink(notebookId, change, 'not yet')),
       done,
       t('sharingScope.failed'),
       false,
@@ -148,7 +148,11 @@ export function useSharingScope(
       const settings = { role: invite.role, maxUses: most, expiresAt: fromShareLinkExpiryInput(invite.expiry) }
       const save = invitation ? api.updateNotebookShareLink : api.createNotebookShareLink
       const done = t(invitation ? 'sharingScope.inviteSaved' : 'sharingScope.inviteOpened')
-      await run(async () => setInvitation(await save(notebookId, settings)), done, t('sharingScope.inviteFailed'))
+      await run(
+        async () => setInvitation(await save(notebookId, settings, 'not yet')),
+        done,
+        t('sharingScope.inviteFailed'),
+      )
     },
 
     resetJoins: () => changeInvite({ resetUses: true }, t('sharingScope.resetDone')),
@@ -188,7 +192,7 @@ export function useSharingScope(
         return
       }
       const sent = { ...settings, expiresAt: fromShareLinkExpiryInput(expiry), ...(secret && { secret }) }
-      const save = async () => setPublication(await publicationApi.savePublication(notebookId, sent))
+      const save = async () => setPublication(await publicationApi.savePublication(notebookId, sent, 'not yet'))
       await run(save, t('sharingScope.publicSaved'), t('sharingScope.publicFailed'))
     },
 

@@ -75,19 +75,19 @@ export function SiteConfigProvider({ children }: { children: ReactNode }) {
       siteConfig,
       isLoaded,
       updateSiteConfig: async (title: string, favicon: string) => {
-        const answer = await api.updateSiteSettings({ site_title: title, site_favicon: favicon })
+        const answer = await api.updateSiteSettings({ site_title: title, site_favicon: favicon }, 'not yet')
         const next = mapSiteSettings(answer, current.current)
         store(next)
         applySiteIdentity(next.title, next.favicon)
       },
       updatePublicWebOrigin: async (origin: string) => {
-        const answer = await api.updateSiteSettings({ site_public_web_origin: origin })
+        const answer = await api.updateSiteSettings({ site_public_web_origin: origin }, 'not yet')
         const next = mapSiteSettings(answer, current.current)
         applyPublicWebOrigin(next)
         store(next)
       },
       updateEditorFont: async (fontId: string) => {
-        const answer = await api.updateSiteSettings({ editor_font_family: fontId })
+        const answer = await api.updateSiteSettings({ editor_font_family: fontId }, 'not yet')
         const editorFontFamily = answer.editor_font_family || ''
         store({ ...current.current, editorFontFamily })
         applyEditorFont(editorFontFamily, await findFontName(editorFontFamily, () => api.getFonts()))

@@ -71,7 +71,7 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
     setSaving(true)
     try {
       const body: Omit<NewCalendarExportTarget, 'feedId'> = { ...rest, forcePathStyle: usePathStyle }
-      if (id) tellOfFile(await api.calendarExportTargets.update(id, body))
+      if (id) tellOfFile(await api.calendarExportTargets.update(id, body, 'not yet'))
       else {
         const { feed } = await api.taskCalendarFeed.get()
         if (!feed) {

@@ -64,7 +64,7 @@ export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
                 action={t('common.save')}
                 onCancel={() => setEdited(null)}
                 onSave={async (fields) => {
-                  const isSaved = await store.attempt(() => api.taskMetadata.updateLabel(label.id, fields))
+                  const isSaved = await store.attempt(() => api.taskMetadata.updateLabel(label.id, fields, 'not yet'))
                   if (isSaved) setEdited(null)
                   return isSaved
                 }}

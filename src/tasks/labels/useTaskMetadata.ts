@@ -59,12 +59,16 @@ export function useTaskMetadata() {
       attempt,
       setLabels: async (taskId: string, before: string[], labelIds: string[]) => {
         putLabels(taskId, labelIds)
-        if (!(await attempt(() => api.taskMetadata.setLabels(taskId, labelIds)))) putLabels(taskId, before)
+        if (!(await attempt(() => api.taskMetadata.setLabels(taskId, labelIds, 'not yet')))) putLabels(taskId, before)
       },
       toggle: async (task: Task) => {
         const isCompleted = task.isCompleted ? 0 : 1
         await attempt(async () => {
-          const answer = await api.updateTask(task.id, { isCompleted, status: isCompleted ? 'done' : 'todo' })
+          const answer = await api.updateTask(
+            task.id,
+            { isCompleted, status: isCompleted ? 'done' : 'todo' },
+            'not yet',
+          )
           setTasks((before) =>
             Array.isArray(before)
               ? before.map((one) => (one.id === task.id ? { ...one, ...answer.task } : one))

@@ -66,13 +66,19 @@ export function buildDueDatePatch(task: Pick<Task, 'dueAt' | 'repeatRule'>, date
 }
 
 export function clampTaskInteger(value: unknown, min: number, max: number, fallback: number): number {
-  const number = typeof value === 'string' && !value.trim() ? Number.NaN : Number(value ?? Number.NaN)
+  const number = numberIn(value)
   return Number.isFinite(number) ? clamp(Math.trunc(number), min, max) : fallback
+}
+
+/** Records from files and other programs may hold anything in its place. */
+function numberIn(value: unknown): number {
+  const isNumber = typeof value === 'number' || (typeof value === 'string' && value.trim() !== '')
+  return isNumber ? Number(value) : Number.NaN
 }
 
 export function normalizeWeekdays(value: unknown): number[] {
   if (!Array.isArray(value)) return []
-  const days = value.map(Number).filter((day) => Number.isInteger(day) && day >= 0 && day <= 6)
+  const days = value.map(numberIn).filter((day) => Number.isInteger(day) && day >= 0 && day <= 6)
   return [...new Set(days)].sort((a, b) => a - b)
 }
 

@@ -25,7 +25,7 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
     const name = tasks.find((task) => task.id === resolveMappedId(idMap, id))?.title
     return {
       op: newOp('task.update', id, { data, name }),
-      direct: (serverId) => server.updateTask(serverId, data),
+      direct: (serverId) => server.updateTask(serverId, data, 'not yet'),
       follow: putTasks,
       // Some are shown that the copy lacks, such as those of a plan: their change waits all the same.
       local: ({ tasks }, localId) => ({
@@ -136,7 +136,7 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
       const change = withSteps(data)
       return write<OfflineHabit>({
         op: newOp('habit.update', id, { data: { ...change } }),
-        direct: (serverId) => server.updateHabit(serverId, change),
+        direct: (serverId) => server.updateHabit(serverId, change, 'not yet'),
         follow: putHabit,
         local: ({ habits }, localId) => findHabit(habits, localId),
       })
@@ -157,7 +157,7 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
       let made: HabitCheckin | undefined
       return write<HabitCheckin>({
         op: newOp('habit.checkin', id, { data: dated }),
-        direct: (serverId) => server.checkInHabit(serverId, dated),
+        direct: (serverId) => server.checkInHabit(serverId, dated, 'not yet'),
         follow: (state, checkin) => applyLocalCheckin(state, checkin.habitId, checkin),
         apply(state, localId) {
           const checkin = buildLocalCheckin(findHabit(state.habits, localId), dated)

@@ -356,7 +356,7 @@ describe('while another window sends what waits', () => {
     await go()
     server.state.isDown = false
     const idMap: Record<string, string> = {}
-    if (op.kind === 'task.update') await server.members.updateTask(op.entityId, op.data)
+    if (op.kind === 'task.update') await server.members.updateTask(op.entityId, op.data, 'not yet')
     else idMap[op.entityId] = (await server.members.createTask({ ...op.data, clientKey: op.id })).id
     const record = { words: { ops: [], done: [op.id], idMap }, keptAt }
     localStorage.setItem(key.replace(/[^:]*$/, 'other'), JSON.stringify(record))

@@ -162,7 +162,7 @@ async function send(
       }
     }
     case 'task.update': {
-      const { task, generatedTask } = await server.updateTask(id, data as TaskChange)
+      const { task, generatedTask } = await server.updateTask(id, data as TaskChange, 'not yet')
       return (state) => ({
         ...state,
         tasks: [task, generatedTask].reduce((tasks, one) => (one ? upsertTask(tasks, one) : tasks), state.tasks),
@@ -181,7 +181,7 @@ async function send(
     case 'habit.update':
     case 'habit.archive': {
       const habit = await (op.kind === 'habit.update'
-        ? server.updateHabit(id, op.data ?? {})
+        ? server.updateHabit(id, op.data ?? {}, 'not yet')
         : server.archiveHabit(id, op.archived))
       return (state) => ({ ...state, habits: upsertById(state.habits, habit) })
     }
@@ -189,7 +189,7 @@ async function send(
       await server.deleteHabit(id).catch(unlessGone)
       return (state) => state
     case 'habit.checkin': {
-      const checkin = await server.checkInHabit(id, data as unknown as NewCheckin)
+      const checkin = await server.checkInHabit(id, data as unknown as NewCheckin, 'not yet')
       return (state) => applyLocalCheckin(state, id, checkin)
     }
   }

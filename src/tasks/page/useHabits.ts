@@ -62,7 +62,7 @@ export function useHabits() {
         }
       },
       checkIn: async (habit: Habit, status: CheckinStatus, note: string) => {
-        const checkin = await api.checkInHabit(habit.id, { status, note, checkinDate: dateKeyFromToday() })
+        const checkin = await api.checkInHabit(habit.id, { status, note, checkinDate: dateKeyFromToday() }, 'not yet')
         const today = { todayStatus: checkin.status, todayNote: checkin.note, todayCheckinDate: checkin.checkinDate }
         settle((known) => known.map((one) => (one.id === habit.id ? { ...one, ...today } : one)))
         toast.success(t('habits.toast.checkinUpdated'))

@@ -292,7 +292,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
         const isDescription = Object.hasOwn(fields, 'description')
         return change(
           patched(id, withoutOrigin(fields)),
-          () => api.updateTask(id, fields),
+          () => api.updateTask(id, fields, 'not yet'),
           (error) => {
             // Its panel says that the task is gone, and keeps the words.
             if (isDescription && statusOf(error) === 404) return

@@ -183,7 +183,7 @@ export function TaskTimePlanner(props: PlanProps) {
     setSaving(true)
     await change(
       async () => {
-        const block = await updateTimeBlock(id, hours(from, minutes, dayOfInstant(startAt)))
+        const block = await updateTimeBlock(id, hours(from, minutes, dayOfInstant(startAt)), 'not yet')
         setStored((before) => byStart(before.map((one) => (one.id === id ? block : one))))
         setEditedId(null)
       },

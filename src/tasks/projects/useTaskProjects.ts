@@ -54,7 +54,7 @@ export function useTaskProjects() {
         return project
       },
       updateProject: async (id: string, fields: TaskProjectChange) => {
-        const project = await attempt('update', () => api.updateTaskProject(id, fields))
+        const project = await attempt('update', () => api.updateTaskProject(id, fields, 'not yet'))
         if (project) setProjects((before) => before.map((one) => (one.id === id ? project : one)))
         return project
       },

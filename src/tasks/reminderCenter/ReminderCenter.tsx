@@ -61,7 +61,7 @@ export function ReminderCenter({ open, onClose, onSelectTask }: ReminderCenterPr
     setBusyId(reminder.reminderId)
     changed()
     try {
-      await api.updateTaskReminder(reminder.reminderId, fields)
+      await api.updateTaskReminder(reminder.reminderId, fields, 'not yet')
       changed()
       void load()
     } catch (error) {

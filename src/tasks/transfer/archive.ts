@@ -261,7 +261,7 @@ export async function importTaskArchive(
     }
     if (uploads.length === 0) continue
     try {
-      await server.updateTask(task.id, { title, description })
+      await server.updateTask(task.id, { title, description }, 'not yet')
       imported += uploads.length
     } catch (error) {
       await Promise.all(uploads.map((id) => api.taskAttachments.remove(id).catch(() => {})))

@@ -191,7 +191,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
         created.projects.push(id)
         if (project.sortOrder !== sortOrder) {
           await server
-            .updateProject(id, { sortOrder })
+            .updateProject(id, { sortOrder }, 'not yet')
             .catch(() => warnings.push(t('taskTransferFiles.projectWasImportedBut', { name })))
         }
         result.createdProjects += 1
@@ -388,7 +388,8 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
       }
       const reminder = await server.createReminder(taskId, offsetMinutes)
       created.reminders.push(reminder.id)
-      if (!enabled || snoozedUntil) await server.updateReminder(reminder.id, { enabled: !!enabled, snoozedUntil })
+      if (!enabled || snoozedUntil)
+        await server.updateReminder(reminder.id, { enabled: !!enabled, snoozedUntil }, 'not yet')
       own.push(reminder)
       result.createdReminders += 1
       restored()

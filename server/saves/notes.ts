@@ -1,0 +1,34 @@
+import type { Tag } from '@/api/records'
+import type { Saves } from './save'
+
+const byVersion = 'The text names the version that it grew from.'
+
+export const noteSaves: Saves = {
+  'PUT /notes/:id': byVersion,
+  'PUT /shared/:token/content': byVersion,
+  'PUT /notes/reorder/batch': 'the places that somebody has dragged notes to',
+  'PUT /notebooks/reorder/batch': 'the places that somebody has dragged folders to',
+  'PUT /notebooks/:id/move': 'one place',
+  'PUT /knowledge-tree/nodes/:id/move': 'one place',
+  'PATCH /knowledge-tree/nodes/:id': 'a name, or whether the folder is open',
+  'PUT /knowledge-tree/nodes/:id/password': 'a password',
+  'PUT /user-preferences/note-icons/:noteId': 'an icon',
+  'PATCH /files/:id': 'a name',
+  'PATCH /attachment-folders/:id': 'a name',
+  'PUT /notebooks/:id': 'not yet',
+  'PUT /tags/:id': {
+    by: 'TagList',
+    async begin({ ann }) {
+      const { body: tag } = await ann.ask<Tag>('/tags', { method: 'POST', body: { name: 'red', color: '#ff0000' } })
+      const base = { name: 'red', color: '#ff0000' }
+      return {
+        path: `/tags/${tag.id}`,
+        base,
+        mine: { ...base, name: 'blue' },
+        theirs: { ...base, color: '#0000ff' },
+        read: async () => (await ann.ask<Tag[]>('/tags')).body.find(({ id }) => id === tag.id),
+        after: { name: 'blue', color: '#0000ff' },
+      }
+    },
+  },
+}

@@ -1,0 +1,32 @@
+import { expect, it } from 'vitest'
+import { joinChange, joinLists } from './joinChange'
+
+it('keeps of a save what its writer has changed', () => {
+  const base = { title: 'Call Ann', color: 'red', ids: ['a', 'b'], end: null }
+  const now = { title: 'Call Ann today', ids: ['b', 'c'] }
+  const sent = { title: 'Please call Ann', color: 'red', ids: ['a', 'b', 'd'], end: undefined }
+  expect(joinChange({ ...sent, base }, now)).toEqual({ title: 'Please call Ann today', ids: ['b', 'c', 'd'] })
+  expect(joinChange({ ...sent, base })).toEqual({ title: 'Please call Ann', ids: ['a', 'b', 'd'] })
+  expect(joinChange(sent, now)).toEqual(sent)
+})
+
+it.each([
+  ['added by both', 'ab', 'axb', 'aby', 'axby'],
+  ['taken out by one, and added by the other', 'abc', 'ac', 'abcd', 'acd'],
+  ['moved by one, and added by the other', 'abc', 'cab', 'abxc', 'cabx'],
+  ['moved by the others', 'abc', 'abcx', 'cba', 'cxba'],
+  ['new to both', '', 'xy', 'z', 'zxy'],
+])('joins lists: %s', (_, base, own, now, joined) => {
+  expect(joinLists([...base], [...own], [...now]).join('')).toBe(joined)
+})
+
+it('knows the things of a list by their ids', () => {
+  const [ann, ben] = [
+    { userId: 'ann', right: 'read' },
+    { userId: 'ben', right: 'read' },
+  ]
+  const own = [{ ...ann, right: 'write' }, ben]
+  const now = [ann, { ...ben, right: 'none' }]
+  expect(joinLists([ann, ben], own, now)).toEqual([own[0], now[1]])
+  expect(joinLists([ann, ben], own, [ben])).toEqual([ben])
+})
