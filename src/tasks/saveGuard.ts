@@ -13,9 +13,9 @@ export function installTaskUpdateSafety(): void {
   if (page[flag]) return
   page[flag] = true
   wrapApiMember(api, 'createTask', (create) => async (task) => create(await normalized(task)))
-  wrapApiMember(api, 'updateTask', (update) => async (id, changes) => {
+  wrapApiMember(api, 'updateTask', (update) => async (id, changes, base) => {
     try {
-      return await update(id, await normalized(changes), 'not yet')
+      return await update(id, await normalized(changes), typeof base === 'object' ? await normalized(base) : base)
     } catch (error) {
       const names = Object.keys(changes)
       const isTextOrDate = 'description' in changes || names.every((name) => name === 'startDate' || name === 'dueDate')

@@ -66,6 +66,8 @@ export type TaskChange = Partial<Omit<Task, 'id' | 'userId' | 'createdAt' | 'upd
 
 /** Beside title and description. */
 export interface WordsOrigin {
+  /** The field that they were typed in, with `base` (`server/lastSent.ts`). */
+  writer?: string
   /** When they were written (`nextStep`). */
   titleStep?: string
   descriptionStep?: string

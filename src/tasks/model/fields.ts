@@ -88,7 +88,8 @@ export function withoutOrigin<T extends object>(fields: T): T {
     titleStep: _title,
     descriptionStep: _description,
     descriptionBase: _base,
-    descriptionWriter: _writer,
+    descriptionWriter: _descriptionWriter,
+    writer: _writer,
     ...change
   } = fields as T & WordsOrigin
   return change as T

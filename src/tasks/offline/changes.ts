@@ -1,6 +1,7 @@
 import type { CheckinStatus } from '@/api/routes/habits'
 import { personalWorkspace } from '@/api/session'
 import { dateKeyFromToday } from '@/lib/dateKeys'
+import { isEqual } from '@/lib/joinChange'
 import { randomUuid } from '@/lib/randomUuid'
 import { withoutOrigin } from '../model/fields'
 import { upsertById, upsertTask } from '../model/lists'
@@ -179,37 +180,40 @@ export function withWaiting(state: TaskOfflineState, workspace: string, queue = 
  */
 export function enqueue(queue: readonly TaskOfflineOp[], op: TaskOfflineOp, isAlone: boolean): TaskOfflineOp[] {
   const isFree = (one: TaskOfflineOp) => one.entityId === op.entityId && !one.blocked && isStillOurs(one)
-  if (op.kind === 'task.update' || op.kind === 'habit.update') {
-    const created = op.kind === 'task.update' ? 'task.create' : 'habit.create'
-    const updates = queue.filter((one) => isFree(one) && one.kind === op.kind)
-    const creation = queue.find((one) => isFree(one) && one.kind === created)
-    const update = updates.at(-1)
-    const target = update ?? (isTick(op.data) || !isAlone ? undefined : creation)
-    if (target && !isLocalEntityId(op.data?.parentId)) {
-      const { id } = update ? op : target
-      const joined = { ...target, id, data: joinedData(target, op.data), queuedAt: op.queuedAt }
-      return queue.map((one) => (one === target ? joined : one))
-    }
-    return [...queue, op]
-  }
-  function replaces(one: TaskOfflineOp): boolean {
-    return (
-      isFree(one) &&
-      one.kind === op.kind &&
-      (op.kind === 'habit.archive' || (op.kind === 'habit.checkin' && one.data?.checkinDate === op.data?.checkinDate))
-    )
-  }
-  return [...queue.filter((one) => !replaces(one)), op]
+  const last = queue
+    .filter((one) => isFree(one) && one.kind === op.kind && one.data?.checkinDate === op.data?.checkinDate)
+    .at(-1)
+  if (op.kind === 'habit.archive') return [...queue.filter((one) => one !== last), op]
+  const created = op.kind === 'task.update' ? 'task.create' : op.kind === 'habit.update' ? 'habit.create' : null
+  const creation = isTick(op.data) || !isAlone ? undefined : queue.find((one) => isFree(one) && one.kind === created)
+  const target = last ?? creation
+  if (!target || !canJoin(target, op) || isLocalEntityId(op.data?.parentId)) return [...queue, op]
+  return queue.map((one) => (one === target ? joined(target, op) : one))
 }
 
 const isTick = (data: Data = {}) => 'isCompleted' in data || 'status' in data
 
-/** A description that has changed twice was made of what the first change was made of, and a new task's of nothing. */
-function joinedData({ kind, data = {} }: TaskOfflineOp, later: Data = {}): Data {
-  if (kind.endsWith('.create')) return { ...data, ...withoutOrigin(later) }
-  if (!('description' in data)) return { ...data, ...later }
-  const { descriptionBase: _base, descriptionWriter: _writer, ...change } = later
-  return { ...data, ...change }
+/**
+ * What says from what it grew stays apart from what doesn't, and the words of one field from all else: by their `writer` and
+ * `base`, the server knows what has arrived of them.
+ */
+function canJoin(earlier: TaskOfflineOp, { data = {}, base }: TaskOfflineOp): boolean {
+  if (earlier.kind.endsWith('.create')) return true
+  return !earlier.base === !base && earlier.data?.writer === data.writer && !('descriptionBase' in data)
+}
+
+function joined(earlier: TaskOfflineOp, later: TaskOfflineOp): TaskOfflineOp {
+  const { queuedAt } = later
+  if (earlier.kind.endsWith('.create')) {
+    return { ...earlier, data: { ...earlier.data, ...withoutOrigin(later.data ?? {}) }, queuedAt }
+  }
+  const data = { ...earlier.data, ...later.data }
+  const base = later.base && { ...later.base, ...earlier.base }
+  // The server may have what was taken back since: it would pass for unchanged.
+  for (const [name, value] of Object.entries(earlier.isTried ? (earlier.data ?? {}) : {})) {
+    if (base && isEqual(data[name], base[name])) base[name] = value
+  }
+  return { ...earlier, id: later.id, data, ...(base && { base }), queuedAt }
 }
 
 type Words = Pick<OfflineTask, 'title' | 'description'>

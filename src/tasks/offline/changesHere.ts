@@ -39,6 +39,10 @@ export interface TaskOfflineOp {
   /** A local id for what was made on this device. */
   entityId: string
   data?: Record<string, unknown>
+  /** What it grew from, since it was first written here (`src/api/changed.ts`). Missing: it is one value. */
+  base?: Record<string, unknown>
+  /** It has been sent, and no answer came: the server may have it. */
+  isTried?: boolean
   archived?: boolean
   /** Of a new task: minutes before it is due, and ids of its pictures. */
   reminders?: number[]

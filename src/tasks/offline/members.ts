@@ -1,4 +1,5 @@
-import type { HabitChange, HabitCheckin, HabitStats } from '@/api/routes/habits'
+import type { Base } from '@/api/changed'
+import type { HabitChange, HabitCheckin, HabitStats, NewCheckin } from '@/api/routes/habits'
 import type { Task, TaskChange, TaskFilter, TaskStats, TaskUpdateResult } from '@/api/routes/tasks'
 import { nextStep } from '@/api/steps'
 import { t } from '@/i18n'
@@ -20,12 +21,12 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
   const hasHabits = ({ habits, queue }: TaskOfflineState) => habits.length + queue.length > 0
   const waitsForTasks = ({ queue }: TaskOfflineState) => queue.some(({ kind }) => kind.startsWith('task.'))
 
-  function updateOp(id: string, data: Record<string, unknown>): Write<TaskUpdateResult> {
+  function updateOp(id: string, data: TaskChange, base: Base<TaskChange>): Write<TaskUpdateResult> {
     const { tasks, idMap } = loadTaskOfflineState(scopeNow())
     const name = tasks.find((task) => task.id === resolveMappedId(idMap, id))?.title
     return {
-      op: newOp('task.update', id, { data, name }),
-      direct: (serverId) => server.updateTask(serverId, data, 'not yet'),
+      op: newOp('task.update', id, { data: { ...data }, ...keptBase(base), name }),
+      direct: (serverId) => server.updateTask(serverId, data, base),
       follow: putTasks,
       // Some are shown that the copy lacks, such as those of a plan: their change waits all the same.
       local: ({ tasks }, localId) => ({
@@ -73,8 +74,7 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
       })
     },
 
-    updateTask: (id: string, data: Parameters<ServerMembers['updateTask']>[1]) =>
-      write(updateOp(id, { ...withSteps(data) })),
+    updateTask: (id: string, data: TaskChange, base: Base<TaskChange>) => write(updateOp(id, withSteps(data), base)),
 
     /** `isCompleted`: the state that is wanted, so that a tick made elsewhere is never taken back. */
     async toggleTask(id: string, isCompleted?: boolean): Promise<TaskUpdateResult> {
@@ -82,7 +82,7 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
       const task = tasks.find((one) => one.id === id || one.id === resolveMappedId(idMap, id))
       if (!task && isCompleted === undefined) return server.toggleTask(id)
       const isWanted = isCompleted ?? !(task && isDone(task))
-      return write(updateOp(id, { isCompleted: isWanted ? 1 : 0, status: isWanted ? 'done' : 'todo' }))
+      return write(updateOp(id, { isCompleted: isWanted ? 1 : 0, status: isWanted ? 'done' : 'todo' }, 'one value'))
     },
 
     deleteTask: (id: string, age = 0) => remove('task.delete', id, server.deleteTask, Date.now() - age),
@@ -132,11 +132,11 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
       })
     },
 
-    updateHabit(id: string, data: Parameters<ServerMembers['updateHabit']>[1]) {
+    updateHabit(id: string, data: HabitChange, base: Base<HabitChange>) {
       const change = withSteps(data)
       return write<OfflineHabit>({
-        op: newOp('habit.update', id, { data: { ...change } }),
-        direct: (serverId) => server.updateHabit(serverId, change, 'not yet'),
+        op: newOp('habit.update', id, { data: { ...change }, ...keptBase(base) }),
+        direct: (serverId) => server.updateHabit(serverId, change, base),
         follow: putHabit,
         local: ({ habits }, localId) => findHabit(habits, localId),
       })
@@ -152,12 +152,12 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
 
     deleteHabit: (id: string) => remove('habit.delete', id, (serverId) => server.deleteHabit(serverId)),
 
-    checkInHabit(id: string, data: Parameters<ServerMembers['checkInHabit']>[1]): Promise<HabitCheckin> {
+    checkInHabit(id: string, data: NewCheckin, base: Base<NewCheckin>): Promise<HabitCheckin> {
       const dated = { ...data, checkinDate: data.checkinDate || dateKeyFromToday(), step: nextStep() }
       let made: HabitCheckin | undefined
       return write<HabitCheckin>({
-        op: newOp('habit.checkin', id, { data: dated }),
-        direct: (serverId) => server.checkInHabit(serverId, dated, 'not yet'),
+        op: newOp('habit.checkin', id, { data: dated, ...keptBase(base) }),
+        direct: (serverId) => server.checkInHabit(serverId, dated, base),
         follow: (state, checkin) => applyLocalCheckin(state, checkin.habitId, checkin),
         apply(state, localId) {
           const checkin = buildLocalCheckin(findHabit(state.habits, localId), dated)
@@ -169,6 +169,8 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
     },
   }
 }
+
+const keptBase = <T>(base: Base<T>) => (typeof base === 'object' ? { base: { ...base } } : {})
 
 /** However often the change is sent, and by whom. */
 function withSteps<T extends TaskChange | HabitChange>(change: T): T {

@@ -78,7 +78,7 @@ describe('without the server', () => {
     expect(await page.extras.getTaskReminders(parent.id)).toMatchObject([{ offsetMinutes: 30 }])
     expect((await page.members.getTasks())[0]?.activeReminderCount).toBe(1)
     await page.members.createTask({ title: 'Pack', parentId: parent.id })
-    await page.members.updateTask(parent.id, { title: 'Long trip' })
+    await page.members.updateTask(parent.id, { title: 'Long trip' }, 'one value')
     await page.members.toggleTask(parent.id)
     expect((await page.members.getTasks()).find(({ id }) => id === parent.id)).toMatchObject({
       title: 'Long trip',
@@ -113,7 +113,7 @@ describe('without the server', () => {
     server.tasks.set('unread', { ...later, id: 'unread' })
     page.keepRead([later], new Set([goneId]))
     server.state.isDown = true
-    await page.members.updateTask('later', { description: 'Mine' })
+    await page.members.updateTask('later', { description: 'Mine' }, 'one value')
     // Shown by a plan, and never by a list.
     expect((await page.members.toggleTask('unread', true)).task).toMatchObject({ id: 'unread', isCompleted: 1 })
     expect(await page.members.getTasks()).toMatchObject([{ title: 'later', description: 'Mine' }])
@@ -177,11 +177,50 @@ it('a later change never loses to an older one that still waits', async () => {
   const page = openPage()
   const { id } = await page.members.createTask({ title: 'first' })
   server.state.isDown = true
-  await page.members.updateTask(id, { title: 'second', priority: 3 })
+  await page.members.updateTask(id, { title: 'second', priority: 3 }, 'one value')
   server.state.isDown = false
-  await page.members.updateTask(id, { title: 'third' })
+  await page.members.updateTask(id, { title: 'third' }, 'one value')
   await page.flush()
   expect(server.tasks.get(id)).toMatchObject({ title: 'third', priority: 3 })
+})
+
+it('what waits keeps what it first grew from, also for a later window, and words of another field stay apart', async () => {
+  const page = openPage()
+  const { id } = await page.members.createTask({ title: 'Trip' })
+  const other = await page.members.createTask({ title: 'Other' })
+  server.state.isDown = true
+  await page.members.updateTask(id, { title: 'Long trip', writer: 'row' }, { title: 'Trip' })
+  await openPage().members.updateTask(id, { title: 'Long trip north', writer: 'row' }, { title: 'Long trip' })
+  await page.members.updateTask(id, { description: 'By train', writer: 'panel' }, { description: '' })
+  await page.members.updateTask(other.id, { priority: 3 }, { priority: 2 })
+  await page.members.updateTask(other.id, { priority: 2 }, { priority: 3 })
+  await page.members.toggleTask(id, true)
+  await page.flush()
+  const update = vi.spyOn(server.members, 'updateTask')
+  server.state.isDown = false
+  await openPage().flush()
+  expect(update.mock.calls.map(([, change, base]) => [change, base])).toMatchObject([
+    [{ title: 'Long trip north', writer: 'row' }, { title: 'Trip' }],
+    [{ description: 'By train', writer: 'panel' }, { description: '' }],
+    // The first one may have arrived.
+    [{ priority: 2 }, { priority: 3 }],
+    [{ isCompleted: 1 }, 'one value'],
+  ])
+})
+
+it('a description that waits with its base among its fields arrives with it', async () => {
+  const page = openPage()
+  const { id } = await page.members.createTask({ title: 'Trip' })
+  server.state.isDown = true
+  const written = { description: 'By train', descriptionBase: 'By', descriptionWriter: 'panel' }
+  await page.members.updateTask(id, { title: 'Long trip', ...written }, 'one value')
+  const update = vi.spyOn(server.members, 'updateTask')
+  server.state.isDown = false
+  await page.flush()
+  expect(update.mock.calls.map(([, change, base]) => [change, base])).toMatchObject([
+    [{ title: 'Long trip' }, 'one value'],
+    [{ description: 'By train', writer: 'panel' }, { description: 'By' }],
+  ])
 })
 
 it('words whose answer got lost are known by their step when they are sent again, and later ones by a later step', async () => {
@@ -190,9 +229,9 @@ it('words whose answer got lost are known by their step when they are sent again
   const update = vi.spyOn(server.members, 'updateTask')
   const open = createTaskOfflineMembers(server.members, { getServerUrl: () => '', getWorkspaceId: () => workspace })
   server.state.losesAnswers = 1
-  await open.members.updateTask(id, { title: 'Long trip' })
+  await open.members.updateTask(id, { title: 'Long trip' }, 'one value')
   await open.flush()
-  await open.members.updateTask(id, { title: 'Long trip north' })
+  await open.members.updateTask(id, { title: 'Long trip north' }, 'one value')
   const steps = update.mock.calls.map(([, { titleStep = '' }]) => titleStep)
   const [first, again, later] = steps.map((step) => Number(step.split(' ')[1]))
   expect(steps).toHaveLength(3)
@@ -207,7 +246,7 @@ it('what was written in a task that others have deleted waits under its name for
     await page.members.createTask({ title: 'Ticked' }),
   ]
   server.state.isDown = true
-  await page.members.updateTask(id, { description: 'All of it' })
+  await page.members.updateTask(id, { description: 'All of it' }, 'one value')
   await page.members.toggleTask(ticked.id, true)
   server.state.isDown = false
   server.tasks.clear()
@@ -248,7 +287,7 @@ it('a refused change holds back only what builds on it, and can be discarded', a
   const page = openPage()
   const { id } = await page.members.createTask({ title: 'ok' })
   server.state.isDown = true
-  await page.members.updateTask(id, { title: 'bad' })
+  await page.members.updateTask(id, { title: 'bad' }, 'one value')
   await page.members.createTask({ title: 'other' })
   server.state.isDown = false
   server.state.refuses = ({ title }) => title === 'bad'
@@ -293,7 +332,7 @@ it('on a full device, the copy of what is done gives way to a change that waits'
     store.call(this, key, value)
   })
   server.state.isDown = true
-  await page.members.updateTask(id, { title: 'changed' })
+  await page.members.updateTask(id, { title: 'changed' }, 'one value')
   vi.restoreAllMocks()
   server.state.isDown = false
   await page.flush()
@@ -304,7 +343,7 @@ it('an ended session leaves everything waiting', async () => {
   const page = openPage()
   const { id } = await page.members.createTask({ title: 'kept' })
   server.state.isDown = true
-  await page.members.updateTask(id, { title: 'newer' })
+  await page.members.updateTask(id, { title: 'newer' }, 'one value')
   server.state.isDown = false
   const { updateTask } = server.members
   server.members.updateTask = () => Promise.reject(Object.assign(new Error('over'), { status: 401 }))
@@ -333,7 +372,7 @@ describe('on one device', () => {
     const [key = ''] = Object.keys(localStorage).filter((one) => one.startsWith('sorna-kept:v1:tasks'))
     localStorage.setItem(key.replace(/[^:]*$/, 'closed'), localStorage.getItem(key) ?? '')
     localStorage.removeItem(key)
-    await page.members.updateTask(id, { title: 'second' })
+    await page.members.updateTask(id, { title: 'second' }, 'one value')
     await page.members.createTask({ title: 'third' })
     // An attempt may still be under way.
     await page.flush()
@@ -356,7 +395,7 @@ describe('while another window sends what waits', () => {
     await go()
     server.state.isDown = false
     const idMap: Record<string, string> = {}
-    if (op.kind === 'task.update') await server.members.updateTask(op.entityId, op.data, 'not yet')
+    if (op.kind === 'task.update') await server.members.updateTask(op.entityId, op.data, 'one value')
     else idMap[op.entityId] = (await server.members.createTask({ ...op.data, clientKey: op.id })).id
     const record = { words: { ops: [], done: [op.id], idMap }, keptAt }
     localStorage.setItem(key.replace(/[^:]*$/, 'other'), JSON.stringify(record))
@@ -366,8 +405,8 @@ describe('while another window sends what waits', () => {
     const page = openPage()
     const { id } = await page.members.createTask({ title: 'Trip' })
     server.state.isDown = true
-    await page.members.updateTask(id, { title: 'Long trip' })
-    await sendElsewhere(() => page.members.updateTask(id, { description: 'By train' }))
+    await page.members.updateTask(id, { title: 'Long trip' }, 'one value')
+    await sendElsewhere(() => page.members.updateTask(id, { description: 'By train' }, 'one value'))
     // An attempt may still be under way.
     await page.flush()
     await page.flush()
@@ -383,7 +422,7 @@ describe('while another window sends what waits', () => {
     const page = openPage()
     const network = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
     const { id } = await page.members.createTask({ title: 'Trip' })
-    await sendElsewhere(() => page.members.updateTask(id, { title: 'Long trip' }))
+    await sendElsewhere(() => page.members.updateTask(id, { title: 'Long trip' }, 'one value'))
     network.mockRestore()
     await page.flush()
     expect(titles()).toEqual(['Long trip'])

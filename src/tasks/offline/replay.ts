@@ -1,6 +1,7 @@
+import type { Base } from '@/api/changed'
 import type { Api } from '@/api/client'
 import type { NewCheckin } from '@/api/routes/habits'
-import type { NewTask, TaskChange } from '@/api/routes/tasks'
+import type { NewTask, TaskChange, TaskUpdateResult } from '@/api/routes/tasks'
 import { isSessionOver } from '@/api/session'
 import { t } from '@/i18n'
 import { codeOf, messageOf, statusOf } from '@/lib/errors'
@@ -105,7 +106,13 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
       if (isServerAway(error)) {
         // Only answers count: a server that is away says nothing about the change.
         const retryCount = op.retryCount + (statusOf(error) ? 1 : 0)
-        mark(op.id, { sending: false, retryCount, lastError: message, blocked: retryCount >= maxAttempts })
+        mark(op.id, {
+          sending: false,
+          isTried: true,
+          retryCount,
+          lastError: message,
+          blocked: retryCount >= maxAttempts,
+        })
         return
       }
       if (op.kind === 'task.update' && statusOf(error) === 404) {
@@ -145,8 +152,10 @@ async function send(
   scope: TaskScope,
 ): Promise<Follow> {
   const id = resolveMappedId(idMap, op.entityId)
-  const parentId = op.data?.parentId
-  const data = { ...op.data, ...(typeof parentId === 'string' && { parentId: resolveMappedId(idMap, parentId) }) }
+  const withParent = ({ parentId, ...fields }: Record<string, unknown>): Record<string, unknown> =>
+    parentId === undefined ? fields : { ...fields, parentId: parentId && resolveMappedId(idMap, String(parentId)) }
+  const data = withParent(op.data ?? {})
+  const base = op.base ? withParent(op.base) : 'one value'
   // Whatever space is open by now.
   const asNew = { ...data, clientKey: op.id, workspaceId: scope.workspace }
   switch (op.kind) {
@@ -162,7 +171,7 @@ async function send(
       }
     }
     case 'task.update': {
-      const { task, generatedTask } = await server.updateTask(id, data as TaskChange, 'not yet')
+      const { task, generatedTask } = await sendUpdate(server, id, data, base)
       return (state) => ({
         ...state,
         tasks: [task, generatedTask].reduce((tasks, one) => (one ? upsertTask(tasks, one) : tasks), state.tasks),
@@ -181,7 +190,7 @@ async function send(
     case 'habit.update':
     case 'habit.archive': {
       const habit = await (op.kind === 'habit.update'
-        ? server.updateHabit(id, op.data ?? {}, 'not yet')
+        ? server.updateHabit(id, data, base)
         : server.archiveHabit(id, op.archived))
       return (state) => ({ ...state, habits: upsertById(state.habits, habit) })
     }
@@ -189,10 +198,24 @@ async function send(
       await server.deleteHabit(id).catch(unlessGone)
       return (state) => state
     case 'habit.checkin': {
-      const checkin = await server.checkInHabit(id, data as unknown as NewCheckin, 'not yet')
+      const checkin = await server.checkInHabit(id, data as unknown as NewCheckin, base)
       return (state) => applyLocalCheckin(state, id, checkin)
     }
   }
+}
+
+/** Devices also hold changes whose descriptions bring their base and writer under names of their own. */
+async function sendUpdate(
+  server: ServerMembers,
+  id: string,
+  data: TaskChange,
+  base: Base<TaskChange>,
+): Promise<TaskUpdateResult> {
+  const { description, descriptionStep, descriptionBase, descriptionWriter, ...others } = data
+  if (descriptionBase === undefined) return server.updateTask(id, data, base)
+  if (Object.keys(others).length > 0) await server.updateTask(id, others, base)
+  const words = { description, descriptionStep, writer: descriptionWriter }
+  return server.updateTask(id, words, { description: descriptionBase })
 }
 
 /** Milliseconds since somebody chose it. */

@@ -1,6 +1,7 @@
 import { inWorkspace, personalWorkspace } from '@/api/session'
 import { wait } from '@/lib/wait'
 import { areOthersOpen, getOfflineScope, inOneWindow, isServerAway, unlessServerGone } from '@/offline'
+import { withoutOrigin } from '../model/fields'
 import { afterDeletion, enqueue, habitsAfter, newOp, tasksAfter, withWaiting } from './changes'
 import type { TaskOfflineOp } from './changesHere'
 import { listWaitingPlans, sendWaitingPlans } from './planning'
@@ -138,7 +139,7 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
         change(scope, without)
         if (!isServerAway(error) && !isNotAboutTheChange(error)) throw error
         // It may be stored all the same: the next attempt brings the same key.
-        if (isCreation) waiting = { ...waiting, sent: true }
+        waiting = { ...waiting, ...(isCreation ? { sent: true } : { isTried: true }) }
       }
     }
     const state = change(
@@ -243,8 +244,8 @@ function withoutRefused(state: TaskOfflineState, id: string, op: TaskOfflineOp):
       ...op.data,
       ...('description' in (op.data ?? {}) && { descriptionBase: '', descriptionWriter: '' }),
     }
-    const left = Object.entries(one.data ?? {}).filter(([name]) => !(name in given))
-    return left.length > 0 ? { ...one, data: Object.fromEntries(left) } : []
+    const data = Object.fromEntries(Object.entries(one.data ?? {}).filter(([name]) => !(name in given)))
+    return Object.keys(withoutOrigin(data)).length > 0 ? { ...one, data } : []
   })
   return { ...state, queue }
 }
