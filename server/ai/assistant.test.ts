@@ -117,6 +117,20 @@ it('changes a conversation one message at a time', async () => {
   ])
 })
 
+it('has the words of an instruction once, though an answer got lost and others have written in it', async () => {
+  const cora = await server.register('cora')
+  const base = { name: 'Letter', prompt: 'Write a letter' }
+  const { id } = (await cora.ask<{ id: string }>('/ai/prompts', post(base))).body
+  const save = async (prompt: string, writer: string) =>
+    (await cora.ask(`/ai/prompts/${id}`, put({ prompt, base, writer }))).body
+  await save('Write a kind letter', 'one')
+  await save('Write a letter in French', 'other')
+  expect(await save('Write a kind and short letter', 'one')).toMatchObject({
+    name: 'Letter',
+    prompt: 'Write a kind and short letter in French',
+  })
+})
+
 it('sends a key to no other address, and shows it to nobody', async () => {
   const other = await startTestProvider()
   const detour = createServer((_, response) => response.writeHead(307, { Location: `${other.url}/models` }).end())

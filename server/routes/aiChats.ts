@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import type { AiReference } from '@/api/records'
 import type { AiConversation, AiPrompt, StoredChatMessage } from '@/api/routes/ai'
+import { joinChange } from '@/lib/joinChange'
 import { sliceText } from '@/lib/sliceText'
 import { anyLength, countOf, type Input, inputOf, requiredText, textOf, valuesOf } from '../input'
 import { parseOwn } from '../json'
+import { createLastSent } from '../lastSent'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
 import type { OneThing, RouteFamily } from '../services'
@@ -24,6 +26,7 @@ const promptColumns = 'id, name, prompt, usageCount'
 
 /** What somebody asked, what was answered, and the instructions that they use again. Nobody else sees any of it. */
 export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
+  const sinceLastSent = createLastSent(db)
   const isOwn = db.prepare('SELECT 1 FROM ai_conversations WHERE id = ? AND userId = ?')
 
   /** null: the chat that belongs to no conversation. */
@@ -180,7 +183,7 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
 
   app.post('/ai/prompts', (request) => {
     const { id: userId } = auth.requireSession(request)
-    const prompt: AiPrompt = { id: randomUUID(), ...readPrompt(request.body), usageCount: 0 }
+    const prompt: AiPrompt = { id: randomUUID(), ...readPrompt(inputOf(request.body)), usageCount: 0 }
     db.prepare('INSERT INTO ai_prompts (id, userId, name, prompt, usedAt) VALUES (?, ?, ?, ?, ?)').run(
       prompt.id,
       userId,
@@ -192,13 +195,17 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
   })
 
   app.put<OneThing>('/ai/prompts/:id', (request): AiPrompt => {
-    const known = findPrompt(auth.requireSession(request).id, request.params.id)
-    const prompt = { ...known, ...readPrompt(request.body) }
-    db.prepare('UPDATE ai_prompts SET name = @name, prompt = @prompt, usedAt = @usedAt WHERE id = @id').run({
-      ...prompt,
-      usedAt: serverTimestamp(),
+    const user = auth.requireSession(request)
+    return transaction(() => {
+      const known = findPrompt(user.id, request.params.id)
+      const sent = sinceLastSent(user, `instruction ${known.id}`, inputOf(request.body), ['prompt'])
+      const prompt = { ...known, ...readPrompt({ ...known, ...joinChange(sent, { prompt: known.prompt }) }) }
+      db.prepare('UPDATE ai_prompts SET name = @name, prompt = @prompt, usedAt = @usedAt WHERE id = @id').run({
+        ...prompt,
+        usedAt: serverTimestamp(),
+      })
+      return prompt
     })
-    return prompt
   })
 
   app.delete<OneThing>('/ai/prompts/:id', (request) => {
@@ -216,8 +223,7 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
 
 const titleOf = (body: unknown) => sliceText(textOf(inputOf(body), 'title', anyLength)?.trim() ?? '', 0, maxTitleLength)
 
-function readPrompt(body: unknown) {
-  const input = inputOf(body)
+function readPrompt(input: Input) {
   return { name: requiredText(input, 'name', 80), prompt: requiredText(input, 'prompt', 20_000) }
 }
 

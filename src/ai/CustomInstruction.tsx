@@ -4,7 +4,10 @@ import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { AiPrompt } from '@/api/routes/ai'
+import { statusOf } from '@/lib/errors'
 import { isComposing } from '@/lib/isComposing'
+import { randomUuid } from '@/lib/randomUuid'
+import { useLatest } from '@/lib/useLatest'
 import { showConfirmDialog } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
@@ -13,6 +16,8 @@ import { useFieldLayer } from '@/ui/layers'
 import { Textarea } from '@/ui/Textarea'
 import { aiFailureText } from './failure'
 import './texts'
+
+type InstructionText = Pick<AiPrompt, 'name' | 'prompt'>
 
 interface CustomInstructionProps {
   onSend(instruction: string): void
@@ -28,6 +33,10 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
   const [selectedId, setSelectedId] = useState<string | null>(null)
   const [name, setName] = useState('')
   const [instruction, setInstruction] = useState('')
+  /** What the two fields began with. */
+  const base = useRef<InstructionText>({ name: '', prompt: '' })
+  const [writer] = useState(randomUuid)
+  const typed = useLatest({ name, instruction })
   const [isSaving, setSaving] = useState(false)
   const [status, showStatus] = useStatus()
   const box = useRef<HTMLTextAreaElement>(null)
@@ -43,10 +52,15 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
     )
   }, [])
 
+  const show = ({ id, name, prompt }: AiPrompt) => {
+    setSelectedId(id)
+    setName(name)
+    setInstruction(prompt)
+    base.current = { name, prompt }
+  }
+
   const pick = (prompt: AiPrompt) => {
-    setSelectedId(prompt.id)
-    setName(prompt.name)
-    setInstruction(prompt.prompt)
+    show(prompt)
     showStatus(null)
     box.current?.focus()
   }
@@ -64,13 +78,22 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
     const text = { name: name.trim(), prompt: instruction.trim() }
     try {
       const stored = selectedId
-        ? await api.aiPrompts.update(selectedId, text, 'not yet')
+        ? await api.aiPrompts.update(selectedId, text, base.current, writer)
         : await api.aiPrompts.create(text)
       setSaved((before) => [stored, ...before.filter(({ id }) => id !== stored.id)])
-      setSelectedId(stored.id)
+      // Others may have written in it, too; but not under somebody who types on.
+      if (typed.current.name === name && typed.current.instruction === instruction) show(stored)
+      else {
+        setSelectedId(stored.id)
+        base.current = text
+      }
       showStatus({ kind: 'success', text: t(selectedId ? 'ai.customUpdateSuccess' : 'ai.customSaveSuccess') }, 2000)
     } catch (error) {
-      showStatus({ kind: 'error', text: aiFailureText(error, t('ai.customSaveFailed')) }, 2000)
+      if (selectedId && statusOf(error) === 404) {
+        setSaved((before) => before.filter(({ id }) => id !== selectedId))
+        setSelectedId(null)
+        showStatus({ kind: 'error', text: t('ai.customGone') })
+      } else showStatus({ kind: 'error', text: aiFailureText(error, t('ai.customSaveFailed')) }, 2000)
     }
     setSaving(false)
   }

@@ -150,8 +150,9 @@ export const aiRoutes = {
   aiPrompts: {
     list: () => getJson<{ items: AiPrompt[] }>('/ai/prompts'),
     create: (prompt: AiPromptText) => sendJson<AiPrompt>('POST', '/ai/prompts', prompt),
-    update: (id: string, changes: AiPromptText, base: Base<AiPromptText>) =>
-      sendJson<AiPrompt>('PUT', route`/ai/prompts/${id}`, changed(changes, base)),
+    /** `writer`: the same for all that one form sends, so that words whose answer got lost don't count twice. */
+    update: (id: string, changes: AiPromptText, base: Base<AiPromptText>, writer: string) =>
+      sendJson<AiPrompt>('PUT', route`/ai/prompts/${id}`, changed<object>({ ...changes, writer }, base)),
     remove: (id: string) => sendJson<Done>('DELETE', route`/ai/prompts/${id}`),
     /** Counts a use. */
     touch: (id: string) => sendJson<Done>('POST', route`/ai/prompts/${id}/touch`),
