@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import type { DiaryPost, DiaryStats, DiaryTimeline, MomentMedia } from '@/api/routes/diary'
+import { joinChange } from '@/lib/joinChange'
 import { permissionOf } from '../access'
 import { createAttachments } from '../attachments'
 import { localDay, startOfDay, timeZoneOf } from '../clientTime'
 import { isFileInUse } from '../fileUses'
 import { anyLength, countOf, type Input, inputOf, textOf, textsOf, valuesOf } from '../input'
 import { parseOwn } from '../json'
+import { createLastSent } from '../lastSent'
 import { mediaTypeOf } from '../mediaType'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound, Refusal } from '../refusal'
@@ -29,6 +31,7 @@ const columns = `moments.id, moments.userId, moments.workspaceId, contentText, m
   (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users
      WHERE users.id = moments.userId AND moments.workspaceId IS NOT NULL) AS creatorName`
 
+const formFields = ['contentText', 'mood', 'media', 'images', 'createdAt']
 const maxPictures = 9
 const maxSize = { image: 10 * 2 ** 20, video: 100 * 2 ** 20 }
 const pageSize = 20
@@ -40,6 +43,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
   const access = everywhere.of('diaries')
   const attachments = createAttachments(services)
   const isNewest = createWritingOrder(db)
+  const sinceLastSent = createLastSent(db)
   const findMoment = db.prepare(`SELECT ${columns} FROM moments WHERE id = ?`)
   const findFile = db.prepare('SELECT userId, mimeType FROM attachments WHERE id = ?')
 
@@ -188,6 +192,9 @@ export const diaryRoutes: RouteFamily = (app, services) => {
         `INSERT INTO moments (${names.join(', ')}) VALUES (${names.map((name) => `@${name}`).join(', ')})`,
       ).run(row)
       keepFiles(row.id, row.media)
+      // Whoever misses the answer sends it again, and may have written on: others may have, too.
+      if (clientKey)
+        sinceLastSent(user, `moment ${row.id}`, { ...input, writer: clientKey.slice(0, 100), base: {} }, formFields)
       const stored = answer(user, row.id)
       // Sent again after it was deleted: whoever sends it learns that it has arrived, and finds it gone with the next list.
       const isDeleted = clientKey && !isFirstTime(db, `moment ${user.id} ${clientKey}`, row.contentText)
@@ -213,8 +220,14 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const stored = transaction(() => {
       const before = moment(user, request.params.id, 'write')
-      const input = inputOf(request.body)
-      if (!isNewest(`moment ${before.id}`, textOf(input, 'step'))) return undefined
+      const sent = inputOf(request.body)
+      if (!isNewest(`moment ${before.id}`, textOf(sent, 'step'))) return undefined
+      const { contentText, media, images } = shown(before)
+      const input = joinChange(sinceLastSent(user, `moment ${before.id}`, sent, formFields), {
+        contentText,
+        media,
+        images,
+      })
       const row = readMoment(user, input, before)
       db.prepare(
         `UPDATE moments SET ${Object.keys(row)

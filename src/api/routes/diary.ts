@@ -73,9 +73,14 @@ export const diaryRoutes = {
     return withMedia(await getJson<DiaryTimeline>(withQuery('/diary/timeline', query)))
   },
   deleteDiary: (id: string) => sendJson<Done>('DELETE', route`/diary/${id}`),
-  updateDiary: async (id: string, changes: Partial<DiaryPostBody>, base: Base<DiaryPostBody>) =>
+  /** `writer`: the same for all that one form sends, so that words whose answer got lost don't count twice. */
+  updateDiary: async (id: string, changes: Partial<DiaryPostBody>, base: Base<DiaryPostBody>, writer: string) =>
     withMedia(
-      await sendJson<DiaryPost>('PUT', route`/diary/${id}`, changed<object>({ ...changes, step: nextStep() }, base)),
+      await sendJson<DiaryPost>(
+        'PUT',
+        route`/diary/${id}`,
+        changed<object>({ ...changes, writer, step: nextStep() }, base),
+      ),
     ),
   getDiaryStats: (filters: DiaryFilters = {}, workspaceId = getCurrentWorkspace()) => {
     const { mediaType, mood, q, from, to } = diaryQuery(filters)

@@ -14,7 +14,13 @@ export interface KeptMoment {
   postedAt?: number
   /** Of a moment that is being changed: where it stands on the server. */
   createdAt?: string
+  /** What the form showed when it was opened. */
+  base?: MomentForm
+  /** By which the server knows all that this form sends. */
+  writer?: string
 }
+
+export type MomentForm = Pick<KeptMoment, 'text' | 'mood' | 'time' | 'media'>
 
 export interface KeptMedia extends Pick<MomentMedia, 'type' | 'mimeType'> {
   /** The name of its file on the shelf. */

@@ -2,10 +2,11 @@ import { api } from '@/api'
 import type { DiaryPost } from '@/api/routes/diary'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
+import { isEqual } from '@/lib/joinChange'
 import { randomUuid } from '@/lib/randomUuid'
 import { getOfflineScope } from '@/offline'
 import { toast } from '@/shell/feedback'
-import { changedMoments, type KeptMoment, newMoments, ofThisWindow, shelfOfWriter } from './kept'
+import { changedMoments, type KeptMoment, type MomentForm, newMoments, ofThisWindow, shelfOfWriter } from './kept'
 import { momentMediaList } from './media'
 import { toDatetimeLocalValue } from './momentTime'
 import { bodyOf, isForLater, withFilesSent } from './sending'
@@ -23,28 +24,31 @@ export function changeOf(post: DiaryPost, workspaceId: string): MomentChange {
 
 /** The change of an old moment comes back with its card. */
 class MomentChange extends UnsentMoment {
-  private readonly before: string
+  /** The form as it was opened: others may have changed the moment since, and only what differs from it is saved. */
+  private readonly base: MomentForm
+  private readonly writer: string
   private readonly createdAt: string
 
   constructor(post: DiaryPost, workspaceId: string) {
     super(workspaceId, shelfOfWriter('moment-changes'), post.id)
     const media = momentMediaList(post).map((item) => ({ ...item, localKey: item.id }))
     const { contentText: text, mood, createdAt } = post
-    this.createdAt = createdAt
-    this.load({ workspaceId, text, mood, time: toDatetimeLocalValue(createdAt), media }, false)
-    this.before = JSON.stringify(this.words())
+    const opened = { text, mood, time: toDatetimeLocalValue(createdAt), media }
     const [left] = this.shelf.listLeft(post.id).slice(-1)
     if (left) this.shelf.takeOver(left)
     const kept = this.shelf.read(post.id)
-    if (kept) this.load(kept, false)
+    this.createdAt = createdAt
+    this.base = kept?.base ?? opened
+    this.writer = kept?.writer ?? randomUuid()
+    this.load(kept ?? { workspaceId, ...opened }, false)
   }
 
   protected override words(): KeptMoment {
-    return { ...super.words(), createdAt: this.createdAt }
+    return { ...super.words(), createdAt: this.createdAt, base: this.base, writer: this.writer }
   }
 
   protected override isWorthKeeping(words: KeptMoment): boolean {
-    return JSON.stringify(words) !== this.before
+    return !saysTheSame(words, this.base)
   }
 
   /** null: not saved; what was changed stays in its field. */
@@ -58,9 +62,9 @@ class MomentChange extends UnsentMoment {
           failure ? { status: 'error', errorMessage: failure } : { ...stored, status: 'ready' },
         ),
       )
-      const post = await api.updateDiary(this.id, bodyOf(words), 'not yet')
-      if (this.get().text === words.text) return post
-      // Somebody has typed on.
+      const post = await api.updateDiary(this.id, bodyOf(words), bodyOf(this.base), this.writer)
+      if (saysTheSame(this.words(), words)) return post
+      // Somebody has written on.
       this.show({ isSending: false })
       return this.save()
     } catch (error) {
@@ -78,6 +82,16 @@ class MomentChange extends UnsentMoment {
   }
 }
 
+function saysTheSame(one: MomentForm, other: MomentForm): boolean {
+  const [first, second] = [one, other].map(({ text, mood, time, media }) => [
+    text,
+    mood,
+    time,
+    media.map(({ id, localKey }) => id ?? localKey),
+  ])
+  return isEqual(first, second)
+}
+
 const changeKey = (id: string) => `${getOfflineScope()}:${id}`
 
 /** Here, or in a window that is gone. */
@@ -88,9 +102,9 @@ export function isBeingChanged(id: string): boolean {
 /** The moment is gone: what was written for it can still be posted. */
 export function freeChange(id: string): void {
   for (const record of ofThisWindow(changedMoments).filter((one) => one.id === id)) {
-    const { createdAt: _, ...words } = record.words
+    const { workspaceId, text, mood, time } = record.words
     // Its files went with it.
-    if (newMoments.keep(randomUuid(), { ...words, media: [] })) changedMoments.drop(id, record)
+    if (newMoments.keep(randomUuid(), { workspaceId, text, mood, time, media: [] })) changedMoments.drop(id, record)
   }
   changes.delete(changeKey(id))
 }

@@ -57,7 +57,7 @@ export async function sendMoment(id: string, words: KeptMoment): Promise<Outcome
     const body = bodyOf(complete)
     const stored = await api.postDiary({ ...body, clientKey: id }, words.workspaceId)
     // An earlier attempt had arrived, and the moment was written on since.
-    const post = saysTheSame(stored, body) ? stored : await api.updateDiary(stored.id, body, 'not yet')
+    const post = saysTheSame(stored, body) ? stored : await api.updateDiary(stored.id, body, {}, id)
     arrived.set(words.workspaceId, post)
     shelf.drop(id)
   } catch (error) {
@@ -131,7 +131,7 @@ export async function uploadFile(
   return { id: stored.id, type: stored.type, mimeType: stored.mimeType ?? named.type }
 }
 
-export function bodyOf({ text, mood, time, media, postedAt }: KeptMoment): DiaryPostBody {
+export function bodyOf({ text, mood, time, media, postedAt }: Omit<KeptMoment, 'workspaceId'>): DiaryPostBody {
   const files = media.flatMap(({ id, type }) => (id ? [{ id, type }] : []))
   const hasWaited = postedAt !== undefined && Date.now() - postedAt > maxWait
   const createdAt = datetimeLocalToIso(time) ?? (hasWaited ? new Date(postedAt).toISOString() : undefined)
