@@ -13,7 +13,8 @@ const keptFor = 30 * 86_400_000
  *
  *   const input = joinChange(sinceLastSent(user, `moment ${id}`, inputOf(request.body), ['contentText']), stored)
  *
- * `names`: the texts and lists that are joined. `writer` in the request tells one field or form from the next. Secrets are
+ * `names`: the texts and lists that are joined. `writer` in the request tells one field or form from the next. One that
+ * goes on from what others have written puts a number behind it: `base` may say again what it said before. Secrets are
  * never among them.
  */
 export function createLastSent(db: Database) {
@@ -25,18 +26,18 @@ export function createLastSent(db: Database) {
     const { writer: _, ...rest } = input
     const writer = textOf(input, 'writer', 100)
     if (!writer || !input.base) return rest
-    const base = inputOf(input.base)
-    const pick = (fields: Input) => names.filter((name) => name in fields).map((name) => [name, fields[name]])
-    const mark = createHash('sha256')
-      .update(JSON.stringify(pick(base)))
-      .digest('base64')
-    const last = find.get(user.id, place, writer) as { base: string; sent: string } | undefined
-    const arrived = last?.base === mark ? parseOwn<Input>(last.sent) : {}
-    const sent = { ...arrived, ...Object.fromEntries(pick(rest)) }
-    if (Object.keys(sent).length > 0) {
-      keep.run(user.id, place, writer, mark, JSON.stringify(sent), serverTimestamp())
+    const base = { ...inputOf(input.base) }
+    const [field = ''] = writer.split(' ')
+    // Each by itself: a form sends now one of them, now another.
+    for (const name of names.filter((one) => one in rest)) {
+      const mark = createHash('sha256')
+        .update(JSON.stringify([writer, base[name]]))
+        .digest('base64')
+      const last = find.get(user.id, `${place} ${name}`, field) as { base: string; sent: string } | undefined
+      if (last?.base === mark) base[name] = parseOwn(last.sent)
+      keep.run(user.id, `${place} ${name}`, field, mark, JSON.stringify(rest[name] ?? null), serverTimestamp())
     }
     forget.run(serverTimestamp(new Date(Date.now() - keptFor)))
-    return { ...rest, base: { ...base, ...arrived } }
+    return { ...rest, base }
   }
 }

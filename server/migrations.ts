@@ -1242,4 +1242,6 @@ export const migrations: readonly Migration[] = [
          INSERT INTO notes_to_index SELECT noteId FROM note_search_ids`,
   },
   { name: 'last sent', up: lastSent },
+  // The table above holds it now.
+  { name: 'no task text writers', up: 'DROP TABLE task_text_writers' },
 ]

@@ -183,14 +183,17 @@ it('counts a streak up to today or yesterday', async () => {
   expect(await ask('GET', '/habits/stats')).toMatchObject({ currentStreak: 0, failureCount: 1 })
 })
 
-describe('two people in one description', () => {
-  const write = async (id: string, description: string, descriptionBase?: string, descriptionWriter?: string) => {
-    const change = { description, descriptionBase, descriptionWriter }
-    return (await ask<TaskUpdateResult>('PUT', `/tasks/${id}`, change)).task.description
+describe.each(['title', 'description', 'an older page’s description'])('two people in one text: %s', (kind) => {
+  const field = kind === 'title' ? kind : 'description'
+  const write = async (id: string, text: string, base?: string, writer?: string) => {
+    const origin =
+      kind === field ? { base: { [field]: base }, writer } : { descriptionBase: base, descriptionWriter: writer }
+    const change = { [field]: text, ...(base !== undefined && origin) }
+    return (await ask<TaskUpdateResult>('PUT', `/tasks/${id}`, change)).task[field]
   }
 
   it('both keep their words, and what comes again after a lost answer stands there once', async () => {
-    const { id } = await add({ title: 'Party', description: 'Cake' })
+    const { id } = await add({ title: 'Party', [field]: 'Cake' })
     expect(await write(id, 'Cake\n\nWho brings plates?', 'Cake', 'ann')).toBe('Cake\n\nWho brings plates?')
     expect(await write(id, 'Cake with cherries', 'Cake', 'bob')).toBe('Cake with cherries\n\nWho brings plates?')
     const joined = 'Cake with cherries and cream\n\nWho brings plates?'
@@ -200,6 +203,23 @@ describe('two people in one description', () => {
     expect(await write(id, `${joined}\nAnn.`, joined, 'ann')).toBe(`${joined}\nAnn.`)
     expect(await write(id, 'All new')).toBe('All new')
   })
+
+  it('words that others have taken out can be written once more', async () => {
+    const { id } = await add({ title: 'Party', [field]: 'Cake' })
+    expect(await write(id, 'Cake and tea', 'Cake', 'bob 1')).toBe('Cake and tea')
+    expect(await write(id, 'Cake', 'Cake and tea', 'ann 1')).toBe('Cake')
+    expect(await write(id, 'Cake and tea', 'Cake', 'bob 2')).toBe('Cake and tea')
+  })
+})
+
+it('a task that somebody has done stays so when another moves it on an old board', async () => {
+  const { id } = await add({ title: 'Mow' })
+  await ask('PATCH', `/tasks/${id}/toggle`, { isCompleted: 1 })
+  const base = { status: 'todo', isCompleted: 0 }
+  const { task } = await ask<TaskUpdateResult>('PUT', `/tasks/${id}`, { status: 'doing', isCompleted: 0, base })
+  expect(task).toMatchObject({ status: 'done', isCompleted: 1 })
+  const reopened = { status: 'doing', isCompleted: 0, base: { status: 'done', isCompleted: 1 } }
+  expect((await ask<TaskUpdateResult>('PUT', `/tasks/${id}`, reopened)).task).toMatchObject({ status: 'doing' })
 })
 
 it('steps stand in the order in which they were written, new tasks first', async () => {

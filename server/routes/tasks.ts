@@ -4,6 +4,7 @@ import type { TaskActivityEvent } from '@/api/additions'
 import type { Task, TaskDependency, TaskFilter, TaskProject, TaskTemplate, TaskTemplateItem } from '@/api/routes/tasks'
 import { addDaysToDateKey } from '@/lib/dateKeys'
 import { groupBy } from '@/lib/groupBy'
+import { joinChange } from '@/lib/joinChange'
 import { isoServerTime } from '@/lib/serverTime'
 import { wouldCreateDependencyCycle } from '@/tasks/model/dependencies'
 import { computeTaskStats, matchesTaskFilter } from '@/tasks/model/filter'
@@ -282,7 +283,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
 
   app.put<OneThing>('/task-projects/:id', (request) => {
     const user = auth.requireUser(request)
-    const input = inputOf(request.body)
+    const input = joinChange(inputOf(request.body))
     const stored = own<TaskProject>(user, 'task_projects', request.params.id, 'write')
     db.prepare('UPDATE task_projects SET name = ?, icon = ?, color = ?, sortOrder = ?, updatedAt = ? WHERE id = ?').run(
       input.name === undefined ? stored.name : requiredText(input, 'name', 200),
@@ -415,7 +416,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
 
   app.put<OneThing>('/task-templates/:id', (request) => {
     const user = auth.requireUser(request)
-    const input = inputOf(request.body)
+    const input = joinChange(inputOf(request.body))
     const stored = own<StoredTemplate>(user, 'task_templates', request.params.id, 'write')
     const next = {
       ...stored,

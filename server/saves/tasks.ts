@@ -1,12 +1,94 @@
+import type { Task, TaskProject, TaskTemplate } from '@/api/routes/tasks'
 import type { Saves } from './save'
 
 export const taskSaves: Saves = {
-  'PUT /tasks/:id': 'not yet',
+  'PUT /tasks/:id': {
+    by: 'TaskDetailPanel',
+    async begin({ ann }) {
+      const base = {
+        title: 'Call Ann',
+        description: 'Ask for the key',
+        priority: 2,
+        startDate: '2026-03-02T08:00',
+        dueDate: '2026-03-05',
+        dueAt: '2026-03-05T09:00',
+        repeatRule: 'weekly',
+        repeatInterval: 1,
+        repeatEndDate: null,
+        estimatedMinutes: 10,
+      }
+      const { body: task } = await ann.ask<Task>('/tasks', { method: 'POST', body: base })
+      const [startDate, dueDate] = ['2026-03-03T08:00', '2026-03-06']
+      return {
+        path: `/tasks/${task.id}`,
+        base,
+        mine: {
+          ...base,
+          title: 'Please call Ann',
+          description: 'Ask for the key\nIt is raining',
+          priority: 3,
+          startDate,
+          dueDate,
+          dueAt: '2026-03-06T09:00',
+          repeatRule: 'daily',
+        },
+        theirs: {
+          ...base,
+          title: 'Call Ann today',
+          description: 'Kindly ask for the key',
+          startDate: '2026-03-02T07:30',
+          dueAt: '2026-03-05T10:00',
+          repeatEndDate: '2026-06-01',
+          estimatedMinutes: 20,
+        },
+        read: async () => (await ann.ask(`/tasks/${task.id}`)).body,
+        after: {
+          title: 'Please call Ann today',
+          description: 'Kindly ask for the key\nIt is raining',
+          priority: 3,
+          startDate: '2026-03-03T07:30',
+          dueDate,
+          dueAt: '2026-03-06T10:00',
+          repeatRule: 'daily',
+          repeatEndDate: '2026-06-01',
+          estimatedMinutes: 20,
+        },
+      }
+    },
+  },
   'PATCH /tasks/:id/completed-at': 'a time',
   'PATCH /tasks/:id/toggle': 'whether it is done',
   'PUT /tasks/reorder/batch': 'the places that somebody has dragged tasks to',
-  'PUT /task-projects/:id': 'not yet',
-  'PUT /task-templates/:id': 'not yet',
+  'PUT /task-projects/:id': {
+    by: 'useTaskProjects',
+    async begin({ ann }) {
+      const base = { name: 'Garden', color: '#10b981' }
+      const { body: project } = await ann.ask<TaskProject>('/task-projects', { method: 'POST', body: base })
+      return {
+        path: `/task-projects/${project.id}`,
+        base,
+        mine: { ...base, name: 'Roses' },
+        theirs: { ...base, color: '#ef4444' },
+        read: async () => (await ann.ask<TaskProject[]>('/task-projects')).body.find(({ id }) => id === project.id),
+        after: { name: 'Roses', color: '#ef4444' },
+      }
+    },
+  },
+  'PUT /task-templates/:id': {
+    by: 'updateTaskTemplate',
+    async begin({ ann }) {
+      const base = { name: 'Party', description: 'For ten', items: [{ title: 'Cake' }] }
+      const { body: template } = await ann.ask<TaskTemplate>('/task-templates', { method: 'POST', body: base })
+      return {
+        path: `/task-templates/${template.id}`,
+        base,
+        mine: { ...base, name: 'Birthday' },
+        theirs: { ...base, description: 'For twenty', items: [{ title: 'Cakes' }] },
+        read: async () => (await ann.ask<TaskTemplate[]>('/task-templates')).body.find(({ id }) => id === template.id),
+        after: { name: 'Birthday', description: 'For twenty', items: [{ title: 'Cakes' }] },
+      }
+    },
+  },
   'PUT /task-reminders/:taskId': 'not yet',
   'PATCH /task-attachments/:id/bind': 'the task that a new file belongs to',
   'PUT /user-preferences/task-metadata/labels/:id': 'not yet',

@@ -15,8 +15,7 @@ import { isSameSpace } from '../notes/tree'
 import { invalid, isUuid, notFound, Refusal } from '../refusal'
 import type { Services } from '../services'
 import type { Asker, Right, Space, Thing } from '../types'
-import { createWritingOrder } from '../writingOrder'
-import { createDescriptions } from './descriptions'
+import { createTaskChanges } from './changes'
 import { requireTextRoom } from './textRoom'
 
 const shown = ['id', 'userId', 'workspaceId', ...Object.keys(newTask), 'createdAt', 'updatedAt']
@@ -93,8 +92,7 @@ export function createTaskStore(services: Services) {
     'INSERT INTO task_events (taskId, userId, workspaceId, eventType, occurredAt) VALUES (?, ?, ?, ?, ?)',
   )
 
-  const descriptionAfter = createDescriptions(db)
-  const isNewest = createWritingOrder(db)
+  const changesIn = createTaskChanges(db)
 
   /** Open lists and panels show it at once. */
   function showOthers(user: Asker, { userId, workspaceId }: Space, taskIds: string[]): void {
@@ -241,13 +239,9 @@ export function createTaskStore(services: Services) {
     return task(user, id, 'write')
   }
 
-  /** Stores a change. A repeating task that is completed by it gets its successor, once. */
-  function update(request: FastifyRequest, user: Asker, stored: StoredTask, input: Input): TaskUpdateResult {
-    const change = readChange(user, stored, input, stored.id)
-    if ('title' in change && !isNewest(`task ${stored.id} title`, textOf(input, 'titleStep'))) delete change.title
-    if (change.description !== undefined) {
-      change.description = within(descriptionAfter(stored, change.description, input), maxDescriptionLength)
-    }
+  /** Stores what a page sends. A repeating task that is completed by it gets its successor, once. */
+  function update(request: FastifyRequest, user: Asker, stored: StoredTask, sent: Input): TaskUpdateResult {
+    const change = readChange(user, stored, changesIn(user, stored, sent), stored.id)
     const words = ({ title, description }: Pick<Task, 'title' | 'description'>) => title + description
     requireTextRoom(db, stored, 'tasks', words({ ...stored, ...change }), words(stored))
     // The day of a task that is due at a time stands in both fields: who moves the one means both.
