@@ -208,21 +208,6 @@ it('what waits keeps what it first grew from, also for a later window, and words
   ])
 })
 
-it('a description that waits with its base among its fields arrives with it', async () => {
-  const page = openPage()
-  const { id } = await page.members.createTask({ title: 'Trip' })
-  server.state.isDown = true
-  const written = { description: 'By train', descriptionBase: 'By', descriptionWriter: 'panel' }
-  await page.members.updateTask(id, { title: 'Long trip', ...written }, 'one value')
-  const update = vi.spyOn(server.members, 'updateTask')
-  server.state.isDown = false
-  await page.flush()
-  expect(update.mock.calls.map(([, change, base]) => [change, base])).toMatchObject([
-    [{ title: 'Long trip' }, 'one value'],
-    [{ description: 'By train', writer: 'panel' }, { description: 'By' }],
-  ])
-})
-
 it('words whose answer got lost are known by their step when they are sent again, and later ones by a later step', async () => {
   const page = openPage()
   const { id } = await page.members.createTask({ title: 'Trip' })

@@ -1,7 +1,6 @@
-import type { Base } from '@/api/changed'
 import type { Api } from '@/api/client'
 import type { NewCheckin } from '@/api/routes/habits'
-import type { NewTask, TaskChange, TaskUpdateResult } from '@/api/routes/tasks'
+import type { NewTask } from '@/api/routes/tasks'
 import { isSessionOver } from '@/api/session'
 import { t } from '@/i18n'
 import { codeOf, messageOf, statusOf } from '@/lib/errors'
@@ -171,7 +170,7 @@ async function send(
       }
     }
     case 'task.update': {
-      const { task, generatedTask } = await sendUpdate(server, id, data, base)
+      const { task, generatedTask } = await server.updateTask(id, data, base)
       return (state) => ({
         ...state,
         tasks: [task, generatedTask].reduce((tasks, one) => (one ? upsertTask(tasks, one) : tasks), state.tasks),
@@ -202,20 +201,6 @@ async function send(
       return (state) => applyLocalCheckin(state, id, checkin)
     }
   }
-}
-
-/** Devices also hold changes whose descriptions bring their base and writer under names of their own. */
-async function sendUpdate(
-  server: ServerMembers,
-  id: string,
-  data: TaskChange,
-  base: Base<TaskChange>,
-): Promise<TaskUpdateResult> {
-  const { description, descriptionStep, descriptionBase, descriptionWriter, ...others } = data
-  if (descriptionBase === undefined) return server.updateTask(id, data, base)
-  if (Object.keys(others).length > 0) await server.updateTask(id, others, base)
-  const words = { description, descriptionStep, writer: descriptionWriter }
-  return server.updateTask(id, words, { description: descriptionBase })
 }
 
 /** Milliseconds since somebody chose it. */
