@@ -1,7 +1,7 @@
 import type { ConversionLoss, StoredContent } from './conversionJobs'
 import { detectFormat, type RichTextNode } from './formats'
 import { addressOf, parseNoteMarkdown } from './markdownParser'
-import { findNoteLinkMarkup } from './noteLink'
+import { findNoteLinkMarkup, followsTitle } from './noteLink'
 import { foreignTagsAsText } from './noteTags'
 import { parseInertHtml } from './richTextHtml'
 import { videoLinkLabel } from './schema/video'
@@ -74,10 +74,8 @@ function readRichText({ type, text, marks, attrs, content }: RichTextNode, conte
   for (const mark of marks ?? []) addLink(contents, mark.attrs?.href)
   if (text !== undefined) {
     // A link that follows its target's title has no words of its own.
-    const followsTitle = marks?.some(
-      ({ attrs }) => /^note:/.test(`${attrs?.href}`) && !/title-alias/.test(`${attrs?.rel}`),
-    )
-    contents.text += followsTitle ? ' ' : text
+    const isTitle = marks?.some(({ attrs }) => /^note:/.test(`${attrs?.href}`) && followsTitle(attrs?.rel))
+    contents.text += isTitle ? ' ' : text
     return
   }
   if (type !== 'video') {

@@ -24,8 +24,8 @@ test.each([
     'x <img src="a" data-image-rotation="90" style="transform:rotate(90deg);">',
   ],
   [
-    `<p><a href="${id}" rel="nofollow sorna-title-alias"> Plan [1] </a> <a href="${id}">x</a></p>`,
-    `[[${id}|Plan [1\\]]] [[${id}]]`,
+    `<p><a href="${id}" rel="nofollow sorna-title-alias"> Plan [1] </a> <a href="${id}">x</a> <a href="${id}" rel="sorna-title-auto">Its title</a></p>`,
+    `[[${id}|Plan [1\\]]] [[${id}|x]] [[${id}]]`,
   ],
   [`<div data-sorna-block-embed="${id}"></div><span data-math-inline data-latex="x"></span>`, `![[${id}]]\n\n$x$`],
   ['<pre data-block-id="blk_1"><code class="language-js">a ````\n</code></pre>', '`````js\na ````\n`````\n^blk_1'],

@@ -25,6 +25,9 @@ export async function readLinkTitles(links: readonly string[]): Promise<Readonly
   return titles
 }
 
+/** Whether the stored text may have links that `withLinkTitles` gives a name. */
+export const hasUnnamedLinks = (content: string) => content.includes(noteLinkLabel) || content.includes('[[note:')
+
 export async function withLinkTitles(document: RichTextDocument): Promise<RichTextDocument> {
   const links: UnnamedLink[] = []
   function collect(node: RichTextNode): void {
@@ -54,7 +57,7 @@ export async function withLinkTitles(document: RichTextDocument): Promise<RichTe
 
 /** The same for HTML, which may lose the addresses of these links later. */
 export async function withLinkTitlesInHtml(html: string): Promise<string> {
-  if (!html.includes(noteLinkLabel) && !html.includes('[[note:')) return html
+  if (!hasUnnamedLinks(html)) return html
   const body = parseInertHtml(html)
   const links = [...body.querySelectorAll('a')]
     .filter(({ textContent, rel }) => isUnnamed(textContent, rel))

@@ -1,6 +1,7 @@
 import { trimBlanks } from './blanks'
 import { escapeHtmlAttribute } from './escapeHtml'
 import { endOfAddress } from './linkRule'
+import { followsTitle } from './noteLink'
 
 /* Inline HTML as Markdown, written so that reading it gives the same text and the same marks again. */
 
@@ -329,8 +330,8 @@ function link(element: HTMLElement, content: string): string {
   const href = element.getAttribute('href') ?? ''
   const [, before, label = '', after] = /^([ \t]*)([\s\S]*?)([ \t]*)$/.exec(content) ?? []
   if (/^note:[0-9a-f-]{36}(?:#blk:[\w-]+)?$/i.test(href)) {
-    const hasAlias = /(?:^|\s)sorna-title-alias(?:\s|$)/.test(element.getAttribute('rel') ?? '')
-    const alias = hasAlias ? (element.textContent ?? '').trim().replaceAll(']', '\\]') : ''
+    const words = followsTitle(element.getAttribute('rel')) ? '' : (element.textContent ?? '')
+    const alias = words.trim().replaceAll(']', '\\]')
     return `${before}[[${href}${alias && `|${alias}`}]]${after}`
   }
   if (!href || !label) return content

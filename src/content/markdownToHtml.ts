@@ -4,7 +4,7 @@ import { calloutKindOf, calloutTitle } from './callouts'
 import { escapeHtmlText } from './escapeHtml'
 import { frontMatterAsCode } from './frontMatter'
 import { addressOf, type ParsedMarkdown, parseNoteMarkdown, unescapeMarkdown } from './markdownParser'
-import { findNoteLinkMarkup, noteLinkHtml } from './noteLink'
+import { findNoteLinkMarkup, noteLinkHtml, noteLinkRel, parseNoteLink } from './noteLink'
 import { foreignTagsAsText } from './noteTags'
 import { showNumbers } from './passageFootnotes'
 import { videoElementHtml, videoLinkLabel } from './schema/video'
@@ -523,7 +523,8 @@ class MarkdownRenderer {
     const address = this.destination(node, close) ?? definition?.address
     if (address === undefined) return `[${label}]${this.prose(this.source.slice(close.to, node.to))}`
     const title = this.title(definition?.node ?? node)
-    return `<a href="${escapeAttribute(address)}"${title}>${label}</a>${this.footnoteBehind(node)}`
+    const rel = parseNoteLink(address) ? ` rel="${noteLinkRel('alias')}"` : ''
+    return `<a href="${escapeAttribute(address)}"${rel}${title}>${label}</a>${this.footnoteBehind(node)}`
   }
 
   /** A footnote behind a link looks like the label of its address. */

@@ -56,6 +56,9 @@ export function noteLinkTitle(
 /** The `rel` of a note link: the only place where rich text keeps the title mode. */
 export const noteLinkRel = (mode: NoteLinkTitleMode) => `noopener noreferrer nofollow sorna-title-${mode}`
 
+/** Whoever writes a link that follows its title says so. All others have words of their own, which belong to their sentence. */
+export const followsTitle = (rel: unknown) => /(?:^|\s)sorna-title-auto(?:\s|$)/.test(String(rel ?? ''))
+
 /** What is typed into the picker: `title` or `title|alias`. */
 export function splitNoteLinkQuery(query: string): { searchText: string; alias: string } {
   const bar = query.indexOf('|')

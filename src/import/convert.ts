@@ -1,5 +1,6 @@
 import type { ContentFormat } from '@/api/records'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
+import { noteLinkRel } from '@/content/noteLink'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { runConversion } from '@/content/runConversion'
 import { type ImportedLink, plainDocument } from './importRun'
@@ -141,6 +142,7 @@ export function withAddresses(
     const { entry, note } = resolveReference(syntax, element.getAttribute(attribute) ?? '', name, files)
     const address = addresses.get((entry ?? note)?.vaultPath ?? '')
     if (address) element.setAttribute(attribute, address)
+    if (address && note) element.setAttribute('rel', noteLinkRel('alias'))
     isChanged ||= address !== undefined
   }
   return isChanged ? body.innerHTML : text

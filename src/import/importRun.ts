@@ -3,6 +3,7 @@ import type { ImportNote } from '@/api/importBatches'
 import type { Note } from '@/api/records'
 import { getCurrentWorkspace } from '@/api/session'
 import { UploadRequestError } from '@/api/upload'
+import { hasUnnamedLinks, withLinkTitles } from '@/content/linkTitles'
 import { t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
 import { formatBytes } from '@/lib/formatBytes'
@@ -80,16 +81,24 @@ export function reserveNoteIds(target: readonly unknown[], notes: readonly { pat
     arrive(path: string, created: CreatedNote, links: readonly ImportedLink[]) {
       arrived.set(path, { created, links })
     },
-    /** Links to notes that never came read as they were written. Answers in which notes they stand. */
-    async dropDeadLinks(isAwaited: (path: string) => boolean = () => false): Promise<ImportedLink[]> {
+    /**
+     * Once all have arrived: links without words of their own get the titles of their notes, and those to notes that never
+     * came read as they were written. Answers in which notes these stand.
+     */
+    async settleLinks(isAwaited: (path: string) => boolean = () => false): Promise<ImportedLink[]> {
       const found: ImportedLink[] = []
       for (const [from, { created, links }] of arrived) {
         const dead = links.filter(({ path }) => ids.has(path) && !arrived.has(path) && !isAwaited(path))
-        if (dead.length === 0) continue
+        const isUnnamed = created.contentFormat === 'tiptap-json' && hasUnnamedLinks(created.content)
+        if (dead.length === 0 && !isUnnamed) continue
         found.push(...dead.map(({ written }) => ({ path: from, written })))
-        await changeStoredText(created, (text) =>
-          dead.reduce((rest, { path, written }) => rest.replaceAll(addressOf(path), encodeAddress(written)), text),
-        )
+        await changeStoredText(created, async (text) => {
+          const named = isUnnamed ? JSON.stringify(await withLinkTitles(JSON.parse(text))) : text
+          return dead.reduce(
+            (rest, { path, written }) => rest.replaceAll(addressOf(path), encodeAddress(written)),
+            named,
+          )
+        })
       }
       return found
     },
@@ -108,11 +117,11 @@ const encodeAddress = (written: string) =>
 /** Of a note that has arrived. One that can't be changed stays as it is. */
 export async function changeStoredText(
   { id, updatedAt }: Pick<CreatedNote, 'id' | 'updatedAt'>,
-  change: (content: string) => string,
+  change: (content: string) => string | Promise<string>,
 ): Promise<void> {
   try {
     const { content, contentText, contentFormat, version } = await api.getNote(id)
-    const changed = change(content)
+    const changed = await change(content)
     if (changed !== content)
       await api.updateNote(id, { content: changed, contentText, contentFormat, version, updatedAt })
   } catch (error) {

@@ -1,5 +1,6 @@
 import { api } from '@/api'
 import type { Note } from '@/api/records'
+import { hasUnnamedLinks, withLinkTitles } from '@/content/linkTitles'
 import { t } from '@/i18n'
 import { decodeText } from '@/lib/decodeText'
 import { convertRecord, readFrontMatter } from './convert'
@@ -26,7 +27,12 @@ export async function importMarkdownAsNote({
   const source = /\.(?:md|markdown)$/i.test(file.name) ? 'md' : 'txt'
   const head = source === 'md' ? readFrontMatter(text) : undefined
   const heading = head && /^[ \t]*#[ \t]+(\S.*)$/m.exec(head.body)?.[1]?.trim()
-  const { content, contentText, contentFormat } = convertRecord({ source, name: file.name }, text, 'tiptap-json')
+  const {
+    content: unnamed,
+    contentText,
+    contentFormat,
+  } = convertRecord({ source, name: file.name }, text, 'tiptap-json')
+  const content = hasUnnamedLinks(unnamed) ? JSON.stringify(await withLinkTitles(JSON.parse(unnamed))) : unnamed
   const answer = await api.importNotes(
     [
       {

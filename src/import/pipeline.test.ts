@@ -2,6 +2,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import type { ImportNote } from '@/api/importBatches'
 import { ApiError } from '@/api/request'
+import { runConversion } from '@/content/runConversion'
 import { startI18n } from '@/i18n'
 import { importNotes, summaryOf } from './pipeline'
 import { readMarkdownFiles } from './readers/readFiles'
@@ -57,6 +58,37 @@ it('brings links between notes, and names what it left out: refused notes, lost 
     'note 2.md → refused (1).md',
     expect.stringMatching(/^clip\.mp4: /),
   ])
+})
+
+it('links between notes keep their words in rich text and after it, and read as titles when they have none', async () => {
+  const sent = new Map<string, ImportNote>()
+  vi.spyOn(api, 'importNotes').mockImplementation(async (notes) => {
+    for (const note of notes) sent.set(note.id ?? '', note)
+    const created = notes.map(({ id = '' }, index) => ({ id, version: 1, sortOrder: index }))
+    return { success: true, count: notes.length, notebookId: 'n', notes: created }
+  })
+  vi.spyOn(api, 'getNote').mockImplementation(async (id) => sent.get(id) as never)
+  vi.spyOn(api, 'updateNote').mockImplementation(async (id, { content = '' }) => {
+    Object.assign(sent.get(id) ?? {}, { content })
+    return {} as never
+  })
+  vi.spyOn(api, 'resolveNoteLink').mockImplementation(async (href) => {
+    const { id = '', title = '' } = sent.get(href.replace('note:', '')) ?? {}
+    return { note: { id, title }, block: null }
+  })
+  const records = await readMarkdownFiles([
+    file('Desk/a.md', 'accents [first, **then** more](b.md), see [](b.md)'),
+    file('Desk/b.md', 'x'),
+    file('Desk/c.html', '<p>a page <a href="d.html">beside</a></p>'),
+    file('Desk/d.html', '<p>x</p>'),
+  ])
+  await importNotes(records, undefined, undefined, { targetContentFormat: 'tiptap-json' })
+  const find = (title: string) => [...sent.values()].find((note) => note.title === title)
+  const asMarkdown = (title: string) => runConversion({ text: find(title)?.content ?? '', to: 'markdown' }).content
+  const b = `note:${find('b')?.id}`
+  expect(find('a')?.content).toContain('"text":"b"')
+  expect(asMarkdown('a')).toBe(`accents [[${b}|first, then more]], see [[${b}]]`)
+  expect(asMarkdown('c')).toBe(`a page [[note:${find('d')?.id}|beside]]`)
 })
 
 it.each<[Parameters<typeof summaryOf>[0]['strategy'], string]>([

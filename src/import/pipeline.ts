@@ -153,7 +153,7 @@ async function importFileRecords(
     await sender.end()
     if (failure) throw failure
     await archived.follow()
-    for (const { path, written } of await ids.dropDeadLinks()) lost.add(leftOut.missing(path, written))
+    for (const { path, written } of await ids.settleLinks()) lost.add(leftOut.missing(path, written))
     ids.release()
   } catch (error) {
     console.error('[import] failed:', error)

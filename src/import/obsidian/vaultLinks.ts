@@ -169,12 +169,15 @@ export function rewriteVaultReferences(
       edits.set(definition.address.from, { ...definition.address, written: address })
       continue
     }
+    const isTitle = syntax === 'markdown-link' && !file && !label.trim()
+    const start = isTitle ? from - label.length : from
     const written = () => {
       switch (syntax) {
         case 'html-asset':
           return address
         case 'markdown-link':
-          // A link without words would show nothing.
+          // A link without words would show nothing. To a note, it reads as the note's title.
+          if (isTitle) return `[${address}]]`
           return `${label.trim() ? '' : escapeMarkdownLabel(entry.fileName)}](${address})`
         case 'markdown-image':
           return entry.kind === 'image'
@@ -184,7 +187,7 @@ export function rewriteVaultReferences(
           return attachmentMarkdown(entry, address, escapeMarkdownLabel(label || entry.fileName), linksSounds)
       }
     }
-    edits.set(from, { from, to, written: written() })
+    edits.set(start, { from: start, to, written: written() })
     if (definition) {
       const count = (writtenOut.get(definition.from)?.count ?? 0) + 1
       writtenOut.set(definition.from, { to: definition.to, count })

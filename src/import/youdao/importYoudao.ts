@@ -160,7 +160,7 @@ async function run(
     await pause()
   }
   await sender.end()
-  for (const { path, written } of await ids.dropDeadLinks((path) => awaited.has(path))) {
+  for (const { path, written } of await ids.settleLinks((path) => awaited.has(path))) {
     missing.add(leftOut.missing(entryAt.get(path)?.relPath ?? path, written))
   }
   if (errors.length === 0) ids.release()
