@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import type { MindMap, MindMapFolder } from '@/api/records'
 import { isRecord } from '@/lib/isRecord'
+import { joinChange } from '@/lib/joinChange'
 import { permissionOf } from '../access'
 import { afterCommit } from '../db'
 import { anyLength, type Input, idOf, inputOf, numberOf, requiredText, textOf } from '../input'
 import { parseJson } from '../json'
+import { createLastSent } from '../lastSent'
 import { serverTimestamp } from '../notes/time'
 import { spaceFilter, spaceValue } from '../notes/tree'
 import { invalid, Refusal } from '../refusal'
@@ -25,6 +27,7 @@ const fields = `id, userId, workspaceId, title, version, createdAt, updatedAt, s
 export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, transaction, realtime }) => {
   const access = everywhere.of('mindmaps')
   const isNewest = createWritingOrder(db)
+  const sinceLastSent = createLastSent(db)
 
   function requireMap(user: Asker, id: string, right: Right): StoredMap {
     const find = db.prepare(`SELECT ${fields}, data FROM mindmaps WHERE id = ? AND isDeleted = 0`)
@@ -88,21 +91,23 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
 
   app.put<OneThing>('/mindmaps/:id', (request) => {
     const user = auth.requireUser(request)
-    const input = inputOf(request.body)
-    const [title, data, version] = [titleOf(input), dataOf(input), numberOf(input, 'version')]
+    const { title: name, ...rest } = inputOf(request.body)
     const { id } = request.params
     return transaction(() => {
       const map = requireMap(user, id, 'write')
+      const isNamed = name !== undefined && isNewest(`map ${id} title`, textOf(rest, 'titleStep'))
+      const sent = sinceLastSent(user, `map ${id}`, isNamed ? { ...rest, title: name } : rest, ['title'])
+      const input = joinChange(sent, { title: map.title })
+      const [title = map.title, data, version] = [titleOf(input), dataOf(input), numberOf(input, 'version')]
       const isOther = data !== undefined && data !== map.data
-      const isNamed = title !== undefined && isNewest(`map ${id} title`, textOf(input, 'titleStep'))
-      const isRenamed = isNamed && title !== map.title
+      const isRenamed = title !== map.title
       if (isOther && version !== undefined && version !== map.version) {
         const said = { en: 'Somebody has changed this mind map meanwhile.', zh: '该思维导图已被其他人修改' }
         throw new Refusal(409, 'VERSION_CONFLICT', said, { currentVersion: map.version })
       }
       if (isOther || isRenamed) {
         db.prepare('UPDATE mindmaps SET title = ?, data = ?, version = version + ?, updatedAt = ? WHERE id = ?').run(
-          isNamed ? title : map.title,
+          title,
           data ?? map.data,
           isOther ? 1 : 0,
           serverTimestamp(),

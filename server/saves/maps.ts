@@ -1,7 +1,22 @@
+import type { MindMap } from '@/api/records'
 import type { Saves } from './save'
 
 export const mapSaves: Saves = {
-  'PUT /mindmaps/:id': 'not yet',
+  'PUT /mindmaps/:id': {
+    by: 'mindMapSaving',
+    async begin({ ann }) {
+      const base = { title: 'Garden' }
+      const { body: map } = await ann.ask<MindMap>('/mindmaps', { method: 'POST', body: base })
+      return {
+        path: `/mindmaps/${map.id}`,
+        base,
+        mine: { title: 'Kitchen garden', writer: 'mine' },
+        theirs: { title: 'Garden plans', writer: 'theirs' },
+        read: async () => (await ann.ask<MindMap>(`/mindmaps/${map.id}`)).body,
+        after: { title: 'Kitchen garden plans' },
+      }
+    },
+  },
   'PATCH /mindmaps/:id/move': 'a folder',
   'PATCH /mindmaps/:id/star': 'whether it is starred',
   'PATCH /mindmap-folders/:id': 'a name',

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import type { MindMap } from '@/api/records'
 import { ApiError } from '@/api/request'
+import { joinChange } from '@/lib/joinChange'
 import { wait } from '@/lib/wait'
 import { pageId } from '@/offline/device/page'
 import { closeAllPages, signIn } from '@/offline/testBench'
@@ -97,15 +98,16 @@ beforeEach(() => {
     await before(fields)
     return store(fields as Partial<MindMap>)
   })
-  vi.spyOn(api, 'updateMindMap').mockImplementation(async (id, change) => {
+  vi.spyOn(api, 'updateMindMap').mockImplementation(async (id, change, base) => {
     await before(change)
     const found = find(id)
     const isOther = change.data !== found.data
     if (isOther && change.version !== undefined && change.version !== found.version) throw refusal(409)
-    const { titleStep, ...fields } = change
+    const { titleStep, writer: _, ...fields } = change
     if (titleStep && titles.has(titleStep)) delete fields.title
     if (titleStep) titles.add(titleStep)
-    const saved = store({ ...found, ...fields, version: found.version + (isOther ? 1 : 0) })
+    const taken = joinChange({ ...fields, base }, { title: found.title })
+    const saved = store({ ...found, ...taken, version: found.version + (isOther ? 1 : 0) })
     if (!losesNextAnswer) return saved
     losesNextAnswer = false
     throw new TypeError('no network')
@@ -175,6 +177,29 @@ it('a name that has arrived without an answer is not given again over the next o
   store({ ...find(map.id), title: 'Theirs' })
   await pass()
   expect(find(map.id).title).toBe('Theirs')
+})
+
+it('has the words of both who have named it, also after a reload and under a later name', async () => {
+  before = () => {
+    throw new TypeError('no network')
+  }
+  for (const title of ['Kitchen', 'Kitchen garden']) {
+    type('a:BEANS b:Peas', title)
+    await pass(700)
+  }
+  reload()
+  store({ ...find(map.id), title: 'Garden plans' })
+  before = () => undefined
+  await pass()
+  expect(find(map.id).title).toBe('Kitchen garden plans')
+  type('a:BEANS! b:Peas', 'Big kitchen garden')
+  await pass()
+  expect(find(map.id).title).toBe('Big kitchen garden plans')
+  // Typed, and taken back.
+  store({ ...find(map.id), title: 'Orchard' })
+  type('a:BEANS b:Peas', 'Big kitchen garden')
+  await pass()
+  expect(find(map.id).title).toBe('Orchard')
 })
 
 describe('others have changed the map meanwhile', () => {

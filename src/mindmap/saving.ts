@@ -5,6 +5,7 @@ import { nextStep } from '@/api/steps'
 import { t } from '@/i18n'
 import { crc32 } from '@/lib/crc32'
 import { codeOf, messageOf, statusOf } from '@/lib/errors'
+import { randomUuid } from '@/lib/randomUuid'
 import { conflictCopyTitle, getOfflineScope } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { type MindMapDocument, parseMindMapData } from './document'
@@ -35,6 +36,9 @@ interface Entry {
   /** The name that it was given here, and when. */
   title?: string
   titleStep?: string
+  /** The name that its next one grows from: as it was opened, or as it was last named here. */
+  baseTitle?: string
+  writer: string
   version: number
   /** The document that this one grew from, as the server has it. */
   base: string
@@ -59,15 +63,16 @@ function createMindMapSaving() {
   let listener: Partial<SavingListener> = {}
   const entries = new Map<string, Entry>()
   /** What the server is known to hold. */
-  const confirmed = new Map<string, { version: number; base: string }>()
+  const confirmed = new Map<string, Pick<Entry, 'version' | 'base' | 'baseTitle'>>()
   /** Writing a very large map down takes a small part of the time, and holds up nobody who types. */
   let keepDelay = minKeepDelay
 
-  const confirm = ({ id, version, data }: MindMap) => void confirmed.set(id, { version, base: data })
+  const confirm = ({ id, version, data, title }: MindMap, baseTitle = title) =>
+    void confirmed.set(id, { version, base: data, baseTitle })
 
   function entryOf(fields: Pick<Entry, 'map' | 'document' | 'version' | 'base'> & Partial<Entry>): Entry {
     const waits = { isSending: false, isKept: true, failures: 0 }
-    return { sent: [], ...waits, scope: getOfflineScope(), ...fields }
+    return { sent: [], writer: randomUuid(), ...waits, scope: getOfflineScope(), ...fields }
   }
 
   function schedule(map: Entry['map'], document: MindMapDocument, title?: string): void {
@@ -92,16 +97,16 @@ function createMindMapSaving() {
     entry.keepTimer = undefined
     if (entry.scope !== getOfflineScope()) return
     const begun = performance.now()
-    const { map, document, title = map.title, titleStep, version, base, sent } = entry
+    const { map, document, title = map.title, titleStep, baseTitle, writer, version, base, sent } = entry
     const data = JSON.stringify(document)
-    const words = { title, titleStep, workspaceId: map.workspaceId, data, version, base, sent }
+    const words = { title, titleStep, baseTitle, writer, workspaceId: map.workspaceId, data, version, base, sent }
     entry.isKept = waitingMaps.keep(map.id, words)
     keepDelay = Math.max(minKeepDelay, 20 * (performance.now() - begun))
   }
 
   async function send(entry: Entry): Promise<void> {
     if (entry.isSending || !isCurrent(entry) || entry.scope !== getOfflineScope()) return
-    const { document, title, titleStep, version } = entry
+    const { document, title, titleStep, baseTitle, writer, version } = entry
     const data = JSON.stringify(document)
     entry.sent = [...new Set([...entry.sent, markOf(data)])]
     keep(entry)
@@ -113,12 +118,12 @@ function createMindMapSaving() {
         {
           data,
           version,
-          ...(title && { title, titleStep }),
+          ...(title && { title, titleStep, writer }),
         },
-        'not yet',
+        baseTitle === undefined ? 'one value' : { title: baseTitle },
       )
       entry.failures = 0
-      take(entry, answer, document)
+      take(entry, answer, document, title)
     } catch (error) {
       if (isCurrent(entry)) await fail(entry, error)
     }
@@ -126,16 +131,16 @@ function createMindMapSaving() {
     listener.onState?.()
   }
 
-  function take(entry: Entry, answer: MindMap, document: MindMapDocument): void {
-    growFrom(entry, answer)
+  function take(entry: Entry, answer: MindMap, document: MindMapDocument, title?: string): void {
+    growFrom(entry, answer, title)
     if (entry.document === document) end(entry)
     else start(entry, 0)
     listener.onSaved?.(answer)
   }
 
-  function growFrom(entry: Entry, map: MindMap): void {
-    confirm(map)
-    Object.assign(entry, { version: map.version, base: map.data, sent: [] })
+  function growFrom(entry: Entry, map: MindMap, title?: string): void {
+    confirm(map, title)
+    Object.assign(entry, { version: map.version, base: map.data, sent: [], ...(title && { baseTitle: title }) })
   }
 
   function end(entry: Entry): void {
@@ -208,12 +213,22 @@ function createMindMapSaving() {
   /** What closed windows have left, one after the other. */
   function resume(): void {
     for (const left of waitingMaps.listLeft()) {
-      const { title, titleStep, workspaceId, data, version, base, sent = [] } = left.words
+      const {
+        title,
+        titleStep,
+        baseTitle,
+        writer = randomUuid(),
+        workspaceId,
+        data,
+        version,
+        base,
+        sent = [],
+      } = left.words
       const document = parseMindMapData(data)
       if (!document || entries.has(left.id) || !waitingMaps.takeOver(left)) continue
       const map = { id: left.id, title, workspaceId }
       const named = titleStep ? { title, titleStep } : {}
-      entries.set(left.id, entryOf({ map, document, ...named, version, base, sent }))
+      entries.set(left.id, entryOf({ map, document, ...named, baseTitle, writer, version, base, sent }))
     }
     for (const entry of entries.values()) void send(entry)
   }

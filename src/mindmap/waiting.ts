@@ -5,6 +5,9 @@ interface WaitingMap {
   title: string
   /** When it was given this title here. Without it, others may have renamed it since. */
   titleStep?: string
+  /** What it was called before, and who names it. Missing in what older pages have left. */
+  baseTitle?: string
+  writer?: string
   workspaceId: string | null
   /** The document as JSON text, and the version and the document that it grew from. */
   data: string

@@ -5,6 +5,8 @@ import { alwaysWorkspaceQuery, getJson, getList, route, sendJson, withQuery, wor
 interface MindMapChange extends Partial<Pick<MindMap, 'title' | 'data' | 'version'>> {
   /** When the title was written (`nextStep`). */
   titleStep?: string
+  /** Of the title: the same until the server has it, so that words whose answer got lost don't count twice. */
+  writer?: string
 }
 
 /** Without `workspaceId` it belongs to the current space; null is the personal one. */
