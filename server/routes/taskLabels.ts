@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto'
-import { colorOf, inputOf, textOf, textsOf } from '../input'
+import { joinChange } from '@/lib/joinChange'
+import { colorOf, type Input, inputOf, textOf, textsOf } from '../input'
 import { parseOwn } from '../json'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
 import type { InSpace, OneThing, RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
-import type { Asker, Right, Space } from '../types'
+import type { Asker, Right, SignedInUser, Space } from '../types'
 
 interface StoredView {
   id: string
@@ -17,9 +18,14 @@ const at = '/user-preferences/task-metadata'
 
 /** Labels belong to the space and all who work in it, saved views to the account. */
 export const taskLabelRoutes: RouteFamily = (app, services) => {
-  const { db, auth, transaction } = services
+  const { db, auth, transaction, realtime } = services
   const store = createTaskStore(services)
   const { access } = store
+
+  /** Open lists load again. */
+  function showOthers(user: SignedInUser, { userId, workspaceId }: Space): void {
+    realtime.publishList('taskLabels', { userId, workspaceId, node: null }, user)
+  }
 
   app.get<InSpace>(at, (request) => {
     const user = auth.requireUser(request)
@@ -66,46 +72,55 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
     db.prepare(
       'INSERT INTO task_labels (id, userId, workspaceId, name, color, createdAt) VALUES (?, ?, ?, ?, ?, ?)',
     ).run(row.id, user.id, space.workspaceId, row.name, row.color, serverTimestamp())
+    showOthers(user, space)
     return { label: { ...row, taskCount: 0 } }
   })
 
   app.put<OneThing>(`${at}/labels/:id`, (request) => {
-    const input = inputOf(request.body)
-    const stored = label(auth.requireUser(request), request.params.id, 'write')
+    const user = auth.requireUser(request)
+    const input = joinChange(inputOf(request.body))
+    const stored = label(user, request.params.id, 'write')
     db.prepare('UPDATE task_labels SET name = ?, color = ? WHERE id = ?').run(
       input.name === undefined ? stored.name : nameOf(input.name),
       colorOf(input) ?? stored.color,
       stored.id,
     )
+    showOthers(user, stored)
     return { success: true }
   })
 
   app.delete<OneThing>(`${at}/labels/:id`, (request) => {
-    const stored = label(auth.requireUser(request), request.params.id, 'maintain')
+    const user = auth.requireUser(request)
+    const stored = label(user, request.params.id, 'maintain')
     db.prepare('DELETE FROM task_labels WHERE id = ?').run(stored.id)
+    showOthers(user, stored)
     return { success: true }
   })
 
-  /** The task's whole new list. */
   app.put<OneThing>(`${at}/tasks/:id/labels`, (request) => {
     const user = auth.requireUser(request)
-    const labelIds = textsOf(inputOf(request.body), 'labelIds')
-    transaction(() => {
+    const sent = inputOf(request.body)
+    if (!textsOf(sent, 'labelIds')) throw invalid('The labels are missing.', '缺少标签')
+    const task = transaction(() => {
       const task = store.task(user, request.params.id, 'write')
-      if (!labelIds) throw invalid('The labels are missing.', '缺少标签')
+      const now = db.prepare('SELECT labelId FROM task_label_uses WHERE taskId = ?').pluck().all(task.id)
+      const labelIds = textsOf(joinChange(sent, { labelIds: now }), 'labelIds')
+      if (!labelIds) return task
       db.prepare('DELETE FROM task_label_uses WHERE taskId = ?').run(task.id)
       for (const id of new Set(labelIds)) {
         if (!store.inSpace('task_labels', id, task)) throw notFound()
         db.prepare('INSERT INTO task_label_uses VALUES (?, ?)').run(task.id, id)
       }
+      return task
     })
+    showOthers(user, task)
     return { success: true }
   })
 
-  function view(user: Asker, id: string): StoredView {
-    const row = db.prepare('SELECT id, name, filters FROM task_views WHERE id = ? AND userId = ?').get(id, user.id)
+  function view(user: Asker, id: string): StoredView & Space {
+    const row = db.prepare('SELECT * FROM task_views WHERE id = ? AND userId = ?').get(id, user.id)
     if (!row) throw notFound()
-    return row as StoredView
+    return row as StoredView & Space
   }
 
   app.post(`${at}/views`, (request) => {
@@ -116,28 +131,47 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
     db.prepare(
       'INSERT INTO task_views (id, userId, workspaceId, name, filters, createdAt) VALUES (?, ?, ?, ?, ?, ?)',
     ).run(row.id, user.id, space.workspaceId, row.name, row.filters, serverTimestamp())
+    showOthers(user, space)
     return { view: shownView(row) }
   })
 
   app.put<OneThing>(`${at}/views/:id`, (request) => {
-    const input = inputOf(request.body)
-    const stored = view(auth.requireUser(request), request.params.id)
+    const user = auth.requireUser(request)
+    const sent = inputOf(request.body)
+    const input = joinChange(sent)
+    const stored = view(user, request.params.id)
+    const join = (own: string) => joinFilters(parseOwn(own), inputOf(sent.base).filters, parseOwn(stored.filters))
     db.prepare('UPDATE task_views SET name = ?, filters = ? WHERE id = ?').run(
       input.name === undefined ? stored.name : nameOf(input.name),
-      input.filters === undefined ? stored.filters : filtersOf(input.filters),
+      input.filters === undefined ? stored.filters : filtersOf(join(filtersOf(input.filters))),
       stored.id,
     )
+    showOthers(user, stored)
     return { success: true }
   })
 
   app.delete<OneThing>(`${at}/views/:id`, (request) => {
-    const stored = view(auth.requireUser(request), request.params.id)
+    const user = auth.requireUser(request)
+    const stored = view(user, request.params.id)
     db.prepare('DELETE FROM task_views WHERE id = ?').run(stored.id)
+    showOthers(user, stored)
     return { success: true }
   })
 }
 
-const shownView = ({ filters, ...view }: StoredView) => ({ ...view, filters: parseOwn(filters) })
+const shownView = ({ id, name, filters }: StoredView) => ({ id, name, filters: parseOwn(filters) })
+
+/** Each filter counts by itself. */
+function joinFilters(own: Input, base: unknown, now: Input): Input {
+  if (base === undefined) return own
+  const { labelIds = [], priorities = [], statuses = [] } = now
+  const changes = joinChange({ ...told(own), base: told(inputOf(base)) }, { labelIds, priorities, statuses })
+  const joined: Input = { ...told(now), ...changes }
+  return { ...joined, projectId: joined.projectId && parseOwn(joined.projectId as string) }
+}
+
+/** Without a project, tasks of all are meant, with null those of none: here, that is no null. */
+const told = (filters: Input): Input => ({ ...filters, projectId: JSON.stringify(filters.projectId) })
 
 /** A view that asked for a deleted label or project would find nothing for ever. */
 function withoutGone(view: ReturnType<typeof shownView>, known: ReadonlySet<string>) {

@@ -1,5 +1,14 @@
+import type { TaskLabel, TaskMetadata, TaskSavedView } from '@/api/routes/taskLabels'
 import type { Task, TaskProject, TaskTemplate } from '@/api/routes/tasks'
+import type { Visitor } from '../testServer'
 import type { Saves } from './save'
+
+const labelsAt = '/user-preferences/task-metadata'
+
+async function addLabel(visitor: Visitor, body: object = { name: 'some' }): Promise<string> {
+  const answer = await visitor.ask<{ label: TaskLabel }>(`${labelsAt}/labels`, { method: 'POST', body })
+  return answer.body.label.id
+}
 
 export const taskSaves: Saves = {
   'PUT /tasks/:id': {
@@ -91,9 +100,58 @@ export const taskSaves: Saves = {
   },
   'PUT /task-reminders/:taskId': 'not yet',
   'PATCH /task-attachments/:id/bind': 'the task that a new file belongs to',
-  'PUT /user-preferences/task-metadata/labels/:id': 'not yet',
-  'PUT /user-preferences/task-metadata/tasks/:id/labels': 'not yet',
-  'PUT /user-preferences/task-metadata/views/:id': 'not yet',
+  'PUT /user-preferences/task-metadata/labels/:id': {
+    by: 'LabelsDialog',
+    async begin({ ann }) {
+      const base = { name: 'home', color: '#6366f1' }
+      const id = await addLabel(ann, base)
+      return {
+        path: `${labelsAt}/labels/${id}`,
+        base,
+        mine: { ...base, name: 'house' },
+        theirs: { ...base, color: '#ef4444' },
+        read: async () => (await ann.ask<TaskMetadata>(labelsAt)).body.labels.find((label) => label.id === id),
+        after: { name: 'house', color: '#ef4444' },
+      }
+    },
+  },
+  'PUT /user-preferences/task-metadata/tasks/:id/labels': {
+    by: 'useTaskMetadata',
+    async begin({ ann }) {
+      const [old, mine, theirs] = [await addLabel(ann), await addLabel(ann), await addLabel(ann)]
+      const { body: task } = await ann.ask<Task>('/tasks', { method: 'POST', body: { title: 'Paint the door' } })
+      const path = `${labelsAt}/tasks/${task.id}/labels`
+      await ann.ask(path, { method: 'PUT', body: { labelIds: [old] } })
+      return {
+        path,
+        base: { labelIds: [old] },
+        mine: { labelIds: [mine] },
+        theirs: { labelIds: [old, theirs] },
+        read: async () => (await ann.ask<TaskMetadata>(labelsAt)).body.assignments[task.id]?.toSorted(),
+        after: [mine, theirs].toSorted(),
+      }
+    },
+  },
+  'PUT /user-preferences/task-metadata/views/:id': {
+    by: 'TaskSmartViewShell',
+    async begin({ ann }) {
+      const filters = { labelIds: [], labelMode: 'any', priorities: [1], statuses: [], due: 'all', keyword: '' }
+      const body = { name: 'Soon', filters }
+      const { view } = (await ann.ask<{ view: TaskSavedView }>(`${labelsAt}/views`, { method: 'POST', body })).body
+      return {
+        path: `${labelsAt}/views/${view.id}`,
+        base: { filters },
+        mine: { filters: { ...filters, priorities: [1, 3], projectId: null } },
+        theirs: { filters: { ...filters, priorities: [1, 2], due: 'week' } },
+        read: async () => {
+          const { body } = await ann.ask<TaskMetadata>(labelsAt)
+          const { priorities, ...rest } = body.views.find(({ id }) => id === view.id)?.filters ?? {}
+          return { ...rest, priorities: priorities?.toSorted() }
+        },
+        after: { ...filters, priorities: [1, 2, 3], due: 'week', projectId: null },
+      }
+    },
+  },
   'PATCH /task-calendar/feed': 'not yet',
   'PUT /task-calendar/export-targets/:id': 'not yet',
 }

@@ -69,9 +69,15 @@ export interface RealtimeMessages {
   'moments:changed': Actor & { workspaceId: string | null }
   /** New, different, gone, or on other notes. */
   'tags:changed': Actor & { workspaceId: string | null }
+  /** Also their check-ins. */
+  'habits:changed': Actor & { workspaceId: string | null }
+  /** Day plans and hours of this user, on another device. */
+  'plans:changed': Actor & { workspaceId: string | null }
   /** What waits for what. */
   'taskDependencies:changed': Actor & { workspaceId: string | null }
   'taskProjects:changed': Actor & { workspaceId: string | null }
+  /** Also the views that a user has saved there, and which labels a task has. */
+  'taskLabels:changed': Actor & { workspaceId: string | null }
   /** `closedFolderId`: a node whose password is another one now. */
   'notes:imported': { reason?: string; source?: string; closedFolderId?: string | null }
   'workspace:updated': { workspaceId?: string; workspace?: { id?: string } }
@@ -87,8 +93,9 @@ export interface RealtimeMessages {
 
 export type RealtimeMessageType = keyof RealtimeMessages
 
-/** Lists that several people change. */
-export type FollowedList = 'mindmaps' | 'moments' | 'tags' | 'tasks' | 'taskDependencies' | 'taskProjects'
+/** Lists that several people change, or one on several devices: day plans and hours are each user's own. */
+export type FollowedList =
+  'habits' | 'mindmaps' | 'moments' | 'plans' | 'tags' | 'tasks' | 'taskDependencies' | 'taskLabels' | 'taskProjects'
 type RealtimeListener<T extends RealtimeMessageType> = (message: RealtimeMessages[T]) => void
 
 const selfIdKey = 'sorna-self-userid'

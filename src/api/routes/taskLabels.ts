@@ -48,17 +48,13 @@ export const taskLabelRoutes = {
     updateLabel: (id: string, label: LabelForm, base: Base<LabelForm>) =>
       sendJson('PUT', at + route`/labels/${id}`, changed(label, base)),
     deleteLabel: (id: string) => sendJson('DELETE', at + route`/labels/${id}`),
-    /** The task's whole new list. */
-    setLabels: (taskId: string, labelIds: readonly string[], base: readonly string[] | 'not yet') =>
-      sendJson(
-        'PUT',
-        at + route`/tasks/${taskId}/labels`,
-        changed({ labelIds }, base === 'not yet' ? base : { labelIds: base }),
-      ),
+    /** The task's whole new list, and the one that it was made of. */
+    setLabels: (taskId: string, labelIds: readonly string[], base: readonly string[]) =>
+      sendJson('PUT', at + route`/tasks/${taskId}/labels`, changed({ labelIds }, { labelIds: base })),
     createView: (view: Pick<TaskSavedView, 'name' | 'filters'>) =>
       sendJson<{ view: TaskSavedView }>('POST', `${at}/views`, { ...view, ...alwaysWorkspaceQuery() }),
-    updateView: (id: string, filters: TaskSmartFilter) =>
-      sendJson('PUT', at + route`/views/${id}`, changed({ filters }, 'one value')),
+    updateView: (id: string, filters: TaskSmartFilter, base: TaskSmartFilter) =>
+      sendJson('PUT', at + route`/views/${id}`, changed({ filters }, { filters: base })),
     deleteView: (id: string) => sendJson('DELETE', at + route`/views/${id}`),
   },
 }

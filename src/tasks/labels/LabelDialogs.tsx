@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { TaskLabel } from '@/api/routes/taskLabels'
 import { isComposing } from '@/lib/isComposing'
-import { showConfirmDialog } from '@/shell/feedback'
+import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { EmptyState } from '@/ui/EmptyState'
@@ -32,6 +32,12 @@ export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
   const { t } = useTranslation()
   const [edited, setEdited] = useState<string | null>(null)
   const newName = useRef<HTMLInputElement>(null)
+  const { labels } = store.metadata
+  useEffect(() => {
+    if (!edited || labels.some(({ id }) => id === edited)) return
+    setEdited(null)
+    toast.info(t('tasks.smart.labelGone'))
+  }, [edited, labels, t])
 
   const remove = async ({ id, name }: TaskLabel) => {
     const isAgreed = await showConfirmDialog({
@@ -56,15 +62,15 @@ export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
         onSave={(label) => store.attempt(() => api.taskMetadata.createLabel(label))}
       />
       <ul className="mt-4 divide-y divide-line">
-        {store.metadata.labels.map((label) =>
+        {labels.map((label) =>
           edited === label.id ? (
             <li key={label.id} className="py-3">
               <LabelForm
                 label={label}
                 action={t('common.save')}
                 onCancel={() => setEdited(null)}
-                onSave={async (fields) => {
-                  const isSaved = await store.attempt(() => api.taskMetadata.updateLabel(label.id, fields, 'not yet'))
+                onSave={async (fields, opened) => {
+                  const isSaved = await store.attempt(() => api.taskMetadata.updateLabel(label.id, fields, opened))
                   if (isSaved) setEdited(null)
                   return isSaved
                 }}
@@ -89,18 +95,22 @@ export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
   )
 }
 
+type LabelFields = Pick<TaskLabel, 'name' | 'color'>
+
 interface LabelFormProps {
   label?: TaskLabel
   field?: RefObject<HTMLInputElement | null>
   action: string
-  onSave(label: Pick<TaskLabel, 'name' | 'color'>): Promise<boolean>
+  onSave(label: LabelFields, opened: LabelFields): Promise<boolean>
   onCancel?(): void
 }
 
 function LabelForm({ label, field, action, onSave, onCancel }: LabelFormProps) {
   const { t } = useTranslation()
-  const [name, setName] = useState(label?.name ?? '')
-  const [color, setColor] = useState<string>(label?.color ?? projectColors[0])
+  // The list loads again behind the form.
+  const [opened] = useState<LabelFields>({ name: label?.name ?? '', color: label?.color ?? projectColors[0] })
+  const [name, setName] = useState(opened.name)
+  const [color, setColor] = useState(opened.color)
   const isSaving = useRef(false)
   const own = useRef<HTMLInputElement>(null)
   // Whoever presses the pencil wants to write.
@@ -113,7 +123,7 @@ function LabelForm({ label, field, action, onSave, onCancel }: LabelFormProps) {
     // A second Enter makes no second label.
     if (!name.trim() || isSaving.current) return
     isSaving.current = true
-    if ((await onSave({ name, color })) && !label) setName('')
+    if ((await onSave({ name, color }, opened)) && !label) setName('')
     isSaving.current = false
   }
   return (

@@ -43,11 +43,12 @@ export function TaskSmartViewShell({ children }: { children: ReactNode }) {
   const mayWrite = useMayWriteInSpace()
   const { metadata, projects, loadTasks, attempt } = store
   const [filter, setFilter] = useState<TaskSmartFilter>(emptyTaskSmartFilter)
-  const [activeViewId, setActiveViewId] = useState<string | null>(null)
+  /** With the filters that it had here: another device may have changed them since. */
+  const [active, setActive] = useState<{ id: string; opened: TaskSmartFilter } | null>(null)
   const [isPanelOpen, setPanelOpen] = useState(false)
   const [dialog, setDialog] = useState<'labels' | { assign: string } | null>(null)
   const isActive = isSmartFilterActive(filter)
-  const activeView = metadata.views.find(({ id }) => id === activeViewId)
+  const activeView = metadata.views.find(({ id }) => id === active?.id)
   const isAssigning = dialog !== null && dialog !== 'labels'
 
   useEffect(() => {
@@ -56,7 +57,7 @@ export function TaskSmartViewShell({ children }: { children: ReactNode }) {
 
   const clear = () => {
     setFilter(emptyTaskSmartFilter())
-    setActiveViewId(null)
+    setActive(null)
     setPanelOpen(false)
   }
 
@@ -65,8 +66,15 @@ export function TaskSmartViewShell({ children }: { children: ReactNode }) {
     if (!name?.trim()) return
     await attempt(async () => {
       const { view } = await api.taskMetadata.createView({ name, filters: filter })
-      setActiveViewId(view.id)
+      setActive({ id: view.id, opened: filter })
     })
+  }
+
+  const updateView = async () => {
+    if (!active) return
+    const { id, opened } = active
+    const isSaved = await attempt(() => api.taskMetadata.updateView(id, filter, opened))
+    if (isSaved) setActive((now) => (now?.id === id ? { id, opened: filter } : now))
   }
 
   const removeView = async ({ id, name }: TaskSavedView) => {
@@ -76,17 +84,13 @@ export function TaskSmartViewShell({ children }: { children: ReactNode }) {
       danger: true,
     })
     if (!isAgreed || !(await attempt(() => api.taskMetadata.deleteView(id)))) return
-    if (id === activeViewId) clear()
+    if (id === active?.id) clear()
   }
 
   const saving = isActive && (
     <>
       {activeView && (
-        <Button
-          size="sm"
-          variant="ghost"
-          onClick={() => void attempt(() => api.taskMetadata.updateView(activeView.id, filter))}
-        >
+        <Button size="sm" variant="ghost" onClick={updateView}>
           {t('tasks.smart.updateView')}
         </Button>
       )}
@@ -104,15 +108,16 @@ export function TaskSmartViewShell({ children }: { children: ReactNode }) {
             key={view.id}
             className={clsx(
               'ui-host flex h-7 shrink-0 items-center rounded-button pr-1 pl-2.5 font-medium text-sm',
-              view.id === activeViewId ? 'bg-active text-accent-strong' : 'hover:bg-hover',
+              view.id === active?.id ? 'bg-active text-accent-strong' : 'hover:bg-hover',
             )}
           >
             <button
               type="button"
-              aria-pressed={view.id === activeViewId}
+              aria-pressed={view.id === active?.id}
               onClick={() => {
-                setFilter({ ...emptyTaskSmartFilter(), ...structuredClone(view.filters) })
-                setActiveViewId(view.id)
+                const opened = { ...emptyTaskSmartFilter(), ...structuredClone(view.filters) }
+                setFilter(opened)
+                setActive({ id: view.id, opened })
                 setPanelOpen(false)
               }}
             >

@@ -1,9 +1,11 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { api } from '@/api'
+import { followList } from '@/api/followList'
 import type { TaskMetadata } from '@/api/routes/taskLabels'
 import type { Task, TaskProject } from '@/api/routes/tasks'
 import { personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
+import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
 import '../texts'
@@ -18,16 +20,24 @@ export function useTaskMetadata() {
   const [projects, setProjects] = useState<readonly TaskProject[]>([])
   const [tasks, setTasks] = useState<readonly Task[] | 'failed' | null>(null)
 
-  const reload = useCallback(async () => {
+  const [ask] = useState(latest)
+  const read = useCallback(async (): Promise<boolean> => {
+    const isLatest = ask()
     try {
       const [loaded, known] = await Promise.all([api.taskMetadata.read(), api.getTaskProjects()])
+      if (!isLatest()) return true
       setMetadata(loaded)
       setProjects(known)
+      return true
     } catch (error) {
       console.error('task metadata load failed', error)
-      toast.error(t('tasks.smart.loadFailed'))
+      return false
     }
-  }, [])
+  }, [ask])
+
+  const reload = useCallback(async () => {
+    if (!(await read())) toast.error(t('tasks.smart.loadFailed'))
+  }, [read])
 
   const loadTasks = useCallback(async () => {
     try {
@@ -40,6 +50,7 @@ export function useTaskMetadata() {
   }, [])
 
   useEffect(() => void reload(), [reload])
+  useEffect(() => followList('taskLabels', read), [read])
 
   const actions = useMemo(() => {
     /** Tells a failure; true when all went well. */
@@ -53,13 +64,19 @@ export function useTaskMetadata() {
         return false
       }
     }
-    const putLabels = (taskId: string, labelIds: string[]) =>
+    const putLabels = (taskId: string, labelIds: string[]) => {
+      // What was asked for before knows nothing of it.
+      ask()
       setMetadata((before) => ({ ...before, assignments: { ...before.assignments, [taskId]: labelIds } }))
+    }
     return {
       attempt,
       setLabels: async (taskId: string, before: string[], labelIds: string[]) => {
         putLabels(taskId, labelIds)
-        if (!(await attempt(() => api.taskMetadata.setLabels(taskId, labelIds, 'not yet')))) putLabels(taskId, before)
+        if (await attempt(() => api.taskMetadata.setLabels(taskId, labelIds, before))) return
+        putLabels(taskId, before)
+        // It may have arrived all the same.
+        await read()
       },
       toggle: async (task: Task) => {
         const isCompleted = task.isCompleted ? 0 : 1
@@ -67,7 +84,7 @@ export function useTaskMetadata() {
           const answer = await api.updateTask(
             task.id,
             { isCompleted, status: isCompleted ? 'done' : 'todo' },
-            'not yet',
+            'one value',
           )
           setTasks((before) =>
             Array.isArray(before)
@@ -77,7 +94,7 @@ export function useTaskMetadata() {
         })
       },
     }
-  }, [reload])
+  }, [reload, read, ask])
 
   return { metadata, projects, tasks, loadTasks, ...actions }
 }
