@@ -1,17 +1,19 @@
 import type { Task } from '@/api/routes/tasks'
 import { joinChange } from '@/lib/joinChange'
-import { composeDueAt, composeStartDate, taskDatePart, taskDueDay, taskTimePart } from '@/tasks/model/fields'
+import {
+  composeDueAt,
+  composeStartDate,
+  taskDatePart,
+  taskDueDay,
+  taskTimePart,
+  wholeFields,
+} from '@/tasks/model/fields'
 import { type Input, inputOf, textOf } from '../input'
 import { createLastSent } from '../lastSent'
 import type { Asker, Database } from '../types'
 import { createWritingOrder } from '../writingOrder'
 
 const texts = ['title', 'description'] as const
-/** Half of one person's and half of another's would be a rule that nobody has chosen. */
-const wholes = [
-  ['repeatRule', 'repeatInterval', 'repeatRuleJson'],
-  ['repeatEndDate', 'repeatEndCount'],
-] as const
 
 type Stored = Pick<Task, 'id' | 'title' | 'description' | 'isCompleted' | 'startDate' | 'dueDate' | 'dueAt'>
 
@@ -42,7 +44,7 @@ export function createTaskChanges(db: Database) {
     const change = joinChange(sinceLastSent(user, `task ${stored.id}`, sent, texts), { title, description })
     if (!sent.base) return change
     const base = inputOf(sent.base)
-    for (const whole of wholes) {
+    for (const whole of wholeFields) {
       if (!whole.some((name) => name in change)) continue
       for (const name of whole) if (name in sent) change[name] = sent[name]
     }

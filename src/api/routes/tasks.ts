@@ -66,14 +66,13 @@ export type TaskChange = Partial<Omit<Task, 'id' | 'userId' | 'createdAt' | 'upd
 
 /** Beside title and description. */
 export interface WordsOrigin {
-  /** The field that they were typed in, with `base` (`server/lastSent.ts`). */
+  /** The field that they were typed in, so that words whose answer got lost don't count twice (`server/lastSent.ts`). */
   writer?: string
   /** When they were written (`nextStep`). */
   titleStep?: string
   descriptionStep?: string
-  /** The text that a description was made of: it is joined with what others have written since. Without it, theirs goes. */
+  /** What older pages have called base and writer of a description. Some of it still waits on devices. */
   descriptionBase?: string
-  /** The same for all that one field sends, so that words whose answer got lost don't count twice. */
   descriptionWriter?: string
 }
 

@@ -42,8 +42,8 @@ interface TaskDetailPanelProps {
   allTasks: readonly Task[]
   dependencies: readonly TaskDependency[]
   onClose(): void
-  /** false: it failed. */
-  onUpdate(id: string, change: TaskChange): Promise<boolean>
+  /** `base`: what a text was made of; all else was what the list shows. false: it failed. */
+  onUpdate(id: string, change: TaskChange, base?: TaskChange): Promise<boolean>
   onDelete(id: string): void
   /** A new task is wanted for what was written in one that others have deleted. */
   onRestore(): void
@@ -163,7 +163,7 @@ function TitleField({ task, isListed, isGone, onUpdate }: FieldProps) {
     name: task.title,
     isListed,
     isGone,
-    save: (title, origin) => onUpdate(task.id, { title, ...origin }),
+    save: (change, base) => onUpdate(task.id, change, base),
   })
   const hasMarkup = readTitleParts(text).some(({ kind }) => kind !== 'text')
 
@@ -234,7 +234,7 @@ function DescriptionField({ task, isListed, isGone, onUpdate }: FieldProps) {
     name: task.title,
     isListed,
     isGone,
-    save: (description, origin) => onUpdate(task.id, { description, ...origin }),
+    save: (change, base) => onUpdate(task.id, change, base),
   })
   return (
     <div>

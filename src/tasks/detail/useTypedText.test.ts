@@ -1,12 +1,13 @@
 import { act, renderHook } from '@testing-library/react'
 import { expect, it } from 'vitest'
+import type { TaskChange } from '@/api/routes/tasks'
 import { useTypedText } from './useTypedText'
 
 it('what is typed while the last words are on their way follows them, also from a panel that is closed and opened again', async () => {
   const sent: string[] = []
   let arrive = (_isSaved: boolean) => {}
-  const save = (text: string) => {
-    sent.push(text)
+  const save = ({ description = '' }: TaskChange) => {
+    sent.push(description)
     return new Promise<boolean>((resolve) => {
       arrive = resolve
     })
@@ -39,7 +40,7 @@ it('all that was written in a task that others delete meanwhile is kept, and not
     stored: '',
     isListed: true,
     isGone: false,
-    save: async (text: string) => sent.push(text) === 1,
+    save: async ({ description = '' }: TaskChange) => sent.push(description) === 1,
   }
   const { result, rerender, unmount } = renderHook(useTypedText, { initialProps: saving })
   act(() => result.current.change('Half'))
@@ -48,10 +49,22 @@ it('all that was written in a task that others delete meanwhile is kept, and not
   await act(() => result.current.commit())
   const gone = { ...saving, stored: 'Half', isListed: false }
   rerender(gone)
-  rerender({ ...gone, isGone: true, save: async (text) => kept.push(text) > 0 })
+  rerender({ ...gone, isGone: true, save: async ({ description = '' }) => kept.push(description) > 0 })
   await act(async () => {})
   expect([sent, kept, result.current.text]).toEqual([['Half', 'Half an hour'], ['Half an hour'], 'Half an hour'])
   act(() => result.current.change('Half an hour of notes'))
   unmount()
   expect(kept).toEqual(['Half an hour', 'Half an hour of notes'])
+})
+
+it('a title that two people change at once holds the words of both, and says what they grew from', async () => {
+  const saves: unknown[] = []
+  const save = async ({ title }: TaskChange, base: TaskChange) => saves.push([title, base.title]) > 0
+  const shown = { taskId: 'shared', field: 'title', name: 'Task', isListed: true, isGone: false, save } as const
+  const { result, rerender } = renderHook(useTypedText, { initialProps: { ...shown, stored: 'Call Ann' } })
+  act(() => result.current.change('Please call Ann'))
+  rerender({ ...shown, stored: 'Call Ann today' })
+  expect(result.current.text).toBe('Please call Ann today')
+  await act(() => result.current.commit())
+  expect(saves).toEqual([['Please call Ann today', 'Call Ann today']])
 })

@@ -1,12 +1,12 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import type { WordsOrigin } from '@/api/routes/tasks'
+import type { TaskChange } from '@/api/routes/tasks'
 import { nextStep } from '@/api/steps'
 import { joinTexts } from '@/lib/joinTexts'
 import { randomUuid } from '@/lib/randomUuid'
 import { textChanges } from '@/lib/textChanges'
 import { useLatest } from '@/lib/useLatest'
-import { dropTypedText, keepTypedText, originOf, readTypedText } from '../offline/typedTexts'
+import { changeOf, dropTypedText, keepTypedText, readTypedText } from '../offline/typedTexts'
 
 interface TypedTextOptions {
   taskId: string
@@ -18,8 +18,8 @@ interface TypedTextOptions {
   isListed: boolean
   /** Others have deleted it, and with it all that was saved. */
   isGone: boolean
-  /** false: it failed. */
-  save(text: string, origin: WordsOrigin): Promise<boolean>
+  /** `base`: what the text was made of. false: it failed. */
+  save(change: TaskChange, base: TaskChange): Promise<boolean>
 }
 
 /** A description leaves at each pause, and every few seconds without one. */
@@ -30,7 +30,7 @@ const underWay = new Map<string, Typing>()
 
 /**
  * A text that is kept with every key, and saved whenever somebody leaves it: for another field, another task, another
- * screen, or for good. A description is saved while it is typed, too, and what others write in it shows at once.
+ * screen, or for good. What others write in it shows at once. A description is saved while it is typed, too.
  */
 export function useTypedText({ taskId, field, stored, name, isListed, isGone, save }: TypedTextOptions) {
   const area = useRef<HTMLTextAreaElement>(null)
@@ -66,7 +66,7 @@ export function useTypedText({ taskId, field, stored, name, isListed, isGone, sa
       // A word that is still being composed would fall apart.
       if (!isComposing && latest.current.isListed && typing.follow(latest.current.stored)) show()
     }
-    const send: TypedTextOptions['save'] = (next, origin) => latest.current.save(next, origin)
+    const send: TypedTextOptions['save'] = (change, base) => latest.current.save(change, base)
     const commit = async () => {
       clearTimeout(timer)
       typedSince = 0
@@ -124,7 +124,7 @@ class Typing {
   private isWanted = false
   /** What was refused still stands in the list for a moment. */
   private refused: string | undefined
-  private readonly writer: string
+  private writer: string
   /** When this text was written. */
   private step: string
 
@@ -139,7 +139,7 @@ class Typing {
     this.text = kept?.text ?? stored
     this.base = kept?.base ?? stored
     this.seen = this.base
-    this.writer = kept?.writer ?? randomUuid()
+    this.writer = kept?.writer ?? `${randomUuid()} 1`
     this.step = kept?.step ?? nextStep()
   }
 
@@ -164,11 +164,12 @@ class Typing {
     if (stored === this.base) return false
     const before = this.text
     const isUntouched = before === this.base
-    // Two titles in one would be none.
-    if (isUntouched) this.text = stored
-    else if (this.field === 'description') this.text = joinTexts(this.base, before, stored)
+    this.text = isUntouched ? stored : joinTexts(this.base, before, stored)
     if (this.text !== before) this.step = nextStep()
     this.base = stored
+    // It may say again what it said before.
+    const [field = '', count = 0] = this.writer.split(' ')
+    this.writer = `${field} ${Number(count) + 1}`
     this.keep()
     return this.text !== before
   }
@@ -184,7 +185,9 @@ class Typing {
     }
     underWay.set(this.place, this)
     const sent = field === 'description' ? text : text.trim()
-    const isSaved = await send(sent, originOf({ field, base, writer, step })).finally(() => underWay.delete(this.place))
+    const isSaved = await send(changeOf({ field, text: sent, writer, step }), { [field]: base }).finally(() =>
+      underWay.delete(this.place),
+    )
     if (isSaved) this.base = text
     this.refused = isSaved ? undefined : sent
     this.keep()

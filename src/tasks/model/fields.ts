@@ -94,3 +94,18 @@ export function withoutOrigin<T extends object>(fields: T): T {
   } = fields as T & WordsOrigin
   return change as T
 }
+
+/** Half of one person's and half of another's would be a rule that nobody has chosen. */
+export const wholeFields = [
+  ['repeatRule', 'repeatInterval', 'repeatRuleJson'],
+  ['repeatEndDate', 'repeatEndCount'],
+] as const
+
+/** Some fields of a task that is shown, with all that belongs to them, and what they were before. */
+export function wholeChange(task: Task, fields: TaskChange): { fields: TaskChange; base: TaskChange } {
+  const pick = (names: readonly string[]) =>
+    Object.fromEntries(names.map((name) => [name, task[name as keyof Task]])) as TaskChange
+  const wholes = wholeFields.filter((names) => names.some((name) => name in fields)).flat()
+  const due = 'dueDate' in fields || 'dueAt' in fields ? ['dueDate', 'dueAt'] : []
+  return { fields: { ...pick(wholes), ...fields }, base: pick([...Object.keys(fields), ...wholes, ...due]) }
+}

@@ -1,4 +1,4 @@
-import type { WordsOrigin } from '@/api/routes/tasks'
+import type { TaskChange } from '@/api/routes/tasks'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { openShelf } from '@/offline'
 import type { TaskOfflineOp } from './changesHere'
@@ -25,16 +25,9 @@ const shelf = (owner?: string) => openShelf<TypedText>('task-texts', owner === u
 
 const keyOf = ({ taskId, field }: Pick<TypedText, 'taskId' | 'field'>) => `${taskId} ${field}`
 
-/** What the server is told beside the text. */
-export function originOf({
-  field,
-  base,
-  writer,
-  step,
-}: Pick<TypedText, 'field' | 'base' | 'writer' | 'step'>): WordsOrigin {
-  if (field === 'title') return { titleStep: step }
-  return { descriptionStep: step, descriptionBase: base, descriptionWriter: writer }
-}
+/** The text with what the server is told beside it. */
+export const changeOf = ({ field, text, writer, step }: Pick<TypedText, 'field' | 'text' | 'writer' | 'step'>) =>
+  ({ [field]: text, [`${field}Step`]: step, writer }) as TaskChange
 
 export const readTypedText = (typed: Pick<TypedText, 'taskId' | 'field'>) => shelf().read(keyOf(typed))
 
@@ -45,12 +38,12 @@ export function dropTypedText(typed: Pick<TypedText, 'taskId' | 'field'>): void 
 /** What was being typed in a window that has gone: each text is a change that waits, once `keep` has it. */
 export function takeLeftTexts(
   owner: string,
-  keep: (workspace: string, taskId: string, change: Pick<TaskOfflineOp, 'data' | 'name'>) => void,
+  keep: (workspace: string, taskId: string, change: Pick<TaskOfflineOp, 'data' | 'base' | 'name'>) => void,
 ): void {
   for (const left of shelf(owner).listLeft()) {
     const { taskId, name, workspace, field, text, base } = left.words
     if (text !== base && (field !== 'title' || text.trim())) {
-      keep(workspace, taskId, { name, data: { [field]: text, ...originOf(left.words) } })
+      keep(workspace, taskId, { name, data: { ...changeOf(left.words) }, base: { [field]: base } })
     }
     shelf(owner).drop(left.id, left)
   }

@@ -206,9 +206,9 @@ export function TaskCenterPage() {
           allTasks={tasks}
           dependencies={dependencies}
           onClose={() => setOpenId(null)}
-          onUpdate={(id, fields) => {
+          onUpdate={(id, fields, base) => {
             view.touch(id)
-            return list.update(id, fields)
+            return list.update(id, fields, { base })
           }}
           onDelete={(id) => void actions.remove([id])}
           onRestore={() => {

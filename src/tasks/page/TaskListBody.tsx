@@ -75,7 +75,7 @@ export function TaskListBody({
         projects={projects}
         dependencies={dependencies}
         onSelect={actions.press}
-        onUpdateTaskDateRange={(id, fields) => void list.update(id, fields, t('tasks.toast.updateFailed'))}
+        onUpdateTaskDateRange={(id, fields) => void list.update(id, fields, { failure: t('tasks.toast.updateFailed') })}
       />
     )
   }

@@ -48,7 +48,8 @@ export function useTaskActions(list: TaskList, view: TaskView, { listed }: Shown
       if (!task || taskDueDay(task) === day) return
       const time = taskTimePart(task.dueAt)
       touch(id)
-      void list.update(id, { dueDate: day, ...(time && { dueAt: `${day}T${time}` }) }, t('tasks.toast.updateFailed'))
+      const failure = t('tasks.toast.updateFailed')
+      void list.update(id, { dueDate: day, ...(time && { dueAt: `${day}T${time}` }) }, { failure })
     },
     moveToStatus: (id: string, status: TaskStatus) => {
       touch(id)

@@ -62,3 +62,21 @@ it('tasks that somebody has put in a new order stand in it', async () => {
   await waitFor(() => expect(ids()).toBe('acb'))
   unmount()
 })
+
+it('a change says what the list showed, with all that belongs to it', async () => {
+  const task = { id: 'a', repeatRule: 'weekly', repeatInterval: 1, repeatRuleJson: null, dueDate: '2026-03-05' }
+  const due = { dueDate: '2026-03-05', dueAt: '2026-03-05T09:00' }
+  vi.spyOn(api, 'getTasks').mockResolvedValue([{ ...task, ...due } as Task])
+  vi.spyOn(api, 'getTaskDependencies').mockResolvedValue([])
+  const update = vi.spyOn(api, 'updateTask').mockResolvedValue({ task: {} as Task, generatedTask: null })
+  const { result, unmount } = renderHook(() => useTaskList(vi.fn(), vi.fn()))
+  await waitFor(() => expect(result.current.tasks).toHaveLength(1))
+  await act(() => result.current.update('a', { repeatInterval: 2 }))
+  await act(() => result.current.update('a', { dueDate: '2026-03-06' }))
+  const rule = { repeatRule: 'weekly', repeatInterval: 1, repeatRuleJson: null }
+  expect(update.mock.calls).toEqual([
+    ['a', { ...rule, repeatInterval: 2 }, rule],
+    ['a', { dueDate: '2026-03-06' }, due],
+  ])
+  unmount()
+})

@@ -13,7 +13,7 @@ import { isServerSilent } from '@/offline'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
 import { isOnItsWay } from '../capture/inbox'
-import { withoutOrigin } from '../model/fields'
+import { wholeChange, withoutOrigin } from '../model/fields'
 import { mergeTasks, upsertTask } from '../model/lists'
 import { isDone, withDescendants } from '../model/tree'
 import { hasWaited, taskOffline } from '../offline/install'
@@ -288,11 +288,23 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
           (error) => toast.error(refusalText(error, t('tasks.toast.updateFailed'))),
         )
       },
-      update: async (id: string, fields: TaskChange, failure?: string): Promise<boolean> => {
+      /** `base`: what a text was made of. All else is chosen in view of the list. */
+      update: async (
+        id: string,
+        fields: TaskChange,
+        { base, failure }: { base?: TaskChange | undefined; failure?: string } = {},
+      ): Promise<boolean> => {
         const isDescription = Object.hasOwn(fields, 'description')
+        const shown = current.current.find((task) => task.id === id)
+        const whole = base || !shown ? { fields, base: base ?? ('one value' as const) } : wholeChange(shown, fields)
         return change(
           patched(id, withoutOrigin(fields)),
-          () => api.updateTask(id, fields, 'not yet'),
+          async () => {
+            const answer = await api.updateTask(id, whole.fields, whole.base)
+            const isReopened = fields.status && fields.status !== 'done'
+            if (isReopened && answer.task && isDone(answer.task)) toast.info(t('tasks.toast.doneMeanwhile'))
+            return answer
+          },
           (error) => {
             // Its panel says that the task is gone, and keeps the words.
             if (isDescription && statusOf(error) === 404) return

@@ -10,17 +10,20 @@ import { Input } from '@/ui/Input'
 import { projectColors } from './useTaskProjects'
 import '../texts'
 
+type ProjectFields = Pick<TaskProject, 'name' | 'color'>
+
 interface ProjectDialogProps {
   project: TaskProject
   onClose(): void
-  onSave(fields: Pick<TaskProject, 'name' | 'color'>): Promise<void>
+  onSave(fields: ProjectFields, opened: ProjectFields): Promise<void>
 }
 
 export function ProjectDialog({ project, onClose, onSave }: ProjectDialogProps) {
   const { t } = useTranslation()
-  const [name, setName] = useState(project.name)
-  const [color, setColor] = useState(project.color || projectColors[0])
-  const save = () => name.trim() && onSave({ name: name.trim(), color })
+  const [opened] = useState<ProjectFields>({ name: project.name, color: project.color || projectColors[0] })
+  const [name, setName] = useState(opened.name)
+  const [color, setColor] = useState(opened.color)
+  const save = () => name.trim() && onSave({ name: name.trim(), color }, opened)
   return (
     <Dialog
       open

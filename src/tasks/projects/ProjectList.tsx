@@ -104,8 +104,8 @@ export function ProjectList({ store, isActive, onSelect }: ProjectListProps) {
           key={edited.id}
           project={edited}
           onClose={() => setEdited(null)}
-          onSave={async (fields) => {
-            if (await store.updateProject(edited.id, fields)) setEdited(null)
+          onSave={async (fields, opened) => {
+            if (await store.updateProject(edited.id, fields, opened)) setEdited(null)
           }}
         />
       )}

@@ -53,8 +53,8 @@ export function useTaskProjects() {
         if (project) setProjects((before) => [...before, project])
         return project
       },
-      updateProject: async (id: string, fields: TaskProjectChange) => {
-        const project = await attempt('update', () => api.updateTaskProject(id, fields, 'not yet'))
+      updateProject: async (id: string, fields: TaskProjectChange, opened: TaskProjectChange) => {
+        const project = await attempt('update', () => api.updateTaskProject(id, fields, opened))
         if (project) setProjects((before) => before.map((one) => (one.id === id ? project : one)))
         return project
       },

@@ -261,7 +261,8 @@ export async function importTaskArchive(
     }
     if (uploads.length === 0) continue
     try {
-      await server.updateTask(task.id, { title, description }, 'not yet')
+      const base = { title: task.title, description: task.description }
+      await server.updateTask(task.id, { title, description }, base)
       imported += uploads.length
     } catch (error) {
       await Promise.all(uploads.map((id) => api.taskAttachments.remove(id).catch(() => {})))

@@ -191,7 +191,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
         created.projects.push(id)
         if (project.sortOrder !== sortOrder) {
           await server
-            .updateProject(id, { sortOrder }, 'not yet')
+            .updateProject(id, { sortOrder }, { sortOrder: project.sortOrder })
             .catch(() => warnings.push(t('taskTransferFiles.projectWasImportedBut', { name })))
         }
         result.createdProjects += 1
@@ -388,8 +388,10 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
       }
       const reminder = await server.createReminder(taskId, offsetMinutes)
       created.reminders.push(reminder.id)
-      if (!enabled || snoozedUntil)
-        await server.updateReminder(reminder.id, { enabled: !!enabled, snoozedUntil }, 'not yet')
+      if (!enabled || snoozedUntil) {
+        const base = { enabled: !!reminder.enabled, snoozedUntil: reminder.snoozedUntil }
+        await server.updateReminder(reminder.id, { enabled: !!enabled, snoozedUntil }, base)
+      }
       own.push(reminder)
       result.createdReminders += 1
       restored()
