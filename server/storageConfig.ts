@@ -1,11 +1,14 @@
 import type { AttachmentStorageConfig } from '@/api/routes/admin'
 import type { FileStats } from '@/api/routes/files'
+import { connectionMark } from './connections'
 import { parseOwn } from './json'
 import type { Services } from './services'
 import { readSetting } from './siteSettings'
 
 export const storageConfigSetting = 'storage.bucket'
 export const storageSecretSetting = 'storage.secret.sealed'
+/** What leads to the bucket, beside the secret. */
+export const connectionFields = ['endpoint', 'region', 'bucket', 'accessKeyId'] as const
 
 /** Where files are to lie: as an administrator has entered it, else as the server was started. */
 export function readStorageConfig({ db, settings }: Pick<Services, 'db' | 'settings'>): AttachmentStorageConfig {
@@ -13,15 +16,17 @@ export function readStorageConfig({ db, settings }: Pick<Services, 'db' | 'setti
   const { storage: environment } = settings
   const source = stored ? 'settings' : environment ? 'env' : 'local'
   const { endpoint = '', region = 'auto', bucket = '', accessKeyId = '', prefix = '' } = stored ?? environment ?? {}
+  const sealed = readSetting(db, storageSecretSetting)
   return {
     source,
+    connection: stored ? connectionMark([endpoint, region, bucket, accessKeyId], sealed) : '',
     endpoint,
     region,
     bucket,
     accessKeyId,
     prefix,
     enabled: stored ? stored.enabled : environment !== undefined,
-    secretAccessKeySet: stored ? readSetting(db, storageSecretSetting) !== '' : !!environment?.secretAccessKey,
+    secretAccessKeySet: stored ? sealed !== '' : !!environment?.secretAccessKey,
   }
 }
 

@@ -7,7 +7,7 @@ import { buffer, text } from 'node:stream/consumers'
 import { SMTPServer } from 'smtp-server'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { LongJob } from '@/api/records'
-import type { BackupEntry, WebDavConfig } from '@/api/routes/admin'
+import type { AttachmentStorageConfig, BackupEntry, BackupStatus, SmtpSettings, WebDavConfig } from '@/api/routes/admin'
 import { defaultAdminPassword } from '../services'
 import { startTestServer, type TestServer, type Visitor } from '../testServer'
 
@@ -164,4 +164,69 @@ test('a backup arrives whole by mail; a refused password is told, and the backup
   const attached = /filename="?[^\r\n]+\r\n\r\n([\w+/=\r\n]+)/.exec(mails[1] ?? '')?.[1] ?? ''
   expect(Buffer.from(attached, 'base64').equals(contentOf(backup))).toBe(true)
   expect(mails[1]).toContain('For safety')
+})
+
+// ---- two administrators ----
+
+const connections = [
+  {
+    path: '/email/smtp',
+    old: { enabled: true, host: 'old.example.com', port: 465, secure: true, username: 'ada', fromName: '' },
+    password: 'password',
+    moved: { host: 'new.example.com' },
+    beside: { fromName: 'Garden' },
+  },
+  {
+    path: '/backups/webdav',
+    old: { enabled: true, endpoint: 'https://old.example.com/', username: 'ada', remotePath: 'notes' },
+    password: 'password',
+    moved: { username: 'eve' },
+    beside: { remotePath: 'backups' },
+  },
+  {
+    path: '/attachments/_storage/config',
+    old: {
+      enabled: false,
+      endpoint: 'https://old.example.com',
+      region: 'auto',
+      bucket: 'a',
+      accessKeyId: 'ada',
+      prefix: '',
+    },
+    password: 'secretAccessKey',
+    moved: { bucket: 'b' },
+    beside: { prefix: 'notes' },
+  },
+]
+
+test.each(connections)('$path: no account gets the password of another one', async (one) => {
+  const { path, old, password: secret, moved, beside } = one
+  const read = async () => (await admin.ask<SmtpSettings | WebDavConfig | AttachmentStorageConfig>(path)).body
+  await write(path, { ...old, [secret]: 'first' }, 'PUT')
+  const base = { ...old, connection: (await read()).connection }
+  const save = (change: object) => write(path, { ...old, ...change, base }, 'PUT')
+  const refused = { code: 'CONNECTION_CHANGED', error: expect.stringContaining('Somebody else') }
+
+  await save({ [secret]: 'second' })
+  await expect(save(moved)).rejects.toMatchObject(refused)
+  await expect(save({ [secret]: 'third' })).rejects.toMatchObject(refused)
+  // The answer to the first save was lost.
+  await save({ [secret]: 'second', ...beside })
+  expect(await read()).toMatchObject({ ...old, ...beside })
+
+  if (path === '/email/smtp') return
+  await write(path, {}, 'DELETE')
+  await expect(save({ enabled: true })).rejects.toMatchObject(refused)
+})
+
+test('a schedule that names only what has changed goes on', async () => {
+  await write('/backups/auto', { enabled: true, mode: 'daily', dailyAt: '04:00', keepCount: 90 })
+  await write('/backups/auto', { intervalHours: 12 })
+  expect((await admin.ask<BackupStatus>('/backups/status')).body).toMatchObject({
+    autoBackupRunning: true,
+    autoBackupMode: 'daily',
+    autoBackupDailyAt: '04:00',
+    autoBackupKeepCount: 90,
+    autoBackupIntervalHours: 12,
+  })
 })

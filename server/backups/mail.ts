@@ -1,6 +1,8 @@
 import { createTransport } from 'nodemailer'
 import type { BackupEntry, SmtpSettings, SmtpSettingsChange } from '@/api/routes/admin'
 import { formatBytes } from '@/lib/formatBytes'
+import { connectionMark, joinConnection } from '../connections'
+import type { Input } from '../input'
 import { parseOwn } from '../json'
 import { isPrivateHost } from '../privateNetwork'
 import { invalid, Refusal, type Said } from '../refusal'
@@ -12,7 +14,9 @@ const passwordSetting = 'mail.password.sealed'
 /** More than most mail servers take. */
 const maxAttachmentSize = 25 * 2 ** 20
 
-const usual: Omit<SmtpSettings, 'hasPassword'> = {
+const connectionFields = ['host', 'port', 'secure', 'username'] as const
+
+const usual: Omit<SmtpSettings, 'hasPassword' | 'connection'> = {
   enabled: false,
   host: '',
   port: 465,
@@ -26,9 +30,24 @@ const usual: Omit<SmtpSettings, 'hasPassword'> = {
 /** The outgoing mail of this server, through an account that an administrator has entered. */
 export function createMailer({ db, secrets }: Services) {
   function read(): SmtpSettings {
-    const stored = parseOwn<Partial<SmtpSettings>>(readSetting(db, mailSetting, '{}'))
-    return { ...usual, ...stored, hasPassword: readSetting(db, passwordSetting) !== '' }
+    const settings = { ...usual, ...parseOwn<Partial<SmtpSettings>>(readSetting(db, mailSetting, '{}')) }
+    const sealed = readSetting(db, passwordSetting)
+    const parts = connectionFields.map((name) => settings[name])
+    return { ...settings, hasPassword: sealed !== '', connection: settings.host && connectionMark(parts, sealed) }
   }
+
+  function storedPassword(): string {
+    const sealed = readSetting(db, passwordSetting)
+    return sealed && secrets.unseal(sealed)
+  }
+
+  const join = (body: Input) =>
+    joinConnection(body, {
+      names: connectionFields,
+      secret: 'password',
+      now: read(),
+      storedSecret: storedPassword,
+    })
 
   function write({ password, ...settings }: SmtpSettingsChange): SmtpSettings {
     const before = read()
@@ -47,7 +66,7 @@ export function createMailer({ db, secrets }: Services) {
     text: string
     file?: { path: string; name: string }
   }): Promise<string> {
-    const { enabled, host, port, secure, username, fromName, fromEmail, hasPassword } = read()
+    const { enabled, host, port, secure, username, fromName, fromEmail } = read()
     if (!enabled || !host) {
       throw invalid('Mail is not set up, or switched off.', '邮件通道未配置或未启用', 'MAIL_NOT_CONFIGURED')
     }
@@ -57,9 +76,7 @@ export function createMailer({ db, secrets }: Services) {
       secure,
       // Passwords and backups never cross other people's networks in the clear.
       requireTLS: !secure && !isPrivateHost(host),
-      ...(username && {
-        auth: { user: username, pass: hasPassword ? secrets.unseal(readSetting(db, passwordSetting)) : '' },
-      }),
+      ...(username && { auth: { user: username, pass: storedPassword() } }),
       connectionTimeout: 20_000,
       greetingTimeout: 20_000,
       socketTimeout: 120_000,
@@ -107,7 +124,7 @@ export function createMailer({ db, secrets }: Services) {
     }
   }
 
-  return { read, write, send, sendBackup, report }
+  return { read, join, write, send, sendBackup, report }
 }
 
 /** The server's own words stand behind ours: with them, its handbook can be searched. */

@@ -1,6 +1,8 @@
 import { createReadStream } from 'node:fs'
 import type { WebDAVClient } from 'webdav'
 import type { BackupEntry, WebDavConfig, WebDavSettings } from '@/api/routes/admin'
+import { connectionMark, joinConnection } from '../connections'
+import type { Input } from '../input'
 import { parseOwn } from '../json'
 import { invalid, Refusal, type Said } from '../refusal'
 import type { Services } from '../services'
@@ -37,12 +39,14 @@ export function createWebDavChannel({ db, secrets }: Services) {
 
   function read(): WebDavConfig {
     const found = stored()
+    const sealed = readSetting(db, passwordSetting)
     return {
+      connection: found ? connectionMark([found.endpoint, found.username], sealed) : '',
       enabled: found?.enabled === true,
       configured: found !== null,
       endpoint: found?.endpoint ?? '',
       username: found?.username ?? '',
-      passwordSet: readSetting(db, passwordSetting) !== '',
+      passwordSet: sealed !== '',
       remotePath: found?.remotePath ?? '',
       remoteDirectory: found ? directoryOf(found) : '',
       uploadOnAutoBackup: found?.uploadOnAutoBackup === true,
@@ -50,18 +54,25 @@ export function createWebDavChannel({ db, secrets }: Services) {
     }
   }
 
+  const join = (body: Input) =>
+    joinConnection(body, {
+      names: ['endpoint', 'username'],
+      secret: 'password',
+      now: read(),
+      storedSecret: storedPassword,
+    })
+
   /** A blank password means the stored one, as long as the server is the same. */
-  function passwordFor({ endpoint, password }: WebDavSettings): string {
-    if (password) return password
+  function isStoredServer({ endpoint }: WebDavSettings): boolean {
     const known = stored()
-    return known && originOf(known.endpoint) === originOf(endpoint) ? storedPassword() : ''
+    return known !== null && originOf(known.endpoint) === originOf(endpoint)
   }
 
   function write(settings: WebDavSettings): WebDavConfig {
-    const password = passwordFor(settings)
-    const { password: _, ...rest } = settings
+    const { password, ...rest } = settings
+    if (password) writeSetting(db, passwordSetting, secrets.seal(password))
+    else if (!isStoredServer(settings)) writeSetting(db, passwordSetting, '')
     writeSetting(db, webDavSetting, JSON.stringify(rest))
-    writeSetting(db, passwordSetting, password ? secrets.seal(password) : '')
     return read()
   }
 
@@ -72,7 +83,7 @@ export function createWebDavChannel({ db, secrets }: Services) {
 
   async function connect(settings: WebDavSettings): Promise<{ client: WebDAVClient; directory: string }> {
     const { AuthType, createClient } = await import('webdav')
-    const password = passwordFor(settings)
+    const password = settings.password || (isStoredServer(settings) ? storedPassword() : '')
     const { endpoint, username } = settings
     const client = createClient(endpoint, {
       authType: username ? AuthType.Auto : AuthType.None,
@@ -121,7 +132,7 @@ export function createWebDavChannel({ db, secrets }: Services) {
     }
   }
 
-  return { read, write, clear, test, upload }
+  return { read, join, write, clear, test, upload }
 }
 
 function failed(error: unknown, keep: (reason: string) => void): Refusal {

@@ -6,10 +6,13 @@ import type {
   BackupEntry,
   BackupStatus,
   BackupType,
+  SmtpSettings,
   SmtpSettingsChange,
+  WebDavConfig,
   WebDavSettings,
 } from '@/api/routes/admin'
 import { clamp } from '@/lib/clamp'
+import { joinChange } from '@/lib/joinChange'
 import { contentDisposition } from '../attachments'
 import { createBackups } from '../backups/backups'
 import { isAhead } from '../backups/store'
@@ -36,7 +39,7 @@ const directoryFaults: Record<string, Said> = {
 
 /** Everything here is for administrators, and what changes something asks for the password. */
 export const backupRoutes: RouteFamily = (app, services) => {
-  const { auth, longWork, settings } = services
+  const { auth, longWork, settings, transaction } = services
   const { store, maker, restorer, schedule, mailer, webDav, restart, stop } = createBackups(services)
   app.addHook('onClose', async () => stop())
 
@@ -92,8 +95,8 @@ export const backupRoutes: RouteFamily = (app, services) => {
 
   app.post('/backups/auto', (request) => {
     auth.requireSudoAdmin(request)
-    const input = inputOf(request.body)
-    schedule.write(scheduleOf(input, schedule.read()))
+    const input = joinChange(inputOf(request.body))
+    transaction(() => schedule.write(scheduleOf(input, schedule.read())))
     return { success: true, message: sayTo(request)({ en: 'The schedule was saved.', zh: '自动备份配置已保存' }) }
   })
 
@@ -188,7 +191,8 @@ export const backupRoutes: RouteFamily = (app, services) => {
 
   app.put('/email/smtp', (request) => {
     auth.requireSudoAdmin(request)
-    return mailer.write(mailServerOf(inputOf(request.body)))
+    const body = inputOf(request.body)
+    return transaction(() => mailer.write(mailServerOf(mailer.join(body), mailer.read())))
   })
 
   app.post('/email/smtp/test', (request) => {
@@ -211,7 +215,8 @@ export const backupRoutes: RouteFamily = (app, services) => {
 
   app.put('/backups/webdav', (request) => {
     auth.requireSudoAdmin(request)
-    return webDav.write(webDavOf(inputOf(request.body)))
+    const body = inputOf(request.body)
+    return transaction(() => webDav.write(webDavOf(webDav.join(body), webDav.read())))
   })
 
   app.delete('/backups/webdav', (request) => {
@@ -221,7 +226,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
 
   app.post('/backups/webdav/test', (request) => {
     const user = auth.requireSudoAdmin(request)
-    const server = webDavOf(inputOf(request.body))
+    const server = webDavOf(inputOf(request.body), webDav.read())
     const message = sayTo(request)({ en: 'The connection works.', zh: 'WebDAV 连接测试通过' })
     return longWork.start(user, async () => {
       await webDav.test(server)
@@ -261,13 +266,12 @@ function recipientOf(input: Input): string {
 function scheduleOf(input: Input, before: AutoBackupSettings): AutoBackupSettings {
   const dailyAt = textOf(input, 'dailyAt') ?? before.dailyAt
   const emailTo = (textOf(input, 'emailTo') ?? before.emailTo).trim()
-  const emailOnSuccess = flagOf(input, 'emailOnSuccess') === 1
-  const isEnabled = flagOf(input, 'enabled') === 1
-  if (isEnabled && emailOnSuccess) recipientOf({ to: emailTo })
+  const [enabled, emailOnSuccess] = [isOn(input, 'enabled', before), isOn(input, 'emailOnSuccess', before)]
+  if (enabled && emailOnSuccess) recipientOf({ to: emailTo })
   return {
-    enabled: isEnabled,
+    enabled,
     intervalHours: within(numberOf(input, 'intervalHours'), 1, 720, before.intervalHours),
-    mode: textOf(input, 'mode') === 'daily' ? 'daily' : 'interval',
+    mode: (textOf(input, 'mode') ?? before.mode) === 'daily' ? 'daily' : 'interval',
     dailyAt: time.test(dailyAt) ? dailyAt : '03:00',
     keepCount: within(numberOf(input, 'keepCount'), 1, 100, before.keepCount),
     emailOnSuccess,
@@ -275,36 +279,44 @@ function scheduleOf(input: Input, before: AutoBackupSettings): AutoBackupSetting
   }
 }
 
+/** What isn't sent stays as it is. */
+function isOn<T extends string>(input: Input, name: T, before: Record<T, boolean>): boolean {
+  return (flagOf(input, name) ?? Number(before[name])) === 1
+}
+
 function within(value: number | undefined, least: number, most: number, usual: number): number {
   return value === undefined ? usual : clamp(Math.round(value), least, most)
 }
 
-function mailServerOf(input: Input): SmtpSettingsChange {
-  const port = numberOf(input, 'port') ?? 465
+function mailServerOf(input: Input, before: SmtpSettings): SmtpSettingsChange {
+  const port = numberOf(input, 'port') ?? before.port
   if (!Number.isInteger(port) || port < 1 || port > 65_535) throw invalid('This is no port number.', '端口无效')
+  const text = (name: 'host' | 'username' | 'fromName' | 'fromEmail') => textOf(input, name)?.trim() ?? before[name]
   return {
-    enabled: flagOf(input, 'enabled') === 1,
-    host: textOf(input, 'host')?.trim() ?? '',
+    enabled: isOn(input, 'enabled', before),
+    host: text('host'),
     port,
-    secure: flagOf(input, 'secure') === 1,
-    username: textOf(input, 'username')?.trim() ?? '',
-    fromName: textOf(input, 'fromName')?.trim() ?? '',
-    fromEmail: textOf(input, 'fromEmail')?.trim() ?? '',
+    // Of the first account, nothing but what was sent.
+    secure: isOn(input, 'secure', { secure: before.secure && before.connection !== '' }),
+    username: text('username'),
+    fromName: text('fromName'),
+    fromEmail: text('fromEmail'),
     password: textOf(input, 'password') || undefined,
   }
 }
 
-function webDavOf(input: Input): WebDavSettings {
-  const endpoint = textOf(input, 'endpoint')?.trim() ?? ''
+function webDavOf(input: Input, before: WebDavConfig): WebDavSettings {
+  const text = (name: 'endpoint' | 'username' | 'remotePath') => textOf(input, name)?.trim() ?? before[name]
+  const endpoint = text('endpoint')
   if (!/^https?:\/\//i.test(endpoint) || !URL.canParse(endpoint)) {
     throw invalid('The address must begin with http:// or https://.', 'WebDAV 地址必须以 http:// 或 https:// 开头。')
   }
   return {
-    enabled: flagOf(input, 'enabled') === 1,
+    enabled: isOn(input, 'enabled', before),
     endpoint,
-    username: textOf(input, 'username')?.trim() ?? '',
+    username: text('username'),
     password: textOf(input, 'password') || undefined,
-    remotePath: textOf(input, 'remotePath')?.trim() ?? '',
-    uploadOnAutoBackup: flagOf(input, 'uploadOnAutoBackup') === 1,
+    remotePath: text('remotePath'),
+    uploadOnAutoBackup: isOn(input, 'uploadOnAutoBackup', before),
   }
 }

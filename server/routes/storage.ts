@@ -1,14 +1,17 @@
 import type { FastifyError } from 'fastify'
 import type { AttachmentStorageStatus } from '@/api/routes/admin'
+import { joinConnection } from '../connections'
 import { filesBelow } from '../dataFolder'
 import { createFileMover } from '../fileMover'
 import { countOf, flagOf, inputOf, textOf } from '../input'
 import { errorAnswer, invalid, sayTo } from '../refusal'
 import type { RouteFamily } from '../services'
+import { readSetting } from '../siteSettings'
+import { connectionFields, storageSecretSetting } from '../storageConfig'
 
 /** Where the files of all notes lie: on this disk, or in a bucket that an administrator names. */
 export const storageRoutes: RouteFamily = (app, services) => {
-  const { auth, db, files } = services
+  const { auth, db, files, secrets, settings, transaction } = services
   const mover = createFileMover(services)
   app.addHook('onClose', async () => mover.stop())
 
@@ -30,26 +33,43 @@ export const storageRoutes: RouteFamily = (app, services) => {
     return mover.config()
   })
 
+  function storedSecret(): string {
+    const sealed = readSetting(db, storageSecretSetting)
+    return mover.config().source === 'settings'
+      ? sealed && secrets.unseal(sealed)
+      : (settings.storage?.secretAccessKey ?? '')
+  }
+
   app.put('/attachments/_storage/config', (request) => {
     auth.requireSudoAdmin(request)
-    const input = inputOf(request.body)
-    const text = (name: string) => textOf(input, name)?.trim() ?? ''
-    const isEnabled = flagOf(input, 'enabled') === 1
-    const endpoint = text('endpoint')
-    if (endpoint && !(URL.canParse(endpoint) && /^https?:/i.test(endpoint))) {
-      throw invalid('The endpoint must begin with http or https.', '端点必须以 http 或 https 开头')
-    }
-    if (isEnabled && !(endpoint && text('bucket'))) {
-      throw invalid('Please enter endpoint and bucket.', '请填写 Endpoint 和 Bucket')
-    }
-    return mover.configure({
-      enabled: isEnabled,
-      endpoint,
-      region: text('region') || 'auto',
-      bucket: text('bucket'),
-      accessKeyId: text('accessKeyId'),
-      prefix: text('prefix'),
-      secretAccessKey: textOf(input, 'secretAccessKey') || undefined,
+    return transaction(() => {
+      const now = mover.config()
+      const input = joinConnection(inputOf(request.body), {
+        names: connectionFields,
+        secret: 'secretAccessKey',
+        now,
+        storedSecret,
+      })
+      const text = (name: 'prefix' | (typeof connectionFields)[number]) => (textOf(input, name) ?? now[name]).trim()
+      const isEnabled = (flagOf(input, 'enabled') ?? Number(now.enabled)) === 1
+      const endpoint = text('endpoint')
+      if (endpoint && !(URL.canParse(endpoint) && /^https?:/i.test(endpoint))) {
+        throw invalid('The endpoint must begin with http or https.', '端点必须以 http 或 https 开头')
+      }
+      if (isEnabled && !(endpoint && text('bucket'))) {
+        throw invalid('Please enter endpoint and bucket.', '请填写 Endpoint 和 Bucket')
+      }
+      // The secret that the server was started with is for the same endpoint alone.
+      const isStarted = now.source === 'env' && endpoint === now.endpoint
+      return mover.configure({
+        enabled: isEnabled,
+        endpoint,
+        region: text('region') || 'auto',
+        bucket: text('bucket'),
+        accessKeyId: text('accessKeyId'),
+        prefix: text('prefix'),
+        secretAccessKey: textOf(input, 'secretAccessKey') || (isStarted ? storedSecret() : undefined),
+      })
     })
   })
 

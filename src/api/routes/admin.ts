@@ -112,7 +112,12 @@ interface SentBackup extends Partial<Done> {
   lastResponse?: string
 }
 
-export interface SmtpSettings {
+/** Stands for address, account and password together: which of them a form has read. Empty: none is stored. */
+interface ConnectionMark {
+  connection: string
+}
+
+export interface SmtpSettings extends ConnectionMark {
   enabled: boolean
   host: string
   port: number
@@ -125,7 +130,7 @@ export interface SmtpSettings {
 }
 
 /** Without a password, the stored one stays. */
-export type SmtpSettingsChange = Omit<SmtpSettings, 'hasPassword' | 'updatedAt'> & { password?: string }
+export type SmtpSettingsChange = Omit<SmtpSettings, 'hasPassword' | 'updatedAt' | 'connection'> & { password?: string }
 
 /** Without a password, the stored one stays. */
 export interface WebDavSettings {
@@ -137,7 +142,7 @@ export interface WebDavSettings {
   uploadOnAutoBackup: boolean
 }
 
-export interface WebDavConfig extends Omit<WebDavSettings, 'password'> {
+export interface WebDavConfig extends Omit<WebDavSettings, 'password'>, ConnectionMark {
   configured: boolean
   passwordSet: boolean
   /** The folder as the server works it out. */
@@ -159,7 +164,7 @@ export interface AttachmentStorageStatus {
   migrationCommand?: string
 }
 
-export interface AttachmentStorageConfig {
+export interface AttachmentStorageConfig extends ConnectionMark {
   source: 'settings' | 'env' | (string & {})
   enabled: boolean
   endpoint: string
@@ -171,7 +176,7 @@ export interface AttachmentStorageConfig {
 }
 
 /** Without a secret, the stored one stays. */
-export type AttachmentStorageChange = Omit<AttachmentStorageConfig, 'source' | 'secretAccessKeySet'> & {
+export type AttachmentStorageChange = Omit<AttachmentStorageConfig, 'source' | 'secretAccessKeySet' | 'connection'> & {
   secretAccessKey?: string
 }
 
@@ -258,8 +263,19 @@ export const adminRoutes = {
           { sudoToken, failure: importFailed },
         ),
       ),
-    setAuto: (enabled: boolean, intervalHours: number, sudoToken: string, more?: Partial<AutoBackupSettings>) =>
-      sendJson<Done & { message?: string }>('POST', '/backups/auto', { enabled, intervalHours, ...more }, sudoToken),
+    setAuto: (
+      enabled: boolean,
+      intervalHours: number,
+      sudoToken: string,
+      more?: Partial<AutoBackupSettings>,
+      base: Base<AutoBackupSettings> = 'one value',
+    ) =>
+      sendJson<Done & { message?: string }>(
+        'POST',
+        '/backups/auto',
+        changed({ enabled, intervalHours, ...more }, base),
+        sudoToken,
+      ),
     remove: (filename: string, sudoToken: string) =>
       sendJson<Done>('DELETE', route`/backups/${filename}`, undefined, sudoToken),
     /** A dry run only plans, and needs no token. */
@@ -297,7 +313,7 @@ export const adminRoutes = {
       downloadPrivately(route`/backups/${filename}/download`, filename, sudoToken),
     webDav: {
       get: () => getJson<WebDavConfig>('/backups/webdav'),
-      put: (settings: WebDavSettings, base: Base<WebDavSettings>, sudoToken: string) =>
+      put: (settings: WebDavSettings, base: Base<WebDavSettings & ConnectionMark>, sudoToken: string) =>
         sendJson<WebDavConfig>('PUT', '/backups/webdav', changed(settings, base), sudoToken),
       /** Also of settings that are not stored yet. */
       test: async (settings: WebDavSettings, sudoToken: string) =>
@@ -312,7 +328,7 @@ export const adminRoutes = {
 
   email: {
     getSmtp: () => getJson<SmtpSettings>('/email/smtp'),
-    putSmtp: (settings: SmtpSettingsChange, base: Base<SmtpSettingsChange>, sudoToken: string) =>
+    putSmtp: (settings: SmtpSettingsChange, base: Base<SmtpSettingsChange & ConnectionMark>, sudoToken: string) =>
       sendJson<SmtpSettings>('PUT', '/email/smtp', changed(settings, base), sudoToken),
     testSmtp: async (to: string, sudoToken: string) =>
       finishLongWork(
@@ -323,8 +339,11 @@ export const adminRoutes = {
   attachmentsAdmin: {
     getStorageStatus: () => getJson<AttachmentStorageStatus>('/attachments/_storage/status'),
     getStorageConfig: () => getJson<AttachmentStorageConfig>('/attachments/_storage/config'),
-    putStorageConfig: (settings: AttachmentStorageChange, base: Base<AttachmentStorageChange>, sudoToken: string) =>
-      sendJson<AttachmentStorageConfig>('PUT', '/attachments/_storage/config', changed(settings, base), sudoToken),
+    putStorageConfig: (
+      settings: AttachmentStorageChange,
+      base: Base<AttachmentStorageChange & ConnectionMark>,
+      sudoToken: string,
+    ) => sendJson<AttachmentStorageConfig>('PUT', '/attachments/_storage/config', changed(settings, base), sudoToken),
     /** Back to the server's own setting, or to local files. */
     deleteStorageConfig: (sudoToken: string) =>
       sendJson<AttachmentStorageConfig>('DELETE', '/attachments/_storage/config', undefined, sudoToken),

@@ -54,7 +54,9 @@ export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
     await run(
       'save',
       async () => {
-        const done = await write((token) => api.backup.setAuto(wanted.enabled, wanted.intervalHours, token, wanted))
+        const done = await write((token) =>
+          api.backup.setAuto(wanted.enabled, wanted.intervalHours, token, wanted, scheduleIn(status)),
+        )
         if (done === 'cancelled') return null
         onSaved()
         return { kind: 'success', text: done.message ?? t('dataManager.backup.saveAuto') }

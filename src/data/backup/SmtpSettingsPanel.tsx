@@ -2,13 +2,14 @@ import { Info, Mail } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
-import type { SmtpSettings } from '@/api/routes/admin'
+import type { SmtpSettings, SmtpSettingsChange } from '@/api/routes/admin'
 import { messageOf } from '@/lib/errors'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { TextField } from '@/ui/Field'
 import { Spinner } from '@/ui/Spinner'
+import { saveConnection } from '../connectionForm'
 import { Notice } from '../parts'
 import { useServerWork } from '../useServerWork'
 import type { SudoWrite } from '../useSudoWrites'
@@ -27,6 +28,7 @@ const usual: SmtpSettings = {
   fromName: '',
   fromEmail: '',
   hasPassword: false,
+  connection: '',
 }
 
 /** The account through which this server sends mail. Its password goes in and never comes out again. */
@@ -36,6 +38,8 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
   const [isLoaded, setLoaded] = useState(false)
   const [isLoading, setLoading] = useState(false)
   const [form, setForm] = useState(usual)
+  /** What the form was filled with. */
+  const [base, setBase] = useState(usual)
   const [password, setPassword] = useState('')
   const { running, message, setMessage, run } = useServerWork<'save'>()
 
@@ -49,6 +53,7 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
         (settings) => {
           if (!isCurrent) return
           setForm(settings)
+          setBase(settings)
           setLoaded(true)
         },
         (error) => isCurrent && setMessage({ kind: 'error', text: messageOf(error, t('dataFailure.loading')) }),
@@ -61,28 +66,34 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
 
   const change = (fields: Partial<SmtpSettings>) => setForm({ ...form, ...fields })
 
-  const save = () => {
-    const { hasPassword: _, updatedAt: __, ...settings } = form
-    const trimmed = {
-      ...settings,
-      host: form.host.trim(),
-      username: form.username.trim(),
-      fromName: form.fromName.trim(),
-      fromEmail: form.fromEmail.trim(),
-      ...(password && { password }),
-    }
-    return run(
+  const take = (settings: SmtpSettings) => {
+    setForm(settings)
+    setBase(settings)
+    setPassword('')
+  }
+
+  const load = async () => {
+    const settings = await api.email.getSmtp()
+    take(settings)
+    return settings
+  }
+
+  const save = () =>
+    run(
       'save',
       async () => {
-        const saved = await write((token) => api.email.putSmtp(trimmed, 'not yet', token))
+        const settings = { ...settingsIn(form), ...(password && { password }) }
+        const before = { ...settingsIn(base), connection: base.connection }
+        const saved = await saveConnection(
+          write((token) => api.email.putSmtp(settings, before, token)),
+          { form, base, connection: ['host', 'port', 'secure', 'username'], load, show: setForm },
+        )
         if (saved === 'cancelled') return null
-        change({ hasPassword: saved.hasPassword, updatedAt: saved.updatedAt })
-        setPassword('')
+        take(saved)
         return { kind: 'success', text: t('dataManager.smtp.saveSuccess') }
       },
       (error) => t('dataManager.smtp.saveFailed', { error }),
     )
-  }
 
   const state = isLoaded && (
     <>
@@ -170,6 +181,19 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
       )}
     </Foldable>
   )
+}
+
+function settingsIn(form: SmtpSettings): SmtpSettingsChange {
+  const { enabled, port, secure } = form
+  return {
+    enabled,
+    host: form.host.trim(),
+    port,
+    secure,
+    username: form.username.trim(),
+    fromName: form.fromName.trim(),
+    fromEmail: form.fromEmail.trim(),
+  }
 }
 
 /** Uses what is stored, not what is being typed. */

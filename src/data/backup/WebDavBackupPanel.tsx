@@ -11,6 +11,7 @@ import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { TextField } from '@/ui/Field'
 import { Select } from '@/ui/Select'
+import { saveConnection } from '../connectionForm'
 import { type Message, Notice } from '../parts'
 import { useServerWork } from '../useServerWork'
 import { useSudoWrites } from '../useSudoWrites'
@@ -18,7 +19,7 @@ import { Foldable } from './Foldable'
 import '../texts'
 
 type Action = 'save' | 'test' | 'upload' | 'clear'
-type Form = Required<WebDavSettings>
+type Form = Required<WebDavSettings> & Pick<WebDavConfig, 'connection'>
 
 const usualFolder = 'sorna-note/backups'
 const emptyForm: Form = {
@@ -28,6 +29,7 @@ const emptyForm: Form = {
   password: '',
   remotePath: usualFolder,
   uploadOnAutoBackup: false,
+  connection: '',
 }
 
 /** Copies of the backups on a WebDAV server. */
@@ -36,6 +38,8 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
   const [isOpen, setOpen] = useState(false)
   const [stored, setStored] = useState<WebDavConfig | null>(null)
   const [form, setForm] = useState(emptyForm)
+  /** What the form was filled with. */
+  const [base, setBase] = useState(emptyForm)
   const [chosen, setChosen] = useState('')
   const { running, message, setMessage, run } = useServerWork<Action>()
   const write = useSudoWrites({
@@ -48,9 +52,12 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
 
   const take = useCallback((config: WebDavConfig) => {
     setStored(config)
-    const { enabled, endpoint, username, remotePath, uploadOnAutoBackup } = config
+    const { enabled, endpoint, username, remotePath, uploadOnAutoBackup, connection } = config
     const remote = remotePath || usualFolder
-    setForm({ enabled, endpoint, username, password: '', remotePath: remote, uploadOnAutoBackup })
+    const filled = { enabled, endpoint, username, password: '', remotePath: remote, uploadOnAutoBackup, connection }
+    setForm(filled)
+    setBase(filled)
+    return filled
   }, [])
 
   const tellFailure = useEffectEvent((error: unknown) =>
@@ -66,13 +73,6 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
   }, [backups])
 
   const change = (fields: Partial<Form>) => setForm({ ...form, ...fields })
-  const settings = (): WebDavSettings => ({
-    ...form,
-    endpoint: form.endpoint.trim(),
-    username: form.username.trim(),
-    remotePath: form.remotePath.trim(),
-    password: form.password || undefined,
-  })
 
   const fault = () => {
     const endpoint = form.endpoint.trim()
@@ -100,7 +100,17 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
 
   const save = () =>
     act('save', t('webDavBackup.saving'), async () => {
-      const saved = await write((token) => api.backup.webDav.put(settings(), 'not yet', token))
+      const before = { ...settingsIn(base), connection: base.connection }
+      const saved = await saveConnection(
+        write((token) => api.backup.webDav.put(settingsIn(form), before, token)),
+        {
+          form,
+          base,
+          connection: ['endpoint', 'username', 'password'],
+          load: async () => take(await api.backup.webDav.get()),
+          show: setForm,
+        },
+      )
       if (saved === 'cancelled') return null
       take(saved)
       return { kind: 'success', text: t('webDavBackup.saved') }
@@ -109,7 +119,7 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
   /** What is typed stays typed: only the status is new. */
   const test = () =>
     act('test', t('webDavBackup.testing'), async () => {
-      const done = await write((token) => api.backup.webDav.test(settings(), token))
+      const done = await write((token) => api.backup.webDav.test(settingsIn(form), token))
       if (done === 'cancelled') return null
       setStored(await api.backup.webDav.get())
       return { kind: 'success', text: done.message }
@@ -252,6 +262,17 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
       </Foldable>
     </div>
   )
+}
+
+function settingsIn({ enabled, uploadOnAutoBackup, ...form }: Form): WebDavSettings {
+  return {
+    enabled,
+    endpoint: form.endpoint.trim(),
+    username: form.username.trim(),
+    password: form.password || undefined,
+    remotePath: form.remotePath.trim(),
+    uploadOnAutoBackup,
+  }
 }
 
 const formatSize = (bytes: number) => formatBytes(bytes, { largestUnit: 'GB' })

@@ -2,11 +2,17 @@ import { CloudCog } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
-import type { AttachmentStorageConfig, AttachmentStorageStatus, RemoteStorageCheck } from '@/api/routes/admin'
+import type {
+  AttachmentStorageChange,
+  AttachmentStorageConfig,
+  AttachmentStorageStatus,
+  RemoteStorageCheck,
+} from '@/api/routes/admin'
 import { showConfirmDialog } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { TextField } from '@/ui/Field'
+import { saveConnection } from '../connectionForm'
 import { formatDataSize } from '../formatDataSize'
 import { Block, Notice } from '../parts'
 import { useServerWork } from '../useServerWork'
@@ -19,6 +25,8 @@ export function AttachmentStorageSection() {
   const { t } = useTranslation()
   const [status, setStatus] = useState<AttachmentStorageStatus | null>(null)
   const [config, setConfig] = useState<AttachmentStorageConfig | null>(null)
+  /** What the form was filled with. */
+  const [base, setBase] = useState<AttachmentStorageConfig | null>(null)
   const [secret, setSecret] = useState('')
   const { running, message, run } = useServerWork<'save' | 'test' | 'reset' | 'check'>()
   const [check, setCheck] = useState<RemoteStorageCheck | null>(null)
@@ -29,21 +37,24 @@ export function AttachmentStorageSection() {
     confirmText: t('attachmentStorage.sudoConfirm'),
   })
 
-  /** Without both there is nothing to show. */
   const load = useCallback(async () => {
     const storage = api.attachmentsAdmin
-    try {
-      const [state, settings] = await Promise.all([storage.getStorageStatus(), storage.getStorageConfig()])
-      setStatus(state)
-      setConfig(settings)
-      setSecret('')
-    } catch (error) {
-      console.warn('[data] the storage of files could not be read:', error)
-    }
+    const [state, settings] = await Promise.all([storage.getStorageStatus(), storage.getStorageConfig()])
+    setStatus(state)
+    setConfig(settings)
+    setBase(settings)
+    setSecret('')
+    return settings
   }, [])
 
-  useEffect(() => void load(), [load])
-  if (!status || !config) return null
+  /** Without both there is nothing to show. */
+  const reload = useCallback(
+    () => load().catch((error) => console.warn('[data] the storage of files could not be read:', error)),
+    [load],
+  )
+
+  useEffect(() => void reload(), [reload])
+  if (!status || !config || !base) return null
 
   const change = (fields: Partial<AttachmentStorageConfig>) => setConfig({ ...config, ...fields })
 
@@ -51,18 +62,14 @@ export function AttachmentStorageSection() {
     run(
       isTest ? 'test' : 'save',
       async () => {
-        const { enabled, endpoint, bucket, accessKeyId, prefix } = config
-        const region = config.region || 'auto'
-        const settings = { enabled, endpoint, region, bucket, accessKeyId, prefix }
-        const saved = await write((token) =>
-          api.attachmentsAdmin.putStorageConfig(
-            { ...settings, ...(secret && { secretAccessKey: secret }) },
-            'not yet',
-            token,
-          ),
+        const settings = { ...settingsIn(config), ...(secret && { secretAccessKey: secret }) }
+        const before = { ...settingsIn(base), connection: base.connection }
+        const saved = await saveConnection(
+          write((token) => api.attachmentsAdmin.putStorageConfig(settings, before, token)),
+          { form: config, base, connection: ['endpoint', 'region', 'bucket', 'accessKeyId'], load, show: setConfig },
         )
         if (saved === 'cancelled') return null
-        await load()
+        await reload()
         if (!isTest) return { kind: 'success', text: t('attachmentStorage.saved') }
         const tested = await write((token) => api.attachmentsAdmin.testStorageConfig(token))
         if (tested === 'cancelled') return null
@@ -85,7 +92,7 @@ export function AttachmentStorageSection() {
       'reset',
       async () => {
         if ((await write((token) => api.attachmentsAdmin.deleteStorageConfig(token))) === 'cancelled') return null
-        await load()
+        await reload()
         return { kind: 'success', text: t('attachmentStorage.wasReset') }
       },
       t('attachmentStorage.saveFailed'),
@@ -218,6 +225,11 @@ export function AttachmentStorageSection() {
       {check && <CheckResult check={check} />}
     </Block>
   )
+}
+
+function settingsIn(config: AttachmentStorageConfig): AttachmentStorageChange {
+  const { enabled, endpoint, bucket, accessKeyId, prefix } = config
+  return { enabled, endpoint, region: config.region || 'auto', bucket, accessKeyId, prefix }
 }
 
 function CheckResult({ check }: { check: RemoteStorageCheck }) {
