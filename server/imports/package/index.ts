@@ -104,18 +104,13 @@ export function createPackageImports(services: Services, library: Library) {
       exportBatchId: exportBatchId ?? null,
     })
     try {
-      const { plan, updated } = await writePackage(services, library, arrivals, opened, order, batchId, onProgress)
-      for (const note of updated) realtime.publishNoteUpdated(note, user)
+      const plan = await writePackage(services, library, arrivals, opened, order, batchId, onProgress)
       realtime.publishNotesImported(space, 'notes-imported')
       if (mappings && space.workspaceId) realtime.publishWorkspaceUpdated(space.workspaceId)
       indexLater()
       return { ...answer(opened, order, plan), importBatch: { id: batchId } }
     } catch (error) {
-      const message = order.say(saidBy(error))
-      db.prepare("UPDATE import_batches SET status = 'failed', result = ? WHERE id = ?").run(
-        JSON.stringify({ errors: [{ message }] }),
-        batchId,
-      )
+      await history.giveUp(user, batchId, order.say, saidBy(error))
       throw error
     }
   }

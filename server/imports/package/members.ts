@@ -6,7 +6,8 @@ import type { Library } from '../../notes/library'
 import { serverTimestamp } from '../../notes/time'
 import type { PackageNotebook, PackagePermissions } from '../../packageFormat'
 import { isUuid, type Said, type Say } from '../../refusal'
-import type { Asker, Right, SignedInUser, Thing } from '../../types'
+import type { Asker, Database, NodeKey, Right, SignedInUser, Thing } from '../../types'
+import type { Change } from './changes'
 import type { ImportOrder, Step } from './plan'
 import type { OpenedPackage } from './read'
 
@@ -168,81 +169,124 @@ export function openedFolders(
   ]
 }
 
-interface MemberChange {
-  kind: 'member' | 'grant'
-  thing: string
-  before: object | null
-  after: object
+/** What somebody is to hold on a folder or note, or that they are shut out of it. */
+interface Grant {
+  userId: string
+  node: NodeKey
+  right: Right | 'none'
+  mayDownload: 0 | 1
+  mayReshare: 0 | 1
 }
 
-/** Something of the package, as it is here. */
+interface MembersPlan {
+  members: { userId: string; role: WorkspaceRole }[]
+  /** By the nodes that the import makes: stored with them, so that nothing stands open meanwhile. */
+  onNew: ReadonlyMap<NodeKey, readonly Grant[]>
+  /** What was here before only ever opens to more people. */
+  onOthers: { thing: Thing; grant: Grant }[]
+}
+
+/** Something of the package, as it is here, or will be. */
 interface Arrived {
-  thing: Thing
-  isNew: boolean
+  thing: Thing & { node: NodeKey }
+  /** Of something new, the nearest above it that was here before. */
+  above?: NodeKey | null
 }
 
 /**
- * Inside a transaction. Only mapped accounts. What the import has made is as open to them as it was there; what was here
- * before never becomes less so, and what was said here of somebody stays, also where it was said of a folder above. To
- * members of the workspace, it is as open as before. Whoever owned the source becomes an administrator.
+ * Only mapped accounts. What the import makes is as open to them as it was there; what was here before never becomes less
+ * so, and what was said here of somebody stays, also where it was said of a folder above. To members of the workspace, it is
+ * as open as before. Whoever owned the source becomes an administrator.
  */
-export function restoreMembers(
+export function planMembers(
   { db, access }: Library,
   user: Asker,
   { principals, notebookGrants, noteGrants = [] }: PackagePermissions,
   mappings: Readonly<Record<string, unknown>>,
   space: Thing,
   find: (sourceId: string) => Arrived | undefined,
-): MemberChange[] {
-  const changes: MemberChange[] = []
-  const now = serverTimestamp()
+): MembersPlan {
   const findUser = db.prepare('SELECT id FROM users WHERE id = ? AND isDisabled = 0').pluck()
   function accountOf(sourceUserId: string): string | undefined {
     const id = Object.hasOwn(mappings, sourceUserId) ? mappings[sourceUserId] : undefined
     return isUuid(id) ? (findUser.get(id) as string | undefined) : undefined
   }
-  const members = new Set(space.workspaceId === null ? [] : access.membersOf(space.workspaceId))
-  for (const { sourceUserId, workspaceRole } of principals) {
+  const known = new Set(space.workspaceId === null ? [] : access.membersOf(space.workspaceId))
+  const members = principals.flatMap(({ sourceUserId, workspaceRole }) => {
     const userId = accountOf(sourceUserId)
-    if (!userId || members.has(userId) || !workspaceRole || !roles.includes(workspaceRole)) continue
-    const role = workspaceRole === 'owner' ? 'admin' : workspaceRole
-    const { changes: stored } = db
-      .prepare('INSERT OR IGNORE INTO workspace_members (workspaceId, userId, role, joinedAt) VALUES (?, ?, ?, ?)')
-      .run(space.workspaceId, userId, role, now)
-    if (stored > 0) changes.push({ kind: 'member', thing: userId, before: null, after: { role } })
-  }
-  const findGrant = db.prepare(
-    'SELECT 1 FROM node_grants WHERE userId = ? AND node IN (SELECT value FROM json_each(?)) LIMIT 1',
-  )
+    if (!userId || known.has(userId) || !workspaceRole || !roles.includes(workspaceRole)) return []
+    return { userId, role: workspaceRole === 'owner' ? ('admin' as const) : workspaceRole }
+  })
   const grants = [
     ...notebookGrants.map((grant) => ({ ...grant, sourceId: grant.notebookId })),
     ...noteGrants.map((grant) => ({ ...grant, sourceId: grant.noteId })),
   ]
-  const wanted = grants.flatMap(({ sourceUserId, sourceId, right, mayDownload, mayReshare }) => {
+  const onNew = new Map<NodeKey, Grant[]>()
+  const onOthers: MembersPlan['onOthers'] = []
+  for (const { sourceUserId, sourceId, right, ...may } of grants) {
     const userId = accountOf(sourceUserId)
-    const { thing, isNew } = find(String(sourceId)) ?? {}
+    const { thing, above } = find(String(sourceId)) ?? {}
     // Nobody shuts themselves out of what they bring.
-    if (!userId || userId === user.id || !thing?.node || !grantable.includes(right)) return []
-    // What members may do in what was here, others have decided since.
-    if (!isNew && members.has(userId)) return []
-    const { node } = thing
-    const isSaid = isNew ? access.isShutOut(userId, node) : findGrant.get(userId, JSON.stringify(access.pathOf(node)))
-    if (isSaid) return []
-    if (!isNew && (right === 'none' || holds(access.heldOn({ id: userId }, thing)?.right, right))) return []
-    return { userId, node, right, mayDownload, mayReshare }
-  })
-  // Only now: what the package says of one folder is no word against what it says of another.
-  for (const { userId, node, right, mayDownload, mayReshare } of wanted) {
-    const grant = { right, mayDownload: mayDownload ? 1 : 0, mayReshare: mayReshare ? 1 : 0 }
-    // Members of a folder always hold something.
-    const kind = right === 'none' && node.startsWith('notebook:') ? 'override' : 'member'
-    const { changes: stored } = db
-      .prepare(
-        `INSERT OR IGNORE INTO node_grants (node, userId, kind, right, mayDownload, mayReshare, createdAt)
-       VALUES (@node, @userId, @kind, @right, @mayDownload, @mayReshare, @now)`,
-      )
-      .run({ ...grant, kind, node, userId, now })
-    if (stored > 0) changes.push({ kind: 'grant', thing: `${userId} ${node}`, before: null, after: grant })
+    if (!userId || userId === user.id || !thing || !grantable.includes(right)) continue
+    const grant: Grant = {
+      userId,
+      node: thing.node,
+      right,
+      mayDownload: may.mayDownload ? 1 : 0,
+      mayReshare: may.mayReshare ? 1 : 0,
+    }
+    if (above !== undefined) {
+      if (above && access.isShutOut(userId, above)) continue
+      const own = onNew.get(thing.node) ?? []
+      own.push(grant)
+      onNew.set(thing.node, own)
+    } else if (!known.has(userId) && right !== 'none') {
+      // What members may do in what was here, others have decided since.
+      onOthers.push({ thing, grant })
+    }
   }
-  return changes
+  return { members, onNew, onOthers }
+}
+
+/** Inside the last transaction, once all is as closed as it was. */
+export function letIn(
+  { db, access }: Library,
+  { workspaceId }: Thing,
+  { members, onOthers }: MembersPlan,
+  record: (change: Change) => void,
+): void {
+  const insert = db.prepare(
+    'INSERT OR IGNORE INTO workspace_members (workspaceId, userId, role, joinedAt) VALUES (?, ?, ?, ?)',
+  )
+  for (const { userId, role } of members) {
+    if (insert.run(workspaceId, userId, role, serverTimestamp()).changes === 0) continue
+    record({ kind: 'member', thing: userId, before: null, after: { role } })
+  }
+  const findGrant = db.prepare(
+    'SELECT 1 FROM node_grants WHERE userId = ? AND node IN (SELECT value FROM json_each(?)) LIMIT 1',
+  )
+  const wanted = onOthers.filter(
+    ({ thing, grant }) =>
+      !findGrant.get(grant.userId, JSON.stringify(access.pathOf(thing.node))) &&
+      grant.right !== 'none' &&
+      !holds(access.heldOn({ id: grant.userId }, thing)?.right, grant.right),
+  )
+  // Only now: what the package says of one folder is no word against what it says of another.
+  for (const { grant } of wanted) {
+    const { userId, node, ...after } = grant
+    if (storeGrant(db, grant)) record({ kind: 'grant', thing: `${userId} ${node}`, before: null, after })
+  }
+}
+
+/** Inside a transaction. Answers whether it is new. */
+export function storeGrant(db: Database, { node, right, ...grant }: Grant): boolean {
+  // Members of a folder always hold something.
+  const kind = right === 'none' && node.startsWith('notebook:') ? 'override' : 'member'
+  const { changes } = db
+    .prepare(
+      `INSERT OR IGNORE INTO node_grants (node, userId, kind, right, mayDownload, mayReshare, createdAt)
+       VALUES (@node, @userId, @kind, @right, @mayDownload, @mayReshare, @now)`,
+    )
+    .run({ ...grant, node, right, kind, now: serverTimestamp() })
+  return changes > 0
 }

@@ -328,3 +328,28 @@ it('brings back a tree that is deeper than trees may be by now, but no members w
     'At the bottom',
   ])
 })
+
+it('goes on with what a restart has cut short, and leaves and names what somebody has gone on with', async () => {
+  const team = await make<{ id: string }>('/workspaces', { name: 'Cut short' })
+  const inTeam = { workspaceId: team.id }
+  const file = await exported()
+  const batches = [await send(file, inTeam), await send(file, inTeam)].map(({ importBatch }) => importBatch?.id)
+  const listed = async () => (await ann.ask<NoteListItem[]>(`/notes?workspaceId=${team.id}`)).body
+  const written = (await listed()).filter(({ title }) => title === 'Second')
+  for (const note of written) await save(note, 'somebody writes')
+  const { dataFolder } = server
+  await server.stop()
+  const db = openDatabase(dataFolder)
+  // The first was still coming in, the second being undone.
+  db.prepare("UPDATE import_batches SET status = 'running', completedAt = NULL WHERE id = ?").run(batches[0])
+  db.prepare("UPDATE import_batches SET status = 'running' WHERE id = ?").run(batches[1])
+  db.close()
+  server = await startTestServer({ dataFolder })
+  ann = await server.signIn('ann', 'secret-password')
+  const batchOf = async (id: unknown) => (await ann.ask<ImportBatch>(`/settings/import-batches/${id}`)).body
+  await expect.poll(async () => (await batchOf(batches[0])).status).toBe('failed')
+  await expect.poll(async () => (await batchOf(batches[1])).status).toBe('undone')
+  expect((await listed()).map(({ id }) => id).sort()).toEqual(written.map(({ id }) => id).sort())
+  const warnings = (await batchOf(batches[1])).result?.warnings
+  expect(warnings).toMatchObject([{ message: expect.stringMatching(/“Second” has been changed/) }])
+})

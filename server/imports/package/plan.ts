@@ -246,6 +246,17 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
   }
 }
 
+/** Somebody has gone on with it since the plan: it stays as it is. */
+export function noteConflict(plan: Plan, { kind, record }: PackageNode): void {
+  const { localConflicts = 0, updatedNotes = 0, updatedNotebooks = 0 } = plan.counts
+  const updated = kind === 'note' ? { updatedNotes: updatedNotes - 1 } : { updatedNotebooks: updatedNotebooks - 1 }
+  Object.assign(plan.counts, { localConflicts: localConflicts + 1, ...updated })
+  plan.conflictCount += 1
+  if (plan.conflicts.length >= maxConflicts) return
+  const originalName = shortName(kind === 'note' ? record.title : record.name)
+  plan.conflicts.push({ action: 'sync-local-conflict', originalName, sourceId: record.id })
+}
+
 export function sourceState(node: PackageNode): string {
   return node.kind === 'note' ? node.record.state : stateOf(node.record.name, node.record.icon)
 }

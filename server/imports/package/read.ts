@@ -5,11 +5,12 @@ import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { ContentFormat } from '@/api/records'
+import type { WorkspaceRole } from '@/api/routes/accounts'
 import type { PackageWarning } from '@/api/routes/packageImports'
 import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
 import { filesNamedIn } from '../../fileUses'
-import { anyLength, flagOf, type Input, inputOf, numberOf, shortName, textOf } from '../../input'
+import { anyLength, flagOf, type Input, inputOf, numberOf, shortName, textOf, textsOf } from '../../input'
 import { parseJson } from '../../json'
 import { noteFieldsOf } from '../../notes/noteFields'
 import { serverTimestamp } from '../../notes/time'
@@ -53,8 +54,8 @@ export interface OpenedPackage {
   /** What can't be imported, and why. */
   errors: string[]
   warnings: PackageWarning[]
-  /** One after the other, as they stand in the package. */
-  readNotes(): Iterable<PackageNote>
+  /** With its text, until the package is closed. */
+  readNote(id: string): PackageNote | undefined
   openFile(id: string): Promise<Readable>
   close(): Promise<void>
 }
@@ -106,10 +107,15 @@ export async function openPackage(
     const notebooks = await read(join(folder, lists.notebooks), notebookOf)
     const tags = await read(join(folder, lists.tags), tagOf)
     const files = await read(join(folder, lists.files), fileOf)
+    const places = new Map<string, Line['at']>()
     const heads = await read(
       join(folder, lists.notes),
       (input) => headOf(noteOf(input)),
-      (current) => onProgress({ phase: 'read', current, total: manifest.counts.notes, message: '' }),
+      (current, id, at) => {
+        if (id) places.set(id, at)
+        onProgress({ phase: 'read', current, total: manifest.counts.notes, message: '' })
+      },
+      maxNoteLength,
     )
 
     const { attachments, notes } = manifest.counts
@@ -149,11 +155,9 @@ export async function openPackage(
       permissions: permissionsOf(permissions),
       errors,
       warnings,
-      *readNotes() {
-        for (const line of readLines(join(folder, lists.notes), maxNoteLength)) {
-          const note = recordIn(line, noteOf)
-          if (note) yield note
-        }
+      readNote(id) {
+        const at = places.get(id)
+        return at && recordIn(readLine(join(folder, lists.notes), at), noteOf)
       },
       async openFile(id) {
         const entry = archive.entries.get(fileName(id))
@@ -231,27 +235,50 @@ async function unpack(archive: Archive, name: string, path: string): Promise<voi
   else await new Promise((resolve) => target.end(resolve))
 }
 
+interface Line {
+  bytes: Buffer
+  at: { from: number; length: number }
+}
+
 /** By bytes: a text may hold every kind of line end but this one. */
-function* readLines(path: string, maxLength: number): Generator<Buffer> {
+function* readLines(path: string, maxLength: number): Generator<Line> {
   const file = openSync(path, 'r')
   const chunk = Buffer.allocUnsafe(2 ** 20)
   let rest: Buffer[] = []
   let restLength = 0
+  let start = 0
+  function take(part?: Buffer): Line {
+    const bytes = Buffer.concat(part ? [...rest, part] : rest)
+    const at = { from: start, length: bytes.length }
+    start += bytes.length + 1
+    rest = []
+    restLength = 0
+    return { bytes, at }
+  }
   try {
     for (let length = readSync(file, chunk); length > 0; length = readSync(file, chunk)) {
       const bytes = chunk.subarray(0, length)
       let from = 0
       for (let at = bytes.indexOf(10); at !== -1; at = bytes.indexOf(10, from)) {
-        yield Buffer.concat([...rest, bytes.subarray(from, at)])
-        rest = []
-        restLength = 0
+        yield take(bytes.subarray(from, at))
         from = at + 1
       }
       if (from < length) rest.push(Buffer.from(bytes.subarray(from)))
       restLength += length - from
       if (restLength > maxLength) throw new ArchiveError('a record without an end')
     }
-    if (rest.length > 0) yield Buffer.concat(rest)
+    if (rest.length > 0) yield take()
+  } finally {
+    closeSync(file)
+  }
+}
+
+function readLine(path: string, { from, length }: Line['at']): Buffer {
+  const file = openSync(path, 'r')
+  try {
+    const bytes = Buffer.allocUnsafe(length)
+    readSync(file, bytes, 0, length, from)
+    return bytes
   } finally {
     closeSync(file)
   }
@@ -264,19 +291,20 @@ function readerOf(complain: (en: string, zh: string) => void, isHopeless: () => 
   return async <T extends { id: string }>(
     path: string,
     read: (input: Input) => T,
-    onNext: (count: number) => void = () => {},
+    onNext: (count: number, id: string | undefined, at: Line['at']) => void = () => {},
+    maxLength = maxRecordLength,
   ): Promise<Map<string, T>> => {
     const records = new Map<string, T>()
-    for (const line of readLines(path, maxRecordLength)) {
+    for (const { bytes, at } of readLines(path, maxLength)) {
       if (isHopeless()) break
-      const record = recordIn(line, read)
+      const record = recordIn(bytes, read)
       if (!record || records.has(record.id)) complain('The package holds a damaged record.', '数据包中有一条记录已损坏')
       else {
         records.set(record.id, record)
         kept += recordSize + sizeOf(record)
         if (kept > maxKept) throw tooMuch()
       }
-      onNext(records.size)
+      onNext(records.size, record?.id, at)
       await pause()
     }
     return records
@@ -351,7 +379,7 @@ function noteOf(input: Input): PackageNote {
   const { title = '', content = '', contentText = '', contentFormat = 'markdown' as ContentFormat } = fields
   const { createdAt = serverTimestamp(), updatedAt = serverTimestamp(), sortOrder = 0 } = fields
   const { isPinned = 0, isFavorite = 0, isLocked = 0, isArchived = 0 } = fields
-  const tagIds = Array.isArray(input.tagIds) ? input.tagIds.filter(isUuid).map((id) => id.toLowerCase()) : []
+  const tagIds = (textsOf(input, 'tagIds') ?? []).filter(isUuid).map((id) => id.toLowerCase())
   return {
     id: textOf(input, 'id') ?? '',
     title,
@@ -385,9 +413,20 @@ function permissionsOf(value: unknown): PackagePermissions | undefined {
   const read = value as Partial<PackagePermissions> | null | undefined
   if (!Array.isArray(read?.principals)) return undefined
   if (read.principals.length > maxMembers) throw new ArchiveError('more members than any workspace has')
-  const principals = read.principals.filter(
-    (one) => typeof one?.sourceUserId === 'string' && typeof one.username === 'string',
-  )
+  const short = (text: unknown, length = 200) => (typeof text === 'string' ? text.slice(0, length) : null)
+  const principals = read.principals.flatMap((one: Partial<PackagePermissions['principals'][number]> | null) => {
+    const [sourceUserId, username] = [short(one?.sourceUserId), short(one?.username)]
+    if (!sourceUserId || username === null) return []
+    const workspaceRole = short(one?.workspaceRole) as WorkspaceRole | null
+    // Whoever asks for a trial gets them all back.
+    return {
+      sourceUserId,
+      username,
+      displayName: short(one?.displayName),
+      email: short(one?.email, 320),
+      workspaceRole,
+    }
+  })
   function known<T>(grants: readonly T[] | undefined): T[] {
     return Array.isArray(grants) ? grants.filter((one) => one !== null && typeof one === 'object') : []
   }

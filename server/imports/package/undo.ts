@@ -1,4 +1,3 @@
-import { inflateSync } from 'node:zlib'
 import type { ImportBatch, PackageReport } from '@/api/routes/packageImports'
 import { removeGoneFiles } from '../../attachments'
 import { isFileInUse } from '../../fileUses'
@@ -6,14 +5,15 @@ import { createInvitationLimits } from '../../invitationLimits'
 import { parseOwn } from '../../json'
 import { findNotebook } from '../../notes/folders'
 import type { Library } from '../../notes/library'
-import { deleteNote, findNote, type NoteFields, type StoredNote, saveText } from '../../notes/notes'
+import { deleteNote, type NoteFields, type StoredNote, saveText } from '../../notes/notes'
 import { serverTimestamp } from '../../notes/time'
 import { notebookKey, noteKey, promoteChildren } from '../../notes/tree'
 import { beginVersion } from '../../notes/versions'
 import { forbidden, notFound, Refusal, type Said, type Say } from '../../refusal'
 import type { Services } from '../../services'
 import type { Asker, NodeKey, SignedInUser } from '../../types'
-import type { Change } from './write'
+import { repeatedly } from '../repeatedly'
+import { lastChanges, type StoredChange } from './changes'
 
 interface StoredBatch extends Omit<ImportBatch, 'counts' | 'result' | 'undo'> {
   userId: string
@@ -21,18 +21,43 @@ interface StoredBatch extends Omit<ImportBatch, 'counts' | 'result' | 'undo'> {
   result: string
 }
 
-interface StoredChange extends Omit<Change, 'before' | 'after'> {
-  before: Record<string, unknown> | null
-  after: Record<string, unknown>
+/** What became of a batch that is taken back. */
+interface Way {
+  gone: string[]
+  restored: StoredNote[]
+  /** It never came to its end: whoever began it needs no right on it. */
+  isTrial: boolean
+  /** Things that somebody has gone on with. */
+  kept: Set<string>
+  stays: Said[]
 }
 
 const undoDays = 30
+/** So many changes at once: everybody else waits for no more. */
+const maxAtOnce = 50
+const maxNamed = 100
 
 /** The packages that somebody has imported, and the way back. */
 export function createHistory(services: Services, library: Library) {
-  const { db, transaction, realtime } = services
+  const { db, transaction, realtime, turns } = services
+  const quick = repeatedly(library)
   const limits = createInvitationLimits(services)
+  /** Taken back at this moment. */
+  const underWay = new Set<string>()
   const findBatch = db.prepare('SELECT * FROM import_batches WHERE id = ?')
+  const findLater = db.prepare(
+    `SELECT 1 FROM import_changes JOIN import_batches ON import_batches.id = batchId
+     WHERE thing = ? AND batchId <> ? AND status = 'completed'
+       AND import_batches.rowid > (SELECT rowid FROM import_batches WHERE id = ?)`,
+  )
+  const isCommented = db.prepare('SELECT 1 FROM note_comments WHERE noteId = ? LIMIT 1')
+  const isShared = db.prepare('SELECT 1 FROM note_shares WHERE noteId = ? LIMIT 1')
+  const findInside = db.prepare(
+    `SELECT id, name, 'notebook:' || id AS node FROM notebooks WHERE treeParent = @key AND isDeleted = 0
+     UNION ALL SELECT id, title, 'note:' || id FROM notes WHERE treeParent = @key AND isTrashed = 0`,
+  )
+  const isOwn = db.prepare('SELECT 1 FROM import_changes WHERE thing = ? AND batchId = ?')
+  const dropChanges = db.prepare('DELETE FROM import_changes WHERE batchId = ? AND position >= ?')
 
   function list(user: Asker, limit: number): ImportBatch[] {
     const rows = db
@@ -49,184 +74,268 @@ export function createHistory(services: Services, library: Library) {
 
   function get(user: Asker, id: string, say: Say): ImportBatch {
     const { userId: _, counts, result, ...row } = rowOf(user, id)
-    return { ...row, counts: parseOwn(counts), result: parseOwn<PackageReport>(result), undo: undoOf(row, say) }
+    const undo = undoOf(row, underWay.has(id), say)
+    return { ...row, counts: parseOwn(counts), result: parseOwn<PackageReport>(result), undo }
   }
 
-  /** Everything goes back to what it was, or, when somebody has gone on from there, nothing does. */
+  /**
+   * Everything goes back to what it was, or, when somebody has gone on from there, nothing does. It takes its time: what is
+   * changed meanwhile stays, and the report names it.
+   */
   async function undo(user: SignedInUser, id: string, say: Say): Promise<ImportBatch> {
-    const row = rowOf(user, id)
-    const space = { userId: user.id, workspaceId: row.workspaceId ?? null, node: null }
-    const { gone, restored } = transaction(() => {
-      const state = undoOf(rowOf(user, id), say)
-      if (!state.available) {
-        throw new Refusal(409, 'UNDO_UNAVAILABLE', { en: state.reason ?? '', zh: state.reason ?? '' })
-      }
-      const changes = readChanges(id)
-      // Whoever brought members may have lost their say in them since.
-      const hasMembers = changes.some(({ kind }) => kind === 'member' || kind === 'grant')
-      if (hasMembers) library.access.require(user, 'manage', space)
-      const conflicts = findConflicts(user, id, changes, say)
+    const batch = rowOf(user, id)
+    const { available, reason = '' } = undoOf(batch, underWay.has(id), say)
+    if (!available) throw new Refusal(409, 'UNDO_UNAVAILABLE', { en: reason, zh: reason })
+    underWay.add(id)
+    try {
+      const conflicts = await findConflicts(user, batch)
       if (conflicts.length > 0) {
         const said = {
           en: 'Some of it has changed since the import, so nothing was undone.',
           zh: '导入后已有新的本地修改，未执行撤销',
         }
-        throw new Refusal(409, 'UNDO_CONFLICT', said, { conflicts })
+        throw new Refusal(409, 'UNDO_CONFLICT', said, { conflicts: conflicts.map((conflict) => say(conflict)) })
       }
-      const done = takeBack(user, row, changes)
-      db.prepare("UPDATE import_batches SET status = 'undone', undoneAt = ? WHERE id = ?").run(serverTimestamp(), id)
-      db.prepare('DELETE FROM import_changes WHERE batchId = ?').run(id)
-      return done
-    })
-    await removeGoneFiles(services)
-    realtime.publishNotesDeleted(space, gone, user)
-    for (const note of restored) realtime.publishNoteUpdated(note, user)
-    realtime.publishNotesImported(space, 'import-undone')
+      db.prepare("UPDATE import_batches SET status = 'running' WHERE id = ?").run(id)
+      await takeBack(user, batch, say)
+    } finally {
+      underWay.delete(id)
+    }
     return get(user, id, say)
   }
 
-  function readChanges(batchId: string): StoredChange[] {
-    const rows = db.prepare('SELECT * FROM import_changes WHERE batchId = ? ORDER BY position').all(batchId) as {
-      kind: Change['kind']
-      thing: string
-      before: Buffer | null
-      after: string
-    }[]
-    return rows.map(({ kind, thing, before, after }) => ({
-      kind,
-      thing,
-      before: before && parseOwn(inflateSync(before).toString()),
-      after: parseOwn(after),
-    }))
+  async function findConflicts(user: Asker, { id, workspaceId = null }: StoredBatch): Promise<Said[]> {
+    const conflicts: Said[] = []
+    let below: number | undefined
+    do {
+      below = await turns.inTurn(user.id, () => {
+        const changes = lastChanges(quick.db, id, maxAtOnce, below)
+        for (const change of changes) {
+          // Whoever brought members may have lost their say in them since.
+          if (change.kind === 'member' || change.kind === 'grant') {
+            library.access.require(user, 'manage', { userId: user.id, workspaceId, node: null })
+          }
+          if (conflicts.length < maxNamed) conflicts.push(...objectionsTo(user, id, change))
+        }
+        return changes.at(-1)?.position
+      })
+    } while (below !== undefined)
+    return conflicts.reverse()
   }
 
-  function findConflicts(user: Asker, batchId: string, changes: readonly StoredChange[], say: Say): string[] {
-    const conflicts: string[] = []
-    const object = (en: string, zh: string) => conflicts.push(say({ en, zh }))
-    const own = new Set(changes.map(({ thing }) => thing))
-    const isCommented = db.prepare('SELECT 1 FROM note_comments WHERE noteId = ? LIMIT 1')
-    const isShared = db.prepare('SELECT 1 FROM note_shares WHERE noteId = ? LIMIT 1')
-    const findLater = db.prepare(
-      `SELECT 1 FROM import_changes JOIN import_batches ON import_batches.id = batchId
-       WHERE thing = ? AND batchId <> ? AND status = 'completed'
-         AND import_batches.rowid > (SELECT rowid FROM import_batches WHERE id = ?)`,
-    )
-    const findInside = db.prepare(
-      `SELECT id, name, 'notebook:' || id AS node FROM notebooks WHERE treeParent = @key AND isDeleted = 0
-       UNION ALL SELECT id, title, 'note:' || id FROM notes WHERE treeParent = @key AND isTrashed = 0`,
-    )
-    for (const { kind, thing, before, after } of changes) {
-      if (kind !== 'note' && kind !== 'notebook') continue
-      const here = kind === 'note' ? library.find(thing) : findNotebook(db, thing)
-      if (!here) {
-        // What was deleted needs no undoing, unless an old text was to come back.
-        if (before) object('Something that the import changed has been deleted.', '导入时更新过的内容已被删除')
-        continue
+  /** Why a folder or note can't go back to what it was. Lists of members and files have no say in that. */
+  function objectionsTo(
+    user: Asker,
+    batchId: string,
+    { kind, thing, before, after }: StoredChange,
+    { isTrial, kept }: Pick<Way, 'isTrial' | 'kept'> = { isTrial: false, kept: new Set() },
+  ): Said[] {
+    if (kind !== 'note' && kind !== 'notebook') return []
+    const here = kind === 'note' ? library.find(thing) : findNotebook(quick.db, thing)
+    // What was deleted needs no undoing, unless an old text was to come back.
+    if (!here) {
+      const said = {
+        en: 'Something that the import changed has been deleted.',
+        zh: '导入时更新过的内容已被删除',
       }
-      const isNote = 'isTrashed' in here
-      const name = (isNote ? here.title : here.name) || '—'
-      if (!library.access.may(user, 'maintain', here)) throw forbidden()
-      if (isNote ? here.version !== after.version : here.name !== after.name || here.icon !== after.icon) {
-        object(`“${name}” has been changed since.`, `「${name}」在导入后被修改`)
-      } else if (here.treeParent !== after.treeParent) {
-        object(`“${name}” has been moved since.`, `「${name}」在导入后被移动`)
-      } else if (findLater.get(thing, batchId, batchId)) {
-        object(
-          `A later import has changed “${name}”. Undo that one first.`,
-          `之后的导入更新了「${name}」，请先撤销那次导入`,
-        )
-      }
-      if (before) continue
-      if (isNote && isCommented.get(thing)) object(`“${name}” has comments.`, `「${name}」已有评论`)
-      if (isNote && isShared.get(thing)) object(`“${name}” has share links.`, `「${name}」已有分享链接`)
-      const inside = findInside.all({ key: here.node }) as { id: string; name: string; node: NodeKey }[]
-      for (const { id, name: itsName, node } of inside) {
-        if (own.has(id)) continue
-        const shown = (library.access.may(user, 'read', { ...here, node }) && itsName) || '—'
-        object(`“${name}” holds something new: “${shown}”.`, `「${name}」中有新的内容：「${shown}」`)
-      }
+      return before ? [said] : []
     }
-    return conflicts
+    const objections: Said[] = []
+    const object = (en: string, zh: string) => objections.push({ en, zh })
+    const isNote = 'isTrashed' in here
+    const name = (isNote ? here.title : here.name) || '—'
+    if (!isTrial && !library.access.may(user, 'maintain', here)) throw forbidden()
+    if (isNote ? here.version !== after.version : here.name !== after.name || here.icon !== after.icon) {
+      object(`“${name}” has been changed since.`, `「${name}」在导入后被修改`)
+    } else if (here.treeParent !== after.treeParent) {
+      object(`“${name}” has been moved since.`, `「${name}」在导入后被移动`)
+    } else if (findLater.get(thing, batchId, batchId)) {
+      object(
+        `A later import has changed “${name}”. Undo that one first.`,
+        `之后的导入更新了「${name}」，请先撤销那次导入`,
+      )
+    }
+    if (before) return objections
+    if (isNote && isCommented.get(thing)) object(`“${name}” has comments.`, `「${name}」已有评论`)
+    if (isNote && isShared.get(thing)) object(`“${name}” has share links.`, `「${name}」已有分享链接`)
+    const inside = findInside.all({ key: here.node }) as { id: string; name: string; node: NodeKey }[]
+    for (const { id, name: itsName, node } of inside) {
+      if (kept.has(id) || isOwn.get(id, batchId)) continue
+      const shown = (library.access.may(user, 'read', { ...here, node }) && itsName) || '—'
+      object(`“${name}” holds something new: “${shown}”.`, `「${name}」中有新的内容：「${shown}」`)
+    }
+    return objections
   }
 
-  /** In reverse: what hangs on something goes before it. */
-  function takeBack(user: SignedInUser, { workspaceId }: StoredBatch, changes: readonly StoredChange[]) {
-    const gone: string[] = []
-    const restored: StoredNote[] = []
-    const reversed = [...changes].reverse()
-    const followVersion = db.prepare(
-      `UPDATE import_changes SET after = json_set(after, '$.version', ?)
-       WHERE kind = 'note' AND thing = ? AND json_extract(after, '$.version') = ?`,
-    )
-    const keepOrigin = db.prepare('UPDATE import_origins SET sourceState = ?, storedState = ? WHERE node = ?')
-    for (const { kind, thing, before, after } of reversed) {
-      const origin = before?.origin as Record<'sourceState' | 'storedState', string> | undefined
-      if (kind === 'note' && before) {
-        const note = library.find(thing) as StoredNote
-        beginVersion(library, note, 'edit')
-        const { addedTags, origin: _, version, ...text } = before
-        saveText(library, user, note, text as NoteFields, note.version)
-        // For the imports before this one, nobody has touched it.
-        followVersion.run(note.version, thing, version ?? null)
-        for (const tagId of addedTags as string[]) {
-          db.prepare('DELETE FROM note_tags WHERE noteId = ? AND tagId = ?').run(thing, tagId)
-        }
-        if (origin) keepOrigin.run(origin.sourceState, origin.storedState, noteKey(thing))
-        restored.push(note)
-      } else if (kind === 'note' && findNote(db, thing)) {
-        deleteNote(db, thing)
-        gone.push(thing)
-      } else if (kind === 'notebook' && before) {
-        db.prepare('UPDATE notebooks SET name = ?, icon = ? WHERE id = ?').run(before.name, before.icon, thing)
-        if (origin) keepOrigin.run(origin.sourceState, origin.storedState, notebookKey(thing))
-      } else if (kind === 'notebook') {
-        // Only what lies in the trash is left in it.
-        promoteChildren(db, notebookKey(thing))
-        db.prepare('DELETE FROM notebooks WHERE id = ?').run(thing)
-      } else if (kind === 'member' && workspaceId) {
-        const change = before
-          ? 'UPDATE workspace_members SET role = @before WHERE workspaceId = @workspaceId AND userId = @thing AND role = @after'
-          : 'DELETE FROM workspace_members WHERE workspaceId = @workspaceId AND userId = @thing AND role = @after'
-        const { changes: taken } = db
-          .prepare(change)
-          .run({ workspaceId, thing, before: before?.role ?? null, after: after.role })
-        if (taken > 0) {
-          limits.limitInWorkspace(thing, workspaceId)
-          limits.endOwnLinks(thing)
-        }
-      } else if (kind === 'grant') {
-        const [userId, node] = thing.split(' ')
-        db.prepare('DELETE FROM node_grants WHERE userId = ? AND node = ? AND right = ?').run(userId, node, after.right)
-      }
+  /**
+   * From the end, in portions: what hangs on something goes before it. An import that failed or was cut short goes the same
+   * way, and so does an undoing that a restart has cut short.
+   */
+  async function takeBack(user: Asker, batch: StoredBatch, say: Say, error?: Said): Promise<void> {
+    const { id, workspaceId = null } = batch
+    const way: Way = { isTrial: error !== undefined, gone: [], restored: [], kept: new Set(), stays: [] }
+    let isDone = false
+    while (!isDone) {
+      isDone = await turns.inTurn(user.id, () =>
+        transaction(() => {
+          const changes = lastChanges(quick.db, id, maxAtOnce)
+          for (const change of changes) takeBackOne(user, batch, change, way)
+          const last = changes.at(-1)
+          if (last) dropChanges.run(id, last.position)
+          else settle(id, way, say, error)
+          return !last
+        }),
+      )
     }
-    for (const { kind, thing } of reversed) {
+    await removeGoneFiles(services)
+    const space = { userId: user.id, workspaceId, node: null }
+    const actor = { connectionId: null, ...user }
+    realtime.publishNotesDeleted(space, way.gone, actor)
+    for (const note of way.restored) realtime.publishNoteUpdated(note, actor)
+    realtime.publishNotesImported(space, 'import-undone')
+  }
+
+  function settle(id: string, { stays }: Way, say: Say, error: Said | undefined): void {
+    const { result } = findBatch.get(id) as StoredBatch
+    const report = error ? { errors: [{ message: say(error) }] } : parseOwn<PackageReport>(result)
+    const warnings = stays.map((said) => ({ type: 'kept', message: say(said) }))
+    db.prepare('UPDATE import_batches SET status = ?, undoneAt = ?, result = ? WHERE id = ?').run(
+      error ? 'failed' : 'undone',
+      error ? null : serverTimestamp(),
+      JSON.stringify({ ...report, warnings: [...(report.warnings ?? []), ...warnings] }),
+      id,
+    )
+  }
+
+  function takeBackOne(user: Asker, { id: batchId, workspaceId }: StoredBatch, change: StoredChange, way: Way): void {
+    const { kind, thing, before, after } = change
+    const { db } = quick
+    if (kind === 'member') {
+      if (workspaceId) removeMember(thing, workspaceId, before, after)
+    } else if (kind === 'grant') {
+      const [userId, node] = thing.split(' ')
+      // Whoever was shut out of something stays so, until it goes itself.
+      if (after.right === 'none') return
+      db.prepare('DELETE FROM node_grants WHERE userId = ? AND node = ? AND right = ?').run(userId, node, after.right)
+    } else if (kind === 'file') {
       // Others may have put them to use.
-      if (kind === 'file' && !isFileInUse(db, thing)) db.prepare('DELETE FROM attachments WHERE id = ?').run(thing)
-      if (kind === 'tag') {
-        db.prepare('DELETE FROM tags WHERE id = ? AND id NOT IN (SELECT tagId FROM note_tags)').run(thing)
+      if (!isFileInUse(db, thing)) db.prepare('DELETE FROM attachments WHERE id = ?').run(thing)
+    } else if (kind === 'tag') {
+      db.prepare('DELETE FROM tags WHERE id = ? AND id NOT IN (SELECT tagId FROM note_tags)').run(thing)
+    } else {
+      const objections = objectionsWhile(user, batchId, change, way)
+      if (!objections) takeBackNode(user, change, way)
+      else {
+        way.kept.add(thing)
+        way.stays.push(...objections.slice(0, maxNamed - way.stays.length))
       }
     }
-    return { gone, restored }
   }
 
-  /** Once, when the server starts. */
+  /** undefined: it may go. A folder that only holds what stays does so, too, without a word of its own. */
+  function objectionsWhile(user: Asker, batchId: string, change: StoredChange, way: Way): Said[] | undefined {
+    try {
+      const objections = objectionsTo(user, batchId, change, way)
+      if (objections.length > 0) return objections
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error
+      return [error.said]
+    }
+    const isFolder = change.kind === 'notebook' && !change.before
+    return isFolder && findInside.get({ key: notebookKey(change.thing) }) ? [] : undefined
+  }
+
+  function takeBackNode(user: Asker, { kind, thing, before }: StoredChange, way: Way): void {
+    const { db } = quick
+    const origin = before?.origin as Record<'sourceState' | 'storedState', string> | undefined
+    const keepOrigin = (key: NodeKey) =>
+      origin &&
+      db
+        .prepare('UPDATE import_origins SET sourceState = ?, storedState = ? WHERE node = ?')
+        .run(origin.sourceState, origin.storedState, key)
+    if (kind === 'note' && before) {
+      const note = library.find(thing) as StoredNote
+      beginVersion(library, note, 'edit')
+      const { addedTags, origin: _, version, ...text } = before
+      saveText(library, user, note, text as NoteFields, note.version)
+      // For the imports before this one, nobody has touched it.
+      db.prepare(
+        `UPDATE import_changes SET after = json_set(after, '$.version', ?)
+         WHERE kind = 'note' AND thing = ? AND json_extract(after, '$.version') = ?`,
+      ).run(note.version, thing, version ?? null)
+      for (const tagId of addedTags as string[]) {
+        db.prepare('DELETE FROM note_tags WHERE noteId = ? AND tagId = ?').run(thing, tagId)
+      }
+      keepOrigin(noteKey(thing))
+      way.restored.push(note)
+    } else if (kind === 'note') {
+      deleteNote(db, thing)
+      way.gone.push(thing)
+    } else if (before) {
+      db.prepare('UPDATE notebooks SET name = ?, icon = ? WHERE id = ?').run(before.name, before.icon, thing)
+      keepOrigin(notebookKey(thing))
+    } else {
+      // Only what lies in the trash is left in it.
+      promoteChildren(db, notebookKey(thing))
+      db.prepare('DELETE FROM notebooks WHERE id = ?').run(thing)
+    }
+  }
+
+  function removeMember(
+    userId: string,
+    workspaceId: string,
+    before: StoredChange['before'],
+    after: StoredChange['after'],
+  ): void {
+    const change = before
+      ? 'UPDATE workspace_members SET role = @before WHERE workspaceId = @workspaceId AND userId = @userId AND role = @after'
+      : 'DELETE FROM workspace_members WHERE workspaceId = @workspaceId AND userId = @userId AND role = @after'
+    const { changes } = db.prepare(change).run({ workspaceId, userId, before: before?.role ?? null, after: after.role })
+    if (changes === 0) return
+    limits.limitInWorkspace(userId, workspaceId)
+    limits.endOwnLinks(userId)
+  }
+
+  /** An import that couldn't go on: what it has brought goes again. */
+  async function giveUp(user: Asker, id: string, say: Say, error: Said): Promise<void> {
+    await takeBack(user, rowOf(user, id), say, error)
+  }
+
+  /** Once, when the server starts: what it was in the middle of when it was stopped. */
   function settleInterrupted(): void {
-    const result = { errors: [{ type: 'interrupted', message: 'The server was stopped during the import.' }] }
-    db.prepare("UPDATE import_batches SET status = 'failed', result = ? WHERE status = 'running'").run(
-      JSON.stringify(result),
-    )
     db.prepare(
       `DELETE FROM import_changes WHERE batchId IN (
          SELECT id FROM import_batches WHERE completedAt < datetime('now', '-${undoDays + 1} days'))`,
     ).run()
+    const batches = db.prepare("SELECT * FROM import_batches WHERE status = 'running'").all() as StoredBatch[]
+    for (const batch of batches) {
+      underWay.add(batch.id)
+      const error = batch.completedAt ? undefined : interrupted
+      takeBack({ id: batch.userId }, batch, ({ en }) => en, error)
+        .catch((error) => {
+          if (db.open) console.error('Half of an import stays until the next start:', error)
+        })
+        .finally(() => underWay.delete(batch.id))
+    }
   }
 
-  return { list, get, undo, settleInterrupted }
+  return { list, get, undo, giveUp, settleInterrupted }
 }
 
-function undoOf({ status, completedAt }: Pick<StoredBatch, 'status' | 'completedAt'>, say: Say) {
+const interrupted: Said = {
+  en: 'The server was stopped during the import.',
+  zh: '导入期间服务器已停止',
+}
+
+function undoOf(
+  { status, completedAt }: Pick<StoredBatch, 'status' | 'completedAt'>,
+  isUnderWay: boolean,
+  say: Say,
+): NonNullable<ImportBatch['undo']> {
   const end = new Date(Date.parse(`${(completedAt ?? '').replace(' ', 'T')}Z`) + undoDays * 86_400_000)
-  if (status !== 'completed' || Number.isNaN(end.getTime())) {
+  // One that stopped in the middle can go on.
+  const isStored = status === 'completed' || status === 'running'
+  if (!isStored || isUnderWay || Number.isNaN(end.getTime())) {
     const reasons: Record<string, Said> = {
       undone: { en: 'This import has been undone.', zh: '本批次已撤销。' },
       failed: { en: 'This import failed, so nothing of it is here.', zh: '本次导入失败，没有写入任何内容。' },

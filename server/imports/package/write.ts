@@ -1,40 +1,35 @@
 import { randomUUID } from 'node:crypto'
-import { deflateSync } from 'node:zlib'
 import { replaceIds } from '@/lib/replaceIds'
 import type { OnProgress } from '@/lib/transferProgress'
 import type { Arrivals } from '../../arrivingFiles'
+import { afterCommit } from '../../db'
 import { arrivedWith } from '../../fileUses'
 import { findNotebook, fittingIcon, insertNotebook } from '../../notes/folders'
 import type { Library } from '../../notes/library'
 import { firstOrder, insertNote, type StoredNote, saveText } from '../../notes/notes'
 import { findOrMakeTag } from '../../notes/tags'
 import { serverTimestamp } from '../../notes/time'
-import { noteKey, placeNode, splitNodeKey } from '../../notes/tree'
+import { findPlaced, splitNodeKey } from '../../notes/tree'
 import { beginVersion } from '../../notes/versions'
-import type { PackageFile, PackageNote } from '../../packageFormat'
+import type { PackageFile, PackageNote, PackageNotebook } from '../../packageFormat'
 import { invalid, Refusal } from '../../refusal'
 import type { Services } from '../../services'
 import type { NodeKey } from '../../types'
 import { ArchiveError } from '../../zip'
 import { repeatedly } from '../repeatedly'
-import { openedFolders, type PackageOrder, restoreMembers, tooDeepForMembers } from './members'
-import { type Plan, planImport, type Step, sourceState } from './plan'
+import { recorder } from './changes'
+import { letIn, openedFolders, type PackageOrder, planMembers, storeGrant, tooDeepForMembers } from './members'
+import { noteConflict, type Plan, planImport, type Step, sourceState } from './plan'
 import { type OpenedPackage, stateOf } from './read'
 
-/** One thing that an import made, or changed: what it was before, and how the import left it. */
-export interface Change {
-  kind: 'notebook' | 'note' | 'tag' | 'file' | 'member' | 'grant'
-  thing: string
-  before: object | null
-  after: object
-}
+/** So many at once, or so much text: everybody else waits for no more. */
+const maxAtOnce = 50
+const maxCharactersAtOnce = 4 * 2 ** 20
 
-interface StoredImport {
-  plan: Plan
-  updated: StoredNote[]
-}
-
-/** Files first, then all rows in one transaction: either everything is there, or nothing. */
+/**
+ * Files first, then a portion after the other: folders and notes from the top, each with its rules, so that nothing stands
+ * open meanwhile, and at the end the people who may see them. Whoever calls it takes everything back after a failure.
+ */
 export async function writePackage(
   services: Services,
   library: Library,
@@ -43,26 +38,40 @@ export async function writePackage(
   order: PackageOrder,
   batchId: string,
   onProgress: OnProgress,
-): Promise<StoredImport> {
+): Promise<Plan> {
+  const { transaction, turns } = services
+  const { user } = order
   const first = planImport(library, opened, order)
   const brought = new Map(first.filesNeeded.map(({ id }) => [id, randomUUID() as string]))
   arrivals.expect(brought.values())
   try {
     await bringFiles(services, opened, first.filesNeeded, brought, onProgress)
-    onProgress({ phase: 'store', current: 0, total: opened.nodes.length, message: '' })
-    return services.transaction(() => {
+    const { plan, store, finish } = transaction(() => {
       const plan = planImport(library, opened, order)
       if (plan.filesNeeded.some(({ id }) => !brought.has(id))) throw changedMeanwhile()
       arrivals.arrived(brought.values())
-      const stored = store(repeatedly(library), opened, order, plan, brought, batchId)
-      plan.warnings.push(...openedFolders(library, opened, plan.steps.values(), order))
-      complete(library, batchId, plan)
-      return stored
+      return begin(services, repeatedly(library), opened, order, plan, brought, batchId)
     })
+    const steps = [...plan.steps.values()].filter(({ action }) => action === 'create' || action === 'update')
+    for (let at = 0; at < steps.length; ) {
+      onProgress({ phase: 'store', current: at, total: steps.length, message: '' })
+      at += await turns.inTurn(user.id, () => transaction(() => storeSome(steps, at, store)))
+    }
+    await turns.inTurn(user.id, () => transaction(finish))
+    return plan
   } catch (error) {
     await arrivals.giveUp(brought.values())
     throw error
   }
+}
+
+/** Answers how many. */
+function storeSome(steps: readonly Step[], from: number, store: (step: Step) => number): number {
+  let count = 0
+  for (let size = 0; from + count < steps.length && count < maxAtOnce && size < maxCharactersAtOnce; count += 1) {
+    size += store(steps[from + count] as Step)
+  }
+  return count
 }
 
 async function bringFiles(
@@ -89,27 +98,33 @@ async function bringFiles(
   }
 }
 
-/** Inside a transaction. */
-function store(
+/** Inside the first transaction: files and tags. Answers what stores each step, and what ends it all. */
+function begin(
+  { db: database, realtime }: Services,
   library: Library,
   opened: OpenedPackage,
   order: PackageOrder,
   plan: Plan,
   brought: ReadonlyMap<string, string>,
   batchId: string,
-): StoredImport {
+) {
   const { db } = library
   const { user, space, mappings } = order
-  // Somebody may have deleted it while the files arrived.
-  const target = order.target && library.notebook(user, order.target.id, 'write')
-  const { parent: _, ...place } = library.placeFor(user, target, space.workspaceId)
+  const place = placeNow()
   const now = serverTimestamp()
   const { sourceInstanceId } = opened.manifest
-  const record = recorder(library, batchId)
+  const record = recorder(db, batchId)
   const remember = db.prepare(
     `INSERT OR REPLACE INTO import_origins (node, sourceInstanceId, sourceId, sourceState, storedState, importedAt)
      VALUES (?, ?, ?, ?, ?, ?)`,
   )
+
+  /** Somebody may have deleted the folder since, or closed it to whoever imports. */
+  function placeNow() {
+    const target = order.target && library.notebook(user, order.target.id, 'write')
+    const { parent: _, ...here } = library.placeFor(user, target, space.workspaceId)
+    return here
+  }
 
   function come(node: string, sourceId: string, was: string, is: string): void {
     if (sourceInstanceId) remember.run(node, sourceInstanceId, sourceId, was, is, now)
@@ -123,11 +138,13 @@ function store(
        (id, userId, workspaceId, filename, mimeType, size, hash, isDirect, isNamed, createdAt)
      VALUES (@here, @userId, @workspaceId, @filename, @mimeType, @size, @sha256, @isDirect, 1, @createdAt)`,
   )
+  const filesOf = new Map<string, string[]>()
   for (const file of plan.filesNeeded) {
     const here = ids.get(file.id) as string
     insertFile.run({ ...file, here, userId: user.id, workspaceId: place.workspaceId })
     come(`file:${here}`, file.id, file.sha256, file.sha256)
     record({ kind: 'file', thing: here, before: null, after: {} })
+    if (file.noteId) filesOf.set(file.noteId, [...(filesOf.get(file.noteId) ?? []), here])
   }
 
   const tagIds = new Map<string, string>()
@@ -139,91 +156,68 @@ function store(
 
   const stepsHere = new Map([...plan.steps.values()].map((step) => [step.key, step]))
   const isNew = (key: NodeKey | null) => key !== null && stepsHere.get(key)?.action === 'create'
-
-  /** A page that something hangs on may not be there yet: the folder above it is. */
-  function folderAbove(key: NodeKey | null): NodeKey | null {
-    let at = key
-    while (at?.startsWith('note:') && isNew(at)) at = stepsHere.get(at)?.parent ?? null
-    return at
-  }
-
+  const people = mappings && opened.permissions && space.workspaceId !== null ? planPeople(mappings) : undefined
+  const filesHere = new Set([...plan.filesHere.values(), ...brought.values()])
   // New things keep their order among each other, and stand before what is there.
   const orders = opened.nodes.map(({ record }) => record.sortOrder)
   const shift = firstOrder(db, place) - orders.reduce((most, one) => Math.max(most, one), Number.NEGATIVE_INFINITY)
 
-  for (const step of plan.steps.values()) {
-    if (step.node.kind !== 'notebook') continue
-    const { record: folder } = step.node
-    const id = ids.get(folder.id) as string
-    const icon = fittingIcon(db, place, folder.icon)
-    if (step.action === 'create') {
-      insertNotebook(db, place, { id, name: step.name, icon, parent: folderAbove(step.parent) })
-      db.prepare('UPDATE notebooks SET createdAt = ?, updatedAt = ? WHERE id = ?').run(
-        folder.createdAt,
-        folder.updatedAt,
-        id,
-      )
-      if (isNew(step.parent)) {
-        db.prepare('UPDATE notebooks SET sortOrder = ? WHERE id = ?').run(folder.sortOrder + shift, id)
-      }
-      come(step.key, folder.id, sourceState(step.node), stateOf(step.name, icon))
-    } else if (step.action === 'update') {
-      const before = findNotebook(db, id) ?? { name: '', icon: '' }
-      const origin = db.prepare('SELECT sourceState, storedState FROM import_origins WHERE node = ?').get(step.key)
-      db.prepare('UPDATE notebooks SET name = ?, icon = ?, updatedAt = ? WHERE id = ?').run(folder.name, icon, now, id)
-      record({
-        kind: 'notebook',
-        thing: id,
-        before: { name: before.name, icon: before.icon, origin },
-        after: { name: folder.name, icon, treeParent: step.parent },
-      })
-      come(step.key, folder.id, sourceState(step.node), stateOf(folder.name, icon))
-    }
-  }
-
-  const updated: StoredNote[] = []
-  const filesHere = new Set([...plan.filesHere.values(), ...brought.values()])
-  for (const note of opened.readNotes()) {
-    const step = plan.steps.get(noteKey(note.id))
-    if (step?.action === 'create') createNote(note, step)
-    else if (step?.action === 'update') updated.push(updateNote(note, step))
-  }
-
-  // Pages below pages, and folders below pages, now that all are there.
-  for (const { action, key, parent } of plan.steps.values()) {
-    if (action === 'create' && parent?.startsWith('note:')) placeNode(db, key, parent)
-  }
-  for (const { action, node, key, parent, name } of plan.steps.values()) {
-    if (action !== 'create') continue
-    const id = splitNodeKey(key)?.id ?? ''
-    const after = node.kind === 'note' ? { version: 1 } : { name, icon: node.record.icon }
-    record({ kind: node.kind, thing: id, before: null, after: { ...after, treeParent: parent } })
-  }
-
-  const giveFile = db.prepare('UPDATE attachments SET noteId = ? WHERE id = ? AND noteId IS NULL')
-  for (const file of plan.filesNeeded) {
-    const noteId = file.noteId && ids.get(file.noteId)
-    if (noteId) giveFile.run(noteId, ids.get(file.id))
-  }
-
-  if (mappings && opened.permissions && space.workspaceId !== null) {
+  function planPeople(chosen: Readonly<Record<string, unknown>>) {
     library.access.require(user, 'manage', space)
     if (plan.raised > 0) throw new Refusal(400, 'TREE_TOO_DEEP', tooDeepForMembers)
-    function find(sourceId: string) {
-      const id = ids.get(sourceId.toLowerCase()) ?? ''
-      const thing = findNotebook(db, id) ?? library.find(id)
-      return thing && { thing, isNew: isNew(thing.node) }
+    const steps = new Map([...plan.steps.values()].map((step) => [step.node.record.id, step]))
+    function aboveNew(key: NodeKey): NodeKey | null {
+      let at: NodeKey | null = key
+      while (at && isNew(at)) at = stepsHere.get(at)?.parent ?? null
+      return at
     }
-    for (const change of restoreMembers(library, user, opened.permissions, mappings, space, find)) record(change)
+    function find(sourceId: string) {
+      const step = steps.get(sourceId.toLowerCase())
+      if (!step || step.action === 'skip') return undefined
+      const thing = { ...place, node: step.key }
+      return step.action === 'create' ? { thing, above: aboveNew(step.key) } : { thing }
+    }
+    const { permissions } = opened
+    return permissions && planMembers(library, user, permissions, chosen, space, find)
   }
-  return { plan, updated }
 
-  function textOf(note: PackageNote) {
-    const content = replaceIds(note.content, ids)
-    return { content, contentText: replaceIds(note.contentText, ids), origin: arrivedWith(content, filesHere) }
+  /** Answers how much it was. */
+  function store(step: Step): number {
+    placeNow()
+    const { node, action, key, parent } = step
+    if (action === 'update') return update(step)
+    // Whoever has thrown away a folder in the middle doesn't want the rest of it elsewhere.
+    if (parent && (findPlaced(db, parent)?.gone ?? 1)) throw changedMeanwhile()
+    const note = node.kind === 'note' ? opened.readNote(node.record.id) : undefined
+    const after = node.kind === 'notebook' ? createFolder(node.record, step) : note && createNote(note, step)
+    if (!after) throw changedMeanwhile()
+    for (const grant of people?.onNew.get(key) ?? []) storeGrant(db, grant)
+    record({
+      kind: node.kind,
+      thing: splitNodeKey(key)?.id ?? '',
+      before: null,
+      after: { ...after, treeParent: parent },
+    })
+    return note?.content.length ?? 0
   }
 
-  function createNote(note: PackageNote, step: Step): void {
+  function createFolder(folder: PackageNotebook, { key, parent, name, node }: Step) {
+    const id = ids.get(folder.id) as string
+    const icon = fittingIcon(db, place, folder.icon)
+    insertNotebook(db, place, { id, name, icon, parent })
+    db.prepare('UPDATE notebooks SET createdAt = ?, updatedAt = ? WHERE id = ?').run(
+      folder.createdAt,
+      folder.updatedAt,
+      id,
+    )
+    if (isNew(parent)) {
+      db.prepare('UPDATE notebooks SET sortOrder = ? WHERE id = ?').run(folder.sortOrder + shift, id)
+    }
+    come(key, folder.id, sourceState(node), stateOf(name, icon))
+    return { name, icon }
+  }
+
+  function createNote(note: PackageNote, step: Step) {
     const id = ids.get(note.id) as string
     const { contentFormat, createdAt, updatedAt, isPinned, isFavorite, isLocked, isArchived } = note
     const text = textOf(note)
@@ -241,19 +235,61 @@ function store(
       isArchived,
       isIndexedLater: true,
       sortOrder: note.sortOrder + shift,
-      parent: folderAbove(step.parent),
+      parent: step.parent,
     })
     addTags(id, note)
+    const giveFile = db.prepare('UPDATE attachments SET noteId = ? WHERE id = ? AND noteId IS NULL')
+    for (const file of filesOf.get(note.id) ?? []) giveFile.run(id, file)
     if (note.icon) {
       db.prepare('INSERT INTO note_icons (userId, noteId, icon) VALUES (?, ?, ?)').run(user.id, id, note.icon)
     }
     come(step.key, note.id, sourceState(step.node), stateOf(step.name, contentFormat, text.content))
+    return { version: 1 }
   }
 
-  function updateNote(note: PackageNote, step: Step): StoredNote {
-    const here = library.find(ids.get(note.id) as string) as StoredNote
+  function textOf(note: PackageNote) {
+    const content = replaceIds(note.content, ids)
+    return { content, contentText: replaceIds(note.contentText, ids), origin: arrivedWith(content, filesHere) }
+  }
+
+  /** Only as long as it is what the last import has left there: somebody may have written in it since the plan. */
+  function update(step: Step): number {
+    const { node, key } = step
+    const origin = db.prepare('SELECT sourceState, storedState FROM import_origins WHERE node = ?').get(key) as
+      | { sourceState: string; storedState: string }
+      | undefined
+    const id = splitNodeKey(key)?.id ?? ''
+    const here = node.kind === 'note' ? library.find(id) : findNotebook(db, id)
+    const now =
+      here &&
+      ('isTrashed' in here ? stateOf(here.title, here.contentFormat, here.content) : stateOf(here.name, here.icon))
+    const isGone = here && ('isTrashed' in here ? here.isTrashed : here.isDeleted)
+    if (!here || !origin || isGone || now !== origin.storedState || !library.access.may(user, 'maintain', here)) {
+      noteConflict(plan, node)
+      return 0
+    }
+    if (node.kind === 'notebook' && !('isTrashed' in here)) {
+      const { name } = node.record
+      const icon = fittingIcon(db, place, node.record.icon)
+      db.prepare('UPDATE notebooks SET name = ?, icon = ?, updatedAt = ? WHERE id = ?').run(
+        name,
+        icon,
+        serverTimestamp(),
+        id,
+      )
+      const before = { name: here.name, icon: here.icon, origin }
+      record({ kind: 'notebook', thing: id, before, after: { name, icon, treeParent: here.treeParent } })
+      come(key, node.record.id, sourceState(node), stateOf(name, icon))
+      return 0
+    }
+    const note = opened.readNote(node.record.id)
+    if (!note || !('isTrashed' in here)) return 0
+    updateNote(note, step, here, origin)
+    return note.content.length
+  }
+
+  function updateNote(note: PackageNote, step: Step, here: StoredNote, origin: object): void {
     const { title, content, contentText, contentFormat, version } = here
-    const origin = db.prepare('SELECT sourceState, storedState FROM import_origins WHERE node = ?').get(step.key)
     beginVersion(library, here, 'edit')
     const fields = {
       title: isNumbered(title, note.title) ? title : note.title,
@@ -269,7 +305,7 @@ function store(
       after: { version: here.version, treeParent: here.treeParent },
     })
     come(step.key, note.id, sourceState(step.node), stateOf(here.title, here.contentFormat, here.content))
-    return here
+    afterCommit(database, () => realtime.publishNoteUpdated(here, user))
   }
 
   /** Answers those that the note didn't have. */
@@ -281,28 +317,26 @@ function store(
       return changes > 0 ? tagId : []
     })
   }
-}
 
-function recorder({ db }: Library, batchId: string): ({ kind, thing, before, after }: Change) => void {
-  const insert = db.prepare(
-    'INSERT INTO import_changes (batchId, position, kind, thing, before, after) VALUES (?, ?, ?, ?, ?, ?)',
-  )
-  let position = 0
-  return ({ kind, thing, before, after }: Change) => {
-    position += 1
-    insert.run(batchId, position, kind, thing, before && deflateSync(JSON.stringify(before)), JSON.stringify(after))
+  /** Inside the last transaction. */
+  function finish(): void {
+    if (people) {
+      library.access.require(user, 'manage', space)
+      letIn(library, space, people, record)
+    }
+    plan.warnings.push(...openedFolders(library, opened, plan.steps.values(), order))
+    const { counts, conflicts, conflictCount, warnings } = plan
+    db.prepare(
+      "UPDATE import_batches SET status = 'completed', completedAt = ?, counts = ?, result = ? WHERE id = ?",
+    ).run(
+      serverTimestamp(),
+      JSON.stringify(counts),
+      JSON.stringify({ errors: [], warnings, conflicts, conflictCount }),
+      batchId,
+    )
   }
-}
 
-function complete({ db }: Library, batchId: string, { counts, conflicts, conflictCount, warnings }: Plan): void {
-  db.prepare(
-    "UPDATE import_batches SET status = 'completed', completedAt = ?, counts = ?, result = ? WHERE id = ?",
-  ).run(
-    serverTimestamp(),
-    JSON.stringify(counts),
-    JSON.stringify({ errors: [], warnings, conflicts, conflictCount }),
-    batchId,
-  )
+  return { plan, store, finish }
 }
 
 function changedMeanwhile(): Refusal {
