@@ -5,6 +5,7 @@ import type {
   TokenNotebookResource,
   TokenUsageReport,
 } from '@/api/routes/accounts'
+import { joinChange } from '@/lib/joinChange'
 import { createTokenText, hashToken } from '../accessTokens'
 import { countOf, flagOf, type Input, inputOf, listOf, requiredText, textOf, textsOf } from '../input'
 import { parseOwn } from '../json'
@@ -116,7 +117,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
         createdAt: serverTimestamp(now),
         expiresAt: days === null ? null : serverTimestamp(new Date(now.getTime() + days * dayLength)),
       })
-      storeResources(id, user.id, input)
+      if (input.notebookResources !== undefined) storeResources(id, user.id, listOf(input, 'notebookResources'))
     })
     return { name, token }
   })
@@ -130,28 +131,32 @@ export const tokenRoutes: RouteFamily = (app, services) => {
     return scopes
   }
 
+  /** Answers with what the token may open now: others may have taken folders from it since the form was opened. */
   app.patch<OneThing>('/tokens/:id/resources', (request) => {
     const user = auth.requireSession(request)
     const { id } = request.params
     transaction(() => {
       const isTheirs = db.prepare('SELECT 1 FROM access_tokens WHERE id = ? AND userId = ? AND revokedAt IS NULL')
       if (!isTheirs.get(id, user.id)) throw notFound()
-      const input = inputOf(request.body)
-      db.prepare('UPDATE access_tokens SET resourceMode = ? WHERE id = ?').run(modeOf(input), id)
-      storeResources(id, user.id, input)
+      const notebookResources = resourcesOf(id)
+      const input = joinChange(withOwnChanges(inputOf(request.body), notebookResources), { notebookResources })
+      if (input.resourceMode !== undefined) {
+        db.prepare('UPDATE access_tokens SET resourceMode = ? WHERE id = ?').run(modeOf(input), id)
+      }
+      if (input.notebookResources !== undefined) storeResources(id, user.id, listOf(input, 'notebookResources'))
     })
-    return { success: true }
+    return { success: true, notebookResources: resourcesOf(id) }
   })
 
   /** What isn't on offer, as a folder that got a password since, stays as it was and opens nothing meanwhile. */
-  function storeResources(tokenId: string, userId: string, input: Input): void {
+  function storeResources(tokenId: string, userId: string, entries: readonly Input[]): void {
     const known = resourcesOf(tokenId).map(({ notebookId, notebookName, permission }) => {
       return { id: notebookId, name: notebookName, canWrite: permission === 'write' }
     })
     const options = new Map([...known, ...listOptions(userId)].map((option) => [option.id, option]))
     db.prepare('DELETE FROM access_token_notebooks WHERE tokenId = ?').run(tokenId)
     const store = db.prepare('INSERT OR REPLACE INTO access_token_notebooks VALUES (?, ?, ?, ?, ?)')
-    for (const entry of input.notebookResources === undefined ? [] : listOf(input, 'notebookResources')) {
+    for (const entry of entries) {
       const option = options.get(textOf(entry, 'notebookId') ?? '')
       if (!option) continue
       const permission = entry.permission === 'write' && option.canWrite ? 'write' : 'read'
@@ -198,6 +203,19 @@ export const tokenRoutes: RouteFamily = (app, services) => {
       byToken: [...byToken.values()].sort((a, b) => b.count - a.count),
     }
   })
+}
+
+/** Of a folder's entry, too, only what has been changed: whoever adds the folders below doesn't give back the right to write. */
+function withOwnChanges(sent: Input, now: readonly TokenNotebookResource[]): Input {
+  const base = sent.base === undefined ? {} : inputOf(sent.base)
+  if (base.notebookResources === undefined || sent.notebookResources === undefined) return sent
+  const before = new Map(listOf(base, 'notebookResources').map((entry) => [entry.notebookId, entry]))
+  const stored = new Map<unknown, TokenNotebookResource>(now.map((entry) => [entry.notebookId, entry]))
+  const notebookResources = listOf(sent, 'notebookResources').map((entry) => {
+    const [origin, current] = [before.get(entry.notebookId), stored.get(entry.notebookId)]
+    return origin && current ? { ...current, ...joinChange({ ...entry, base: origin }) } : entry
+  })
+  return { ...sent, notebookResources }
 }
 
 function modeOf(input: Input): PersonalAccessToken['resourceMode'] {

@@ -20,11 +20,12 @@ export const createAccessToken = (token: NewAccessToken) => accessTokenRequest<C
 
 type TokenNotebooks = Pick<NewAccessToken, 'resourceMode' | 'notebookResources'>
 
+/** Answers with what the token may open now. */
 export function changeTokenNotebooks(
   id: string,
   notebooks: TokenNotebooks,
   base: Base<TokenNotebooks>,
-): Promise<unknown> {
+): Promise<Required<Pick<TokenNotebooks, 'notebookResources'>>> {
   return accessTokenRequest(route`/tokens/${id}/resources`, 'PATCH', changed(notebooks, base))
 }
 

@@ -58,9 +58,12 @@ export function AccessTokensPage() {
     void load()
   }
 
-  const edit = async ({ id }: PersonalAccessToken, { resourceMode, notebookResources }: AccessTokenForm) => {
-    await changeTokenNotebooks(id, { resourceMode, notebookResources }, 'not yet')
-    toast.success(t('accessTokens.updated'))
+  const edit = async (token: PersonalAccessToken, { resourceMode, notebookResources }: AccessTokenForm) => {
+    const base = { resourceMode: token.resourceMode, notebookResources: token.notebookResources ?? [] }
+    const stored = await changeTokenNotebooks(token.id, { resourceMode, notebookResources }, base)
+    const open = new Set(stored.notebookResources.map(({ notebookId }) => notebookId))
+    if (notebookResources.every(({ notebookId }) => open.has(notebookId))) toast.success(t('accessTokens.updated'))
+    else toast.warning(t('accessTokens.someTaken'))
     setEditing(null)
     void load()
   }
