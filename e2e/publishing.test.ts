@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import type { Note, Notebook } from '@/api/records'
+import type { Note, Notebook, User } from '@/api/records'
+import type { NotebookPermissionOverrides, NotebookPublication } from '@/api/routes/publication'
 import { createWorld, editor, signIn, type World } from './world'
 
 let world: World
@@ -124,4 +125,58 @@ it('shows a published notebook to whoever has its access code, without the locke
   await owner.getByRole('button', { name: 'Turn on public access' }).waitFor()
   await guest.reload()
   await guest.getByText('This knowledge base cannot be opened').waitFor()
+})
+
+it('keeps what was forbidden on a phone, though a desk saves a dialog that was opened before', async () => {
+  const folder = await create<Notebook>('/notebooks', { name: 'Letters' })
+  const publication = `/notebooks/${folder.id}/publication`
+  const settings = { accessMode: 'link', permission: 'read', allowDownload: true }
+  await world.request(publication, { method: 'PUT', body: settings })
+  const { user } = await create<{ user: User }>('/auth/register', { username: 'mei', password: 'secret-password' })
+  const rules = `/notebooks/${folder.id}/permission-overrides`
+  const rule = { permission: 'read', allowDownload: true, allowReshare: true }
+  await world.request(`${rules}/${user.id}`, { method: 'PUT', body: rule })
+
+  const desk = await world.open()
+  const phone = await world.open({ viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true })
+  await phone.getByRole('button', { name: 'Open menu' }).tap()
+  for (const page of [desk, phone]) await openScope(page, 'Letters')
+  await phone.getByLabel('Access', { exact: true }).tap()
+  await phone.getByRole('option', { name: 'Password' }).tap()
+  await phone.getByLabel('Password', { exact: true }).fill('rye bread')
+  await phone.getByRole('checkbox', { name: 'Allow downloads of files' }).tap()
+  await phone.getByRole('button', { name: 'Save the public settings' }).tap()
+  await phone.getByText('Public access saved').waitFor()
+
+  const mayComment = desk.getByRole('checkbox', { name: 'Allow guests to comment' })
+  await mayComment.click()
+  await desk.getByRole('button', { name: 'Save the public settings' }).click()
+  await desk.getByText('Public access saved').waitFor()
+  const stored = () => world.request<NotebookPublication>(publication)
+  expect(await stored()).toMatchObject({ accessMode: 'password', hasSecret: true, allowDownload: 0, allowComment: 1 })
+
+  // What is closed stays closed, and the dialog says so.
+  await world.request(publication, { method: 'DELETE' })
+  await mayComment.click()
+  await desk.getByRole('button', { name: 'Save the public settings' }).click()
+  await desk.getByText('This link was closed meanwhile').waitFor()
+  await desk.getByRole('button', { name: 'Turn on public access' }).waitFor()
+  expect([(await stored()).isActive, await mayComment.isChecked()]).toEqual([false, false])
+
+  await desk.getByRole('button', { name: 'Back' }).click()
+  await desk.getByRole('button', { name: /^Permission/ }).click()
+  const choose = async (permission: string) => {
+    await desk.getByRole('combobox', { name: /mei/ }).click()
+    await desk.getByRole('option', { name: permission }).click()
+  }
+  const kept = { allowDownload: false, allowReshare: false }
+  await world.request(`${rules}/${user.id}`, { method: 'PUT', body: kept })
+  await choose('Can comment')
+  await desk.getByText('May not download').waitFor()
+  const listed = () => world.request<NotebookPermissionOverrides>(rules)
+  expect((await listed()).direct).toMatchObject([{ permission: 'comment', allowDownload: 0, allowReshare: 0 }])
+  await world.request(`${rules}/${user.id}`, { method: 'DELETE' })
+  await choose('Can edit')
+  await desk.getByText('This rule was removed meanwhile').waitFor()
+  expect((await listed()).direct).toEqual([])
 })

@@ -311,3 +311,48 @@ it('keeps what guests say for the manager to judge, but nothing that a program s
   expect((await guest(path)).body).toMatchObject([{ content: 'Lovely' }])
   expect((await guest(path, '', { nickname: 'Jo', content: 'More' })).status).toBe(403)
 })
+
+it('opens nothing again that was closed while a form stood open, and changes no link that it has never shown', async () => {
+  const put = (path: string, body: object, method = 'PUT') => ann.ask<{ code: string }>(at(path), { method, body })
+  const remove = (path: string) => ann.ask(at(path), { method: 'DELETE' })
+  const settings = { ...open, accessMode: 'link', allowReshare: false, expiresAt: null }
+  const form = (token: string | null) => ({ ...settings, token, allowComment: true, base: { ...settings, token } })
+
+  const first = (await publish(settings)).body.token
+  await remove('publication')
+  expect((await put('publication', form(first))).body.code).toBe('LINK_CLOSED')
+  expect((await guest(first)).status).toBe(404)
+  const second = (await publish({ accessMode: 'password', secret: 'tulip', allowDownload: false })).body.token
+  expect((await put('publication', form(first))).body.code).toBe('LINK_REPLACED')
+  // Whoever wants to open it, too, takes nothing from those who were first.
+  const both = { token: second, accessMode: 'password', allowDownload: 0, allowComment: 1 }
+  expect((await put('publication', form(null))).body).toMatchObject(both)
+  // A secret that was typed before another way in was chosen is none.
+  await put('publication', { ...form(second), secret: 'left over' })
+  expect((await guest(`${second}/verify`, '', { secret: 'tulip' })).status).toBe(200)
+  // Opened anew, it is as its form shows it.
+  await remove('publication')
+  expect((await put('publication', form(null))).body).toMatchObject({ isActive: true, accessMode: 'link' })
+
+  const invitation = { role: 'viewer', maxUses: null, expiresAt: null }
+  const { token } = await invite(invitation)
+  const change = { ...invitation, token, role: 'editor', base: { ...invitation, token } }
+  await remove('share-link')
+  expect((await put('share-link', change, 'PATCH')).body.code).toBe('LINK_CLOSED')
+  await invite(invitation)
+  expect((await put('share-link', change, 'PATCH')).body.code).toBe('LINK_REPLACED')
+
+  const rule = { permission: 'read', allowDownload: false, allowReshare: false }
+  const path = `permission-overrides/${benId}`
+  expect((await put(path, { ...rule, permission: 'write', base: rule })).body.code).toBe('RULE_REMOVED')
+  expect((await put(path, { ...rule, permission: 'none', isNew: true })).status).toBe(200)
+  expect((await put(path, { ...rule, isNew: true })).body.code).toBe('RULE_EXISTS')
+  // What isn't sent stays: no download comes back.
+  await put(path, { permission: 'read' })
+  const { body } = await ann.ask<{ direct: object[] }>(at('permission-overrides'))
+  expect(body.direct).toMatchObject([{ permission: 'read', allowDownload: 0 }])
+
+  const node = `/knowledge-tree/nodes/notebook:${folder.id}/permissions`
+  const member = { subject: benId, rolePreset: 'editor', base: { rolePreset: 'readonly' } }
+  expect((await ann.ask(node, { method: 'PUT', body: member })).status).toBe(404)
+})

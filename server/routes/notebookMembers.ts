@@ -6,6 +6,7 @@ import type {
   OwnershipTransferResult,
 } from '@/api/routes/publication'
 import type { JoinedNotebook, NotebookShareInfo, NotebookShareLink } from '@/api/routes/sharing'
+import { joinChange } from '@/lib/joinChange'
 import { holds } from '../access'
 import { flagOf, type Input, inputOf, textOf } from '../input'
 import { findNotebook, listSharedNotebooks, type StoredNotebook } from '../notes/folders'
@@ -16,7 +17,7 @@ import { forbidden, invalid, notFound, Refusal } from '../refusal'
 import type { OneThing, RouteFamily } from '../services'
 import { newShareToken } from '../shareLinks'
 import type { Right, SignedInUser } from '../types'
-import { expiryOf } from './sharing'
+import { expiryOf, refuseOther } from './sharing'
 
 interface OneUser {
   Params: { id: string; userId: string }
@@ -28,6 +29,12 @@ interface OneToken {
 
 type StoredInvitation = NotebookShareLink & { notebookId: string; userId: string }
 type Role = 'viewer' | 'editor'
+
+interface StoredRule {
+  right: Right | 'none'
+  mayDownload: 0 | 1
+  mayReshare: 0 | 1
+}
 
 const rightOfRole: Record<Role, Right> = { viewer: 'read', editor: 'write' }
 const overrides: readonly OverridePermission[] = ['none', 'read', 'comment', 'write', 'manage']
@@ -175,12 +182,14 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
   app.patch<OneThing>('/notebooks/:id/share-link', (request) => {
     const user = auth.requireUser(request)
     const notebook = managed(user, request.params.id)
-    const input = inputOf(request.body)
+    const sent = inputOf(request.body)
+    const input = joinChange(sent)
     const changes: Partial<StoredInvitation> = invitationSettings(input)
     if (input.resetUses === true) changes.useCount = 0
     if (input.rotateToken === true) changes.token = newShareToken()
     return transaction(() => {
       const before = invitationOf(notebook)
+      refuseOther(sent, before?.token)
       if (!before) throw notFound()
       db.prepare(
         `UPDATE notebook_invitations SET token = @token, role = @role, maxUses = @maxUses, useCount = @useCount,
@@ -282,12 +291,36 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
   app.put<OneUser>('/notebooks/:id/permission-overrides/:userId', (request) => {
     const user = auth.requireUser(request)
     const notebook = managed(user, request.params.id)
-    const input = inputOf(request.body)
-    const permission = textOf(input, 'permission') as OverridePermission
+    const sent = inputOf(request.body)
+    const input = joinChange(sent)
     const subject = subjectOf(user, notebook, request.params.userId)
-    if (!overrides.includes(permission)) throw invalid('There is no such permission.', '权限无效')
-    const [mayDownload, mayReshare] = [flagOf(input, 'allowDownload'), flagOf(input, 'allowReshare')]
-    transaction(() => members.give(subject, notebook, { kind: 'override', right: permission, mayDownload, mayReshare }))
+    transaction(() => {
+      const before = db
+        .prepare(
+          "SELECT right, mayDownload, mayReshare FROM node_grants WHERE userId = ? AND node = ? AND kind = 'override'",
+        )
+        .get(subject, notebook.node) as StoredRule | undefined
+      if (sent.base && !before) {
+        throw new Refusal(409, 'RULE_REMOVED', {
+          en: 'This rule was removed meanwhile, and stays removed.',
+          zh: '此规则已被删除，未重新添加',
+        })
+      }
+      if (sent.isNew === true && before) {
+        throw new Refusal(409, 'RULE_EXISTS', {
+          en: 'There is a rule for them by now. Please look at it first.',
+          zh: '该用户已有独立权限规则，请先核对',
+        })
+      }
+      const permission = textOf(input, 'permission') as OverridePermission | undefined
+      const right = permission ?? before?.right
+      if (!right || (permission && !overrides.includes(permission))) {
+        throw invalid('There is no such permission.', '权限无效')
+      }
+      const mayDownload = flagOf(input, 'allowDownload') ?? before?.mayDownload
+      const mayReshare = flagOf(input, 'allowReshare') ?? before?.mayReshare
+      members.give(subject, notebook, { kind: 'override', right, mayDownload, mayReshare })
+    })
     members.tell([subject])
     return { success: true }
   })

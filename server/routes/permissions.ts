@@ -26,6 +26,7 @@ export const permissionRoutes: RouteFamily = (app, services) => {
   const library = createLibrary(services)
   const { access } = library
   const members = createNotebookMembers(services)
+  const isMember = db.prepare("SELECT 1 FROM node_grants WHERE userId = ? AND node = ? AND kind = 'member'").pluck()
 
   /** An e-mail address finds its owner only as a whole: nobody can collect them here. */
   app.get<{ Querystring: { q?: string } }>('/users/search', (request) => {
@@ -70,6 +71,8 @@ export const permissionRoutes: RouteFamily = (app, services) => {
       refuseSubject(user, subject, node)
       const receiver = auth.userRow(subject)
       if (!receiver || receiver.isDisabled) throw notFound()
+      // With a `base` it is a change: whoever was removed since doesn't come back by it.
+      if (input.base && !isMember.get(subject, node.node)) throw notFound()
       members.give(subject, node, { kind: 'member', right })
     })
     realtime.publishRightsChanged(subject)

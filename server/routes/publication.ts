@@ -12,6 +12,7 @@ import type {
   PublicTreeNote,
 } from '@/api/routes/publication'
 import { groupBy } from '@/lib/groupBy'
+import { joinChange } from '@/lib/joinChange'
 import { createAttachments } from '../attachments'
 import { createCommentPace } from '../commentPace'
 import { isMedia } from '../fileUses'
@@ -37,7 +38,7 @@ import { createShareLinks, newSeal, newShareToken } from '../shareLinks'
 import { asking } from '../turns'
 import type { SignedInUser } from '../types'
 import { untilFull } from '../untilFull'
-import { expiryOf, minPasswordLength } from './sharing'
+import { expiryOf, minPasswordLength, refuseOther } from './sharing'
 
 interface OneComment {
   Params: { id: string; commentId: string }
@@ -111,9 +112,9 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const { id } = request.params
     managed(user, id)
-    const input = inputOf(request.body)
-    const settings = settingsOf(input)
-    const secret = textOf(input, 'secret')?.trim()
+    const sent = inputOf(request.body)
+    const changes = changesOf(sent)
+    const secret = textOf(changes, 'secret')?.trim()
     if (secret && secret.length > 1000) throw invalid('This is too long.', '访问凭证过长')
     if (secret && secret.length < minPasswordLength) {
       throw invalid(
@@ -126,6 +127,9 @@ export const publicationRoutes: RouteFamily = (app, services) => {
       const notebook = managed(user, id)
       const before = stored(notebook)
       const wasOpen = before !== undefined && publications.guestOf(before) !== undefined
+      // null: whoever sends it has seen no open one, and opens it as their form shows it, unless others have done so.
+      if (sent.token !== null) refuseOther(sent, wasOpen ? before.token : undefined)
+      const settings = settingsOf(wasOpen ? changes : sent, before)
       const next = { ...before, ...settings, secretHash: secretHash ?? before?.secretHash ?? null }
       if (needsSecret(next) && !next.secretHash) throw invalid('Please set an access credential.', '请设置访问凭证')
       // Whatever ended stays ended, also when the notebook is public again.
@@ -393,17 +397,28 @@ function inOrder(folders: readonly Folder[], rootId: string): PublicNotebookTree
   return ordered
 }
 
-function settingsOf(input: Input) {
-  const accessMode = textOf(input, 'accessMode') as PublicationMode
-  const permission = textOf(input, 'permission') as PublicationPermission
+/** A new secret is meant for the way in that it was typed for. Beside another way in, it was left over in the form. */
+function changesOf(sent: Input): Input {
+  const changes = joinChange(sent)
+  const accessMode = sent.accessMode as PublicationMode | undefined
+  if (!sent.base || !changes.secret || !accessMode) return changes
+  return needsSecret({ accessMode }) ? { ...changes, accessMode } : { ...changes, secret: undefined }
+}
+
+/** What isn't sent stays as it was. */
+function settingsOf(input: Input, before: StoredPublication | undefined) {
+  const accessMode = (textOf(input, 'accessMode') ?? before?.accessMode) as PublicationMode
+  const permission = (textOf(input, 'permission') ?? before?.permission) as PublicationPermission
   if (!modes.includes(accessMode) || !permissions.includes(permission)) {
     throw invalid('There is no such permission.', '权限无效')
   }
-  const flag = (name: string) => flagOf(input, name) ?? 0
+  const flag = (name: 'allowDownload' | 'allowComment' | 'allowEdit' | 'allowReshare') =>
+    flagOf(input, name) ?? before?.[name] ?? 0
+  const expiresAt = expiryOf(input)
   return {
     accessMode,
     permission,
-    expiresAt: expiryOf(input) ?? null,
+    expiresAt: expiresAt === undefined ? (before?.expiresAt ?? null) : expiresAt,
     allowDownload: flag('allowDownload'),
     allowComment: flag('allowComment'),
     allowEdit: permission === 'write' ? flag('allowEdit') : 0,

@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import type { ManagedNoteShare, SharePermission, ShareStats } from '@/api/routes/sharing'
 import { isTimeWithinReach } from '@/lib/dateKeys'
+import { joinChange } from '@/lib/joinChange'
 import { countOf, flagOf, type Input, idOf, inputOf, textOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { findShares, isShareOpenTo, type ListedShare, listSharedNoteIds, listShares } from '../notes/openShares'
 import { serverTimestamp } from '../notes/time'
 import { hashDoorPassword } from '../passwords'
-import { forbidden, invalid, notFound } from '../refusal'
+import { forbidden, invalid, notFound, Refusal } from '../refusal'
 import type { OneThing, RouteFamily } from '../services'
 import { newSeal, newShareToken, type StoredShare, shownShare } from '../shareLinks'
 import type { SignedInUser } from '../types'
@@ -97,7 +98,7 @@ export const sharingRoutes: RouteFamily = (app, services) => {
 
   app.put<OneThing>('/shares/:id', async (request) => {
     const user = auth.requireUser(request)
-    const input = inputOf(request.body)
+    const input = joinChange(inputOf(request.body))
     share(user, request.params.id)
     const settings: Partial<StoredShare> = await settingsOf(input, user.id)
     const isActive = flagOf(input, 'isActive')
@@ -149,6 +150,25 @@ export function expiryOf(input: Input): string | null | undefined {
   const time = Date.parse(textOf(input, 'expiresAt') ?? '')
   if (!isTimeWithinReach(time)) throw invalid('The expiry is no valid time.', '有效期无效')
   return new Date(time).toISOString()
+}
+
+/**
+ * A form about a link that was closed since doesn't open it again, and nobody changes a link that they have never seen.
+ * `now`: the token of the one that stands there.
+ */
+export function refuseOther({ base, token }: Input, now: string | undefined): void {
+  if (!base) return
+  if (now === undefined) {
+    throw new Refusal(409, 'LINK_CLOSED', {
+      en: 'This link was closed meanwhile, and stays closed.',
+      zh: '此链接已被关闭，未重新开启',
+    })
+  }
+  if (token === undefined || token === now) return
+  throw new Refusal(409, 'LINK_REPLACED', {
+    en: 'Another link stands here by now. Please look at its settings, then save again.',
+    zh: '此处的链接已被更换，请核对当前设置后再保存',
+  })
 }
 
 type Settings = Partial<Pick<StoredShare, 'permission' | 'passwordHash' | 'maxViews' | 'expiresAt'>>

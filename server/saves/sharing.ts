@@ -1,14 +1,116 @@
+import type { Note, Notebook, User } from '@/api/records'
+import type { PersonalAccessToken } from '@/api/routes/accounts'
+import type { NotebookPermissionOverrides, NotebookPublication } from '@/api/routes/publication'
+import type { NotebookShareLink, NoteShare } from '@/api/routes/sharing'
+import type { Visitor } from '../testServer'
 import type { Saves } from './save'
 
+const post = async <T>(visitor: Visitor, path: string, body: object) =>
+  (await visitor.ask<T>(path, { method: 'POST', body })).body
+
+const folderOf = async (visitor: Visitor, name = 'Garden') => (await post<Notebook>(visitor, '/notebooks', { name })).id
+
+const tomorrow = new Date(Date.now() + 86_400_000).toISOString()
+
 export const sharingSaves: Saves = {
-  'PUT /shares/:id': 'not yet',
-  'PUT /notebooks/:id/publication': 'not yet',
   'PATCH /notebooks/:id/publication/comments/:commentId': 'whether a comment is hidden, or settled',
   'PATCH /notebooks/:id/members/:userId': 'a role',
-  'PATCH /notebooks/:id/share-link': 'not yet',
-  'POST /notebooks/:id/share-link': 'not yet',
-  'PUT /notebooks/:id/permission-overrides/:userId': 'not yet',
+  'POST /notebooks/:id/share-link': 'A new invitation: where one stands already, it is refused.',
   'PUT /knowledge-tree/nodes/:id/permissions': 'a role',
-  'PATCH /tokens/:id/resources': 'not yet',
   'PATCH /shares/note/:id/comments/:commentId/resolve': 'whether a comment is settled',
+  'PUT /shares/:id': {
+    by: 'useNoteShares.save',
+    async begin({ ann }) {
+      const { id: noteId } = await post<Note>(ann, '/notes', { title: 'Beds' })
+      const base = { permission: 'edit', expiresAt: null, maxViews: null }
+      const link = await post<NoteShare>(ann, '/shares', { noteId, permission: 'edit' })
+      return {
+        path: `/shares/${link.id}`,
+        base,
+        mine: { ...base, maxViews: 5 },
+        theirs: { ...base, permission: 'view', expiresAt: tomorrow, password: 'tulip' },
+        read: async () => (await ann.ask(`/shares/${link.id}`)).body,
+        after: { permission: 'view', expiresAt: tomorrow, maxViews: 5, hasPassword: true },
+      }
+    },
+  },
+  'PUT /notebooks/:id/publication': {
+    by: 'useSharingScope.savePublication',
+    async begin({ ann }) {
+      const path = `/notebooks/${await folderOf(ann)}/publication`
+      const switches = { allowDownload: true, allowComment: false, allowEdit: true, allowReshare: false }
+      const settings = { accessMode: 'link', permission: 'write', expiresAt: null, ...switches }
+      const { body } = await ann.ask<NotebookPublication>(path, { method: 'PUT', body: settings })
+      const base = { ...settings, token: body.token }
+      const stricter = { accessMode: 'password', permission: 'read', allowEdit: false, allowDownload: false }
+      return {
+        path,
+        base,
+        mine: { ...base, allowComment: true },
+        theirs: { ...base, ...stricter, secret: 'tulip' },
+        read: async () => (await ann.ask(path)).body,
+        after: { accessMode: 'password', hasSecret: true, permission: 'read', allowDownload: 0, allowComment: 1 },
+      }
+    },
+  },
+  'PATCH /notebooks/:id/share-link': {
+    by: 'useSharingScope.saveInvite',
+    async begin({ ann }) {
+      const path = `/notebooks/${await folderOf(ann)}/share-link`
+      const settings = { role: 'editor', maxUses: null, expiresAt: null }
+      const { token } = await post<NotebookShareLink>(ann, path, settings)
+      const base = { ...settings, token }
+      return {
+        path,
+        base,
+        mine: { ...base, maxUses: 5 },
+        theirs: { ...base, role: 'viewer', expiresAt: tomorrow },
+        read: async () => (await ann.ask(path)).body,
+        after: { role: 'viewer', expiresAt: tomorrow, maxUses: 5 },
+      }
+    },
+  },
+  'PUT /notebooks/:id/permission-overrides/:userId': {
+    by: 'useNotebookSharing.changeRule',
+    async begin({ ann, ben }) {
+      const rules = `/notebooks/${await folderOf(ann)}/permission-overrides`
+      const path = `${rules}/${(await ben.ask<User>('/me')).body.id}`
+      const base = { permission: 'read', allowDownload: true, allowReshare: true }
+      await ann.ask(path, { method: 'PUT', body: base })
+      return {
+        path,
+        base,
+        mine: { ...base, permission: 'comment' },
+        theirs: { ...base, allowDownload: false, allowReshare: false },
+        read: async () => (await ann.ask<NotebookPermissionOverrides>(rules)).body.direct[0],
+        after: { permission: 'comment', allowDownload: 0, allowReshare: 0 },
+      }
+    },
+  },
+  'PATCH /tokens/:id/resources': {
+    by: 'AccessTokensPage.edit',
+    async begin({ ann }) {
+      const entry = async (name: string) => {
+        return {
+          notebookId: await folderOf(ann, name),
+          notebookName: name,
+          permission: 'write',
+          includeDescendants: false,
+        }
+      }
+      const [beds, letters, pots] = [await entry('Beds'), await entry('Letters'), await entry('Pots')]
+      const base = { resourceMode: 'restricted', notebookResources: [beds, letters] }
+      await post(ann, '/tokens', { ...base, name: 'Reader', scopes: ['notes:read'], expiresInDays: 30 })
+      const read = async () => (await ann.ask<{ tokens: PersonalAccessToken[] }>('/tokens')).body.tokens[0]
+      const [below, readOnly] = [{ includeDescendants: true }, { permission: 'read' }]
+      return {
+        path: `/tokens/${(await read())?.id}/resources`,
+        base,
+        mine: { ...base, notebookResources: [{ ...beds, ...below }, { ...letters, ...below }, pots] },
+        theirs: { ...base, notebookResources: [{ ...beds, ...readOnly }] },
+        read,
+        after: { notebookResources: [{ ...beds, ...below, ...readOnly }, pots] },
+      }
+    },
+  },
 }

@@ -54,6 +54,8 @@ export interface NotebookPublication extends PublicationTerms<Flag | boolean> {
 /** Without a `secret`, the stored one stays. */
 interface PublicationSettings extends PublicationTerms<boolean> {
   secret?: string
+  /** Which publication the form was about; null: the notebook wasn't public. */
+  token: string | null
 }
 
 export type OverridePermission = 'none' | 'read' | 'comment' | 'write' | 'manage'
@@ -70,7 +72,11 @@ export interface NotebookPermissionOverride {
   isAway?: Flag
 }
 
-type PermissionRule = Pick<NotebookPermissionOverride, 'permission'> & Record<'allowDownload' | 'allowReshare', boolean>
+interface PermissionRule extends Record<'allowDownload' | 'allowReshare', boolean> {
+  permission: OverridePermission
+  /** Takes the place of none that others have made meanwhile. */
+  isNew?: true
+}
 
 export interface NotebookPermissionOverrides {
   direct: NotebookPermissionOverride[]

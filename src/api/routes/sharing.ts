@@ -41,8 +41,11 @@ export interface NotebookShareLink {
 
 type NotebookShareLinkSettings = Partial<Pick<NotebookShareLink, 'role' | 'maxUses' | 'expiresAt'>>
 
+/** `token`: which link the form was about. */
+type NotebookShareLinkForm = NotebookShareLinkSettings & Pick<NotebookShareLink, 'token'>
+
 /** `rotateToken`: a new link, the old one stops working. `resetUses`: the count starts again. */
-export type NotebookShareLinkChange = NotebookShareLinkSettings | { rotateToken: true } | { resetUses: true }
+export type NotebookShareLinkChange = NotebookShareLinkForm | { rotateToken: true } | { resetUses: true }
 
 /** `notebookId` is missing in answers of older servers. */
 export type JoinedNotebook = Done & { notebookId?: string }
@@ -216,7 +219,7 @@ export const sharingRoutes = {
   getNotebookShareLink: (id: string) => getJson<NotebookShareLink | null>(route`/notebooks/${id}/share-link`),
   createNotebookShareLink: (id: string, settings: NotebookShareLinkSettings = {}) =>
     sendJson<NotebookShareLink>('POST', route`/notebooks/${id}/share-link`, settings),
-  updateNotebookShareLink: (id: string, changes: NotebookShareLinkChange, base: Base<NotebookShareLinkSettings>) =>
+  updateNotebookShareLink: (id: string, changes: NotebookShareLinkChange, base: Base<NotebookShareLinkForm>) =>
     sendJson<NotebookShareLink>('PATCH', route`/notebooks/${id}/share-link`, changed<object>(changes, base)),
   deleteNotebookShareLink: (id: string) => sendJson<Done>('DELETE', route`/notebooks/${id}/share-link`),
   getNotebookShareInfo: (token: string) => getJson<NotebookShareInfo>(route`/notebooks/share/${token}`),

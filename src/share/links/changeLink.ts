@@ -5,7 +5,7 @@ export type ShareAction = 'switch' | 'reset' | 'rotate' | 'delete'
 
 export function changeLink({ id, isActive }: NoteShare, action: ShareAction): Promise<unknown> {
   if (action === 'delete') return api.deleteShare(id)
-  if (action === 'reset') return api.updateShare(id, { resetViews: true }, 'not yet')
-  if (action === 'rotate') return api.updateShare(id, { rotateToken: true }, 'not yet')
-  return api.updateShare(id, { isActive: isActive ? 0 : 1 }, 'not yet')
+  if (action === 'reset') return api.updateShare(id, { resetViews: true }, 'one value')
+  if (action === 'rotate') return api.updateShare(id, { rotateToken: true }, 'one value')
+  return api.updateShare(id, { isActive: isActive ? 0 : 1 }, 'one value')
 }

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
 import type { NoteShare, SharePermission } from '@/api/routes/sharing'
 import { t } from '@/i18n'
-import { messageOf } from '@/lib/errors'
+import { messageOf, statusOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
 import { latest } from '@/lib/latest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
@@ -32,12 +32,14 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
   const [isLoading, setLoading] = useState(true)
   const [isSaving, setSaving] = useState(false)
   const [form, setForm] = useState(emptyForm)
+  /** The form as it was filled in. */
+  const [filled, setFilled] = useState(emptyForm)
   const [ask] = useState(latest)
   const applied = useRef('')
 
-  const edit = useCallback(({ id: editingId, permission, expiresAt, maxViews }: NoteShare) => {
-    const cap = maxViews ? String(maxViews) : ''
-    setForm({ editingId, permission, password: '', expiry: toShareLinkExpiryInput(expiresAt), cap })
+  const edit = useCallback((link: NoteShare) => {
+    setForm(formOf(link))
+    setFilled(formOf(link))
   }, [])
 
   const load = useCallback(async () => {
@@ -48,15 +50,16 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
       if (!isLatest()) return
       setLinks(answer)
       const wanted = `${noteId} ${initialShareId}`
-      const initial = applied.current === wanted ? undefined : answer.find(({ id }) => id === initialShareId)
-      if (initial) {
-        applied.current = wanted
-        edit(initial)
-      }
+      if (!initialShareId || applied.current === wanted) return
+      applied.current = wanted
+      const initial = answer.find(({ id }) => id === initialShareId)
+      if (initial) edit(initial)
+      else toast.warning(t('shareLinks.gone'))
     } catch (error) {
       if (isLatest()) toast.error(messageOf(error, t('shareLinks.loadFailed')))
+    } finally {
+      if (isLatest()) setLoading(false)
     }
-    if (isLatest()) setLoading(false)
   }, [ask, noteId, initialShareId, edit])
 
   useEffect(() => {
@@ -64,32 +67,41 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
     return () => void ask()
   }, [load, ask])
 
+  /** `gone`: a link that was deleted, here or elsewhere. Its settings can't be saved any more. */
+  const reload = (gone?: string) => {
+    if (gone) setForm((before) => (before.editingId === gone ? emptyForm : before))
+    announce('sorna:note-shares-changed')
+    void load()
+  }
+
   const save = async () => {
     if (isSaving) return
-    const cap = form.cap.trim() ? Number(form.cap.trim()) : null
-    if (cap !== null && !(Number.isSafeInteger(cap) && cap >= 1)) {
+    const settings = settingsOf(form)
+    const { permission, expiresAt, maxViews } = settings
+    if (maxViews !== null && !(Number.isSafeInteger(maxViews) && maxViews >= 1)) {
       toast.error(t('shareLinks.badCap'))
       return
     }
     setSaving(true)
-    const { editingId, permission } = form
-    const expiresAt = fromShareLinkExpiryInput(form.expiry)
+    const { editingId } = form
     const password = form.password.trim()
     const withPassword = password && { password }
     try {
       if (editingId) {
-        await api.updateShare(editingId, { permission, expiresAt, maxViews: cap, ...withPassword }, 'not yet')
-        toast.success(t('shareLinks.settingsSaved'))
+        const { isActive } = await api.updateShare(editingId, { ...settings, ...withPassword }, settingsOf(filled))
+        const isShownOn = links.some((link) => link.id === editingId && link.isActive)
+        if (isShownOn && !isActive) toast.warning(t('shareLinks.staysOff'))
+        else toast.success(t('shareLinks.settingsSaved'))
       } else {
-        const limits = { ...(expiresAt && { expiresAt }), ...(cap !== null && { maxViews: cap }) }
+        const limits = { ...(expiresAt && { expiresAt }), ...(maxViews !== null && { maxViews }) }
         await api.createShare({ noteId, permission, ...withPassword, ...limits })
         toast.success(t(publicOrigin.requiresAnonymousCheck ? 'shareLinks.createdCheck' : 'shareLinks.created'))
       }
       setForm(emptyForm)
-      announce('sorna:note-shares-changed')
-      void load()
+      reload()
     } catch (error) {
       toast.error(messageOf(error, t('shareLinks.saveFailed')))
+      if (editingId && statusOf(error) === 404) reload(editingId)
     }
     setSaving(false)
   }
@@ -113,12 +125,10 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
     try {
       await changeLink(link, action)
       toast.success(t(`shareLinks.${done}`))
-      // Its settings can't be saved any more.
-      if (action === 'delete' && form.editingId === link.id) setForm(emptyForm)
-      announce('sorna:note-shares-changed')
-      void load()
+      reload(action === 'delete' ? link.id : undefined)
     } catch (error) {
       toast.error(messageOf(error, t('shareLinks.actionFailed')))
+      if (statusOf(error) === 404) reload(link.id)
     }
   }
 
@@ -134,4 +144,15 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
     save,
     act,
   }
+}
+
+function formOf({ id: editingId, permission, expiresAt, maxViews }: NoteShare): ShareForm {
+  const cap = maxViews ? String(maxViews) : ''
+  return { editingId, permission, password: '', expiry: toShareLinkExpiryInput(expiresAt), cap }
+}
+
+/** As they are sent; never the password. */
+function settingsOf({ permission, expiry, cap }: ShareForm) {
+  const maxViews = cap.trim() ? Number(cap.trim()) : null
+  return { permission, expiresAt: fromShareLinkExpiryInput(expiry), maxViews }
 }

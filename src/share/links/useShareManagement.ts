@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
 import type { ManagedNoteShare, ShareManagementQuery, SharePermission, ShareStatus } from '@/api/routes/sharing'
 import { t } from '@/i18n'
-import { messageOf } from '@/lib/errors'
+import { messageOf, statusOf } from '@/lib/errors'
 import { announce, on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
@@ -129,6 +129,7 @@ export function useShareManagement() {
       void refresh()
     } catch (error) {
       toast.error(messageOf(error, t('shareManagement.actionFailed')))
+      if (statusOf(error) === 404) void refresh()
     }
   }
 

@@ -198,7 +198,10 @@ export function useNotebookSharing(notebook: SharedFolder) {
 
     addRule: (userId: string, permission: OverridePermission, allowDownload: boolean, allowReshare: boolean) =>
       change(
-        () => publicationApi.setPermissionOverride(id, userId, { permission, allowDownload, allowReshare }, 'not yet'),
+        () => {
+          const rule = { permission, allowDownload, allowReshare, isNew: true } as const
+          return publicationApi.setPermissionOverride(id, userId, rule, 'one value')
+        },
         {
           done: t('notebookSharing.ruleAdded'),
           failed: t('notebookSharing.ruleFailed'),
@@ -208,10 +211,10 @@ export function useNotebookSharing(notebook: SharedFolder) {
 
     changeRule: ({ userId, ...rule }: NotebookPermissionOverride, permission: OverridePermission) => {
       const [allowDownload, allowReshare] = [isFlagSet(rule.allowDownload), isFlagSet(rule.allowReshare)]
-      return change(
-        () => publicationApi.setPermissionOverride(id, userId, { permission, allowDownload, allowReshare }, 'not yet'),
-        { failed: t('notebookSharing.roleFailed') },
-      )
+      const shown = { permission: rule.permission, allowDownload, allowReshare }
+      return change(() => publicationApi.setPermissionOverride(id, userId, { ...shown, permission }, shown), {
+        failed: t('notebookSharing.roleFailed'),
+      })
     },
 
     deleteRule: ({ userId }: NotebookPermissionOverride) =>

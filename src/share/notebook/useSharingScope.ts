@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
 import {
   type ManagedPublicationComment,
@@ -10,6 +10,7 @@ import {
 import type { NotebookShareLink, NotebookShareLinkChange } from '@/api/routes/sharing'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
+import { joinChange } from '@/lib/joinChange'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { fromShareLinkExpiryInput, toShareLinkExpiryInput } from '../links/records'
 import { isFlagSet } from './records'
@@ -56,20 +57,23 @@ export function useSharingScope(
   notebookId: string,
   { invitation, publication, isBusy, setBusy, load, setInvitation, setPublication }: NotebookSharing,
 ) {
-  const [invite, setInvite] = useState(firstInvite)
-  const [open, setOpen] = useState(firstPublic)
+  const invite = useFilledForm(firstInvite)
+  const open = useFilledForm(firstPublic)
   const [comments, setComments] = useState(noComments)
   const isPublic = isFlagSet(publication?.isActive)
 
   useEffect(() => {
-    if (invitation) setInvite(inviteFormOf(invitation))
-  }, [invitation])
+    if (invitation) invite.fill(inviteFormOf(invitation))
+  }, [invitation, invite.fill])
 
   useEffect(() => {
-    if (publication) setOpen(publicFormOf(publication))
-  }, [publication])
+    if (publication) open.fill(publicFormOf(publication))
+  }, [publication, open.fill])
 
-  /** `isLong`: the dialog's long actions wait for one another. */
+  /**
+   * `isLong`: the dialog's long actions wait for one another. After a failure the server is asked how things stand: others
+   * may have closed what this was about.
+   */
   const run = async (work: () => Promise<unknown>, done: string, failed: string, isLong = true) => {
     if (isLong && isBusy) return
     if (isLong) setBusy(true)
@@ -78,6 +82,7 @@ export function useSharingScope(
       if (done) toast.success(done)
     } catch (error) {
       toast.error(messageOf(error, failed))
+      await load().catch(() => {}) // the failure was told
     }
     if (isLong) setBusy(false)
   }
@@ -99,21 +104,21 @@ export function useSharingScope(
 
   const changeInvite = (change: NotebookShareLinkChange, done: string) =>
     run(
-      async () => setInvitation(await api.updateNotebookShareLink(notebookId, change, 'not yet')),
+      async () => setInvitation(await api.updateNotebookShareLink(notebookId, change, 'one value')),
       done,
       t('sharingScope.failed'),
       false,
     )
 
   return {
-    invite,
-    open,
+    invite: invite.form,
+    open: open.form,
     isPublic,
     isBusy,
     comments,
     refreshComments,
-    writeInvite: (fields: Partial<InviteForm>) => setInvite((before) => ({ ...before, ...fields })),
-    writeOpen: (fields: Partial<PublicForm>) => setOpen((before) => ({ ...before, ...fields })),
+    writeInvite: invite.write,
+    writeOpen: open.write,
 
     closeAll: async () => {
       if (
@@ -126,13 +131,11 @@ export function useSharingScope(
       }
       await run(
         async () => {
-          try {
-            if (invitation) await api.deleteNotebookShareLink(notebookId)
-            if (isPublic) await publicationApi.revokePublication(notebookId)
-            setComments(noComments)
-          } finally {
-            await load()
-          }
+          // Also what others have opened meanwhile.
+          await api.deleteNotebookShareLink(notebookId)
+          await publicationApi.revokePublication(notebookId)
+          setComments(noComments)
+          await load()
         },
         t('sharingScope.privateDone'),
         t('sharingScope.privateFailed'),
@@ -140,19 +143,27 @@ export function useSharingScope(
     },
 
     saveInvite: async () => {
-      const most = invite.most.trim() ? Number(invite.most.trim()) : null
-      if (most !== null && !(Number.isSafeInteger(most) && most >= 1)) {
+      const { form, filled } = invite
+      const settings = inviteSettingsOf(form)
+      const { maxUses } = settings
+      if (maxUses !== null && !(Number.isSafeInteger(maxUses) && maxUses >= 1)) {
         toast.error(t('sharingScope.badMost'))
         return
       }
-      const settings = { role: invite.role, maxUses: most, expiresAt: fromShareLinkExpiryInput(invite.expiry) }
-      const save = invitation ? api.updateNotebookShareLink : api.createNotebookShareLink
+      const save = async () => {
+        const about = invitation && { token: invitation.token }
+        const saved = about
+          ? await api.updateNotebookShareLink(
+              notebookId,
+              { ...settings, ...about },
+              { ...inviteSettingsOf(filled), ...about },
+            )
+          : await api.createNotebookShareLink(notebookId, settings)
+        invite.settle(form)
+        setInvitation(saved)
+      }
       const done = t(invitation ? 'sharingScope.inviteSaved' : 'sharingScope.inviteOpened')
-      await run(
-        async () => setInvitation(await save(notebookId, settings, 'not yet')),
-        done,
-        t('sharingScope.inviteFailed'),
-      )
+      await run(save, done, t('sharingScope.inviteFailed'))
     },
 
     resetJoins: () => changeInvite({ resetUses: true }, t('sharingScope.resetDone')),
@@ -184,15 +195,22 @@ export function useSharingScope(
     },
 
     savePublication: async () => {
-      const { secret: typed, expiry, ...settings } = open
-      const secret = typed.trim()
-      const needsSecret = settings.accessMode === 'code' || settings.accessMode === 'password'
+      const { form, filled } = open
+      const needsSecret = form.accessMode === 'code' || form.accessMode === 'password'
+      // Typed before another way in was chosen, it stands in no field any more.
+      const secret = needsSecret && form.secret.trim()
       if (needsSecret && !secret && !isFlagSet(publication?.hasSecret)) {
         toast.error(t('sharingScope.needsSecret'))
         return
       }
-      const sent = { ...settings, expiresAt: fromShareLinkExpiryInput(expiry), ...(secret && { secret }) }
-      const save = async () => setPublication(await publicationApi.savePublication(notebookId, sent, 'not yet'))
+      const token = (isPublic && publication?.token) || null
+      const save = async () => {
+        const settings = { ...publicSettingsOf(form), token, ...(secret && { secret }) }
+        const base = { ...publicSettingsOf(filled), token }
+        const saved = await publicationApi.savePublication(notebookId, settings, base)
+        open.settle(form)
+        setPublication(saved)
+      }
       await run(save, t('sharingScope.publicSaved'), t('sharingScope.publicFailed'))
     },
 
@@ -229,12 +247,34 @@ export function useSharingScope(
   }
 }
 
+/** Loaded again behind a half-done form, it shows what others have changed, and keeps what was changed in it. */
+function useFilledForm<T extends object>(first: T) {
+  const [{ form, filled }, set] = useState({ form: first, filled: first })
+  const fill = useCallback((next: T) => {
+    set(({ form, filled }) => ({ form: { ...next, ...joinChange({ ...form, base: filled }) }, filled: next }))
+  }, [])
+  return {
+    form,
+    /** As it was filled in. */
+    filled,
+    fill,
+    write: (fields: Partial<T>) => set((before) => ({ ...before, form: { ...before.form, ...fields } })),
+    /** What was saved waits for nothing any more. */
+    settle: (saved: T) => set((before) => ({ ...before, filled: saved })),
+  }
+}
+
 function inviteFormOf({ role, maxUses, expiresAt }: NotebookShareLink): InviteForm {
   return {
     role: role === 'editor' ? 'editor' : 'viewer',
     most: maxUses ? String(maxUses) : '',
     expiry: toShareLinkExpiryInput(expiresAt),
   }
+}
+
+function inviteSettingsOf({ role, most, expiry }: InviteForm) {
+  const maxUses = most.trim() ? Number(most.trim()) : null
+  return { role, maxUses, expiresAt: fromShareLinkExpiryInput(expiry) }
 }
 
 function publicFormOf({ accessMode, permission, expiresAt, ...flags }: NotebookPublication): PublicForm {
@@ -248,4 +288,9 @@ function publicFormOf({ accessMode, permission, expiresAt, ...flags }: NotebookP
     allowEdit: isFlagSet(flags.allowEdit),
     allowReshare: isFlagSet(flags.allowReshare),
   }
+}
+
+/** As they are sent; never the secret. */
+function publicSettingsOf({ secret: _, expiry, ...settings }: PublicForm) {
+  return { ...settings, expiresAt: fromShareLinkExpiryInput(expiry) }
 }
