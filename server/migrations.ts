@@ -1172,6 +1172,25 @@ function logsFolders(trigger: string, row: 'old' | 'new'): string {
   END;`
 }
 
+/** Everybody sets their own. Those from before stay with whoever made the task. */
+const ownReminders = `
+  CREATE TABLE own_task_reminders (
+    id TEXT PRIMARY KEY,
+    taskId TEXT NOT NULL REFERENCES tasks(id) ON DELETE CASCADE,
+    userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
+    offsetMinutes INTEGER NOT NULL,
+    enabled INTEGER NOT NULL DEFAULT 1,
+    snoozedUntil TEXT,
+    UNIQUE (taskId, userId, offsetMinutes)
+  );
+  INSERT INTO own_task_reminders
+    SELECT task_reminders.id, taskId, userId, offsetMinutes, enabled, snoozedUntil
+    FROM task_reminders JOIN tasks ON tasks.id = taskId;
+  DROP TABLE task_reminders;
+  ALTER TABLE own_task_reminders RENAME TO task_reminders;
+  CREATE INDEX task_reminders_by_user ON task_reminders(userId);
+`
+
 /** Only ever grows at its end. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
@@ -1244,4 +1263,5 @@ export const migrations: readonly Migration[] = [
   { name: 'last sent', up: lastSent },
   // The table above holds it now.
   { name: 'no task text writers', up: 'DROP TABLE task_text_writers' },
+  { name: 'own reminders', up: ownReminders },
 ]

@@ -84,6 +84,16 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
   },
   notes: content('notes'),
   notebooks: content('notebooks'),
+  task_reminders: {
+    ...personal,
+    // The others no longer see the tasks.
+    workspaceDeleted: `DELETE FROM task_reminders WHERE userId <> @owner
+      AND taskId IN (SELECT id FROM tasks WHERE workspaceId = @workspace)`,
+    // Whoever receives the task is reminded of it.
+    handedOver: `UPDATE OR IGNORE task_reminders SET userId = @receiver WHERE userId = @user
+      AND taskId IN (SELECT id FROM tasks WHERE userId = @user AND (workspaceId IS NULL OR workspaceId IN (
+        SELECT workspaceId FROM workspace_members WHERE userId = @receiver AND role = 'owner')))`,
+  },
   tasks: content('tasks'),
   task_projects: content('task_projects'),
   task_templates: content('task_templates'),

@@ -136,7 +136,8 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
       .prepare(
         `SELECT id, substr(title, 1, 500) AS title, substr(description, 1, 2000) AS description, isCompleted, dueAt, dueDate,
            updatedAt,
-           (SELECT json_group_array(offsetMinutes) FROM task_reminders WHERE taskId = tasks.id AND enabled = 1) AS reminders
+           (SELECT json_group_array(offsetMinutes) FROM task_reminders
+            WHERE taskId = tasks.id AND task_reminders.userId = tasks.userId AND enabled = 1) AS reminders
          FROM tasks WHERE userId = ? AND (dueDate IS NOT NULL OR dueAt IS NOT NULL) AND isCompleted <= ?
            AND COALESCE(workspaceId, '') IN (SELECT value FROM json_each(?))
          ORDER BY COALESCE(dueAt, dueDate) DESC, id LIMIT ${maxEvents}`,

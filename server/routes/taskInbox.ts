@@ -30,7 +30,7 @@ export const taskInboxRoutes: RouteFamily = (app, services) => {
         `SELECT ${taskFields('captureExcerpt', 'inboxAt')} FROM tasks WHERE ${where} AND ${isWaiting}
          ORDER BY inboxAt DESC, tasks.rowid DESC`,
       )
-      .all(...values)
+      .all(...values, { viewer: user.id })
     return { items }
   })
 
@@ -48,7 +48,7 @@ export const taskInboxRoutes: RouteFamily = (app, services) => {
     }
     const origin = takenFrom(services, user, capture.captureExcerpt ?? '', { noteId: textOf(input, 'noteId') ?? '' })
     const { id } = transaction(() => store.create(user, space, input, capture, origin))
-    return { task: store.answer(id), count: count(user, space) }
+    return { task: store.answer(user, id), count: count(user, space) }
   })
 
   /** Out of the inbox; the task itself stays. */

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { ReminderNotice, Task, TaskReminder } from '@/api/routes/tasks'
 import { clamp } from '@/lib/clamp'
+import { joinChange } from '@/lib/joinChange'
 import { isoServerTime } from '@/lib/serverTime'
 import { timeZoneOf } from '../clientTime'
 import { countOf, flagOf, type Input, inputOf, numberOf, textOf } from '../input'
@@ -9,7 +10,7 @@ import { invalid, notFound } from '../refusal'
 import type { InSpace, OneThing, RouteFamily } from '../services'
 import { firedReminders, overdueNotices, reminderOverview, type StoredReminder } from '../tasks/reminders'
 import { createTaskStore, timeOf } from '../tasks/tasks'
-import type { Asker } from '../types'
+import type { Asker, Space } from '../types'
 
 /** A page that slept for weeks isn't told of all that it missed. */
 const maxWindow = 7 * 86_400_000
@@ -19,28 +20,28 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction } = services
   const store = createTaskStore(services)
   const { access } = store
-  const findReminder = db.prepare('SELECT * FROM task_reminders WHERE id = ?')
+  const shown = 'id, taskId, offsetMinutes, enabled, snoozedUntil'
+  const findReminder = db.prepare(`SELECT ${shown} FROM task_reminders WHERE id = ? AND userId = ?`)
 
-  /** Of open tasks that the user made and may still read. */
+  /** What the user has set themselves, on open tasks. */
   function remindersOf(user: Asker, condition: string, values: readonly unknown[]): StoredReminder[] {
     return db
       .prepare(
-        `SELECT task_reminders.*, title, dueAt, dueDate, tasks.workspaceId FROM task_reminders
-         JOIN tasks ON tasks.id = taskId WHERE tasks.userId = ? AND isCompleted = 0 AND ${condition}`,
+        `SELECT task_reminders.id, taskId, offsetMinutes, enabled, snoozedUntil, title, dueAt, dueDate, tasks.userId,
+           tasks.workspaceId
+         FROM task_reminders JOIN tasks ON tasks.id = taskId
+         WHERE task_reminders.userId = ? AND isCompleted = 0 AND ${condition}`,
       )
       .all(user.id, ...values) as StoredReminder[]
   }
 
   /** Leaves out tasks of workspaces that the user has left, or that do without tasks. */
-  function stillOpen<T>(user: Asker, rows: readonly T[]): T[] {
-    const open = new Map<string | null, boolean>()
-    return rows.filter((row) => {
-      const { workspaceId } = row as { workspaceId: string | null }
-      let isOpen = open.get(workspaceId)
-      if (isOpen === undefined) {
-        isOpen = access.may(user, 'read', { userId: user.id, workspaceId, node: null })
-        open.set(workspaceId, isOpen)
-      }
+  function stillOpen<T extends Space>(user: Asker, rows: readonly T[]): T[] {
+    const open = new Map<string, boolean>()
+    return rows.filter(({ userId, workspaceId }) => {
+      const space = workspaceId ?? userId
+      const isOpen = open.get(space) ?? access.may(user, 'read', { userId, workspaceId, node: null })
+      open.set(space, isOpen)
       return isOpen
     })
   }
@@ -55,8 +56,10 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
     const open = stillOpen(
       user,
       db
-        .prepare('SELECT id, title, dueAt, dueDate, workspaceId FROM tasks WHERE userId = ? AND isCompleted = 0')
-        .all(user.id) as Pick<Task, 'id' | 'title' | 'dueAt' | 'dueDate' | 'workspaceId'>[],
+        .prepare(
+          'SELECT id, title, dueAt, dueDate, userId, workspaceId FROM tasks WHERE userId = ? AND isCompleted = 0',
+        )
+        .all(user.id) as Pick<Task, 'id' | 'title' | 'dueAt' | 'dueDate' | 'userId' | 'workspaceId'>[],
     )
     return {
       reminders: [
@@ -72,13 +75,13 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
   function readyTasks(user: Asker, since: number): ReminderNotice[] {
     const rows = db
       .prepare(
-        `SELECT tasks.id, tasks.title, tasks.workspaceId, MAX(before.completedAt) AS readyAt
+        `SELECT tasks.id, tasks.title, tasks.userId, tasks.workspaceId, MAX(before.completedAt) AS readyAt
          FROM tasks JOIN task_dependencies ON successorTaskId = tasks.id
          JOIN tasks AS before ON before.id = predecessorTaskId
          WHERE tasks.userId = ? AND tasks.isCompleted = 0
          GROUP BY tasks.id HAVING MIN(before.isCompleted) = 1 AND readyAt >= ?`,
       )
-      .all(user.id, serverTimestamp(new Date(since))) as { id: string; title: string; readyAt: string }[]
+      .all(user.id, serverTimestamp(new Date(since))) as (Space & { id: string; title: string; readyAt: string })[]
     return stillOpen(user, rows).map(({ id, title, readyAt }) => ({
       reminderId: `${id}@${readyAt}`,
       type: 'dependency_ready',
@@ -97,10 +100,11 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
   })
 
   app.get<{ Params: { taskId: string } }>('/task-reminders/:taskId', (request) => {
-    const task = store.task(auth.requireUser(request), request.params.taskId, 'read')
+    const user = auth.requireUser(request)
+    const task = store.task(user, request.params.taskId, 'read')
     return db
-      .prepare('SELECT * FROM task_reminders WHERE taskId = ? ORDER BY offsetMinutes')
-      .all(task.id) as TaskReminder[]
+      .prepare(`SELECT ${shown} FROM task_reminders WHERE taskId = ? AND userId = ? ORDER BY offsetMinutes`)
+      .all(task.id, user.id) as TaskReminder[]
   })
 
   app.post<{ Params: { taskId: string } }>('/task-reminders/:taskId', (request) => {
@@ -109,29 +113,31 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
       const task = store.task(user, request.params.taskId, 'write')
       const offsetMinutes = offsetOf(inputOf(request.body))
       const known = db
-        .prepare('SELECT * FROM task_reminders WHERE taskId = ? AND offsetMinutes = ?')
-        .get(task.id, offsetMinutes) as TaskReminder | undefined
+        .prepare(`SELECT ${shown} FROM task_reminders WHERE taskId = ? AND userId = ? AND offsetMinutes = ?`)
+        .get(task.id, user.id, offsetMinutes) as TaskReminder | undefined
       if (known) return known
       const id = randomUUID()
-      db.prepare('INSERT INTO task_reminders (id, taskId, offsetMinutes) VALUES (?, ?, ?)').run(
+      db.prepare('INSERT INTO task_reminders (id, taskId, userId, offsetMinutes) VALUES (?, ?, ?, ?)').run(
         id,
         task.id,
+        user.id,
         offsetMinutes,
       )
-      return findReminder.get(id) as TaskReminder
+      return findReminder.get(id, user.id) as TaskReminder
     })
   })
 
+  /** Their own: also whoever may only read the task by now can be left in peace. */
   function reminder(user: Asker, id: string): TaskReminder {
-    const found = findReminder.get(id) as TaskReminder | undefined
+    const found = findReminder.get(id, user.id) as TaskReminder | undefined
     if (!found) throw notFound()
-    store.task(user, found.taskId, 'write')
+    store.task(user, found.taskId, 'read')
     return found
   }
 
   app.put<OneThing>('/task-reminders/:id', (request) => {
     const user = auth.requireUser(request)
-    const input = inputOf(request.body)
+    const input = joinChange(inputOf(request.body))
     return transaction(() => {
       const stored = reminder(user, request.params.id)
       const snoozedUntil = 'snoozedUntil' in input ? isoTime(input) : stored.snoozedUntil
@@ -141,7 +147,7 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
         input.offsetMinutes === undefined ? stored.offsetMinutes : offsetOf(input),
         stored.id,
       )
-      return findReminder.get(stored.id) as TaskReminder
+      return findReminder.get(stored.id, user.id) as TaskReminder
     })
   })
 

@@ -81,7 +81,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     const found: string[] = []
     for (let at = 0; at < ids.length; at += portion) {
       if (at > 0) await nextTurn()
-      for (const task of store.answers(ids.slice(at, at + portion))) {
+      for (const task of store.answers(user, ids.slice(at, at + portion))) {
         const isWanted = (!noteId || task.noteId === noteId) && (!projectId || task.projectId === projectId)
         const clientKey = keys.get(task.id)
         if (isWanted && matchesTaskFilter(task, chosen, now)) {
@@ -141,19 +141,20 @@ export const taskRoutes: RouteFamily = (app, services) => {
       if (!completedAt) throw invalid('The time is missing.', '缺少时间')
       if (!task.isCompleted) throw invalid('This task is not completed.', '任务尚未完成')
       store.setCompletedAt(task, completedAt)
-      return store.answer(task.id)
+      return store.answer(user, task.id)
     })
   })
 
-  app.get<OneThing>('/tasks/:id', (request) =>
-    store.answer(store.task(auth.requireUser(request), request.params.id, 'read').id),
-  )
+  app.get<OneThing>('/tasks/:id', (request) => {
+    const user = auth.requireUser(request)
+    return store.answer(user, store.task(user, request.params.id, 'read').id)
+  })
 
   app.post<InSpace>('/tasks', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const space = access.openSpace(user, textOf(input, 'workspaceId') ?? request.query.workspaceId, 'write')
-    return store.answer(transaction(() => store.create(user, space, input)).id)
+    return store.answer(user, transaction(() => store.create(user, space, input)).id)
   })
 
   app.put<OneThing>('/tasks/:id', (request) => {

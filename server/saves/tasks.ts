@@ -1,5 +1,5 @@
 import type { TaskLabel, TaskMetadata, TaskSavedView } from '@/api/routes/taskLabels'
-import type { Task, TaskProject, TaskTemplate } from '@/api/routes/tasks'
+import type { Task, TaskProject, TaskReminder, TaskTemplate } from '@/api/routes/tasks'
 import type { Visitor } from '../testServer'
 import type { Saves } from './save'
 
@@ -98,7 +98,25 @@ export const taskSaves: Saves = {
       }
     },
   },
-  'PUT /task-reminders/:taskId': 'not yet',
+  'PUT /task-reminders/:taskId': {
+    by: 'updateTaskReminder',
+    async begin({ ann }) {
+      const due = { title: 'Pay the rent', dueDate: '2026-03-05' }
+      const { body: task } = await ann.ask<Task>('/tasks', { method: 'POST', body: due })
+      const path = `/task-reminders/${task.id}`
+      const { body } = await ann.ask<TaskReminder>(path, { method: 'POST', body: { offsetMinutes: 5 } })
+      const base = { enabled: true, snoozedUntil: null, offsetMinutes: 5 }
+      const snoozedUntil = '2026-03-04T08:00:00Z'
+      return {
+        path: `/task-reminders/${body.id}`,
+        base,
+        mine: { ...base, enabled: false },
+        theirs: { ...base, snoozedUntil, offsetMinutes: 60 },
+        read: async () => (await ann.ask<TaskReminder[]>(path)).body[0],
+        after: { enabled: 0, snoozedUntil, offsetMinutes: 60 },
+      }
+    },
+  },
   'PATCH /task-attachments/:id/bind': 'the task that a new file belongs to',
   'PUT /user-preferences/task-metadata/labels/:id': {
     by: 'LabelsDialog',

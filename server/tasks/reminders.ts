@@ -3,7 +3,8 @@ import { addDaysToDateKey } from '@/lib/dateKeys'
 import { taskDueDay } from '@/tasks/model/fields'
 import { instantOf, localDay } from '../clientTime'
 
-export interface StoredReminder extends Pick<Task, 'title' | 'dueAt' | 'dueDate'> {
+/** With the task that it is about, its owner and its space. */
+export interface StoredReminder extends Pick<Task, 'title' | 'dueAt' | 'dueDate' | 'userId' | 'workspaceId'> {
   id: string
   taskId: string
   offsetMinutes: number

@@ -39,10 +39,10 @@ const maxRuleLength = 2000
 /** Of a title in a sentence. */
 const maxNamedLength = 80
 
-/** The record as clients know it. `more`: further columns of the row. */
+/** The record as clients know it, with the reminders of `@viewer`. `more`: further columns of the row. */
 export function taskFields(...more: string[]): string {
   return `${[...shown, ...more].map((name) => `tasks.${name}`).join(', ')},
-    (SELECT COUNT(*) FROM task_reminders WHERE taskId = tasks.id AND enabled = 1) AS activeReminderCount,
+    (SELECT COUNT(*) FROM task_reminders WHERE taskId = tasks.id AND userId = @viewer AND enabled = 1) AS activeReminderCount,
     (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users WHERE users.id = tasks.userId) AS creatorName`
 }
 
@@ -108,14 +108,15 @@ export function createTaskStore(services: Services) {
     return row as StoredTask
   }
 
-  function answer(id: string): Task {
-    const found = findTask.get(id) as Task | undefined
+  function answer(viewer: Asker, id: string): Task {
+    const found = findTask.get(id, { viewer: viewer.id }) as Task | undefined
     if (!found) throw notFound()
     return found
   }
 
   /** In the order of their ids. */
-  const answers = (ids: readonly string[]) => findTasks.all(JSON.stringify(ids)) as Task[]
+  const answers = (viewer: Asker, ids: readonly string[]) =>
+    findTasks.all(JSON.stringify(ids), { viewer: viewer.id }) as Task[]
 
   /** By their ids, the keys with which the user has made tasks. */
   function keysOf(user: Asker, keys: readonly string[]): ReadonlyMap<string, string> {
@@ -261,7 +262,7 @@ export function createTaskStore(services: Services) {
     if (isCompletedNow) tell.run(stored.id, stored.userId, stored.workspaceId, 'completed', now)
     const successor = isCompletedNow ? succeed(next, localDay(timeZoneOf(request))) : null
     showOthers(user, stored, successor ? [stored.id, successor] : [stored.id])
-    return { task: answer(stored.id), generatedTask: successor ? answer(successor) : null }
+    return { task: answer(user, stored.id), generatedTask: successor ? answer(user, successor) : null }
   }
 
   function write(row: StoredTask): void {
@@ -299,15 +300,13 @@ export function createTaskStore(services: Services) {
       updatedAt: now,
     })
     db.prepare('UPDATE tasks SET repeatGroupId = ? WHERE id = ?').run(repeatGroupId, done.id)
-    for (const { offsetMinutes, enabled } of db
-      .prepare('SELECT offsetMinutes, enabled FROM task_reminders WHERE taskId = ?')
-      .all(done.id) as { offsetMinutes: number; enabled: number }[]) {
-      db.prepare('INSERT INTO task_reminders (id, taskId, offsetMinutes, enabled) VALUES (?, ?, ?, ?)').run(
-        randomUUID(),
-        id,
-        offsetMinutes,
-        enabled,
-      )
+    for (const reminder of db
+      .prepare('SELECT userId, offsetMinutes, enabled FROM task_reminders WHERE taskId = ?')
+      .all(done.id) as object[]) {
+      db.prepare(
+        `INSERT INTO task_reminders (id, taskId, userId, offsetMinutes, enabled)
+         VALUES (@id, @taskId, @userId, @offsetMinutes, @enabled)`,
+      ).run({ ...reminder, id: randomUUID(), taskId: id })
     }
     db.prepare('INSERT INTO task_label_uses SELECT ?, labelId FROM task_label_uses WHERE taskId = ?').run(id, done.id)
     db.prepare(

@@ -13,7 +13,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { Menu, MenuItem, MenuSub } from '@/ui/Menu'
 import { Spinner } from '@/ui/Spinner'
-import { refusalText, useMayWriteInSpace } from '@/workspace/workspaces'
+import { refusalText } from '@/workspace/workspaces'
 import { useFreshLoad } from '../panels/useFreshLoad'
 import { formatReminderOffsetLabel, REMINDER_CENTER_GROUPS, SNOOZE_PRESETS } from '../planning/reminders'
 import { notificationState } from '../reminders/notifications'
@@ -61,7 +61,7 @@ export function ReminderCenter({ open, onClose, onSelectTask }: ReminderCenterPr
     setBusyId(reminder.reminderId)
     changed()
     try {
-      await api.updateTaskReminder(reminder.reminderId, fields, 'not yet')
+      await api.updateTaskReminder(reminder.reminderId, fields, 'one value')
       changed()
       void load()
     } catch (error) {
@@ -167,7 +167,6 @@ interface ReminderLineProps {
 
 function ReminderLine({ reminder, isOff, busy, onGo, onChange }: ReminderLineProps) {
   const { t } = useTranslation()
-  const mayWrite = useMayWriteInSpace()
   const { snoozedUntil, reminderAt, dueAt, dueDate, offsetMinutes, enabled } = reminder
   // A due time is the device's own; the other times are the server's.
   const due = dueAt ? formatDayAndTime(new Date(dueAt.replace(' ', 'T'))) : dueDate
@@ -193,7 +192,7 @@ function ReminderLine({ reminder, isOff, busy, onGo, onChange }: ReminderLinePro
         }
       >
         <MenuItem onSelect={onGo}>{t('tasks.reminderCenter.goToTask')}</MenuItem>
-        {mayWrite && !isOff && (
+        {!isOff && (
           <MenuSub label={t('tasks.reminderCenter.snooze')}>
             {SNOOZE_PRESETS.map(({ key, label, compute }) => (
               <MenuItem key={key} onSelect={() => onChange({ enabled: true, snoozedUntil: compute() })}>
@@ -202,10 +201,10 @@ function ReminderLine({ reminder, isOff, busy, onGo, onChange }: ReminderLinePro
             ))}
           </MenuSub>
         )}
-        {mayWrite && !isOff && (
+        {!isOff && (
           <MenuItem onSelect={() => onChange({ enabled: false })}>{t('tasks.reminderCenter.disableReminder')}</MenuItem>
         )}
-        {mayWrite && isOff && enabled !== 1 && (
+        {isOff && enabled !== 1 && (
           <MenuItem onSelect={() => onChange({ enabled: true })}>{t('tasks.reminderCenter.enableReminder')}</MenuItem>
         )}
       </Menu>

@@ -112,7 +112,7 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
                     onClick={() =>
                       void attempt(
                         list.map((one) => (one === reminder ? { ...one, enabled: isOn ? 0 : 1 } : one)),
-                        () => api.updateTaskReminder(reminder.id, { enabled: !isOn }, 'not yet'),
+                        () => api.updateTaskReminder(reminder.id, { enabled: !isOn }, 'one value'),
                       )
                     }
                   >

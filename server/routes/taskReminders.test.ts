@@ -1,0 +1,73 @@
+import SqliteDatabase from 'better-sqlite3'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { ReminderOverview, Task, TaskReminder, TaskUpdateResult } from '@/api/routes/tasks'
+import { migrate } from '../db'
+import { migrations } from '../migrations'
+import { startTestServer, type TestServer, type Visitor } from '../testServer'
+
+let server: TestServer
+let ann: Visitor
+let ben: Visitor
+beforeAll(async () => {
+  server = await startTestServer()
+  ann = await server.register('ann')
+  ben = await server.register('ben')
+})
+afterAll(() => server.close())
+
+async function ask<T>(who: Visitor, method: string, path: string, body?: object): Promise<T> {
+  const answer = await who.ask<T>(path, { method, body })
+  expect(answer.status, JSON.stringify(answer.body)).toBe(200)
+  return answer.body
+}
+
+it('a reminder is for whoever has set it, through the whole series, as long as they may see the task', async () => {
+  const { id: workspaceId } = await ask<{ id: string }>(ann, 'POST', '/workspaces', { name: 'Garden' })
+  const { code } = await ask<{ code: string }>(ann, 'POST', `/workspaces/${workspaceId}/invites`, { role: 'editor' })
+  await ask(ben, 'POST', '/workspaces/join', { code })
+  const due = { dueDate: '2026-01-05', repeatRule: 'daily', workspaceId }
+  const task = await ask<Task>(ann, 'POST', '/tasks', { title: 'Water the roses', ...due })
+  const at = `/task-reminders/${task.id}`
+  const reminder = await ask<TaskReminder>(ben, 'POST', at, { offsetMinutes: 5 })
+  const told = async (who: Visitor) => {
+    const path = `/task-reminders/overview?workspaceId=${workspaceId}`
+    const groups = await ask<ReminderOverview>(who, 'GET', path)
+    const tasks = await ask<Task[]>(who, 'GET', `/tasks?workspaceId=${workspaceId}`)
+    const counts = tasks.flatMap(({ isCompleted, activeReminderCount }) => (isCompleted ? [] : activeReminderCount))
+    return [Object.values(groups).flat().length, ...counts]
+  }
+  expect([await told(ann), await told(ben)]).toEqual([
+    [0, 0],
+    [1, 1],
+  ])
+  expect((await ann.ask(`/task-reminders/${reminder.id}`, { method: 'DELETE' })).status).toBe(404)
+  await ask(ann, 'POST', at, { offsetMinutes: 5 })
+  await ask(ann, 'POST', at, { offsetMinutes: 60 })
+  const toggled = await ask<TaskUpdateResult>(ann, 'PATCH', `/tasks/${task.id}/toggle`, { isCompleted: true })
+  expect(toggled.generatedTask?.activeReminderCount).toBe(2)
+  expect(await told(ben)).toEqual([1, 1])
+
+  const since = Date.now() - 60_000
+  const later = await ask<TaskReminder[]>(ben, 'GET', `/task-reminders/${toggled.generatedTask?.id}`)
+  await ask(ben, 'PUT', `/task-reminders/${later[0]?.id}`, { snoozedUntil: new Date(since + 1000).toISOString() })
+  const heard = async (who: Visitor) =>
+    (await ask<{ reminders: object[] }>(who, 'GET', `/task-reminders/recent?since=${since}`)).reminders
+  expect([(await heard(ann)).length, (await heard(ben)).length]).toEqual([0, 1])
+  const { id: benId } = await ask<{ id: string }>(ben, 'GET', '/me')
+  await ask(ann, 'DELETE', `/workspaces/${workspaceId}/members/${benId}`)
+  expect(await heard(ben)).toEqual([])
+})
+
+it('reminders from when a task had the same ones for all stay with its maker', () => {
+  const db = new SqliteDatabase(':memory:')
+  const end = migrations.findIndex(({ name }) => name === 'own reminders')
+  migrate(db, migrations.slice(0, end))
+  db.exec(`
+    INSERT INTO users (id, username, passwordHash, createdAt) VALUES ('ann', 'ann', '', '');
+    INSERT INTO tasks (id, userId, title, createdAt, updatedAt) VALUES ('t1', 'ann', 'Mow', '', '');
+    INSERT INTO task_reminders (id, taskId, offsetMinutes, enabled, snoozedUntil) VALUES ('r1', 't1', 5, 0, 'later')`)
+  migrate(db, migrations)
+  const kept = { id: 'r1', taskId: 't1', userId: 'ann', offsetMinutes: 5, enabled: 0, snoozedUntil: 'later' }
+  expect(db.prepare('SELECT * FROM task_reminders').all()).toEqual([kept])
+  db.close()
+})
