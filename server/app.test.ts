@@ -204,6 +204,18 @@ it('merges preferences key by key, and lets a migration only fill gaps', async (
   })
 })
 
+it('takes no preference back that was chosen elsewhere after an edit whose answer was lost', async () => {
+  const kim = await server.register('kim')
+  const put = async (body: object) => (await kim.ask('/user-preferences', { method: 'PUT', body })).body
+  const [base, writer] = [{ lockOnOpen: false }, 'edit-1']
+  await put({ lockOnOpen: true, base, writer })
+  await put({ lockOnOpen: false })
+  expect(await put({ lockOnOpen: true, base, writer })).toMatchObject({ lockOnOpen: false })
+  expect(await put({ lockOnOpen: true, base, writer: 'edit-2' })).toMatchObject({ lockOnOpen: true })
+  // Back to where it began, though the first half had arrived.
+  expect(await put({ lockOnOpen: false, base, writer: 'edit-2' })).toMatchObject({ lockOnOpen: false })
+})
+
 it('lets only administrators name the site, and everybody see the name and the fonts', async () => {
   const change = { method: 'PUT', body: { site_title: ' Home ', site_icp_beian: '沪ICP备1号', web_ui_enabled: false } }
   const user = await server.register('reader')

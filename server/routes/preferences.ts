@@ -1,8 +1,10 @@
 import type { MobileBootstrap, UserPreferences } from '@/api/records'
-import { isAllowedPreference } from '@/auth/preferences'
+import { isAllowedPreference, USER_PREFERENCE_KEYS } from '@/auth/preferences'
+import { joinChange } from '@/lib/joinChange'
 import { isDataImageIcon, isShortIcon } from '@/lib/noteIcon'
 import { anyLength, inputOf, textOf } from '../input'
 import { parseOwn } from '../json'
+import { createLastSent } from '../lastSent'
 import { listNotebooks, listSharedNotebooks } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { listNotes } from '../notes/noteList'
@@ -26,6 +28,7 @@ const maxAnswer = 32 * 2 ** 20
 export const preferenceRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction, realtime } = services
   const library = createLibrary(services)
+  const sinceLastSent = createLastSent(db)
 
   function read(userId: string) {
     const row = db.prepare('SELECT preferences, revision FROM user_preferences WHERE userId = ?').get(userId) as
@@ -68,10 +71,13 @@ export const preferenceRoutes: RouteFamily = (app, services) => {
    * device's whole old state, so it only fills what no other device has set meanwhile.
    */
   app.put('/user-preferences', (request) => {
-    const { id } = auth.requireUser(request)
-    const input = inputOf(request.body)
-    const changes = Object.fromEntries(Object.entries(input).filter(([key, value]) => isAllowedPreference(key, value)))
+    const user = auth.requireUser(request)
+    const { id } = user
     return transaction(() => {
+      const input = joinChange(sinceLastSent(user, 'preferences', inputOf(request.body), USER_PREFERENCE_KEYS))
+      const changes = Object.fromEntries(
+        Object.entries(input).filter(([key, value]) => isAllowedPreference(key, value)),
+      )
       const { preferences, revision } = read(id)
       const merged = input._migration === true ? { ...changes, ...preferences } : { ...preferences, ...changes }
       db.prepare('INSERT OR REPLACE INTO user_preferences (userId, preferences, revision) VALUES (?, ?, ?)').run(

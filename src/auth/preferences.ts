@@ -14,7 +14,12 @@ export interface UserPreferencesRecord {
   revision: number
   /** Edits that the server has not acknowledged. */
   pending: Partial<UserPreferences>
+  /** What they grew from. */
+  origins: PreferenceOrigins
 }
+
+/** The value before an edit, and the edit's own name: the server may have got it, though no answer came. */
+export type PreferenceOrigins = { [K in keyof UserPreferences]?: { value: UserPreferences[K]; writer: string } }
 
 const codeBlockThemes = [
   'github-dark',
@@ -117,6 +122,7 @@ export function loadUserPreferencesRecord(storage: Stored, userId: string): User
       prefs: normalizeUserPreferences(record.prefs),
       revision,
       pending: sanitizePreferencePatch(record.pending),
+      origins: recordOf(record.origins),
     }
   } catch {
     return null // unreadable counts as absent
@@ -131,6 +137,7 @@ export function saveUserPreferencesRecord(storage: Stored, record: UserPreferenc
       prefs: normalizeUserPreferences(record.prefs),
       revision: Math.max(0, Math.trunc(record.revision) || 0),
       pending: sanitizePreferencePatch(record.pending),
+      origins: record.origins,
     }
     storage.setItem(userPreferencesKey(record.userId), JSON.stringify(whole))
   } catch {

@@ -61,6 +61,54 @@ describe('preferences of an account', () => {
     expect(loadUserPreferencesRecord(localStorage, 'ada')?.pending).toEqual({})
   })
 
+  it('send an edit whose answer was lost as the same one, and let go of it once the server has', async () => {
+    const server: Server = { stored: { lockOnOpen: false }, revision: 3 }
+    const put = fakeServer(server)
+    const store = createPreferencesStore()
+    await store.refresh()
+    put.mockRejectedValueOnce(new TypeError('Failed to fetch'))
+    store.setPref('lockOnOpen', true)
+    await vi.waitFor(() => expect(put).toHaveBeenCalled())
+
+    // It had arrived, and was taken back on the phone.
+    put.mockImplementationOnce(async () => ({ lockOnOpen: false, userId: '', revision: 5, hasPreferences: true }))
+    const afterReload = createPreferencesStore()
+    await afterReload.refresh()
+    const [first, second] = put.mock.calls
+    expect(second).toEqual(first)
+    expect(second).toEqual([expect.objectContaining({ writer: expect.any(String) }), { lockOnOpen: false }])
+    expect(afterReload.getPrefs().lockOnOpen).toBe(false)
+    await afterReload.refresh()
+    expect(put).toHaveBeenCalledTimes(2)
+  })
+
+  it('of a device that could not bring them take nothing back from the next one', async () => {
+    const server: Server = { stored: null, revision: 0 }
+    const put = fakeServer(server)
+    put.mockRejectedValueOnce(new TypeError('Failed to fetch'))
+    const store = createPreferencesStore()
+    await store.refresh()
+    server.stored = { codeBlockTheme: 'nord' }
+    await store.refresh()
+    expect(store.getPrefs().codeBlockTheme).toBe('nord')
+    expect(put).toHaveBeenCalledOnce()
+  })
+
+  it('of a window that has slept keep what another one has chosen', async () => {
+    fakeServer({ stored: {}, revision: 1 })
+    const [old, other] = [createPreferencesStore(), createPreferencesStore()]
+    await old.refresh()
+    await other.refresh()
+    other.setPref('codeBlockTheme', 'nord')
+    await vi.waitFor(() => expect(loadUserPreferencesRecord(localStorage, 'ada')?.pending).toEqual({}))
+    vi.mocked(api.updateUserPreferences).mockRejectedValueOnce(new TypeError('Failed to fetch'))
+    old.setPref('lockOnOpen', true)
+    expect(loadUserPreferencesRecord(localStorage, 'ada')?.prefs).toMatchObject({
+      codeBlockTheme: 'nord',
+      lockOnOpen: true,
+    })
+  })
+
   it('do not fall back to an answer that was asked for before an edit was acknowledged', async () => {
     fakeServer({ stored: { enableNoteTabs: false }, revision: 1 })
     const store = createPreferencesStore()

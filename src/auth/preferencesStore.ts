@@ -2,6 +2,7 @@ import { api } from '@/api'
 import type { UserPreferences } from '@/api/records'
 import { getTokenUserId } from '@/api/session'
 import { createListeners } from '@/lib/listeners'
+import { randomUuid } from '@/lib/randomUuid'
 import {
   DEFAULT_USER_PREFERENCES,
   loadUserPreferencesRecord,
@@ -9,7 +10,6 @@ import {
   mirrorLegacyPreferences,
   normalizeUserPreferences,
   overlayPendingPreferences,
-  sanitizePreferencePatch,
   saveUserPreferencesRecord,
   USER_PREFERENCE_KEYS,
   type UserPreferencesRecord,
@@ -20,7 +20,8 @@ export type PreferencesStore = ReturnType<typeof createPreferencesStore>
 
 /**
  * The preferences of whoever is signed in. An edit counts at once, is kept on the device as pending, and travels to
- * the server, now or at the next refresh; the server's values hold for everything that is not pending.
+ * the server, now or at the next refresh; the server's values hold for everything that is not pending. Each edit goes alone,
+ * with what it grew from: one that had arrived without an answer takes back nothing that was chosen elsewhere since.
  */
 export function createPreferencesStore() {
   const listeners = createListeners()
@@ -28,6 +29,8 @@ export function createPreferencesStore() {
   let refreshes = 0
   /** Counts acknowledged edits: an answer that was asked for before one of them is too old to tell anything. */
   let acknowledged = 0
+  /** One after the other, or an earlier edit would arrive last. */
+  let sending = Promise.resolve()
 
   function publish(next: typeof record): void {
     const isSame = USER_PREFERENCE_KEYS.every((key) => next.prefs[key] === record.prefs[key])
@@ -41,7 +44,14 @@ export function createPreferencesStore() {
   }
 
   function loadFor(userId: string | null): UserPreferencesRecord | null {
-    const fresh = { version: 2, userId, prefs: DEFAULT_USER_PREFERENCES, revision: 0, pending: {} } as const
+    const fresh = {
+      version: 2,
+      userId,
+      prefs: DEFAULT_USER_PREFERENCES,
+      revision: 0,
+      pending: {},
+      origins: {},
+    } as const
     if (userId === null) {
       publish(fresh)
       mirrorLegacyPreferences(DEFAULT_USER_PREFERENCES)
@@ -62,51 +72,75 @@ export function createPreferencesStore() {
     if (!answer || refreshed !== refreshes || known !== acknowledged || getTokenUserId() !== userId) return
     if (answer.userId && answer.userId !== userId) return
     const stored = loadUserPreferencesRecord(localStorage, userId) ?? local
-    const pending = stored?.pending ?? record.pending
+    const { pending, origins } = stored ?? record
     if (answer.hasPreferences) {
       const prefs = overlayPendingPreferences(normalizeUserPreferences(answer), pending)
       const revision = Math.max(stored?.revision ?? 0, Number(answer.revision) || 0)
-      apply({ version: 2, userId, prefs, revision, pending })
-      await push(userId, pending, false)
+      apply({ version: 2, userId, prefs, revision, pending, origins })
     } else {
       const base = local?.prefs ?? migrateLegacyPreferences(localStorage, userId) ?? record.prefs
       const prefs = overlayPendingPreferences(base, pending)
-      apply({ version: 2, userId, prefs, revision: 0, pending: { ...prefs } })
-      await push(userId, prefs, true)
+      apply({ version: 2, userId, prefs, revision: 0, pending, origins })
+      // Never pending: once another device has brought its own, this one's old state is no news.
+      if (!(await send(userId, { ...prefs, _migration: true }, 'one value'))) return
     }
+    await push(userId)
   }
 
-  /** What fails stays pending and goes with the next refresh. */
-  async function push(userId: string, changes: Partial<UserPreferences>, isMigration: boolean): Promise<void> {
-    const sent = sanitizePreferencePatch(changes)
-    const keys = Object.keys(sent) as (keyof UserPreferences)[]
-    if (keys.length === 0) return
+  /** What fails stays pending and goes with the next edit or refresh. */
+  function push(userId: string): Promise<void> {
+    sending = sending.then(async () => {
+      for (const key of USER_PREFERENCE_KEYS) {
+        const { pending, origins } = loadUserPreferencesRecord(localStorage, userId) ?? record
+        const [value, origin] = [pending[key], origins[key]]
+        if (value === undefined) continue
+        const change = { [key]: value, _migration: false, writer: origin?.writer }
+        if (!(await send(userId, change, origin ? { [key]: origin.value } : 'one value'))) return
+      }
+    })
+    return sending
+  }
+
+  type Change = Parameters<typeof api.updateUserPreferences>
+
+  async function send(userId: string, change: Change[0], base: Change[1]): Promise<boolean> {
+    const isSameUser = () => getTokenUserId() === userId && record.userId === userId
+    if (!isSameUser()) return false
     const answer = await api
-      .updateUserPreferences({ ...sent, _baseRevision: record.revision, _migration: isMigration }, 'not yet')
+      .updateUserPreferences({ ...change, _baseRevision: record.revision }, base)
       .catch(() => null)
-    if (!answer || getTokenUserId() !== userId || record.userId !== userId) return
+    if (!answer || !isSameUser()) return false
     acknowledged += 1
     const stored = loadUserPreferencesRecord(localStorage, userId) ?? { ...record, userId }
-    const pending = { ...stored.pending }
-    for (const key of keys) if (pending[key] === sent[key]) delete pending[key]
+    const [pending, origins] = [{ ...stored.pending }, { ...stored.origins }]
+    for (const key of change._migration ? [] : USER_PREFERENCE_KEYS) {
+      if (change[key] === undefined || pending[key] !== change[key]) continue
+      delete pending[key]
+      delete origins[key]
+    }
     const revision = Number(answer.revision) || 0
-    const base = revision < stored.revision ? stored.prefs : normalizeUserPreferences(answer)
-    const prefs = overlayPendingPreferences(base, pending)
-    apply({ version: 2, userId, prefs, revision: Math.max(stored.revision, revision), pending })
+    const known = revision < stored.revision ? stored.prefs : normalizeUserPreferences(answer)
+    const prefs = overlayPendingPreferences(known, pending)
+    apply({ version: 2, userId, prefs, revision: Math.max(stored.revision, revision), pending, origins })
+    return true
   }
 
   function setPref<T extends keyof UserPreferences>(key: T, value: UserPreferences[T]): void {
-    if (record.prefs[key] === value) return
-    const prefs = { ...record.prefs, [key]: value }
+    const shown = record.prefs[key]
+    if (shown === value) return
     const userId = getTokenUserId()
     if (userId === null) {
-      publish({ ...record, prefs })
+      publish({ ...record, prefs: { ...record.prefs, [key]: value } })
       return
     }
-    const stored = loadUserPreferencesRecord(localStorage, userId)
-    const pending = { ...(stored?.pending ?? record.pending), [key]: value }
-    apply({ version: 2, userId, prefs, revision: stored?.revision ?? record.revision, pending })
-    void push(userId, { [key]: value }, false)
+    const stored = loadUserPreferencesRecord(localStorage, userId) ?? record
+    // Another window may know more than this one.
+    const { prefs: known, revision } = stored.revision > record.revision ? stored : record
+    const pending = { ...stored.pending, [key]: value }
+    const isNew = stored.pending[key] === undefined
+    const origins = { ...stored.origins, ...(isNew && { [key]: { value: shown, writer: randomUuid() } }) }
+    apply({ version: 2, userId, prefs: overlayPendingPreferences(known, pending), revision, pending, origins })
+    void push(userId)
   }
 
   /** Another tab has written this user's copy. */
@@ -130,5 +164,5 @@ function readInitial(): UserPreferencesRecord | (Omit<UserPreferencesRecord, 'us
   const userId = getTokenUserId()
   const stored = userId === null ? null : loadUserPreferencesRecord(localStorage, userId)
   if (userId !== null) mirrorLegacyPreferences(stored?.prefs ?? DEFAULT_USER_PREFERENCES, false)
-  return stored ?? { version: 2, userId: null, prefs: DEFAULT_USER_PREFERENCES, revision: 0, pending: {} }
+  return stored ?? { version: 2, userId: null, prefs: DEFAULT_USER_PREFERENCES, revision: 0, pending: {}, origins: {} }
 }

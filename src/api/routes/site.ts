@@ -43,6 +43,8 @@ interface PreferencesChange extends Partial<UserPreferences> {
   /** The revision that the change was made on. */
   _baseRevision?: number
   _migration?: boolean
+  /** Names one edit, however often it is sent. */
+  writer?: string
 }
 
 const defaultSettings: PublicSiteSettings = {
