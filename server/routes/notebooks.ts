@@ -1,4 +1,5 @@
 import type { Notebook } from '@/api/records'
+import { joinChange } from '@/lib/joinChange'
 import { anyLength, type Input, idOf, inputOf, listOf, maxNameLength, numberOf, requiredText, textOf } from '../input'
 import {
   fittingIcon,
@@ -80,7 +81,7 @@ export const notebookRoutes: RouteFamily = (app, services) => {
   app.put<OneThing>('/notebooks/:id', forWriting, (request) => {
     const user = auth.requireUser(request)
     const { id } = request.params
-    const input = inputOf(request.body)
+    const input = joinChange(inputOf(request.body))
     const notebook = library.notebook(user, id, 'write')
     const sortOrder = numberOf(input, 'sortOrder')
     transaction(() => {

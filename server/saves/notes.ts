@@ -1,4 +1,4 @@
-import type { Tag } from '@/api/records'
+import type { Notebook, Tag } from '@/api/records'
 import type { Saves } from './save'
 
 const byVersion = 'The text names the version that it grew from.'
@@ -15,7 +15,23 @@ export const noteSaves: Saves = {
   'PUT /user-preferences/note-icons/:noteId': 'an icon',
   'PATCH /files/:id': 'a name',
   'PATCH /attachment-folders/:id': 'a name',
-  'PUT /notebooks/:id': 'not yet',
+  'PUT /notebooks/:id': {
+    by: 'useTreeActions',
+    async begin({ ann }) {
+      const add = async (name: string) =>
+        (await ann.ask<Notebook>('/notebooks', { method: 'POST', body: { name, icon: '🌱' } })).body.id
+      const [id, parentId] = [await add('Beds'), await add('Garden')]
+      const base = { name: 'Beds', icon: '🌱', parentId: null }
+      return {
+        path: `/notebooks/${id}`,
+        base,
+        mine: { ...base, name: 'Trees' },
+        theirs: { ...base, icon: '🌳', parentId },
+        read: async () => (await ann.ask<Notebook[]>('/notebooks')).body.find((folder) => folder.id === id),
+        after: { name: 'Trees', icon: '🌳', parentId },
+      }
+    },
+  },
   'PUT /tags/:id': {
     by: 'TagList',
     async begin({ ann }) {

@@ -284,7 +284,7 @@ function useNoteTags(
 
   const recolorTag = (tag: NoteTag, color: string) =>
     change('color', async () => {
-      await api.updateTag(tag.id, { color }, 'not yet')
+      await api.updateTag(tag.id, { color }, 'one value')
       report((noteTags) => noteTags.map((other) => (other.id === tag.id ? { ...other, color } : other)))
       await refresh()
     })

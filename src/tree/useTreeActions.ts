@@ -222,7 +222,7 @@ export function useTreeActions(variant: TreeVariant) {
 
       changeIcon: async (node: KnowledgeTreeNode, icon: string): Promise<void> => {
         await attempt(async () => {
-          await api.updateNotebook(node.resourceId, { icon }, 'not yet')
+          await api.updateNotebook(node.resourceId, { icon }, 'one value')
           treeStore.patchNode(node.id, { icon })
           app.updateNotebook({ id: node.resourceId, icon })
           toast.success(t('tree.icon.updated'))
