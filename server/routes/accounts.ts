@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
 import type { RegisterConfig } from '@/api/registration'
 import type { AuthSession } from '@/api/routes/accounts'
+import { joinChange } from '@/lib/joinChange'
 import { publicUser, type UserRow } from '../auth'
 import { flagOf, inputOf, shortName, textOf, typedText } from '../input'
 import { insertFirstNotebook } from '../notes/folders'
@@ -166,7 +167,7 @@ export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction
 
   app.post('/auth/change-password', small, async (request) => {
     const session = auth.requireSession(request)
-    const input = inputOf(request.body)
+    const input = joinChange(inputOf(request.body))
     const newUsername = textOf(input, 'newUsername')
     const newPassword = textOf(input, 'newPassword')
     await auth.confirmPassword(session, typedText(input, 'currentPassword'))

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { extname } from 'node:path'
 import type { ServerVersionInfo, SiteSettings } from '@/api/records'
 import type { EditorFont } from '@/api/routes/site'
+import { joinChange } from '@/lib/joinChange'
 import { normalizePublicOrigin } from '@/lib/webOrigin'
 import packageInfo from '../../package.json' with { type: 'json' }
 import { readBuildId } from '../clientPages'
@@ -81,7 +82,7 @@ export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, 
   app.get('/settings', forVisitors, siteSettings)
   app.put('/settings', (request) => {
     auth.requireAdmin(request)
-    const input = inputOf(request.body)
+    const input = joinChange(inputOf(request.body))
     transaction(() => {
       for (const [key, form] of Object.entries(changeable)) {
         if (input[key] === undefined) continue

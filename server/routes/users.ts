@@ -1,4 +1,5 @@
 import type { ManagedUser, UserDataSummary } from '@/api/routes/accounts'
+import { joinChange } from '@/lib/joinChange'
 import { removeGoneFiles } from '../attachments'
 import { publicUser, type UserRow } from '../auth'
 import { flagOf, type Input, inputOf, shortName, textOf, typedText } from '../input'
@@ -73,7 +74,7 @@ export const userRoutes: RouteFamily = (app, services) => {
 
   app.patch<OneThing>('/users/:id', (request) => {
     const administrator = auth.requireAdmin(request)
-    const input = inputOf(request.body)
+    const input = joinChange(inputOf(request.body))
     const role = roleOf(input)
     const isDisabled = flagOf(input, 'isDisabled')
     if (role !== undefined || isDisabled !== undefined) auth.requireSudo(request, administrator)

@@ -7,6 +7,7 @@ import type {
   WorkspaceRole,
 } from '@/api/routes/accounts'
 import { isTimeWithinReach } from '@/lib/dateKeys'
+import { joinChange } from '@/lib/joinChange'
 import { givenRoles, isGivenRole, managesWorkspace } from '@/workspace/roles'
 import { holds, rightOfRole } from '../access'
 import { flagOf, type Input, inputOf, numberOf, requiredText, textOf, typedText } from '../input'
@@ -103,7 +104,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
   app.put<OneThing>('/workspaces/:id', (request) => {
     const user = auth.requireSession(request)
     const { id } = request.params
-    const input = inputOf(request.body)
+    const input = joinChange(inputOf(request.body))
     const workspace = requireKeeper(user, id, managesWorkspace)
     const changed = { ...workspace, ...('name' in input && { name: nameOf(input) }), ...describedBy(input) }
     db.prepare('UPDATE workspaces SET name = @name, description = @description, icon = @icon WHERE id = @id').run(
@@ -240,7 +241,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     const { id } = request.params
     const { role } = requireMember(user, id, 'read')
     if (role !== 'owner') throw forbidden()
-    const input = inputOf(request.body)
+    const input = joinChange(inputOf(request.body))
     transaction(() => {
       for (const feature of features) {
         const isOn = flagOf(input, feature)

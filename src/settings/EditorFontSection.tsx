@@ -38,7 +38,8 @@ export function EditorFontSection({ isAdmin }: { isAdmin: boolean }) {
   const remove = async (id: string) => {
     try {
       await api.deleteFont(id)
-      if (id === current) await updateEditorFont('')
+      // As it is now: somebody else may have chosen another one.
+      if ((await api.getSiteSettings()).editor_font_family === id) await updateEditorFont('')
     } catch (error) {
       toast.error(messageOf(error, t('settings.saveFailed')))
     }

@@ -18,10 +18,12 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
   const { t } = useTranslation()
   const id = useId()
   const { siteConfig, updateSiteConfig } = useSiteConfig()
-  const [name, setName] = useState(siteConfig.title)
-  const [icon, setIcon] = useState(siteConfig.favicon)
+  /** What the form was filled with. */
+  const [base, setBase] = useState(siteConfig)
+  const [name, setName] = useState(base.title)
+  const [icon, setIcon] = useState(base.favicon)
   const { isBusy, error, setError, send } = useSending(t('settings.saveFailed'))
-  const hasChanged = name !== siteConfig.title || icon !== siteConfig.favicon
+  const hasChanged = name !== base.title || icon !== base.favicon
 
   const pick = (event: ChangeEvent<HTMLInputElement>) => {
     const file = event.target.files?.[0]
@@ -42,7 +44,10 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
 
   const save = () =>
     send(async () => {
-      await updateSiteConfig(name.trim(), icon)
+      const saved = await updateSiteConfig({ title: name, favicon: icon }, base)
+      setBase(saved)
+      setName(saved.title)
+      setIcon(saved.favicon)
       toast.success(t('settings.saveSuccess'))
     })
   return (

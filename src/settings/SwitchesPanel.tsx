@@ -185,7 +185,7 @@ function WebPagesRow() {
     setClosed(closes)
     setBusy(true)
     try {
-      const { web_ui_enabled } = await api.updateSiteSettings({ web_ui_enabled: !closes }, 'not yet')
+      const { web_ui_enabled } = await api.updateSiteSettings({ web_ui_enabled: !closes }, 'one value')
       setClosed(web_ui_enabled === 'false')
     } catch (error) {
       console.error('[settings] web pages not changed:', error)

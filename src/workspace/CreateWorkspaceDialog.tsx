@@ -8,7 +8,7 @@ import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine, TextField } from '@/ui/Field'
 import { WorkspaceIconField } from './WorkspaceIconField'
-import { DEFAULT_WORKSPACE_ICON } from './workspaceChange'
+import { DEFAULT_WORKSPACE_ICON } from './workspaceLabels'
 import './texts'
 
 interface CreateWorkspaceDialogProps {

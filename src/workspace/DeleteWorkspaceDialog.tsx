@@ -7,7 +7,7 @@ import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine } from '@/ui/Field'
-import { ownerOf } from './workspaceChange'
+import { ownerOf } from './workspaceLabels'
 import './texts'
 
 interface DeleteWorkspaceDialogProps {

@@ -22,19 +22,20 @@ export function EditWorkspaceDialog({ workspace, onClose, onSaved }: EditWorkspa
   const { t } = useTranslation()
   const formId = useId()
   const firstField = useRef<HTMLInputElement>(null)
-  const [form, setForm] = useState(() => formOf(workspace))
+  const [base] = useState(() => formOf(workspace))
+  const [form, setForm] = useState(base)
   const { isBusy, error, send } = useSending(t('workspaceManagement.saveFailed'))
 
   const save = (event: SubmitEvent) => {
     event.preventDefault()
     if (isBusy || !form.name.trim()) return
-    const change = workspaceChange(workspace, form)
+    const change = workspaceChange(base, form)
     if (Object.keys(change).length === 0) {
       onClose()
       return
     }
     void send(async () => {
-      await api.updateWorkspace(workspace.id, change, 'not yet')
+      await api.updateWorkspace(workspace.id, change, base)
       toast.success(t('workspaceManagement.saveSuccess'))
       onSaved()
     })

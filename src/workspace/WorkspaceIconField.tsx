@@ -3,7 +3,7 @@ import { useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { IconText } from '@/ui/IconText'
 import { onFirstUse } from '@/ui/onFirstUse'
-import { DEFAULT_WORKSPACE_ICON } from './workspaceChange'
+import { DEFAULT_WORKSPACE_ICON } from './workspaceLabels'
 import './texts'
 import '@/ui/texts'
 

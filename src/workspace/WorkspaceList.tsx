@@ -7,7 +7,7 @@ import { personalWorkspace } from '@/api/session'
 import { IconButton } from '@/ui/IconButton'
 import { IconText } from '@/ui/IconText'
 import type { WorkspaceDialog } from './dialog'
-import { DEFAULT_WORKSPACE_ICON } from './workspaceChange'
+import { DEFAULT_WORKSPACE_ICON } from './workspaceLabels'
 import { useCurrentWorkspace, useWorkspaces } from './workspaces'
 import './texts'
 

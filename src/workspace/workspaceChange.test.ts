@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { workspaceChange } from './workspaceChange'
+import { formOf, workspaceChange } from './workspaceChange'
 
 const garden = { id: '1', name: 'Garden', role: 'owner' as const, memberCount: 1, icon: '' }
 
@@ -11,5 +11,5 @@ it.each([
     { name: 'Yard', icon: '🌱' },
   ],
 ])('sends of %j only what has changed', (form, change) => {
-  expect(workspaceChange(garden, form)).toEqual(change)
+  expect(workspaceChange(formOf(garden), form)).toEqual(change)
 })

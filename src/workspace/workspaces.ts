@@ -12,7 +12,7 @@ import { createValue, useValue } from '@/lib/value'
 import { getMeta, isServerAway, setMemberships, setMeta } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { followWorkspaceFeatures } from './useWorkspaceFeatures'
-import { DEFAULT_WORKSPACE_ICON } from './workspaceChange'
+import { DEFAULT_WORKSPACE_ICON } from './workspaceLabels'
 
 /** In the device's store: what is kept of workspaces can be read there at a start without the server, too. */
 const lastList = 'workspaces'

@@ -196,8 +196,8 @@ export const accountRoutes = {
   updateRegisterConfig: (allowRegistration: boolean) =>
     sendJson<RegisterConfig>('PUT', '/auth/register/config', changed({ allowRegistration }, 'one value')),
 
-  updateSecurity: (changes: AccountChange) =>
-    keepingNewToken(sendJson<Done & { token?: string }>('POST', '/auth/change-password', changes)),
+  updateSecurity: (changes: AccountChange, base: Base<AccountChange> = 'one value') =>
+    keepingNewToken(sendJson<Done & { token?: string }>('POST', '/auth/change-password', changed(changes, base))),
   factoryReset: (confirmText: string, sudoToken: string) =>
     keepingNewToken(sendJson<Done & { token?: string }>('POST', '/auth/factory-reset', { confirmText }, sudoToken)),
   requestSudoToken: (password: string) => sendJson<{ sudoToken: string }>('POST', '/auth/sudo', { password }),

@@ -10,7 +10,7 @@ import { ErrorLine, TextField } from '@/ui/Field'
 import { Switch } from '@/ui/Switch'
 import { SettingsRow } from '../SettingsRow'
 import { RoleField } from './RoleField'
-import { type EditUserForm, editUserForm, userChange } from './userForms'
+import { accountIn, type EditUserForm, editUserForm, userChange } from './userForms'
 import type { WithTabSudo } from './useTabSudo'
 import './texts'
 
@@ -38,18 +38,20 @@ export function EditUserDialog({ user, withTabSudo, onClose, onSaved }: EditUser
   const { t } = useTranslation()
   const id = useId()
   const firstField = useRef<HTMLInputElement>(null)
-  const [form, setForm] = useState(() => editUserForm(user))
+  const [opened] = useState(() => editUserForm(user))
+  const [form, setForm] = useState(opened)
   const { isBusy, error, send } = useSending(t('userManagement.updateFailed'))
   const edit = (changes: Partial<EditUserForm>) => setForm({ ...form, ...changes })
 
   const save = (event: SubmitEvent) => {
     event.preventDefault()
     if (isBusy) return
-    const change = userChange(user, form)
+    const change = userChange(opened, form)
+    const base = accountIn(opened)
     void send(async () => {
       const saved = change.role
-        ? await withTabSudo((token) => api.adminUpdateUser(user.id, change, 'not yet', token))
-        : await api.adminUpdateUser(user.id, change, 'not yet')
+        ? await withTabSudo((token) => api.adminUpdateUser(user.id, change, base, token))
+        : await api.adminUpdateUser(user.id, change, base)
       if (saved === 'cancelled') return
       toast.success(t('userManagement.updateSuccess'))
       onSaved(change)

@@ -26,7 +26,7 @@ it.each([
   ],
   [{ personalImportEnabled: true }, { personalImportEnabled: true }],
 ] as const)('sends of %j only what has changed', (edited, change) => {
-  expect(userChange(mira, { ...editUserForm(mira), ...edited })).toEqual(change)
+  expect(userChange(editUserForm(mira), { ...editUserForm(mira), ...edited })).toEqual(change)
 })
 
 it('counts every sign of a password', () => {

@@ -1,4 +1,5 @@
 import type { ManagedUser, NewUser, UserChange } from '@/api/routes/accounts'
+import { joinChange } from '@/lib/joinChange'
 import './texts'
 
 export interface CreateUserForm {
@@ -45,22 +46,17 @@ export function editUserForm(user: ManagedUser): EditUserForm {
   }
 }
 
-/** Only what differs from the account as it was listed; null clears. */
-export function userChange(user: ManagedUser, form: EditUserForm): UserChange {
-  const stored = editUserForm(user)
-  const username = form.username.trim()
-  const email = form.email.trim()
-  const displayName = form.displayName.trim()
+/** As the server reads it: null clears. */
+export function accountIn(form: EditUserForm): Required<Omit<UserChange, 'isDisabled'>> {
   return {
-    ...(username !== stored.username && { username }),
-    ...(email !== stored.email && { email: email || null }),
-    ...(displayName !== stored.displayName && { displayName: displayName || null }),
-    ...(form.role !== stored.role && { role: form.role }),
-    ...(form.personalExportEnabled !== stored.personalExportEnabled && {
-      personalExportEnabled: form.personalExportEnabled,
-    }),
-    ...(form.personalImportEnabled !== stored.personalImportEnabled && {
-      personalImportEnabled: form.personalImportEnabled,
-    }),
+    ...form,
+    username: form.username.trim(),
+    email: form.email.trim() || null,
+    displayName: form.displayName.trim() || null,
   }
+}
+
+/** Only what differs from the form as it was opened. */
+export function userChange(base: EditUserForm, form: EditUserForm): UserChange {
+  return joinChange({ ...accountIn(form), base: accountIn(base) })
 }

@@ -1,5 +1,5 @@
 import type { Workspace } from '@/api/routes/accounts'
-import { ownerOf } from '@/workspace/workspaceChange'
+import { ownerOf } from '@/workspace/workspaceLabels'
 
 /** By name, description and owner; an owner's username only counts where no other name is shown. */
 export function filterWorkspaces(workspaces: readonly Workspace[], typed: string): Workspace[] {

@@ -12,7 +12,7 @@ import { Button } from '@/ui/Button'
 import { ErrorLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
 import { PasswordInput } from '@/ui/PasswordInput'
-import { type AccountForm, readAccountChange, type StoredProfile } from './accountChange'
+import { type AccountForm, profileIn, readAccountChange, type StoredProfile } from './accountChange'
 import { SecuritySection } from './SecuritySection'
 import './texts'
 
@@ -47,7 +47,7 @@ export function AccountSecurityForm() {
   const save = async (change: AccountChange) => {
     // A new password ends in a reload.
     if (change.newPassword && !(await saveBeforeLeaving())) return
-    await api.updateSecurity(change)
+    await api.updateSecurity(change, profileIn(stored))
     edit(noSecrets)
     if (change.newPassword) {
       forgetOldPassword()

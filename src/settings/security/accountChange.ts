@@ -1,5 +1,6 @@
 import type { AccountChange } from '@/api/routes/accounts'
 import type { TextIn } from '@/i18n'
+import { joinChange } from '@/lib/joinChange'
 
 export interface AccountForm {
   currentPassword: string
@@ -16,6 +17,11 @@ export type StoredProfile = Pick<AccountForm, 'email' | 'displayName'>
 const emailShape = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 const minPasswordLength = 6
 
+/** As the server reads it: null clears. */
+export function profileIn({ email, displayName }: StoredProfile): Pick<AccountChange, 'newEmail' | 'newDisplayName'> {
+  return { newEmail: email.trim() || null, newDisplayName: displayName.trim() || null }
+}
+
 /** What to send, or what is wrong with the form. Passwords are never trimmed. */
 export function readAccountChange(
   form: AccountForm,
@@ -24,12 +30,10 @@ export function readAccountChange(
   const { currentPassword, newPassword } = form
   const newUsername = form.newUsername.trim()
   const email = form.email.trim()
-  const displayName = form.displayName.trim()
   const change: AccountChange = {
     currentPassword,
     ...(newUsername && { newUsername }),
-    ...(email !== stored.email && { newEmail: email || null }),
-    ...(displayName !== stored.displayName && { newDisplayName: displayName || null }),
+    ...joinChange({ ...profileIn(form), base: profileIn(stored) }),
     ...(newPassword && { newPassword }),
   }
   if (!currentPassword) return { fault: 'currentPasswordRequired' }

@@ -7,10 +7,12 @@ import { applyPublicWebOrigin } from './publicOrigin'
 import { defaultSiteConfig, mapSiteSettings, type SiteConfig } from './siteConfig'
 import { applySiteIdentity } from './siteIdentity'
 
+type SiteIdentity = Pick<SiteConfig, 'title' | 'favicon'>
+
 interface SiteConfigContext {
   siteConfig: SiteConfig
   /** Each update reaches the server first; a refusal is the caller's to show, and changes nothing here. */
-  updateSiteConfig(title: string, favicon: string): Promise<void>
+  updateSiteConfig(identity: SiteIdentity, base: SiteIdentity): Promise<SiteConfig>
   updatePublicWebOrigin(origin: string): Promise<void>
   updateEditorFont(fontId: string): Promise<void>
   /** true after the first load, whether it succeeded or not. */
@@ -21,7 +23,7 @@ const nothing = async () => {}
 
 const Context = createContext<SiteConfigContext>({
   siteConfig: defaultSiteConfig,
-  updateSiteConfig: nothing,
+  updateSiteConfig: async () => defaultSiteConfig,
   updatePublicWebOrigin: nothing,
   updateEditorFont: nothing,
   isLoaded: false,
@@ -74,20 +76,21 @@ export function SiteConfigProvider({ children }: { children: ReactNode }) {
     () => ({
       siteConfig,
       isLoaded,
-      updateSiteConfig: async (title: string, favicon: string) => {
-        const answer = await api.updateSiteSettings({ site_title: title, site_favicon: favicon }, 'not yet')
+      updateSiteConfig: async (identity: SiteIdentity, base: SiteIdentity) => {
+        const answer = await api.updateSiteSettings(identityIn(identity), identityIn(base))
         const next = mapSiteSettings(answer, current.current)
         store(next)
         applySiteIdentity(next.title, next.favicon)
+        return next
       },
       updatePublicWebOrigin: async (origin: string) => {
-        const answer = await api.updateSiteSettings({ site_public_web_origin: origin }, 'not yet')
+        const answer = await api.updateSiteSettings({ site_public_web_origin: origin }, 'one value')
         const next = mapSiteSettings(answer, current.current)
         applyPublicWebOrigin(next)
         store(next)
       },
       updateEditorFont: async (fontId: string) => {
-        const answer = await api.updateSiteSettings({ editor_font_family: fontId }, 'not yet')
+        const answer = await api.updateSiteSettings({ editor_font_family: fontId }, 'one value')
         const editorFontFamily = answer.editor_font_family || ''
         store({ ...current.current, editorFontFamily })
         applyEditorFont(editorFontFamily, await findFontName(editorFontFamily, () => api.getFonts()))
@@ -97,3 +100,5 @@ export function SiteConfigProvider({ children }: { children: ReactNode }) {
   )
   return <Context value={value}>{children}</Context>
 }
+
+const identityIn = ({ title, favicon }: SiteIdentity) => ({ site_title: title.trim(), site_favicon: favicon })

@@ -26,7 +26,7 @@ export function FeatureList({ workspaceId, features, isOwner, setFeatures, onRet
   const turn = async (key: keyof WorkspaceFeatures, isOn: boolean) => {
     setFeatures((before) => ({ ...before, [key]: isOn }))
     try {
-      const answer = await api.updateWorkspaceFeatures(workspaceId, { [key]: isOn }, 'not yet')
+      const answer = await api.updateWorkspaceFeatures(workspaceId, { [key]: isOn }, 'one value')
       setFeatures((before) => ({ ...before, [key]: answer[key] }))
       announce('sorna:workspace-features-changed', { workspaceId, features: answer })
     } catch (error) {
