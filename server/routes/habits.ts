@@ -1,14 +1,17 @@
 import { randomUUID } from 'node:crypto'
 import type { CheckinStatus, Habit, HabitCheckin, HabitStats } from '@/api/routes/habits'
 import { addDaysToDateKey, isDayWithinReach } from '@/lib/dateKeys'
+import { joinChange } from '@/lib/joinChange'
 import { localDay, timeZoneOf } from '../clientTime'
+import { afterCommit } from '../db'
 import { colorOf, type Input, inputOf, requiredText, textOf } from '../input'
+import { createLastSent } from '../lastSent'
 import { serverTimestamp } from '../notes/time'
 import { invalid } from '../refusal'
 import type { OneThing, RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
 import { requireTextRoom } from '../tasks/textRoom'
-import type { Asker, Right, Space } from '../types'
+import type { Asker, Right, SignedInUser, Space } from '../types'
 import { createWritingOrder } from '../writingOrder'
 
 interface Query {
@@ -31,6 +34,10 @@ export const habitRoutes: RouteFamily = (app, services) => {
   const store = createTaskStore(services)
   const { access } = store
   const isNewest = createWritingOrder(db)
+  const sinceLastSent = createLastSent(db)
+
+  const tellOthers = ({ userId, workspaceId }: Space, user: SignedInUser) =>
+    afterCommit(db, () => services.realtime.publishList('habits', { userId, workspaceId, node: null }, user))
 
   function habit(user: Asker, id: string, right: Right): Habit & Space {
     const row = db.prepare(`SELECT ${fields} FROM habits WHERE id = ?`).get(id) as (Habit & Space) | undefined
@@ -88,22 +95,40 @@ export const habitRoutes: RouteFamily = (app, services) => {
         now,
         now,
       )
+      tellOthers(space, user)
       return habit(user, id, 'read')
     })
   })
 
+  /**
+   * Of what a page sends, what its writer has changed, over what others have written since. `texts`: those that are joined.
+   * `steps`: when each field was written.
+   */
+  function changesIn(user: Asker, place: string, { base, writer, ...input }: Input, texts: Input, steps: Input): Input {
+    const changes = joinChange({ ...input, base })
+    for (const name of Object.keys(steps)) {
+      const order = [place, name, ...(writer ? [writer] : [])].join(' ')
+      if (name in changes && !isNewest(order, textOf(steps, name))) delete changes[name]
+    }
+    return joinChange(sinceLastSent(user, place, { ...changes, base, writer }, Object.keys(texts)), texts)
+  }
+
   app.put<OneThing>('/habits/:id', (request) => {
     const user = auth.requireUser(request)
-    const input = inputOf(request.body)
-    const stored = habit(user, request.params.id, 'write')
-    const title = input.title === undefined ? stored.title : requiredText(input, 'title', 500)
-    db.prepare('UPDATE habits SET title = ?, color = ?, updatedAt = ? WHERE id = ?').run(
-      isNewest(`habit ${stored.id} title`, textOf(input, 'titleStep')) ? title : stored.title,
-      colorOf(input) ?? stored.color,
-      serverTimestamp(),
-      stored.id,
-    )
-    return habit(user, stored.id, 'read')
+    return transaction(() => {
+      const stored = habit(user, request.params.id, 'write')
+      const { id, title } = stored
+      const { titleStep, ...sent } = inputOf(request.body)
+      const input = changesIn(user, `habit ${id}`, sent, { title }, { title: titleStep })
+      db.prepare('UPDATE habits SET title = ?, color = ?, updatedAt = ? WHERE id = ?').run(
+        input.title === undefined ? title : requiredText(input, 'title', 500),
+        colorOf(input) ?? stored.color,
+        serverTimestamp(),
+        id,
+      )
+      tellOthers(stored, user)
+      return habit(user, id, 'read')
+    })
   })
 
   app.patch<OneThing>('/habits/:id/archive', (request) => {
@@ -116,12 +141,15 @@ export const habitRoutes: RouteFamily = (app, services) => {
       now,
       stored.id,
     )
+    tellOthers(stored, user)
     return habit(user, stored.id, 'read')
   })
 
   app.delete<OneThing>('/habits/:id', (request) => {
-    const stored = habit(auth.requireUser(request), request.params.id, 'maintain')
+    const user = auth.requireUser(request)
+    const stored = habit(user, request.params.id, 'maintain')
     db.prepare('DELETE FROM habits WHERE id = ?').run(stored.id)
+    tellOthers(stored, user)
     return { success: true }
   })
 
@@ -177,30 +205,38 @@ export const habitRoutes: RouteFamily = (app, services) => {
     return checkinsOf([stored.id], request.query)
   })
 
-  /** The later one of a day replaces the earlier. */
+  /** There is one for each day, and several may change its result and write in its note. */
   app.post<OneThing>('/habits/:id/checkins', (request) => {
     const user = auth.requireUser(request)
-    const input = inputOf(request.body)
     return transaction(() => {
       const stored = habit(user, request.params.id, 'write')
-      const status = statuses.find((one) => one === input.status)
-      if (!status) throw invalid('This result is unknown.', '打卡状态无效')
-      const day = dayOf(textOf(input, 'checkinDate')) ?? localDay(timeZoneOf(request))
-      const now = serverTimestamp()
+      const { step, ...sent } = inputOf(request.body)
+      const chosen = statuses.find((one) => one === sent.status)
+      if (!chosen && sent.status !== undefined) throw unknownResult()
+      const day = dayOf(textOf(sent, 'checkinDate')) ?? localDay(timeZoneOf(request))
       const known = checkinsOf([stored.id], { from: day, to: day })[0]
-      if (!isNewest(`habit ${stored.id} ${day}`, textOf(input, 'step')) && known) return known
-      const note = noteOf(input)
-      requireTextRoom(db, stored, 'habit_checkins', note, known?.note ?? '')
+      const { note: written = '' } = known ?? {}
+      const steps = { status: step, note: step }
+      const input = changesIn(user, `habit ${stored.id} ${day}`, sent, { note: written }, steps)
+      const status = known && input.status === undefined ? known.status : chosen
+      if (!status) throw unknownResult()
+      const note = input.note === undefined ? written : noteOf(input)
+      if (known?.status === status && written === note) return known
+      requireTextRoom(db, stored, 'habit_checkins', note, written)
+      const now = serverTimestamp()
       db.prepare(
         `INSERT INTO habit_checkins (id, habitId, checkinDate, status, note, createdAt, updatedAt)
          VALUES (?, ?, ?, ?, ?, ?, ?)
          ON CONFLICT (habitId, checkinDate) DO UPDATE SET status = excluded.status, note = excluded.note,
            updatedAt = excluded.updatedAt`,
       ).run(randomUUID(), stored.id, day, status, note, now, now)
+      tellOthers(stored, user)
       return checkinsOf([stored.id], { from: day, to: day })[0]
     })
   })
 }
+
+const unknownResult = () => invalid('This result is unknown.', '打卡状态无效')
 
 type Result = Pick<HabitCheckin, 'checkinDate' | 'status'>
 

@@ -1,14 +1,18 @@
 import { randomUUID } from 'node:crypto'
-import type { DayPlan } from '@/api/routes/taskPlans'
+import type { DayPlan, TimeBlock } from '@/api/routes/taskPlans'
 import { isTimeWithinReach } from '@/lib/dateKeys'
+import { joinChange } from '@/lib/joinChange'
 import { normalizeDayPlanIds } from '@/tasks/planning/myDay'
 import { requireDay } from '../clientTime'
+import { afterCommit } from '../db'
 import { type Input, inputOf, numberOf, textOf, textsOf } from '../input'
 import { parseOwn } from '../json'
+import { createLastSent } from '../lastSent'
 import { invalid, notFound } from '../refusal'
 import type { InSpace, OneThing, RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
-import type { Asker, Thing } from '../types'
+import type { Asker, SignedInUser, Space, Thing } from '../types'
+import { createWritingOrder } from '../writingOrder'
 
 const blockFields = `task_time_blocks.id, taskId, startAt, endAt, timeZone, tasks.title AS taskTitle, tasks.isCompleted,
   tasks.estimatedMinutes`
@@ -17,6 +21,10 @@ const blockFields = `task_time_blocks.id, taskId, startAt, endAt, timeZone, task
 export const taskPlanRoutes: RouteFamily = (app, services) => {
   const { db, auth, access: everywhere, transaction } = services
   const store = createTaskStore(services)
+  const isNewest = createWritingOrder(db)
+  const sinceLastSent = createLastSent(db)
+  const tellOthers = ({ workspaceId }: Pick<Space, 'workspaceId'>, user: SignedInUser) =>
+    afterCommit(db, () => services.realtime.publishPlans({ workspaceId }, user))
 
   function dayPlan(user: Asker, space: Thing, date: string): DayPlan {
     const row = db
@@ -51,27 +59,35 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
 
   app.put('/user-preferences/task-day-plans', (request) => {
     const user = auth.requireUser(request)
-    const input = inputOf(request.body)
-    const space = store.access.openSpace(user, textOf(input, 'workspaceId'))
-    const date = requireDay(input.date)
-    const sent = idsOf(input, 'taskIds')
-    const { taskIds, focusTaskIds } = normalizeDayPlanIds(
-      sent,
-      idsOf(input, 'focusTaskIds'),
-      readable(user, space, sent),
-    )
-    db.prepare(
-      `INSERT OR REPLACE INTO task_day_plans (userId, workspaceId, date, taskIds, focusTaskIds, updatedAt)
-       VALUES (?, ?, ?, ?, ?, ?)`,
-    ).run(
-      user.id,
-      space.workspaceId,
-      date,
-      JSON.stringify(taskIds),
-      JSON.stringify(focusTaskIds),
-      new Date().toISOString(),
-    )
-    return dayPlan(user, space, date)
+    const sent = inputOf(request.body)
+    const space = store.access.openSpace(user, textOf(sent, 'workspaceId'))
+    const date = requireDay(sent.date)
+    return transaction(() => {
+      const stored = dayPlan(user, space, date)
+      const place = `plan ${space.workspaceId ?? 'personal'} ${date}`
+      if (!isNewest(`${place} ${textOf(sent, 'writer') ?? ''}`, textOf(sent, 'step'))) return stored
+      const now = { taskIds: stored.taskIds, focusTaskIds: stored.focusTaskIds }
+      const input = { ...now, ...joinChange(sinceLastSent(user, place, sent, Object.keys(now)), now) }
+      const planned = idsOf(input, 'taskIds')
+      const { taskIds, focusTaskIds } = normalizeDayPlanIds(
+        planned,
+        idsOf(input, 'focusTaskIds'),
+        readable(user, space, planned),
+      )
+      db.prepare(
+        `INSERT OR REPLACE INTO task_day_plans (userId, workspaceId, date, taskIds, focusTaskIds, updatedAt)
+         VALUES (?, ?, ?, ?, ?, ?)`,
+      ).run(
+        user.id,
+        space.workspaceId,
+        date,
+        JSON.stringify(taskIds),
+        JSON.stringify(focusTaskIds),
+        new Date().toISOString(),
+      )
+      tellOthers(space, user)
+      return dayPlan(user, space, date)
+    })
   })
 
   /** An hour that reaches past midnight belongs to both days. */
@@ -97,7 +113,7 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
         `SELECT ${blockFields} FROM task_time_blocks JOIN tasks ON tasks.id = taskId
          WHERE task_time_blocks.id = ? AND task_time_blocks.userId = ?`,
       )
-      .get(id, user.id) as { id: string; taskId: string } | undefined
+      .get(id, user.id) as TimeBlock | undefined
     if (!found) throw notFound()
     store.task(user, found.taskId, 'read')
     return found
@@ -111,20 +127,38 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
     db.prepare(
       'INSERT INTO task_time_blocks (id, userId, taskId, startAt, endAt, timeZone) VALUES (?, ?, ?, ?, ?, ?)',
     ).run(id, user.id, task.id, ...rangeOf(input))
+    tellOthers(task, user)
     return block(user, id)
   })
 
   app.put<OneThing>('/user-preferences/task-time-blocks/:id', (request) => {
     const user = auth.requireUser(request)
-    const { id } = block(user, request.params.id)
-    const range = rangeOf(inputOf(request.body))
-    db.prepare('UPDATE task_time_blocks SET startAt = ?, endAt = ?, timeZone = ? WHERE id = ?').run(...range, id)
-    return block(user, id)
+    const { base, ...sent } = inputOf(request.body)
+    return transaction(() => {
+      const stored = block(user, request.params.id)
+      const [startAt, endAt, timeZone] = rangeOf(sent)
+      const formOf = (hours: Input) => {
+        const [from, to] = rangeOf(hours)
+        return { from, length: Date.parse(to) - Date.parse(from) }
+      }
+      // People choose a start and a length: on another device, they may have chosen the other one.
+      const chosen = joinChange({ ...formOf({ startAt, endAt }), ...(base ? { base: formOf(inputOf(base)) } : {}) })
+      const { from, length } = { ...formOf({ ...stored }), ...chosen }
+      const range = rangeOf({ startAt: from, endAt: new Date(Date.parse(from) + length).toISOString(), timeZone })
+      db.prepare('UPDATE task_time_blocks SET startAt = ?, endAt = ?, timeZone = ? WHERE id = ?').run(
+        ...range,
+        stored.id,
+      )
+      tellOthers(store.task(user, stored.taskId, 'read'), user)
+      return block(user, stored.id)
+    })
   })
 
   app.delete<OneThing>('/user-preferences/task-time-blocks/:id', (request) => {
-    const { id } = block(auth.requireUser(request), request.params.id)
+    const user = auth.requireUser(request)
+    const { id, taskId } = block(user, request.params.id)
     db.prepare('DELETE FROM task_time_blocks WHERE id = ?').run(id)
+    tellOthers(store.task(user, taskId, 'read'), user)
     return { success: true }
   })
 

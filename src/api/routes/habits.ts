@@ -44,9 +44,11 @@ export interface NewCheckin {
   note?: string
   /** When it was chosen (`nextStep`). */
   step?: string
+  /** What was typed of the note, in one go (`server/lastSent.ts`). */
+  writer?: string
 }
 
-export interface HabitCheckin extends Omit<NewCheckin, 'step'> {
+export interface HabitCheckin extends Omit<NewCheckin, 'step' | 'writer'> {
   id: string
   habitId: string
   /** In the log of all habits. */
@@ -104,6 +106,8 @@ export interface CalendarExportTarget {
   lastExportAt: string | null
   lastError: string | null
   publicUrl: string | null
+  /** Another one for each storage, account or secret that is stored. */
+  connection: string
 }
 
 export interface NewCalendarExportTarget
@@ -161,7 +165,7 @@ export const habitRoutes = {
     update: (
       id: string,
       { secretAccessKey, ...changes }: CalendarExportChange,
-      base: Base<Omit<CalendarExportChange, 'secretAccessKey'>>,
+      base: Base<Omit<CalendarExportChange, 'secretAccessKey'> & Pick<CalendarExportTarget, 'connection'>>,
     ) =>
       sendJson<{ target: CalendarExportTarget }>(
         'PUT',

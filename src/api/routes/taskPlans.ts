@@ -18,6 +18,12 @@ export interface DayPlan {
   updatedAt: string | null
 }
 
+export interface DayPlanChange extends Omit<DayPlan, 'updatedAt'> {
+  /** When it was chosen (`nextStep`), and what tells it from others that wait (`server/lastSent.ts`). */
+  step: string
+  writer: string
+}
+
 /** An hour given to a task. Both ends are instants, as ISO text in UTC. */
 export interface TimeBlock {
   id: string
@@ -51,7 +57,11 @@ export const planPaths = {
 }
 
 export const planChanges = {
-  saveDay: (body: Record<string, unknown>): PlanChange => ({ method: 'PUT', path: dayPlans, body }),
+  saveDay: (plan: DayPlanChange, base: Base<DayPlanChange>): PlanChange => ({
+    method: 'PUT',
+    path: dayPlans,
+    body: { ...changed(plan, base) },
+  }),
   capture: (body: Record<string, unknown>): PlanChange => ({ method: 'POST', path: capturePath, body }),
   /** Out of the inbox; the task itself stays. */
   organize: (taskId: string): PlanChange => ({ method: 'DELETE', path: inbox + route`/${taskId}` }),

@@ -2,7 +2,9 @@ import { api } from '@/api'
 import { capturePath, planChanges, planPaths } from '@/api/routes/taskPlans'
 import type { Task } from '@/api/routes/tasks'
 import { getCurrentWorkspace } from '@/api/session'
-import { listWaitingPlans, readPlanning, sendPlanning } from '../offline/planning'
+import { announce } from '@/lib/events'
+import { listWaitingPlans, readPlanning } from '../offline/planning'
+import { sendPlanning } from '../offline/sendPlanning'
 
 /** A task that waits to be put in its place. */
 export interface TaskInboxItem extends Task {
@@ -10,13 +12,15 @@ export interface TaskInboxItem extends Task {
   inboxAt: string
 }
 
-/** Without the server, too: then with what was captured and organised here, and not as it is now. */
-export async function listTaskInbox(): Promise<{ items: TaskInboxItem[]; isNow: boolean }> {
+/** Without the server, too: then with what was captured and organised here. `isRead`: this device knows what it holds. */
+export async function listTaskInbox(): Promise<{ items: TaskInboxItem[]; isNow: boolean; isRead: boolean }> {
+  const { answer, isNow } = await readPlanning<{ items: TaskInboxItem[] }>(planPaths.inbox())
+  return { items: withWaiting(answer?.items ?? []), isNow, isRead: answer !== null }
+}
+
+/** The list with what has been captured and organised on this device since. */
+export function withWaiting(items: readonly TaskInboxItem[]): TaskInboxItem[] {
   const workspaceId = getCurrentWorkspace()
-  let isNow = true
-  const { items } = await readPlanning<{ items: TaskInboxItem[] }>(planPaths.inbox(), { items: [] }, () => {
-    isNow = false
-  })
   const waiting = listWaitingPlans()
   const organized = new Set(waiting.map(({ words }) => words.path))
   const captured = waiting.flatMap(({ id, words: { path, body }, keptAt }) =>
@@ -25,13 +29,10 @@ export async function listTaskInbox(): Promise<{ items: TaskInboxItem[]; isNow: 
       : [],
   )
   const known = new Set(items.map(({ id }) => id))
-  return {
-    items: [
-      ...captured.filter(({ id }) => !known.has(id)).reverse(),
-      ...items.filter(({ id }) => !organized.has(planChanges.organize(id).path)),
-    ],
-    isNow,
-  }
+  return [
+    ...captured.filter(({ id }) => !known.has(id)).reverse(),
+    ...items.filter(({ id }) => !organized.has(planChanges.organize(id).path)),
+  ]
 }
 
 function capturedFields({ sourceType, sourceTitle, excerpt }: Record<string, unknown>): Partial<TaskInboxItem> {
@@ -65,7 +66,10 @@ export async function captureToTaskInbox(
 ): Promise<{ task?: Task; count?: number }> {
   const body = { ...capture, workspaceId: getCurrentWorkspace() }
   const change = { ...planChanges.capture(body), reminders }
-  const answer = await sendPlanning<{ task?: Task; count?: number }>(capture.clientKey, change, {})
+  const coming = sendPlanning<{ task?: Task; count?: number }>(capture.clientKey, change, {})
+  // It stands in the inbox at once, whenever the server answers.
+  announce('sorna:task-inbox-changed', { taskId: capture.clientKey })
+  const answer = await coming
   const { task } = answer
   // The task is safe; a reminder that fails can be set there.
   if (task) await Promise.allSettled(reminders.map((offset) => api.createTaskReminder(task.id, offset)))

@@ -1,9 +1,10 @@
 import clsx from 'clsx'
 import { Archive, ArchiveRestore, Trash2 } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { CheckinStatus, Habit } from '@/api/routes/habits'
 import { messageOf } from '@/lib/errors'
+import { randomUuid } from '@/lib/randomUuid'
 import { toast } from '@/shell/feedback'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
@@ -11,12 +12,13 @@ import { firstClick } from '@/ui/firstClick'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { checkinStatusClass } from '../planning/stats'
-import { openTypedNote } from './typedNotes'
+import { openTypedNote, type TypedNote } from './typedNotes'
 import '../texts'
 
 interface HabitRowProps {
   habit: Habit
-  onCheckin(habit: Habit, status: CheckinStatus, note: string): Promise<void>
+  /** `typed`: where the note comes from, if somebody has typed it. */
+  onCheckin(habit: Habit, status: CheckinStatus, note: string, typed?: TypedNote): Promise<void>
   onArchiveToggle(habit: Habit, archived: boolean): Promise<void>
   onDelete(habit: Habit): Promise<void>
 }
@@ -26,18 +28,11 @@ const statuses = ['success', 'partial', 'failure'] as const
 export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitRowProps) {
   const { t } = useTranslation()
   const stored = habit.todayNote ?? ''
-  const [typed] = useState(() => openTypedNote(habit.id))
-  const [note, setNote] = useState(typed.text ?? stored)
+  const [kept] = useState(() => openTypedNote(habit.id))
+  /** null: the field shows what is stored, whoever changes it. */
+  const [typed, setTyped] = useState(kept.typed)
+  const note = typed?.note ?? stored
   const [running, setRunning] = useState<CheckinStatus | 'archive' | 'delete' | null>(null)
-  const known = useRef({ id: habit.id, stored })
-
-  // What was typed meanwhile stays.
-  useEffect(() => {
-    const before = known.current
-    if (before.id === habit.id && before.stored === stored) return
-    known.current = { id: habit.id, stored }
-    setNote((shown) => (before.id !== habit.id || shown === before.stored ? stored : shown))
-  }, [habit.id, stored])
 
   const act = async (name: NonNullable<typeof running>, action: () => Promise<void>) => {
     if (running || habit.canManage === false) return
@@ -49,6 +44,21 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
       toast.error(messageOf(error, t('habits.toast.actionFailed')))
     }
     setRunning(null)
+  }
+
+  const type = (next: string) => {
+    const { base, writer } = typed ?? { base: stored, writer: randomUuid() }
+    const now = next === base ? null : { note: next, base, writer }
+    setTyped(now)
+    if (now) kept.keep(now)
+    else kept.drop()
+  }
+
+  const checkIn = async (status: CheckinStatus) => {
+    await onCheckin(habit, status, note, typed ?? undefined)
+    kept.drop(note)
+    // What was typed since goes on from what has been sent.
+    setTyped((now) => (!now || now.note === note ? null : { ...now, base: note, writer: randomUuid() }))
   }
 
   const isArchived = !!habit.archivedAt
@@ -75,11 +85,7 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
         placeholder={t('habits.notePlaceholder')}
         aria-label={`${t('habits.notePlaceholder')}: ${habit.title}`}
         disabled={habit.canManage === false || isArchived}
-        onChange={({ target: { value } }) => {
-          setNote(value)
-          if (value === stored) typed.drop()
-          else typed.keep(value)
-        }}
+        onChange={({ target: { value } }) => type(value)}
         className="w-full md:w-52"
       />
       {habit.canManage !== false && (
@@ -93,12 +99,7 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
                 disabled={isBusy}
                 busy={running === status}
                 aria-pressed={habit.todayStatus === status}
-                onClick={firstClick(() =>
-                  act(status, async () => {
-                    await onCheckin(habit, status, note)
-                    typed.drop(note)
-                  }),
-                )}
+                onClick={firstClick(() => act(status, () => checkIn(status)))}
               >
                 {t(`habits.actions.${status}`)}
               </Button>

@@ -9,17 +9,18 @@ it('a note left by closed windows stands in every window, whole, until somebody 
   const day = dateKeyFromToday()
   for (const note of ['two chapters', 'two chapters and a poem', 'aloud']) {
     const page = await openPage()
-    page.openShelf('habit-notes').keep('read', { note, day })
+    page.openShelf('habit-notes').keep('read', { note, base: 'two', writer: note, day })
     page.leave()
   }
   await openPage()
   const { openTypedNote } = await import('./typedNotes')
   const [first, second] = [openTypedNote('read'), openTypedNote('read')]
-  expect([first.text, second.text]).toEqual(Array(2).fill('two chapters and a poem aloud'))
-  first.keep('all of it')
-  expect(openTypedNote('read').text).toBe('all of it')
+  const whole = { note: 'two chapters and a poem aloud', base: 'two' }
+  expect([first.typed, second.typed]).toMatchObject([whole, whole])
+  first.keep({ note: 'all of it', base: '', writer: 'first' })
+  expect(openTypedNote('read').typed?.note).toBe('all of it')
   first.drop('all')
-  expect(openTypedNote('read').text).toBe('all of it')
+  expect(openTypedNote('read').typed?.note).toBe('all of it')
   first.drop('all of it')
-  expect(openTypedNote('read').text).toBeUndefined()
+  expect(openTypedNote('read').typed).toBeNull()
 })

@@ -1,9 +1,17 @@
 import { dateKeyFromToday } from '@/lib/dateKeys'
 import { joinLeft } from '@/lib/joinLeft'
+import { randomUuid } from '@/lib/randomUuid'
 import { openShelf } from '@/offline'
 
-/** What is typed for a day, until it is ticked. */
-const shelf = openShelf<{ note: string; day: string }>('habit-notes')
+export interface TypedNote {
+  note: string
+  /** The note that it was made of, and what tells it from what is typed later (`server/lastSent.ts`). */
+  base: string
+  writer: string
+}
+
+/** What is typed for a day, until it is ticked. Notes of earlier versions have no base. */
+const shelf = openShelf<Pick<TypedNote, 'note'> & Partial<TypedNote> & { day: string }>('habit-notes')
 
 /**
  * A habit's note as it stands in a window. What closed windows have left is only shown: the list shows every habit, and
@@ -16,17 +24,24 @@ export function openTypedNote(habitId: string) {
   left = left.filter(({ words }) => words.day === today)
   const own = shelf.read(habitId)
   if (own && own.day !== today) shelf.drop(habitId)
-  const notes = [...left.map(({ words }) => words), ...(own?.day === today ? [own] : [])].map(({ note }) => note)
+  const typed = [...left.map(({ words }) => words), ...(own?.day === today ? [own] : [])]
+  const [first] = typed
 
   function dropLeft(): void {
     for (const record of left) shelf.drop(habitId, record)
     left = []
   }
   return {
-    /** undefined: nothing was typed. */
-    text: notes.length === 0 ? undefined : notes.reduce((one, other) => joinLeft(one, other, ' ')),
-    keep(note: string) {
-      if (shelf.keep(habitId, { note, day: dateKeyFromToday() })) dropLeft()
+    /** null: nothing was typed. */
+    typed: first
+      ? {
+          note: typed.map(({ note }) => note).reduce((one, other) => joinLeft(one, other, ' ')),
+          base: first.base ?? '',
+          writer: first.writer ?? randomUuid(),
+        }
+      : null,
+    keep(note: TypedNote) {
+      if (shelf.keep(habitId, { ...note, day: dateKeyFromToday() })) dropLeft()
     },
     /** The server has `note`. Somebody may have typed on since. */
     drop(note = shelf.read(habitId)?.note) {

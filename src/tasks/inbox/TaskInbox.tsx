@@ -29,7 +29,7 @@ import { firstClick } from '@/ui/firstClick'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { refusalText, useMayWriteInSpace } from '@/workspace/workspaces'
-import { deleteTaskInboxItem, isOnItsWay, listTaskInbox, type TaskInboxItem } from '../capture/inbox'
+import { deleteTaskInboxItem, isOnItsWay, listTaskInbox, type TaskInboxItem, withWaiting } from '../capture/inbox'
 import { PlanningPanel, type PlanningPanelProps, useExpanded } from '../panels/PlanningPanel'
 import { useFreshLoad } from '../panels/useFreshLoad'
 import { formatTaskDueLabel } from '../planning/inbox'
@@ -55,6 +55,8 @@ export function TaskInbox(props: TaskInboxProps) {
   const { t } = useTranslation()
   const { isExpanded, toggle } = useExpanded('sorna-task-inbox-expanded', props, true)
   const [items, setItems] = useState<readonly TaskInboxItem[]>([])
+  /** What this device has never read may hold anything. */
+  const [isRead, setRead] = useState(false)
   const [isLoading, setLoading] = useState(true)
   const [busyId, setBusyId] = useState<string | null>(null)
   const { run, changed } = useFreshLoad()
@@ -69,6 +71,7 @@ export function TaskInbox(props: TaskInboxProps) {
         const answer = await run(listTaskInbox)
         if (!answer) return true
         setItems(answer.value.items)
+        setRead(answer.value.isRead)
         isNow = answer.value.isNow
       } catch (error) {
         console.error('[TaskInbox] load failed', error)
@@ -83,7 +86,10 @@ export function TaskInbox(props: TaskInboxProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: a changed language asks for nothing
   useEffect(() => {
     void load(true)
-    const refresh = () => void load(false)
+    const refresh = () => {
+      setItems(withWaiting)
+      void load(false)
+    }
     const stops = [on('sorna:task-inbox-changed', refresh), followList('tasks', () => load(false))]
     window.addEventListener('focus', refresh)
     return () => {
@@ -167,6 +173,8 @@ export function TaskInbox(props: TaskInboxProps) {
         <div className="grid h-32 place-items-center text-tertiary">
           <Spinner />
         </div>
+      ) : items.length === 0 && !isRead ? (
+        <EmptyState failed title={t('taskInbox.loadFailed')} />
       ) : items.length === 0 ? (
         <button
           type="button"

@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { Plus, RefreshCw, Star, Sun, TriangleAlert, X } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { followList } from '@/api/followList'
 import type { DayPlan } from '@/api/routes/taskPlans'
 import type { Task } from '@/api/routes/tasks'
 import { useNow } from '@/lib/clock'
@@ -47,6 +48,8 @@ export function MyDay(props: PlanProps) {
   const now = useNow()
   const day = now.slice(0, 10)
   const [stored, setStored] = useState<DayPlan | null>(null)
+  /** What this device has never read may hold anything. */
+  const [isRead, setRead] = useState(false)
   const [search, setSearch] = useState('')
   const [isLoading, setLoading] = useState(true)
   const [isSaving, setSaving] = useState(false)
@@ -61,25 +64,37 @@ export function MyDay(props: PlanProps) {
     return normalizeDayPlanIds(taskIds.map(idOf), focusTaskIds.map(idOf), knownIds)
   }, [stored, day, idOf, knownIds])
 
-  const load = useCallback(async () => {
-    setLoading(true)
-    try {
-      const answer = await run(() => fetchDayPlan(day))
-      if (!answer) return
-      setStored(answer.value)
-    } catch (error) {
-      console.error('[MyDay] load failed', error)
-      toast.error(t('myDay.loadFailed'))
-    }
-    setLoading(false)
-  }, [run, day, t])
+  /** false: another device may have changed it since. */
+  const load = useCallback(
+    async (isAsked: boolean): Promise<boolean> => {
+      if (isAsked) setLoading(true)
+      let isNow = false
+      try {
+        const answer = await run(() => fetchDayPlan(day))
+        if (!answer) return true
+        setStored(answer.value.plan)
+        setRead(answer.value.answer !== null)
+        isNow = answer.value.isNow
+      } catch (error) {
+        console.error('[MyDay] load failed', error)
+        if (isAsked) toast.error(t('myDay.loadFailed'))
+      }
+      setLoading(false)
+      return isNow
+    },
+    [run, day, t],
+  )
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a changed language asks for nothing
   useEffect(() => {
-    const refresh = () => void load()
+    const refresh = () => void load(true)
     refresh()
     window.addEventListener('focus', refresh)
-    return () => window.removeEventListener('focus', refresh)
+    const stopFollowing = followList('plans', () => load(false))
+    return () => {
+      window.removeEventListener('focus', refresh)
+      stopFollowing()
+    }
   }, [day])
 
   const save = async (next: Ids) => {
@@ -90,7 +105,7 @@ export function MyDay(props: PlanProps) {
     setSaving(true)
     changed()
     try {
-      setStored(await saveDayPlan(day, ids))
+      setStored(await saveDayPlan(day, ids, plan))
     } catch (error) {
       console.error('[MyDay] save failed', error)
       setStored(before)
@@ -146,7 +161,7 @@ export function MyDay(props: PlanProps) {
             disabled={isLoading}
             onClick={() => {
               void list.reload()
-              void load()
+              void load(true)
             }}
           >
             <RefreshCw className={clsx(isLoading && 'animate-spin')} />
@@ -175,9 +190,10 @@ export function MyDay(props: PlanProps) {
                 </span>
               )}
             </h2>
-            {planned.length === 0 && (
+            {planned.length === 0 && isRead && (
               <EmptyState icon={<Sun />} title={t('myDay.empty')} description={t('myDay.emptyHint')} />
             )}
+            {planned.length === 0 && !isRead && <EmptyState failed title={t('myDay.loadFailed')} />}
             <ul className="pt-1">
               {planned.map((task, index) => {
                 const hasFocus = isFocus(task)

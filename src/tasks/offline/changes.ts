@@ -1,7 +1,7 @@
 import type { CheckinStatus } from '@/api/routes/habits'
 import { personalWorkspace } from '@/api/session'
 import { dateKeyFromToday } from '@/lib/dateKeys'
-import { isEqual } from '@/lib/joinChange'
+import { isEqual, joinChange } from '@/lib/joinChange'
 import { randomUuid } from '@/lib/randomUuid'
 import { withoutOrigin } from '../model/fields'
 import { upsertById, upsertTask } from '../model/lists'
@@ -44,9 +44,7 @@ export function tasksAfter(
       return upsertTask(tasks, find() ?? buildLocalTask(id, op.data ?? {}, workspace, timeOf(op)))
     case 'task.update': {
       const task = find()
-      return task
-        ? upsertTask(tasks, { ...task, ...withoutOrigin(op.data ?? {}), id, updatedAt: timeOf(op) })
-        : [...tasks]
+      return task ? upsertTask(tasks, { ...task, ...changedIn(op), id, updatedAt: timeOf(op) }) : [...tasks]
     }
     case 'task.delete': {
       const gone = withDescendants([id, op.entityId], tasks)
@@ -56,6 +54,9 @@ export function tasksAfter(
       return [...tasks]
   }
 }
+
+/** What others have written in the other fields shows. */
+const changedIn = ({ data, base }: TaskOfflineOp): Data => joinChange({ ...withoutOrigin(data ?? {}), base })
 
 const timeOf = (op: TaskOfflineOp) => new Date(op.queuedAt).toISOString()
 
@@ -92,14 +93,16 @@ export function habitsAfter(
     case 'habit.create':
       return upsertById(habits, habit ?? buildLocalHabit(id, op.data ?? {}, workspace, timeOf(op)))
     case 'habit.update':
-      return change(withoutOrigin(op.data ?? {}))
+      return change(changedIn(op))
     case 'habit.archive':
       return change({ archivedAt: op.archived ? timeOf(op) : null })
     case 'habit.delete':
       return habits.filter((one) => one.id !== id && one.id !== op.entityId)
     case 'habit.checkin': {
-      const { status, note = '', checkinDate = dateKeyFromToday() } = (op.data ?? {}) as Partial<OfflineCheckin>
-      return change({ todayStatus: status as CheckinStatus, todayNote: note, todayCheckinDate: checkinDate })
+      const today = dateKeyFromToday()
+      if (op.data?.checkinDate !== today) return [...habits]
+      const { status = habit?.todayStatus, note = habit?.todayNote ?? '' } = changedIn(op) as Partial<OfflineCheckin>
+      return change({ todayStatus: status, todayNote: note, todayCheckinDate: today })
     }
     default:
       return [...habits]
@@ -149,7 +152,8 @@ export function applyLocalCheckin(state: TaskOfflineState, habitId: string, chec
   }
   const others = state.checkins.filter((one) => one.habitId !== habitId || one.checkinDate !== checkin.checkinDate)
   const { status: todayStatus, note: todayNote, checkinDate: todayCheckinDate, updatedAt } = checkin
-  const today = { todayStatus, todayNote, todayCheckinDate, updatedAt }
+  const isOfToday = todayCheckinDate === dateKeyFromToday()
+  const today = isOfToday ? { todayStatus, todayNote, todayCheckinDate, updatedAt } : {}
   return {
     ...state,
     checkins: [entry, ...others],

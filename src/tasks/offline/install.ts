@@ -1,8 +1,7 @@
 import type { Api } from '@/api/client'
 import { getCurrentWorkspace, inWorkspace } from '@/api/session'
-import { on } from '@/lib/events'
 import { onceLoaded } from '@/lib/onceLoaded'
-import { onPageGone, openShelf, recovered } from '@/offline'
+import { openShelf, whenWordsMayLeave } from '@/offline'
 import type { TaskOffline, TaskOfflineOptions } from './api'
 
 /** The members that also work without the server. */
@@ -62,16 +61,9 @@ export function installTaskOfflineApi(
 
   const result = { flush: async () => (await layer()).flush(), pending: async () => (await layer()).pending() }
   api[installed] = result
-  window.addEventListener('online', () => void result.flush())
-
-  async function sendLeft(): Promise<void> {
-    if (hasWaited()) await result.flush()
-  }
-
-  void recovered.then(sendLeft)
-  onPageGone(() => void sendLeft())
-  // The browser that died may have lost the sign-in as well.
-  on('sorna:token-changed', () => void sendLeft())
+  whenWordsMayLeave(() => {
+    if (hasWaited()) void result.flush()
+  })
   return result
 }
 

@@ -87,11 +87,14 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
 
     deleteTask: (id: string, age = 0) => remove('task.delete', id, server.deleteTask, Date.now() - age),
 
-    getHabits: (includeArchived = false, date?: string) =>
+    getHabits: (includeArchived = false, date = dateKeyFromToday()) =>
       read<OfflineHabit[]>({
         ask: () => server.getHabits(true, date),
         keep: (state, habits) => ({ ...state, habits }),
-        show: ({ habits }) => habits.filter(({ archivedAt }) => includeArchived || !archivedAt),
+        show: ({ habits }) =>
+          habits
+            .filter(({ archivedAt }) => includeArchived || !archivedAt)
+            .map((habit) => (habit.todayCheckinDate === date ? habit : withoutCheckin(habit))),
         hasCopy: hasHabits,
       }),
 
@@ -188,6 +191,11 @@ function putTasks(state: TaskOfflineState, { task, generatedTask }: TaskUpdateRe
 
 function putHabit(state: TaskOfflineState, habit: OfflineHabit): TaskOfflineState {
   return { ...state, habits: upsertById(state.habits, habit) }
+}
+
+/** The copy may be of another day. */
+function withoutCheckin(habit: OfflineHabit): OfflineHabit {
+  return { ...habit, todayStatus: null, todayNote: null, todayCheckinDate: null }
 }
 
 function findTask(tasks: readonly Task[], id: string): Task {

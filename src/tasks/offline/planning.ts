@@ -18,8 +18,14 @@ export function dropPlanCopies(): void {
   for (const key of Object.keys(localStorage)) if (key.startsWith(copyPrefix)) localStorage.removeItem(key)
 }
 
-/** The server's answer, or the last one to the same question: then `onAway` is told. */
-export async function readPlanning<T>(path: string, nothingYet: T, onAway = () => {}): Promise<T> {
+export interface Planned<T> {
+  /** The server's answer, or the last one to the same question. null: this device has never had any. */
+  answer: T | null
+  /** It comes from the server. */
+  isNow: boolean
+}
+
+export async function readPlanning<T>(path: string): Promise<Planned<T>> {
   const key = `${copyPrefix}${getOfflineScope()}:${encodeURIComponent(getCurrentWorkspace())}`
   try {
     const answer = await unlessServerGone(readPlans<T>(path))
@@ -29,12 +35,11 @@ export async function readPlanning<T>(path: string, nothingYet: T, onAway = () =
     } catch {
       // Full: there is nothing to show without the server, and that is all.
     }
-    return answer
+    return { answer, isNow: true }
   } catch (error) {
     if (!isServerAway(error)) throw error
-    onAway()
     const copy = readCopies(key).find(([known]) => known === path)
-    return copy ? (copy[1] as T) : nothingYet
+    return { answer: copy ? (copy[1] as T) : null, isNow: false }
   }
 }
 
@@ -47,44 +52,25 @@ function readCopies(key: string): [path: string, answer: unknown][] {
   }
 }
 
-interface WaitingPlan extends PlanChange {
+export interface WaitingPlan extends PlanChange {
   /** Of a captured task: minutes before it is due. */
   reminders?: readonly number[]
 }
 
-/** `id`: a later change under the same one takes its place. `meanwhile`: the answer while it waits. */
-export async function sendPlanning<T>(id: string, change: WaitingPlan, meanwhile: T): Promise<T> {
-  const isEarly = holdsLocalIds(change)
-  try {
-    // Kept first: the page may be closed before the answer comes.
-    shelf().keep(id, change)
-    if (!isEarly) {
-      const answer = await sendPlanChange<T>(change)
-      shelf().drop(id)
-      return answer
-    }
-  } catch (error) {
-    if (!isServerAway(error)) {
-      shelf().drop(id)
-      throw error
-    }
-    if (!shelf().read(id)) throw error
-  }
-  return meanwhile
-}
+/** What waits for the server. */
+export const waitingPlans = () => openShelf<WaitingPlan>('task-plans')
 
-const shelf = () => openShelf<WaitingPlan>('task-plans')
+/** Of tasks that the server doesn't know yet. */
+export const holdsLocalIds = (change: WaitingPlan) => /local-task:/.test(decodeURIComponent(JSON.stringify(change)))
 
-const holdsLocalIds = (change: WaitingPlan) => /local-task:/.test(decodeURIComponent(JSON.stringify(change)))
-
-export const listWaitingPlans = () => shelf().list()
+export const listWaitingPlans = () => waitingPlans().list()
 
 /** By one window at a time, after the tasks themselves: by then the server knows them. */
 export async function sendWaitingPlans(
   resolveId: (id: string) => string,
   remind: (taskId: string, offset: number) => Promise<unknown>,
 ): Promise<void> {
-  for (const record of shelf().list()) {
+  for (const record of waitingPlans().list()) {
     let madeId: string | undefined
     const text = JSON.stringify(record.words).replace(/local-task(:|%3A)[0-9a-f-]+/gi, (id) =>
       resolveId(decodeURIComponent(id)),
@@ -104,11 +90,11 @@ export async function sendWaitingPlans(
     }
     // Another change may have taken its place meanwhile.
     if (
-      shelf()
+      waitingPlans()
         .list(record.id)
         .some(({ page, keptAt }) => page === record.page && keptAt === record.keptAt)
     ) {
-      shelf().drop(record.id, record)
+      waitingPlans().drop(record.id, record)
     }
     if (madeId) announce('sorna:task-inbox-changed', { taskId: madeId })
   }

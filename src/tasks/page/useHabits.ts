@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { api } from '@/api'
+import { followList } from '@/api/followList'
 import type { CheckinStatus, Habit, HabitStats } from '@/api/routes/habits'
 import { t } from '@/i18n'
 import { useToday } from '@/lib/clock'
@@ -7,6 +8,7 @@ import { dateKeyFromToday } from '@/lib/dateKeys'
 import { latest } from '@/lib/latest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
+import type { TypedNote } from '../habits/typedNotes'
 import { upsertById } from '../model/lists'
 import '../texts'
 
@@ -25,22 +27,27 @@ export function useHabits() {
     if (loaded) setStats(loaded)
   }, [])
 
-  const reload = useCallback(async () => {
+  /** false: others may have changed them since. */
+  const reload = useCallback(async (): Promise<boolean> => {
     const isLatest = ask()
+    let isRead = false
     try {
       const loaded = await api.getHabits(true, dateKeyFromToday())
       if (isLatest()) setHabits(loaded)
       setState('ready')
+      isRead = true
     } catch (error) {
       console.error('Failed to load habits:', error)
       setState((before) => (before === 'ready' ? before : 'failed'))
     }
     await reloadStats()
+    return isRead
   }, [reloadStats, ask])
 
   // A new day begins without a tick.
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked for anew with each day
   useEffect(() => void reload(), [reload, today])
+  useEffect(() => followList('habits', reload), [reload])
 
   const actions = useMemo(() => {
     /** An answer that was asked for before the change no longer counts. */
@@ -61,10 +68,34 @@ export function useHabits() {
           return false
         }
       },
-      checkIn: async (habit: Habit, status: CheckinStatus, note: string) => {
-        const checkin = await api.checkInHabit(habit.id, { status, note, checkinDate: dateKeyFromToday() }, 'not yet')
-        const today = { todayStatus: checkin.status, todayNote: checkin.note, todayCheckinDate: checkin.checkinDate }
-        settle((known) => known.map((one) => (one.id === habit.id ? { ...one, ...today } : one)))
+      checkIn: async (habit: Habit, status: CheckinStatus, note: string, typed?: TypedNote) => {
+        const checkinDate = dateKeyFromToday()
+        const put = (today: Partial<Habit>) =>
+          setHabits((known) => known.map((one) => (one.id === habit.id ? { ...one, ...today } : one)))
+        const { todayStatus, todayNote, todayCheckinDate } = habit
+        const base = { ...(todayStatus && { status: todayStatus }), note: typed?.base ?? todayNote ?? '' }
+        ask()
+        // It stands there at once, however long the server takes.
+        put({ todayStatus: status, todayNote: note, todayCheckinDate: checkinDate })
+        try {
+          const writer = typed && { writer: typed.writer }
+          const checkin = await api.checkInHabit(habit.id, { status, note, checkinDate, ...writer }, base)
+          settle((known) =>
+            known.map((one) =>
+              one.id === habit.id
+                ? {
+                    ...one,
+                    todayStatus: checkin.status,
+                    todayNote: checkin.note,
+                    todayCheckinDate: checkin.checkinDate,
+                  }
+                : one,
+            ),
+          )
+        } catch (error) {
+          put({ todayStatus, todayNote, todayCheckinDate })
+          throw error
+        }
         toast.success(t('habits.toast.checkinUpdated'))
       },
       archive: async (habit: Habit, archived: boolean) => {

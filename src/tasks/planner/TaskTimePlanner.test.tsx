@@ -17,7 +17,7 @@ const blockOf = (id: string): PlannedBlock => ({
   estimatedMinutes: null,
 })
 vi.mock('../planning/requests', () => ({
-  listTimeBlocks: async () => ({ blocks: ['Seeds', 'Fence', 'Gate'].map(blockOf) }),
+  listTimeBlocks: async () => ({ answer: { blocks: ['Seeds', 'Fence', 'Gate'].map(blockOf) }, isNow: true }),
 }))
 
 startI18n()

@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { ChevronLeft, ChevronRight, Clock, Pencil, RefreshCw, Trash2, TriangleAlert } from 'lucide-react'
 import { type ReactNode, useCallback, useEffect, useEffectEvent, useId, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { followList } from '@/api/followList'
 import { createTimeBlock, deleteTimeBlock, type PlannedBlock, updateTimeBlock } from '@/api/routes/taskPlans'
 import type { Task } from '@/api/routes/tasks'
 import { resolvedLanguage, type TextIn } from '@/i18n'
@@ -57,6 +58,8 @@ export function TaskTimePlanner(props: PlanProps) {
   const { isExpanded, toggle } = useExpanded('sorna-task-time-planner-expanded', props, false)
   const [day, setDay] = useState(firstPlannedDay)
   const [stored, setStored] = useState<readonly PlannedBlock[]>([])
+  /** What this device has never read may hold anything. */
+  const [isRead, setRead] = useState(false)
   const [isLoading, setLoading] = useState(true)
   const [isSaving, setSaving] = useState(false)
   /** null: nothing could be chosen yet. */
@@ -85,33 +88,39 @@ export function TaskTimePlanner(props: PlanProps) {
   if (selectedId === null && list.state === 'ready') setSelectedId(tasks.find((task) => !isDone(task))?.id ?? '')
 
   const load = useCallback(
-    async (isVisible: boolean) => {
+    async (isVisible: boolean): Promise<boolean> => {
       if (isVisible) setLoading(true)
+      let isNow = false
       try {
         const answer = await run(() => listTimeBlocks(dayRangeIso(day)))
-        if (!answer) return
-        setStored(answer.value.blocks)
+        if (!answer) return true
+        setStored(answer.value.answer?.blocks ?? [])
+        setRead(answer.value.answer !== null)
+        isNow = answer.value.isNow
       } catch (error) {
         console.error('[TaskTimePlanner] load failed', error)
         if (isVisible) toast.error(t('timePlanner.loadFailed'))
       }
       setLoading(false)
+      return isNow
     },
     [run, day, t],
   )
 
-  /** Hours may have been planned on another device. Those that are being adjusted stay. */
-  const refresh = useEffectEvent(() => {
-    if (!editedId) void load(false)
-  })
+  /** Hours may have been planned on another device. Those that are being adjusted stay, and follow later. */
+  const refresh = useEffectEvent(async () => !editedId && load(false))
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a changed language asks for nothing
   useEffect(() => {
     if (!isExpanded) return
     void load(true)
-    const onFocus = () => refresh()
+    const onFocus = () => void refresh()
     window.addEventListener('focus', onFocus)
-    return () => window.removeEventListener('focus', onFocus)
+    const stopFollowing = followList('plans', () => refresh())
+    return () => {
+      window.removeEventListener('focus', onFocus)
+      stopFollowing()
+    }
   }, [isExpanded, day])
 
   const format = (minutes: number) => formatDurationMinutes(minutes, isChinese)
@@ -178,12 +187,16 @@ export function TaskTimePlanner(props: PlanProps) {
     setSaving(false)
   }
 
-  const adjust = async ({ id, startAt }: PlannedBlock, from: string, minutes: number) => {
+  /** `opened`: the hours as they were when the fields appeared. */
+  const adjust = async (opened: PlannedBlock, from: string, minutes: number) => {
     if (isSaving) return
     setSaving(true)
+    const { id, startAt, endAt } = opened
+    const onDay = dayOfInstant(startAt)
+    const base = hours(formatClockTime(startAt), minutesBetween(startAt, endAt), onDay)
     await change(
       async () => {
-        const block = await updateTimeBlock(id, hours(from, minutes, dayOfInstant(startAt)), 'not yet')
+        const block = await updateTimeBlock(id, hours(from, minutes, onDay), base)
         setStored((before) => byStart(before.map((one) => (one.id === id ? block : one))))
         setEditedId(null)
       },
@@ -332,7 +345,8 @@ export function TaskTimePlanner(props: PlanProps) {
             </div>
             {isOver && <Warning>{t('timePlanner.overCapacity')}</Warning>}
             {overlapping.size > 0 && <Warning>{t('timePlanner.conflictHint')}</Warning>}
-            {blocks.length === 0 && <EmptyState icon={<Clock />} title={t('timePlanner.noBlocks')} />}
+            {blocks.length === 0 && isRead && <EmptyState icon={<Clock />} title={t('timePlanner.noBlocks')} />}
+            {blocks.length === 0 && !isRead && <EmptyState failed title={t('timePlanner.loadFailed')} />}
             <ul className={clsx('divide-y divide-line', !standalone && 'max-h-80 overflow-y-auto')}>
               {blocks.map((block) => (
                 <li key={block.id}>
@@ -343,7 +357,7 @@ export function TaskTimePlanner(props: PlanProps) {
                     isEdited={editedId === block.id}
                     isSaving={isSaving}
                     onEdit={(isEdited) => setEditedId(isEdited ? block.id : null)}
-                    onSave={(from, minutes) => void adjust(block, from, minutes)}
+                    onSave={(opened, from, minutes) => void adjust(opened, from, minutes)}
                     onDelete={() => void remove(block.id)}
                   />
                 </li>
@@ -427,7 +441,7 @@ interface BlockCardProps {
   isEdited: boolean
   isSaving: boolean
   onEdit(isEdited: boolean): void
-  onSave(start: string, minutes: number): void
+  onSave(opened: PlannedBlock, start: string, minutes: number): void
   onDelete(): void
 }
 
@@ -505,6 +519,7 @@ interface BlockEditorProps extends Pick<BlockCardProps, 'block' | 'isSaving' | '
 
 function BlockEditor({ block, isSaving, minutes, onSave, onCancel }: BlockEditorProps) {
   const { t } = useTranslation()
+  const [opened] = useState(block)
   const [start, setStart] = useState(() => formatClockTime(block.startAt))
   const [length, setLength] = useState(minutes)
   const form = useRef<HTMLFormElement>(null)
@@ -515,7 +530,7 @@ function BlockEditor({ block, isSaving, minutes, onSave, onCancel }: BlockEditor
       ref={form}
       onSubmit={(event) => {
         event.preventDefault()
-        if (start && !isSaving) onSave(start, length)
+        if (start && !isSaving) onSave(opened, start, length)
       }}
       className="flex min-w-0 flex-1 flex-wrap items-end gap-3"
     >

@@ -1,25 +1,34 @@
-import { type DayPlan, type PlannedBlock, planChanges, planPaths } from '@/api/routes/taskPlans'
+import { type DayPlan, type DayPlanChange, type PlannedBlock, planChanges, planPaths } from '@/api/routes/taskPlans'
 import { getCurrentWorkspace } from '@/api/session'
-import { listWaitingPlans, readPlanning, sendPlanning } from '../offline/planning'
+import { nextStep } from '@/api/steps'
+import { joinChange } from '@/lib/joinChange'
+import { randomUuid } from '@/lib/randomUuid'
+import { listWaitingPlans, type Planned, readPlanning } from '../offline/planning'
+import { sendPlanning } from '../offline/sendPlanning'
 import { emptyDayPlan } from './myDay'
 
+type Ids = Pick<DayPlan, 'taskIds' | 'focusTaskIds'>
+
 /** Without the server, too: then with what was planned here. */
-export async function fetchDayPlan(date: string): Promise<DayPlan> {
-  const plan = await readPlanning(planPaths.day(date), emptyDayPlan(date))
-  const waiting = listWaitingPlans().findLast(({ id }) => id === dayPlanId(date))
-  return { ...plan, ...(waiting?.words.body as Partial<DayPlan> | undefined) }
+export async function fetchDayPlan(date: string): Promise<Planned<DayPlan> & { plan: DayPlan }> {
+  const id = dayPlanId(date)
+  const read = await readPlanning<DayPlan>(planPaths.day(date))
+  const plan = { ...(read.answer ?? emptyDayPlan(date)) }
+  for (const { words } of listWaitingPlans().filter((waiting) => waiting.id === id)) {
+    const { taskIds, focusTaskIds, base } = words.body as unknown as Ids & { base?: Ids }
+    Object.assign(plan, joinChange({ taskIds, focusTaskIds, base }, { ...plan }))
+  }
+  return { ...read, plan }
 }
 
 const dayPlanId = (date: string) => `day ${getCurrentWorkspace()} ${date}`
 
-export function saveDayPlan(
-  date: string,
-  { taskIds, focusTaskIds }: Pick<DayPlan, 'taskIds' | 'focusTaskIds'>,
-): Promise<DayPlan> {
+/** `base`: what the day held when this was chosen. */
+export function saveDayPlan(date: string, { taskIds, focusTaskIds }: Ids, base: Ids): Promise<DayPlan> {
   const plan = { date, taskIds, focusTaskIds, workspaceId: getCurrentWorkspace() }
-  return sendPlanning(dayPlanId(date), planChanges.saveDay(plan), { ...plan, updatedAt: null })
+  const change: DayPlanChange = { ...plan, step: nextStep(), writer: randomUuid() }
+  return sendPlanning(dayPlanId(date), planChanges.saveDay(change, base), { ...plan, updatedAt: null })
 }
 
-export function listTimeBlocks(range: { from: string; to: string }): Promise<{ blocks: PlannedBlock[] }> {
-  return readPlanning(planPaths.hours(range), { blocks: [] })
-}
+export const listTimeBlocks = (range: { from: string; to: string }) =>
+  readPlanning<{ blocks: PlannedBlock[] }>(planPaths.hours(range))
