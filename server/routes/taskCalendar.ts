@@ -2,7 +2,9 @@ import { createHash, randomBytes, randomUUID } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
 import type { CalendarExportTarget, CalendarFeed } from '@/api/routes/habits'
 import { messageOf } from '@/lib/errors'
+import { joinChange } from '@/lib/joinChange'
 import { timeZoneOf } from '../clientTime'
+import { connectionMark, joinConnection } from '../connections'
 import { flagOf, type Input, inputOf, numberOf, textOf } from '../input'
 import { parseOwn } from '../json'
 import { type ObjectStorage, openObjectStorage } from '../objectStorage'
@@ -23,7 +25,7 @@ interface StoredFeed {
   lastAccessedAt: string | null
 }
 
-type StoredTarget = Omit<CalendarExportTarget, 'enabled' | 'usePathStyle' | 'publicUrl'> & {
+type StoredTarget = Omit<CalendarExportTarget, 'enabled' | 'usePathStyle' | 'publicUrl' | 'connection'> & {
   enabled: number
   usePathStyle: number
   sealedSecret: string
@@ -32,6 +34,8 @@ type StoredTarget = Omit<CalendarExportTarget, 'enabled' | 'usePathStyle' | 'pub
   nextTryAt: string | null
 }
 
+/** What leads to the storage, beside the secret. */
+const connectionFields = ['endpoint', 'region', 'bucket', 'accessKeyId'] as const
 const alarms = [0, 5, 10, 30, 60, 1440]
 const fileType = 'text/calendar; charset=utf-8'
 const lookEvery = 5 * 60_000
@@ -97,7 +101,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
 
   app.patch('/task-calendar/feed', (request) => {
     const feed = ownFeed(request)
-    const input = inputOf(request.body)
+    const input = joinChange(inputOf(request.body))
     const minutes = numberOf(input, 'defaultAlarmMinutes') ?? feed.defaultAlarmMinutes
     if (!alarms.includes(minutes)) throw invalid('This alarm is not offered.', '不支持该提醒时间')
     db.prepare(
@@ -239,7 +243,12 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
 
   app.put<OneThing>('/task-calendar/export-targets/:id', async (request) => {
     const stored = target(request)
-    const input = inputOf(request.body)
+    const input = joinConnection(inputOf(request.body), {
+      names: connectionFields,
+      secret: 'secretAccessKey',
+      now: targetShown(stored, request),
+      storedSecret: () => secrets.unseal(stored.sealedSecret),
+    })
     const secret = textOf(input, 'secretAccessKey')
     const next = {
       ...stored,
@@ -339,6 +348,10 @@ function targetShown(target: StoredTarget, request: FastifyRequest): CalendarExp
   const publicUrl = storedHash && `${target.publicBaseUrl.replace(/\/+$/, '')}/${keyOf(target)}`
   return {
     ...rest,
+    connection: connectionMark(
+      connectionFields.map((name) => target[name]),
+      sealedSecret,
+    ),
     enabled: enabled === 1,
     usePathStyle: usePathStyle === 1,
     lastError: lastError && sayTo(request)(readSaid(lastError)),

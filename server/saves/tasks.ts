@@ -1,3 +1,4 @@
+import type { CalendarExportTarget, CalendarFeed } from '@/api/routes/habits'
 import type { TaskLabel, TaskMetadata, TaskSavedView } from '@/api/routes/taskLabels'
 import type { Task, TaskProject, TaskReminder, TaskTemplate } from '@/api/routes/tasks'
 import type { Visitor } from '../testServer'
@@ -170,6 +171,43 @@ export const taskSaves: Saves = {
       }
     },
   },
-  'PATCH /task-calendar/feed': 'not yet',
-  'PUT /task-calendar/export-targets/:id': 'not yet',
+  'PATCH /task-calendar/feed': {
+    by: 'CalendarFeedDialog',
+    async begin({ ann }) {
+      const path = '/task-calendar/feed'
+      await ann.ask(path, { method: 'POST' })
+      const base = { enabled: true, includeCompleted: false, includeDescription: false, defaultAlarmMinutes: 10 }
+      await ann.ask(path, { method: 'PATCH', body: base })
+      return {
+        path,
+        base,
+        mine: { ...base, includeCompleted: true },
+        theirs: { ...base, enabled: false, defaultAlarmMinutes: 30 },
+        read: async () => (await ann.ask<{ feed: CalendarFeed }>(path)).body.feed,
+        after: { enabled: false, includeCompleted: true, includeDescription: false, defaultAlarmMinutes: 30 },
+      }
+    },
+  },
+  'PUT /task-calendar/export-targets/:id': {
+    by: 'CalendarCopiesDialog',
+    async begin({ ann }) {
+      const at = '/task-calendar/export-targets'
+      const { feed } = (await ann.ask<{ feed: CalendarFeed }>('/task-calendar/feed', { method: 'POST' })).body
+      const storage = { endpoint: 'https://s3.example.com', region: 'auto', bucket: 'old', accessKeyId: 'ann' }
+      const form = { ...storage, name: 'Phone', publicBaseUrl: 'https://files.example.com', pathPrefix: '' }
+      const body = { ...form, feedId: feed.id, secretAccessKey: 'old' }
+      const { target } = (await ann.ask<{ target: CalendarExportTarget }>(at, { method: 'POST', body })).body
+      return {
+        path: `${at}/${target.id}`,
+        base: { ...form, connection: target.connection },
+        mine: { ...form, bucket: 'new', secretAccessKey: 'new' },
+        theirs: { ...form, name: 'Desk', pathPrefix: 'calendar' },
+        read: async () => {
+          const { targets } = (await ann.ask<{ targets: CalendarExportTarget[] }>(at)).body
+          return targets.find(({ id }) => id === target.id)
+        },
+        after: { ...storage, bucket: 'new', name: 'Desk', pathPrefix: 'calendar' },
+      }
+    },
+  },
 }

@@ -91,7 +91,7 @@ it('takes nothing but a list for one: a proxy may answer, too', async () => {
 
 it.each<[object, () => Promise<unknown>]>([
   [{ archived: true }, () => habitRoutes.archiveHabit('h')],
-  [{ name: 'x' }, () => habitRoutes.calendarExportTargets.update('t', { name: 'x', secretAccessKey: '' }, 'not yet')],
+  [{ name: 'x' }, () => habitRoutes.calendarExportTargets.update('t', { name: 'x', secretAccessKey: '' }, 'one value')],
   [{}, () => aiRoutes.aiConversations.create()],
   [{ noteId: 'n' }, () => aiRoutes.aiClassify({ noteId: 'n' })],
   [{ name: 'f' }, () => fileRoutes.attachmentFolders.create('f')],

@@ -4,7 +4,8 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { CalendarExportTarget, NewCalendarExportTarget } from '@/api/routes/habits'
 import type { TextIn } from '@/i18n'
-import { messageOf } from '@/lib/errors'
+import { codeOf, messageOf } from '@/lib/errors'
+import { joinChange } from '@/lib/joinChange'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
@@ -29,12 +30,18 @@ const emptyTarget: TargetFields = {
   usePathStyle: true,
 }
 
+interface OpenForm {
+  fields: TargetFields
+  /** null: a new one. As it was when the form was filled with it: the list loads again behind it. */
+  opened: CalendarExportTarget | null
+}
+
 /** Copies of the calendar in object storages, for calendars that can't reach this server. */
 export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
   const [targets, setTargets] = useState<readonly CalendarExportTarget[]>([])
   const [state, setState] = useState<'loading' | 'failed' | 'ready'>('loading')
-  const [form, setForm] = useState<{ id: string | null; fields: TargetFields } | null>(null)
+  const [form, setForm] = useState<OpenForm | null>(null)
   const [isSaving, setSaving] = useState(false)
   const [busyId, setBusyId] = useState<string | null>(null)
   const { run } = useFreshLoad()
@@ -45,6 +52,7 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
       if (!answer) return
       setTargets(answer.value.targets)
       setState('ready')
+      return answer.value.targets
     } catch (error) {
       console.error('[tasks] failed to load the export targets:', error)
       setState('failed')
@@ -58,21 +66,23 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
 
   const save = async () => {
     if (!form) return
-    const { id, fields } = form
-    const { usePathStyle, ...rest } = fields
+    const { fields, opened } = form
     if (!fields.endpoint || !fields.bucket || !fields.accessKeyId || !fields.publicBaseUrl) {
       toast.error(t('calendarCopies.required'))
       return
     }
-    if (!id && !fields.secretAccessKey) {
+    if (!opened && !fields.secretAccessKey) {
       toast.error(t('calendarCopies.secretRequired'))
       return
     }
     setSaving(true)
     try {
-      const body: Omit<NewCalendarExportTarget, 'feedId'> = { ...rest, forcePathStyle: usePathStyle }
-      if (id) tellOfFile(await api.calendarExportTargets.update(id, body, 'not yet'))
-      else {
+      const body = bodyOf(fields)
+      if (opened) {
+        const { secretAccessKey: _, ...before } = bodyOf(fieldsOf(opened))
+        const base = { ...before, connection: opened.connection }
+        tellOfFile(await api.calendarExportTargets.update(opened.id, body, base))
+      } else {
         const { feed } = await api.taskCalendarFeed.get()
         if (!feed) {
           toast.error(t('calendarCopies.feedFirst'))
@@ -81,13 +91,24 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
         }
         await api.calendarExportTargets.create({ ...body, feedId: feed.id })
       }
-      toast.success(t(id ? 'calendarCopies.updated' : 'calendarCopies.created'))
+      toast.success(t(opened ? 'calendarCopies.updated' : 'calendarCopies.created'))
       setForm(null)
       await load()
     } catch (error) {
       fail(error, 'failed')
+      if (opened && codeOf(error) === 'CONNECTION_CHANGED') await showTheirs(fields, opened)
     }
     setSaving(false)
+  }
+
+  /** Another device has changed storage, account or secret meanwhile. What else was typed stays. */
+  const showTheirs = async (fields: TargetFields, opened: CalendarExportTarget) => {
+    const theirs = (await load())?.find(({ id }) => id === opened.id)
+    if (!theirs) return
+    const { endpoint, region, bucket, accessKeyId } = theirs
+    const typed = joinChange({ ...fields, base: fieldsOf(opened) })
+    const joined = { ...fieldsOf(theirs), ...typed, endpoint, region, bucket, accessKeyId, secretAccessKey: '' }
+    setForm({ opened: theirs, fields: joined })
   }
 
   /** A storage may refuse to give up the old file, which then stays public. */
@@ -146,7 +167,7 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
       title={t('calendarCopies.title')}
       description={t('calendarCopies.intro')}
       footer={
-        <Button icon={<Plus />} onClick={() => setForm({ id: null, fields: emptyTarget })}>
+        <Button icon={<Plus />} onClick={() => setForm({ opened: null, fields: emptyTarget })}>
           {t('calendarCopies.add')}
         </Button>
       }
@@ -176,7 +197,7 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
             <CalendarExportTargetRow
               target={target}
               loading={busyId === target.id}
-              onEdit={() => setForm({ id: target.id, fields: { ...target, secretAccessKey: '' } })}
+              onEdit={() => setForm({ opened: target, fields: fieldsOf(target) })}
               onDelete={() => void remove(target)}
               onTest={() => void test(target)}
               onExportNow={() => void exportNow(target)}
@@ -193,7 +214,7 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
         <CalendarExportTargetForm
           form={form.fields}
           setForm={(fields) => setForm({ ...form, fields })}
-          isEdit={form.id !== null}
+          isEdit={form.opened !== null}
           busy={isSaving}
           onSubmit={save}
           onClose={() => setForm(null)}
@@ -201,4 +222,14 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
       )}
     </Dialog>
   )
+}
+
+function fieldsOf(target: CalendarExportTarget): TargetFields {
+  const { name, enabled, endpoint, region, bucket, accessKeyId, pathPrefix, publicBaseUrl, usePathStyle } = target
+  const storage = { endpoint, region, bucket, accessKeyId, secretAccessKey: '', usePathStyle }
+  return { name, enabled, ...storage, pathPrefix, publicBaseUrl }
+}
+
+function bodyOf({ usePathStyle, ...fields }: TargetFields): Omit<NewCalendarExportTarget, 'feedId'> {
+  return { ...fields, forcePathStyle: usePathStyle }
 }

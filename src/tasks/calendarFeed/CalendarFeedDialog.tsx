@@ -25,7 +25,7 @@ export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
   const { feed, state, action, load, act, create } = useCalendarFeed()
   const link = calendarLink(feed?.token, getBaseUrl(), location.origin)
   const update = (changes: CalendarFeedChange, name: 'update' | 'disable' = 'update') =>
-    act(name, () => api.taskCalendarFeed.update(changes, 'not yet'), 'tasks.calendarFeed.updated')
+    act(name, () => api.taskCalendarFeed.update(changes, 'one value'), 'tasks.calendarFeed.updated')
 
   const disable = async () => {
     const title = t('tasks.calendarFeed.disable')
@@ -127,7 +127,7 @@ export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
                 onClick={() =>
                   void act(
                     'enable',
-                    () => api.taskCalendarFeed.update({ enabled: true }, 'not yet'),
+                    () => api.taskCalendarFeed.update({ enabled: true }, 'one value'),
                     'tasks.calendarFeed.enableSuccess',
                   )
                 }
