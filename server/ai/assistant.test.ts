@@ -158,6 +158,19 @@ it('sends a key to no other address, and shows it to nobody', async () => {
   await other.close()
 })
 
+it('refuses whoever would replace a provider that another device has changed, but not the same key once more', async () => {
+  const dora = await server.register('dora')
+  const opened = (await enterProvider(dora)).body.profile
+  const base = { ...form(provider.url), connection: opened.connection }
+  const save = (fields: object) =>
+    dora.ask(`/user-preferences/ai-profiles/${opened.id}`, put({ ...form(provider.url), base, ...fields }))
+  const statuses: number[] = []
+  for (const apiKey of ['sk-new', 'sk-new', 'sk-other']) statuses.push((await save({ apiKey })).status)
+  expect(statuses).toEqual([200, 200, 409])
+  expect((await save({ apiUrl: 'https://two.example/v1' })).body.code).toBe('CONNECTION_CHANGED')
+  expect((await save({ name: 'At home' })).body.profile).toMatchObject({ name: 'At home', apiKeySet: true })
+})
+
 it('lets members reach only those addresses at home that an administrator has entered', async () => {
   const eve = await server.register('eve')
   const hidden = await startTestProvider()

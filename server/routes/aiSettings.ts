@@ -12,6 +12,7 @@ import {
 } from '../ai/configuration'
 import { createDocuments } from '../ai/evidence/documents'
 import { embedTexts, listModels, streamChat } from '../ai/provider'
+import { connectionMark, joinConnection } from '../connections'
 import { flagOf, type Input, inputOf, requiredText, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound, Refusal, sayTo } from '../refusal'
@@ -71,14 +72,24 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
   /** An empty key keeps the stored one, as long as it would go to where it always went. */
   app.put<OneThing>('/user-preferences/ai-profiles/:id', (request) => {
     const user = auth.requireSession(request)
-    const known = requireProfile(user.id, request.params.id)
-    const { apiKey, ...form } = readForm(inputOf(request.body))
-    const kept = originOf(form.apiUrl) === originOf(known.apiUrl) ? known.apiKey : null
-    const row = { ...known, ...form, apiKey: apiKey ? sealed(apiKey) : kept }
-    db.prepare(
-      `UPDATE ai_profiles SET name = @name, provider = @provider, apiUrl = @apiUrl, apiKey = @apiKey, model = @model
-       WHERE id = @id`,
-    ).run(row)
+    const row = transaction(() => {
+      const known = requireProfile(user.id, request.params.id)
+      const now = shownProfile(known)
+      const change = joinConnection(inputOf(request.body), {
+        names: ['provider', 'apiUrl'],
+        secret: 'apiKey',
+        now,
+        storedSecret: () => configuration.keyOf(known.apiKey),
+      })
+      const { apiKey, ...form } = readForm({ ...now, ...change })
+      const kept = originOf(form.apiUrl) === originOf(known.apiUrl) ? known.apiKey : null
+      const next = { ...known, ...form, apiKey: apiKey ? sealed(apiKey) : kept }
+      db.prepare(
+        `UPDATE ai_profiles SET name = @name, provider = @provider, apiUrl = @apiUrl, apiKey = @apiKey, model = @model
+         WHERE id = @id`,
+      ).run(next)
+      return next
+    })
     // The search index may have been waiting for another key.
     vectors.wake()
     return { profile: shownProfile(row), activeProfileId: activeId(user.id) }
@@ -144,6 +155,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
       ai_embedding_url: embeddingUrl,
       ai_embedding_model: embeddingModel,
       ai_embedding_key_set: embeddingKey !== null,
+      connection: connectionMark([embeddingProfileId, embeddingUrl], embeddingKey ?? ''),
     }
   }
 
@@ -151,12 +163,17 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
 
   app.put('/ai/settings', (request) => {
     const { id } = auth.requireSession(request)
-    const input = inputOf(request.body)
-    const field = (name: string) => textOf(input, name)?.trim()
-    const url = field('ai_embedding_url')
-    const key = field('ai_embedding_key')
     transaction(() => {
       const known = configuration.settingsOf(id)
+      const input = joinConnection(inputOf(request.body), {
+        names: ['ai_embedding_profile_id', 'ai_embedding_url'],
+        secret: 'ai_embedding_key',
+        now: settingsOf(id),
+        storedSecret: () => configuration.keyOf(known.embeddingKey),
+      })
+      const field = (name: string) => textOf(input, name)?.trim()
+      const url = field('ai_embedding_url')
+      const key = field('ai_embedding_key')
       const next = {
         embeddingProfileId: field('ai_embedding_profile_id'),
         embeddingUrl: url === undefined ? undefined : readAddress(url),
@@ -243,7 +260,8 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
 }
 
 function shownProfile({ userId: _, apiKey, ...row }: StoredProfile): AiProfile {
-  return { ...row, apiKey: '', apiKeySet: apiKey !== null }
+  const connection = connectionMark([row.provider, row.apiUrl], apiKey ?? '')
+  return { ...row, apiKey: '', apiKeySet: apiKey !== null, connection }
 }
 
 function readForm(input: Input) {

@@ -16,7 +16,7 @@ export const aiProfilesApi = {
   create: (form: AiProfileForm, activate = true) =>
     profiles<{ profile: AiProfile } & ActiveProfile>('', 'POST', { ...form, activate }),
   /** An empty key leaves the stored one in place, as long as the address keeps its origin. */
-  update: (id: string, form: AiProfileForm, base: Base<AiProfileForm>) =>
+  update: (id: string, form: AiProfileForm, base: Base<AiProfileForm & Pick<AiProfile, 'connection'>>) =>
     profiles<{ profile: AiProfile } & ActiveProfile>(route`/${id}`, 'PUT', changed(form, base)),
   remove: (id: string) => profiles<ActiveProfile>(route`/${id}`, 'DELETE'),
   activate: (id: string) => profiles<ActiveProfile>(route`/${id}/activate`, 'PUT'),

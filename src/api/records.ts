@@ -308,6 +308,8 @@ export interface AiProfile {
   apiKey: string
   apiKeySet: boolean
   model: string
+  /** Stands for provider, address and key together: which of them a form has read. */
+  connection: string
 }
 
 /** A stored key belongs to the origin it was entered for: with another address, an empty key means none. */

@@ -16,6 +16,8 @@ export interface EmbeddingSettingsForm {
   /** The address that the stored key belongs to. */
   keyUrl: string
   model: string
+  /** Which provider it was filled with. */
+  connection: string
 }
 
 export const EMBEDDING_FORM_DEFAULTS: EmbeddingSettingsForm = {
@@ -26,6 +28,7 @@ export const EMBEDDING_FORM_DEFAULTS: EmbeddingSettingsForm = {
   keySet: false,
   keyUrl: '',
   model: '',
+  connection: '',
 }
 
 export const EMBEDDING_MODEL_EXAMPLES = ['text-embedding-3-small', 'text-embedding-v3', 'bge-m3'] as const
@@ -40,6 +43,7 @@ export function readEmbeddingForm(settings: Partial<AiSettings>): EmbeddingSetti
     keySet: !!settings.ai_embedding_key_set,
     keyUrl: url,
     model: settings.ai_embedding_model ?? '',
+    connection: settings.connection ?? '',
   }
 }
 

@@ -3,6 +3,7 @@ import { api } from '@/api'
 import { aiProfilesApi, discoverEmbeddingModels, rebuildEmbeddingIndex, testEmbeddingModel } from '@/api/aiProviders'
 import type { AiModel, AiProfile, EmbeddingTest } from '@/api/records'
 import { type TextIn, t } from '@/i18n'
+import { codeOf } from '@/lib/errors'
 import { announce, on } from '@/lib/events'
 import { showConfirmDialog } from '@/shell/feedback'
 import { aiFailureText } from '../failure'
@@ -32,6 +33,8 @@ export function useEmbeddingSettings() {
   const [isLoading, setLoading] = useState(true)
   const [busy, setBusy] = useState<ReadonlySet<Work>>(new Set())
   const [message, setMessage] = useState<Message | null>(null)
+  /** What the form was filled with. */
+  const opened = useRef(EMBEDDING_FORM_DEFAULTS)
   /** Set by every change since the last load or save. */
   const isEdited = useRef(false)
 
@@ -51,6 +54,7 @@ export function useEmbeddingSettings() {
       if (!isEdited.current) {
         const stored = readEmbeddingForm(settings)
         setForm(stored)
+        opened.current = stored
         setModels([])
         setTestResult(null)
         const isMissing = stored.source === 'profile' && !known.some(({ id }) => id === stored.profileId)
@@ -85,6 +89,21 @@ export function useEmbeddingSettings() {
     setTestResult(null)
     // Another provider has other models.
     if (!('model' in changes)) setModels([])
+  }
+
+  const store = async () => {
+    try {
+      const { connection } = opened.current
+      const base = { ...buildEmbeddingSettingsUpdate(opened.current), connection }
+      return await api.updateAISettings(buildEmbeddingSettingsUpdate(form), base)
+    } catch (error) {
+      if (codeOf(error) === 'CONNECTION_CHANGED') {
+        // Theirs are shown, to decide between the two.
+        isEdited.current = false
+        await load()
+      }
+      throw error
+    }
   }
 
   const lacksProfile = form.source === 'profile' && !form.profileId
@@ -143,9 +162,10 @@ export function useEmbeddingSettings() {
       if (lacksProfile) return warn('profileRequired')
       return work('saving', 'saveFailed', async () => {
         const before = status?.embedding
-        const saved = readEmbeddingForm(await api.updateAISettings(buildEmbeddingSettingsUpdate(form), 'not yet'))
+        const saved = readEmbeddingForm(await store())
         isEdited.current = false
         setForm(saved)
+        opened.current = saved
         announce('sorna:ai-settings-changed')
         if (!saved.model) return { kind: 'warning', text: t('aiEmbedding.disabledSaved') }
         const isSame =

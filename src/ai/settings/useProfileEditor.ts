@@ -3,6 +3,7 @@ import { api } from '@/api'
 import { aiProfilesApi } from '@/api/aiProviders'
 import type { AiModel, AiProfile, AiProfileForm } from '@/api/records'
 import { t } from '@/i18n'
+import { codeOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
 import { showConfirmDialog } from '@/shell/feedback'
 import { aiFailureText } from '../failure'
@@ -22,6 +23,8 @@ export function useProfileEditor() {
   /** null: a new one is being entered. */
   const [selectedId, setSelectedId] = useState<string | null>(null)
   const [form, setForm] = useState(DEFAULT_AI_PROFILE)
+  /** What the form was filled with. */
+  const [opened, setOpened] = useState<AiProfile>()
   const [isLoading, setLoading] = useState(true)
   const [busy, setBusy] = useState<'saving' | 'testing' | 'activating' | null>(null)
   const [message, setMessage] = useState<Message | null>(null)
@@ -45,6 +48,7 @@ export function useProfileEditor() {
     if (!shown) return
     setSelectedId(shown.id)
     setForm(profileToForm(shown))
+    setOpened(shown)
   }, [])
 
   useEffect(() => {
@@ -66,7 +70,23 @@ export function useProfileEditor() {
 
   const store = () => {
     if (!form.name.trim()) throw new Error(t('aiProfile.nameRequired'))
-    return selectedId ? aiProfilesApi.update(selectedId, form, 'not yet') : aiProfilesApi.create(form)
+    return opened && selectedId ? update(opened) : aiProfilesApi.create(form)
+  }
+
+  const update = async (before: AiProfile) => {
+    try {
+      const base = { ...profileToForm(before), connection: before.connection }
+      return await aiProfilesApi.update(before.id, form, base)
+    } catch (error) {
+      if (codeOf(error) === 'CONNECTION_CHANGED') {
+        // Theirs are shown, to decide between the two. Until they could be read, the server refuses again.
+        await load(before.id).then(
+          () => setForm((theirs) => ({ ...theirs, name: form.name })),
+          () => {},
+        )
+      }
+      throw error
+    }
   }
 
   return {
@@ -90,6 +110,7 @@ export function useProfileEditor() {
     select: (profile: AiProfile) => {
       setSelectedId(profile.id)
       setForm(profileToForm(profile))
+      setOpened(profile)
       setMessage(null)
       clear()
     },

@@ -26,10 +26,14 @@ export interface AiSettings {
   ai_embedding_model: string
   /** The key itself is never answered. */
   ai_embedding_key_set: boolean
+  /** Stands for profile, address and key together: which of them a form has read. */
+  connection: string
 }
 
 /** An empty key removes the stored one; without the field, it stays. */
-export type AiSettingsChange = Partial<Omit<AiSettings, 'ai_embedding_key_set'>> & { ai_embedding_key?: string }
+export type AiSettingsChange = Partial<Omit<AiSettings, 'ai_embedding_key_set' | 'connection'>> & {
+  ai_embedding_key?: string
+}
 
 export interface KnowledgeStats {
   noteCount: number
@@ -48,6 +52,14 @@ export interface StoredChatMessage {
   content: string
   references?: AiReference[]
   createdAt?: string
+}
+
+/** What the sender has read. */
+interface ChatBase {
+  /** Of those from `replaceFrom` on. Others that came since stay. */
+  messages?: readonly string[]
+  /** The words that are changed: the message has to be there still. */
+  content?: string
 }
 
 export interface AiConversation {
@@ -90,7 +102,7 @@ export const aiRoutes = {
   aiAsk,
 
   getAISettings: () => getJson<AiSettings>('/ai/settings'),
-  updateAISettings: (settings: AiSettingsChange, base: Base<AiSettingsChange>) =>
+  updateAISettings: (settings: AiSettingsChange, base: Base<AiSettingsChange & Pick<AiSettings, 'connection'>>) =>
     sendJson<AiSettings>('PUT', '/ai/settings', changed(settings, base)),
   /** Models take their time: this and the works below have no limit. */
   testAIConnection: () =>
@@ -121,7 +133,7 @@ export const aiRoutes = {
    * A message with the id of a stored one takes its place. `replaceFrom`: the named message and all after it give way to
    * this one, in one step.
    */
-  appendAiChatHistory: (message: StoredChatMessage & { replaceFrom?: string }) =>
+  appendAiChatHistory: (message: StoredChatMessage & { replaceFrom?: string; base?: ChatBase }) =>
     withOwnMessage<Done>('api.failed.saveChat', '/ai/chat-history', { method: 'POST', body: message }),
   /** Only this message; the rest of the conversation stays as it is. */
   deleteAiChatMessage: (id: string, conversationId?: string) =>
