@@ -3,7 +3,7 @@ import type { AiReference } from '@/api/records'
 import type { AiConversation, AiPrompt, StoredChatMessage } from '@/api/routes/ai'
 import { joinChange } from '@/lib/joinChange'
 import { sliceText } from '@/lib/sliceText'
-import { anyLength, countOf, type Input, inputOf, requiredText, textOf, valuesOf } from '../input'
+import { anyLength, countOf, type Input, inputOf, requiredText, textOf, textsOf, valuesOf } from '../input'
 import { parseOwn } from '../json'
 import { createLastSent } from '../lastSent'
 import { serverTimestamp } from '../notes/time'
@@ -56,7 +56,8 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
 
   /**
    * A message with a known id takes that one's place. With `replaceFrom`, the named message and all after it give way to
-   * this one: the old answer is there until the new one is.
+   * this one: the old answer is there until the new one is. Of those after it, only `messages` of the `base` go, which the
+   * sender has seen. `content` there: the words that this one changes, of a message that has to be there still.
    */
   app.post('/ai/chat-history', (request) => {
     const { id: userId } = auth.requireSession(request)
@@ -68,28 +69,33 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
     }
     const conversation = conversationOf(userId, textOf(input, 'conversationId'))
     const replaceFrom = textOf(input, 'replaceFrom')
+    const base = inputOf(input.base)
+    const seen = textsOf(base, 'messages')
     const references = readReferences(input)
     const now = new Date().toISOString()
     transaction(() => {
+      const find = db
+        .prepare('SELECT position FROM ai_messages WHERE userId = ? AND conversationId IS ? AND id = ?')
+        .pluck()
+      const placeOf = (message: string) => find.get(userId, conversation, message) as number | undefined
+      if (textOf(base, 'content', anyLength) !== undefined && placeOf(id) === undefined) throw notFound()
+      const from = replaceFrom ? placeOf(replaceFrom) : undefined
       if (replaceFrom) {
-        const from = db
-          .prepare('SELECT position FROM ai_messages WHERE userId = ? AND conversationId IS ? AND id = ?')
-          .pluck()
-          .get(userId, conversation, replaceFrom) as number | undefined
-        // OneThing that was never stored has its place by the clock in its id.
-        const condition = from === undefined ? 'CAST(substr(id, 3) AS INTEGER) >= ?' : 'position >= ?'
-        const value = from ?? clockOf(replaceFrom)
-        db.prepare(`DELETE FROM ai_messages WHERE userId = ? AND conversationId IS ? AND ${condition}`).run(
-          userId,
-          conversation,
-          value,
-        )
+        // One that was never stored has its place by the clock in its id.
+        const condition = from === undefined ? 'CAST(substr(id, 3) AS INTEGER) >= @from' : 'position >= @from'
+        db.prepare(
+          `DELETE FROM ai_messages WHERE userId = @userId AND conversationId IS @conversation AND ${condition}
+           AND (@seen IS NULL OR id IN (SELECT value FROM json_each(@seen)))`,
+        ).run({ userId, conversation, from: from ?? clockOf(replaceFrom), seen: seen ? JSON.stringify(seen) : null })
       }
       db.prepare(
-        `INSERT INTO ai_messages (userId, conversationId, id, role, content, sources, createdAt) VALUES (?, ?, ?, ?, ?, ?, ?)
+        `INSERT INTO ai_messages (position, userId, conversationId, id, role, content, sources, createdAt)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?)
          ON CONFLICT (userId, COALESCE(conversationId, ''), id)
          DO UPDATE SET role = excluded.role, content = excluded.content, sources = excluded.sources`,
       ).run(
+        // What others have asked since stands behind it.
+        from !== undefined && placeOf(replaceFrom ?? '') === undefined ? from : null,
         userId,
         conversation,
         id,

@@ -1,4 +1,4 @@
-import type { SiteSettings, UserPreferences } from '@/api/records'
+import type { AiProfile, SiteSettings, UserPreferences } from '@/api/records'
 import type {
   AttachmentStorageConfig,
   AutoBackupSettings,
@@ -6,7 +6,7 @@ import type {
   SmtpSettings,
   WebDavConfig,
 } from '@/api/routes/admin'
-import type { AiPrompt } from '@/api/routes/ai'
+import type { AiConversation, AiPrompt, AiSettings } from '@/api/routes/ai'
 import { defaultAdminPassword } from '../services'
 import type { Visitor } from '../testServer'
 import type { Saves } from './save'
@@ -21,7 +21,27 @@ async function newWorkspace(owner: Visitor): Promise<string> {
 }
 
 export const settingSaves: Saves = {
-  'POST /ai/chat-history': 'not yet',
+  'POST /ai/chat-history': {
+    by: 'useAnswers',
+    async begin({ ann }) {
+      const { body } = await ann.ask<{ conversation: AiConversation }>('/ai/conversations', {
+        method: 'POST',
+        body: {},
+      })
+      const conversationId = body.conversation.id
+      const path = '/ai/chat-history'
+      const say = (id: string) => ({ id, conversationId, role: id.startsWith('a') ? 'assistant' : 'user', content: id })
+      for (const id of ['u-1', 'a-1']) await ann.ask(path, { method: 'POST', body: say(id) })
+      return {
+        path,
+        base: { messages: ['a-1'] },
+        mine: { ...say('a-9'), replaceFrom: 'a-1' },
+        theirs: say('u-2'),
+        read: () => readAs(ann, `${path}?conversationId=${conversationId}`),
+        after: { messages: [{ id: 'u-1' }, { id: 'a-9' }, { id: 'u-2' }] },
+      }
+    },
+  },
   'PATCH /ai/conversations/:id': 'a name',
   'PUT /ai/prompts/:id': {
     by: 'CustomInstruction',
@@ -38,8 +58,40 @@ export const settingSaves: Saves = {
       }
     },
   },
-  'PUT /ai/settings': 'not yet',
-  'PUT /user-preferences/ai-profiles/:id': 'not yet',
+  'PUT /ai/settings': {
+    by: 'buildEmbeddingSettingsUpdate',
+    async begin({ ann }) {
+      const path = '/ai/settings'
+      const own = { ai_embedding_profile_id: '', ai_embedding_url: '', ai_embedding_model: '', ai_embedding_key: '' }
+      const { body } = await ann.ask<AiSettings>(path, { method: 'PUT', body: own })
+      return {
+        path,
+        base: { ...own, connection: body.connection },
+        mine: { ...own, ai_embedding_model: 'small' },
+        theirs: { ...own, ai_embedding_url: 'https://one.example/v1', ai_embedding_key: 'sk-theirs' },
+        read: () => readAs<AiSettings>(ann, path),
+        after: { ai_embedding_model: 'small', ai_embedding_url: 'https://one.example/v1', ai_embedding_key_set: true },
+      }
+    },
+  },
+  'PUT /user-preferences/ai-profiles/:id': {
+    by: 'useProfileEditor',
+    async begin({ ann }) {
+      const form = { name: 'AI', provider: 'openai', apiUrl: 'https://one.example/v1', apiKey: '', model: 'small' }
+      const path = '/user-preferences/ai-profiles'
+      const { body } = await ann.ask<{ profile: AiProfile }>(path, { method: 'POST', body: form })
+      const { id, connection } = body.profile
+      return {
+        path: `${path}/${id}`,
+        base: { ...form, connection },
+        mine: { ...form, name: 'At work', model: 'large' },
+        theirs: { ...form, apiKey: 'sk-theirs' },
+        read: async () =>
+          (await readAs<{ profiles: AiProfile[] }>(ann, path)).profiles.find((profile) => profile.id === id),
+        after: { name: 'At work', model: 'large', apiKeySet: true },
+      }
+    },
+  },
   'PUT /user-preferences/ai-profiles/:id/activate': 'which one is used',
   'PUT /user-preferences/ai-reliable/config-enabled': 'whether it is on',
   'PUT /user-preferences': {
@@ -78,7 +130,7 @@ export const settingSaves: Saves = {
   'POST /auth/change-password': {
     by: 'readAccountChange',
     async begin({ ben }) {
-      const currentPassword = 'secret of ben'
+      const currentPassword = 'secret-password'
       const base = { newEmail: null, newDisplayName: null }
       await ben.ask('/auth/change-password', { method: 'POST', body: { currentPassword, ...base } })
       return {

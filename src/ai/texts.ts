@@ -75,6 +75,7 @@ const zhCN = {
     allGo: '这个对话的所有消息将被清除，且无法恢复。',
     regenerate: '重新生成',
     laterGo: '新的回答会取代这条回答，其后的所有消息将一并清除，且无法恢复。',
+    gone: '这条消息已在别处被删除。',
   },
   aiKeyField: {
     show: '显示密钥',
@@ -437,6 +438,7 @@ const en = {
     allGo: 'All messages of this chat will be removed and cannot be recovered.',
     regenerate: 'Regenerate',
     laterGo: 'A new answer takes the place of this one. All messages after it will be removed and cannot be recovered.',
+    gone: 'This message was deleted elsewhere.',
   },
   aiKeyField: {
     show: 'Show key',

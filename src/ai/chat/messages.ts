@@ -1,6 +1,7 @@
 import type { AiReference, AiTurn } from '@/api/records'
 import type { StoredChatMessage } from '@/api/routes/ai'
 import { formatNumericTime } from '@/lib/formatDate'
+import { joinLists } from '@/lib/joinChange'
 import { sliceText } from '@/lib/sliceText'
 
 export interface AiChatMessage {
@@ -13,6 +14,8 @@ export interface AiChatMessage {
   isStreaming?: boolean
   /** The user ended it. */
   stopped?: boolean
+  /** The server doesn't have it. */
+  isUnstored?: boolean
 }
 
 /** How many messages of a conversation are asked for. */
@@ -29,6 +32,18 @@ export function toStoredMessage(
   conversationId: string | undefined,
 ): StoredChatMessage {
   return { id, ...(conversationId && { conversationId }), role, content, ...(references && { references }) }
+}
+
+/** What is shown, after other devices have gone on with the talk. What only this page has keeps its place. */
+export function joinMessages(
+  shown: readonly AiChatMessage[],
+  stored: readonly StoredChatMessage[],
+): readonly AiChatMessage[] {
+  return joinLists(
+    shown.filter(({ isUnstored }) => !isUnstored),
+    shown,
+    stored.map(toChatMessage),
+  )
 }
 
 /** What the model reads of the talk so far. */

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
+import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import { aiFailureText, nothingSaid } from '../failure'
 import { removeReasoningBlocks } from '../text/answers'
@@ -28,6 +29,7 @@ interface AnswersOptions {
 export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) {
   const [isAnswering, setAnswering] = useState(false)
   const running = useRef<AbortController>(null)
+  const isPreparing = useRef(false)
   useEffect(() => () => running.current?.abort(), [])
   const { current, isClosed, show, update } = talks
 
@@ -60,6 +62,22 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
     talks.setTitle(id, title)
     // The list that is loaded after the answer tells what became of it.
     api.aiConversations.update(id, { title }).catch(() => {})
+  }
+
+  /** Other devices may have gone on from there, and nothing goes that nobody has seen. */
+  const mayReplace = async (answerId: string): Promise<boolean> => {
+    try {
+      await talks.readAgain()
+    } catch (error) {
+      toast.error(aiFailureText(error))
+      return false
+    }
+    const { messages } = current.current
+    const answerAt = messages.findIndex(({ id }) => id === answerId)
+    if (answerAt < 0) toast.info(t('aiConversation.gone'))
+    if (findQuestion(messages, answerId) < 0) return false
+    const isLast = messages.length === answerAt + 1
+    return (isLast || (await mayGo('regenerate', 'laterGo'))) && messages === current.current.messages
   }
 
   return {
@@ -115,21 +133,23 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
       const final = told ? { ...message, content: told } : message
       put(final)
       end()
-      if (final.content.trim()) await store(() => api.appendAiChatHistory(toStoredMessage(final, id)))
+      const isKept = final.content.trim() && (await store(() => api.appendAiChatHistory(toStoredMessage(final, id))))
+      if (!isKept) put({ ...final, isUnstored: true })
       if (!isClosed.current) await talks.reloadList()
     },
 
     /** The old answer, and all that was said after it, give way to a new one, but only once that is there. */
     regenerate: async (answerId: string) => {
-      const old = current.current.messages
+      if (running.current || isPreparing.current) return
+      isPreparing.current = true
+      const isReady = await mayReplace(answerId)
+      isPreparing.current = false
+      const { activeId: id, messages: old } = current.current
       const questionAt = findQuestion(old, answerId)
       const asked = old[questionAt]
+      const controller = isReady && asked ? begin() : null
+      if (!asked || !controller) return
       const answerAt = old.findIndex(({ id }) => id === answerId)
-      if (!asked || running.current) return
-      if (old.length > answerAt + 1 && !(await mayGo('regenerate', 'laterGo'))) return
-      const id = current.current.activeId
-      const controller = old === current.current.messages ? begin() : null
-      if (!controller) return
       const answer = newAnswer(new Date().toISOString())
       show(id, [...old.slice(0, answerAt), answer])
       const put = putInto(id)
@@ -154,7 +174,9 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
         return
       }
       put(message)
-      await store(() => api.appendAiChatHistory({ ...toStoredMessage(message, id), replaceFrom: answerId }))
+      const seen = old.slice(answerAt).map(({ id }) => id)
+      const change = { ...toStoredMessage(message, id), replaceFrom: answerId, base: { messages: seen } }
+      if (!(await store(() => api.appendAiChatHistory(change)))) put({ ...message, isUnstored: true })
       await talks.reloadList()
     },
   }

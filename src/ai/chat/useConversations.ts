@@ -4,7 +4,7 @@ import type { AiConversation } from '@/api/routes/ai'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
 import { aiFailureText } from '../failure'
-import { type AiChatMessage, CHAT_HISTORY_LIMIT, toChatMessage } from './messages'
+import { type AiChatMessage, CHAT_HISTORY_LIMIT, joinMessages, toChatMessage } from './messages'
 
 export type Conversations = ReturnType<typeof useConversations>
 
@@ -64,6 +64,14 @@ export function useConversations() {
     [askHistory, show],
   )
 
+  /** What other devices have said and deleted in it since. */
+  const readAgain = async (): Promise<void> => {
+    const { activeId: id, messages: shown } = current.current
+    if (!id) return
+    const { messages: stored } = await api.getAiChatHistory(shown.length + CHAT_HISTORY_LIMIT, id)
+    update(id, (list) => joinMessages(list, stored))
+  }
+
   const loadFirst = useCallback(async () => {
     const isLatest = askHistory()
     setLoading(true)
@@ -119,6 +127,7 @@ export function useConversations() {
     update,
     reload,
     reloadList,
+    readAgain,
     add,
     forgetError: () => setLoadError(''),
     titleOf: (id: string | undefined) => conversations.find((one) => one.id === id)?.title,

@@ -2,6 +2,7 @@ import { act, renderHook, waitFor } from '@testing-library/react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import type { AiConversation, StoredChatMessage } from '@/api/routes/ai'
+import * as feedback from '@/shell/feedback'
 import type { AskKnowledge } from './receiveAnswer'
 import { useKnowledgeChat } from './useKnowledgeChat'
 
@@ -40,6 +41,7 @@ it('stores a question before its answer, and keeps an answer until there is anot
     ['user', 'talk'],
     ['assistant', 'talk'],
   ])
+  vi.mocked(api.getAiChatHistory).mockResolvedValue({ messages: [...stored] })
   const [, answer] = result.current.messages
   await act(() => result.current.regenerate(answer?.id ?? ''))
   expect(shown()).toEqual(['Why?', 'first'])
@@ -50,6 +52,24 @@ it('stores a question before its answer, and keeps an answer until there is anot
   vi.spyOn(api, 'deleteAiChatMessage').mockRejectedValue(new Error('no'))
   await act(() => result.current.remove(result.current.messages[0]?.id ?? ''))
   expect(shown()).toEqual(['Why?', 'second'])
+})
+
+it('asks before a new answer takes away what another device has said meanwhile, and keeps what came later still', async () => {
+  const say = (id: string) =>
+    ({ id, role: id.startsWith('u') ? 'user' : 'assistant', content: id }) as StoredChatMessage
+  const history = vi.mocked(api.getAiChatHistory).mockResolvedValue({ messages: [say('u-1'), say('a-1')] })
+  const { result } = renderHook(() => useKnowledgeChat(ask, null))
+  await waitFor(() => expect(result.current.isLoading).toBe(false))
+  const shown = () => result.current.messages.map(({ content }) => content)
+  history.mockResolvedValue({ messages: ['u-1', 'a-1', 'u-2', 'a-2'].map(say) })
+  const agree = vi.spyOn(feedback, 'showConfirmDialog').mockResolvedValue(false)
+  await act(() => result.current.regenerate('a-1'))
+  expect(shown()).toEqual(['u-1', 'a-1', 'u-2', 'a-2'])
+  agree.mockResolvedValue(true)
+  answers = ['anew']
+  await act(() => result.current.regenerate('a-1'))
+  expect(shown()).toEqual(['u-1', 'anew'])
+  expect(stored).toMatchObject([{ replaceFrom: 'a-1', base: { messages: ['a-1', 'u-2', 'a-2'] } }])
 })
 
 it('keeps what is typed in each conversation until the server has it, and sends it once', async () => {

@@ -46,7 +46,8 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
       const old = current.current.messages.find(({ id }) => id === messageId)
       if (!old) return true
       const edited = { ...old, content: text }
-      if (!(await store(() => api.appendAiChatHistory(toStoredMessage(edited, id))))) return false
+      const change = { ...toStoredMessage(edited, id), base: { content: old.content } }
+      if (!(await store(() => api.appendAiChatHistory(change).catch(sayMissing)))) return false
       update(id, (list) => list.map((message) => (message.id === messageId ? edited : message)))
       void talks.reloadList()
       return true
@@ -107,6 +108,10 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
       await talks.drop(id)
     },
   }
+}
+
+function sayMissing(error: unknown): never {
+  throw statusOf(error) === 404 ? new Error(t('aiConversation.gone')) : error
 }
 
 /** What is gone already need not be deleted. */
