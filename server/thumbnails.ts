@@ -1,6 +1,7 @@
 import type { SharpConstructor } from 'sharp'
 import { createFairTurns } from './fairQueue'
 import type { FileStore } from './fileStore'
+import { asking } from './turns'
 
 /** Vector pictures are small already, and may hold more than a picture. */
 const drawable = /^image\/(?:png|jpeg|webp|gif|avif|tiff)$/
@@ -44,7 +45,7 @@ async function drawThumbnail(files: FileStore, id: string, mimeType: string): Pr
   const sharp = await library
   try {
     return await files.small(id, (from, to) =>
-      inTurn('', async () => {
+      inTurn(asking.getStore() ?? '', async () => {
         if (!sharp) return
         const { format, depth, isProgressive } = await sharp(from, { limitInputPixels: maxPixels }).metadata()
         const isReadInRows = (format === 'png' || format === 'jpeg') && !isProgressive

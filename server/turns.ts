@@ -2,6 +2,7 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import { finished } from 'node:stream'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 import { Refusal } from './refusal'
+import { createRoom } from './room'
 
 interface Account {
   /** Milliseconds of the thread, which time forgives. */
@@ -11,8 +12,6 @@ interface Account {
   waiting: (() => void)[]
   timer?: NodeJS.Timeout | NodeJS.Immediate
   unread: number
-  arriving: number
-  bodies: { size: number; begin(): void }[]
 }
 
 export type Turns = ReturnType<typeof createTurns>
@@ -27,8 +26,7 @@ const perRequest = 1
 /** Whoever asked for nothing since then wants nothing. */
 const quiet = 2000
 const maxWaiting = 1000
-/** Bytes of JSON that come and go at once. Further requests wait for their turn. */
-const maxArriving = 64 * 2 ** 20
+/** Bytes of answers. Further requests wait for their turn. */
 const maxUnread = 64 * 2 ** 20
 const portionSize = 100
 /** Not worth counting. */
@@ -44,6 +42,7 @@ export const asking = new AsyncLocalStorage<string>()
  */
 export function createTurns() {
   const accounts = new Map<string, Account>()
+  const room = createRoom()
   let isSomebodyNew = false
   let listeningSince: number | null = null
 
@@ -51,15 +50,15 @@ export function createTurns() {
     const known = accounts.get(key)
     if (known) return known
     if (accounts.size >= 1000) forgetIdle()
-    const account = { taken: 0, at: performance.now(), waiting: [], unread: 0, arriving: 0, bodies: [] }
+    const account = { taken: 0, at: performance.now(), waiting: [], unread: 0 }
     accounts.set(key, account)
     return account
   }
 
   function forgetIdle(): void {
     const since = performance.now() - quiet
-    for (const [key, { at, taken, waiting, unread, arriving }] of accounts) {
-      if (at < since - taken / paidByRest && waiting.length + unread + arriving === 0) accounts.delete(key)
+    for (const [key, { at, taken, waiting, unread }] of accounts) {
+      if (at < since - taken / paidByRest && waiting.length + unread === 0) accounts.delete(key)
     }
   }
 
@@ -161,15 +160,6 @@ export function createTurns() {
     return listensOn
   }
 
-  function letIn(account: Account): void {
-    const [next] = account.bodies
-    if (!next || (account.arriving > 0 && account.arriving + next.size > maxArriving)) return
-    account.bodies.shift()
-    account.arriving += next.size
-    next.begin()
-    letIn(account)
-  }
-
   /** For requests, which `keyOf` gives to accounts. Answers are counted as they leave: to be installed last. */
   function install(app: FastifyInstance, keyOf: (request: FastifyRequest) => string): void {
     app.server.on('connection', () => {
@@ -177,9 +167,10 @@ export function createTurns() {
     })
     app.addHook('onRequest', (request, reply, done) => {
       const size = isJson(request) ? sizeOf(request) : 0
-      const account = accountOf(keyOf(request))
+      const who = keyOf(request)
+      const account = accountOf(who)
       account.taken += perRequest
-      if (Math.max(account.bodies.length, account.waiting.length) >= maxWaiting) {
+      if (Math.max(room.waitingOf(who), account.waiting.length) >= maxWaiting) {
         done(tooMuchAtOnce())
         return
       }
@@ -187,17 +178,10 @@ export function createTurns() {
         done()
         return
       }
-      account.bodies.push({
-        size,
-        begin() {
-          finished(reply.raw, () => {
-            account.arriving -= size
-            letIn(account)
-          })
-          done()
-        },
-      })
-      letIn(account)
+      const { raw } = request
+      const isWorkedOn = () => raw.complete && !reply.raw.headersSent
+      const leave = room.enter({ who, size, socket: raw.socket, isWorkedOn }, done)
+      finished(reply.raw, leave)
     })
     app.addHook('preHandler', (request, _, done) => {
       const key = keyOf(request)
@@ -216,14 +200,23 @@ export function createTurns() {
     })
     app.addHook('onSend', (request, reply, payload, done) => {
       const size = typeof payload === 'string' || payload instanceof Uint8Array ? payload.length : 0
-      if (size > maxUncounted) {
-        const account = accountOf(keyOf(request))
-        account.unread += size
-        finished(reply.raw, () => {
-          account.unread -= size
-          goOn(account)
-        })
+      if (size <= maxUncounted) {
+        done(null, payload)
+        return
       }
+      if (room.isCrammed(size)) {
+        done(tooMuchOfAll())
+        return
+      }
+      const who = keyOf(request)
+      const account = accountOf(who)
+      account.unread += size
+      const leave = room.count({ who, size, socket: request.raw.socket, isWorkedOn: () => false })
+      finished(reply.raw, () => {
+        account.unread -= size
+        leave()
+        goOn(account)
+      })
       done(null, payload)
     })
   }
@@ -238,6 +231,13 @@ function sizeOf({ headers, routeOptions }: FastifyRequest): number {
 
 /** Bodies of other types are files, which go to the disk as they come. */
 const isJson = ({ headers }: FastifyRequest) => headers['content-type']?.startsWith('application/json') === true
+
+function tooMuchOfAll(): Refusal {
+  return new Refusal(503, 'BUSY', {
+    en: 'The server has too much to send at this moment. Please try again shortly.',
+    zh: '服务器当前传输的数据过多，请稍后重试',
+  })
+}
 
 function tooMuchAtOnce(): Refusal {
   return new Refusal(429, 'TOO_MUCH_AT_ONCE', {
