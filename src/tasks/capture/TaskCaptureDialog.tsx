@@ -2,6 +2,7 @@ import { Check, Inbox } from 'lucide-react'
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TaskPriority } from '@/api/routes/tasks'
+import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import type { TextKey } from '@/i18n'
 import { isComposing } from '@/lib/isComposing'
 import { randomUuid } from '@/lib/randomUuid'
@@ -13,10 +14,11 @@ import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine, Field } from '@/ui/Field'
+import { IconText } from '@/ui/IconText'
 import { Input } from '@/ui/Input'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Textarea } from '@/ui/Textarea'
-import { refusalText } from '@/workspace/workspaces'
+import { refusalText, useShownSpace } from '@/workspace/workspaces'
 import { PriorityFlag, taskPriorities } from '../rows/marks'
 import { captureToTaskInbox } from './inbox'
 import { parseQuickCapture } from './parser'
@@ -24,6 +26,8 @@ import { globalSource, maxTitleLength, titleFrom } from './selectedText'
 import '../texts'
 
 interface UnsentCapture {
+  /** The space in which it was typed: nobody of another one is to see it. Missing in older ones, which may be private. */
+  workspaceId?: string
   title: string
   description: string
   priority: TaskPriority
@@ -61,6 +65,8 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
   )
   const [priority, setPriority] = useState<TaskPriority>(unsent?.words.priority ?? 2)
   const [keepsOpen, setKeepsOpen] = useState(false)
+  const [workspaceId] = useState(getCurrentWorkspace)
+  const space = useShownSpace()
   const { isBusy: isSaving, error, send } = useSending()
   /** The same until something else is sent: a lost answer makes no second task. */
   const attempt = useRef(unsent?.words.attempt ?? { content: '', clientKey: '' })
@@ -75,7 +81,7 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
     .filter((part) => part !== '')
 
   const keep = (typed: { title?: string; description?: string } = {}) => {
-    const words = { title, description, priority, source, attempt: attempt.current, ...typed }
+    const words = { workspaceId, title, description, priority, source, attempt: attempt.current, ...typed }
     if (words.title.trim() || words.description.trim()) shelf.keep(keptAs, words)
     else shelf.drop(keptAs)
   }
@@ -198,11 +204,21 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
           )}
         </Field>
         <div className="grid grid-cols-[1fr_auto] items-end gap-4">
-          <div className="min-w-0">
-            <p className="text-secondary">{t('tasks.capture.source')}</p>
-            <p title={sourceLabel} className="mt-1 truncate">
-              {sourceLabel}
-            </p>
+          <div className="flex min-w-0 gap-6">
+            <div className="min-w-0">
+              <p className="text-secondary">{t('tasks.capture.source')}</p>
+              <p title={sourceLabel} className="mt-1 truncate">
+                {sourceLabel}
+              </p>
+            </div>
+            {space.hasOthers && (
+              <div className="min-w-0">
+                <p className="text-secondary">{t('tasks.capture.space')}</p>
+                <p title={space.name} className="mt-1 truncate">
+                  <IconText text={space.icon} /> {space.name}
+                </p>
+              </div>
+            )}
           </div>
           <SegmentedChoice
             label={t('tasks.priority')}
@@ -221,10 +237,11 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
   )
 }
 
-/** What was typed last and neither sent nor cleared, unless another open window has it. */
+/** What was typed last in this space and neither sent nor cleared, unless another open window has it. */
 function findUnsent(): KeptWords<UnsentCapture> | undefined {
+  const current = getCurrentWorkspace()
   return shelf
     .list()
-    .filter(({ page }) => !isOtherPageOpen(page))
+    .filter(({ page, words }) => !isOtherPageOpen(page) && (words.workspaceId ?? personalWorkspace) === current)
     .findLast((left) => shelf.takeOver(left))
 }

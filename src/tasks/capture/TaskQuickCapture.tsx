@@ -27,6 +27,8 @@ export function TaskQuickCapture() {
     }
     const forget = () => {
       remembered.current = emptySource
+      // What was typed stays in the space that is left.
+      setSource(null)
     }
     const open = (detail: Partial<CaptureSource> = {}) => {
       if (!mayWriteInSpace()) {

@@ -1,0 +1,47 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import type { DayPlan, PlanChange } from '@/api/routes/taskPlans'
+import { fetchDayPlan, saveDayPlan } from '../planning/requests'
+import { sendWaitingPlans } from './planning'
+
+const day = '2026-12-23'
+const planOf = (...taskIds: string[]) => ({ taskIds, focusTaskIds: [] })
+const server = vi.hoisted(() => ({
+  isDown: false,
+  plan: null as unknown,
+  sent: [] as PlanChange[],
+}))
+vi.mock('@/api/routes/taskPlans', async (original) => ({
+  ...(await original<object>()),
+  async readPlans() {
+    if (server.isDown) throw new TypeError('Failed to fetch')
+    return server.plan
+  },
+  async sendPlanChange(change: PlanChange) {
+    server.sent.push(change)
+    if (server.isDown) throw new TypeError('Failed to fetch')
+    return { ...change.body }
+  },
+}))
+
+beforeEach(() => {
+  localStorage.clear()
+  Object.assign(server, { isDown: true, sent: [] })
+})
+
+it('a day planned on a device that has never read it says so, and grows from nothing however often it changes', async () => {
+  expect(await fetchDayPlan(day)).toMatchObject({ answer: null, isNow: false, plan: { taskIds: [] } })
+  await saveDayPlan(day, planOf('a'), planOf())
+  await saveDayPlan(day, planOf('a', 'b'), planOf('a'))
+  expect((await fetchDayPlan(day)).plan.taskIds).toEqual(['a', 'b'])
+  const [first, second] = server.sent.map(({ body }) => body)
+  expect(second).toMatchObject({ taskIds: ['a', 'b'], base: planOf(), writer: first?.writer })
+  expect(second?.step).not.toBe(first?.step)
+
+  server.isDown = false
+  server.plan = { date: day, ...planOf('elsewhere') } satisfies Partial<DayPlan>
+  // Beside what another device has planned.
+  expect((await fetchDayPlan(day)).plan.taskIds.sort()).toEqual(['a', 'b', 'elsewhere'])
+  await sendWaitingPlans((id) => id, vi.fn())
+  expect(server.sent.at(-1)?.body).toEqual(second)
+  expect(await fetchDayPlan(day)).toMatchObject({ isNow: true, plan: planOf('elsewhere') })
+})
