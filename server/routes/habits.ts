@@ -107,7 +107,8 @@ export const habitRoutes: RouteFamily = (app, services) => {
   function changesIn(user: Asker, place: string, { base, writer, ...input }: Input, texts: Input, steps: Input): Input {
     const changes = joinChange({ ...input, base })
     for (const name of Object.keys(steps)) {
-      const order = [place, name, ...(writer ? [writer] : [])].join(' ')
+      // What two fields write is joined, so that each has an order of its own.
+      const order = [place, name, ...(writer && name in texts ? [writer] : [])].join(' ')
       if (name in changes && !isNewest(order, textOf(steps, name))) delete changes[name]
     }
     return joinChange(sinceLastSent(user, place, { ...changes, base, writer }, Object.keys(texts)), texts)
