@@ -100,9 +100,9 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
   app.put<OneThing>(`${at}/tasks/:id/labels`, (request) => {
     const user = auth.requireUser(request)
     const sent = inputOf(request.body)
-    if (!textsOf(sent, 'labelIds')) throw invalid('The labels are missing.', '缺少标签')
     const task = transaction(() => {
       const task = store.task(user, request.params.id, 'write')
+      if (!textsOf(sent, 'labelIds')) throw invalid('The labels are missing.', '缺少标签')
       const now = db.prepare('SELECT labelId FROM task_label_uses WHERE taskId = ?').pluck().all(task.id)
       const labelIds = textsOf(joinChange(sent, { labelIds: now }), 'labelIds')
       if (!labelIds) return task
