@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { ReminderOverview, Task, TaskReminder, TaskUpdateResult } from '@/api/routes/tasks'
 import { migrate } from '../db'
 import { migrations } from '../migrations'
+import { deleteAccount, deleteWorkspace } from '../ownedTables'
 import { startTestServer, type TestServer, type Visitor } from '../testServer'
 
 let server: TestServer
@@ -69,5 +70,25 @@ it('reminders from when a task had the same ones for all stay with its maker', (
   migrate(db, migrations)
   const kept = { id: 'r1', taskId: 't1', userId: 'ann', offsetMinutes: 5, enabled: 0, snoozedUntil: 'later' }
   expect(db.prepare('SELECT * FROM task_reminders').all()).toEqual([kept])
+  db.close()
+})
+
+it('whoever receives a task is reminded of it, and nobody of one that they no longer see', () => {
+  const db = new SqliteDatabase(':memory:')
+  migrate(db, migrations)
+  db.exec(`
+    INSERT INTO users (id, username, passwordHash, createdAt) VALUES ('ann', 'ann', '', ''), ('ben', 'ben', '', ''), ('cid', 'cid', '', '');
+    INSERT INTO workspaces (id, name, createdAt) VALUES ('team', 'Team', '');
+    INSERT INTO workspace_members (workspaceId, userId, role, joinedAt)
+      VALUES ('team', 'ann', 'owner', ''), ('team', 'ben', 'editor', ''), ('team', 'cid', 'editor', '');
+    INSERT INTO tasks (id, userId, workspaceId, title, createdAt, updatedAt)
+      VALUES ('ours', 'cid', 'team', 'Mow', '', ''), ('own', 'ben', NULL, 'Rest', '', '');
+    INSERT INTO task_reminders (id, taskId, userId, offsetMinutes)
+      VALUES ('1', 'ours', 'ann', 5), ('2', 'ours', 'ben', 5), ('3', 'ours', 'cid', 5), ('4', 'own', 'ben', 5)`)
+  const left = () => db.prepare("SELECT taskId || ' ' || userId FROM task_reminders ORDER BY id").pluck().all()
+  deleteAccount(db, 'ben', 'cid')
+  expect(left()).toEqual(['ours ann', 'ours cid', 'own cid'])
+  deleteWorkspace(db, 'team')
+  expect(left()).toEqual(['ours ann', 'own cid'])
   db.close()
 })
