@@ -6,6 +6,7 @@ import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import type { TextKey } from '@/i18n'
 import { isComposing } from '@/lib/isComposing'
 import { randomUuid } from '@/lib/randomUuid'
+import { wait } from '@/lib/wait'
 import { isOtherPageOpen, type KeptWords, openShelf } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
@@ -20,7 +21,7 @@ import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Textarea } from '@/ui/Textarea'
 import { refusalText, useShownSpace } from '@/workspace/workspaces'
 import { PriorityFlag, taskPriorities } from '../rows/marks'
-import { captureToTaskInbox } from './inbox'
+import { type Captured, captureToTaskInbox } from './inbox'
 import { parseQuickCapture } from './parser'
 import { globalSource, maxTitleLength, titleFrom } from './selectedText'
 import '../texts'
@@ -51,6 +52,8 @@ const sourceLabels: Partial<Record<string, TextKey>> = {
 }
 
 const shelf = openShelf<UnsentCapture>('task-captures')
+/** By then it stands in the inbox, and leaves when the server answers. What is refused later is offered once more. */
+const patience = 1000
 
 /** Written down now; project, dates and plans come later. */
 export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptureDialogProps) {
@@ -80,10 +83,11 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
     .map(({ start, end }) => title.slice(start, end).trim())
     .filter((part) => part !== '')
 
-  const keep = (typed: { title?: string; description?: string } = {}) => {
+  const keep = (typed: { title?: string; description?: string } = {}): UnsentCapture => {
     const words = { workspaceId, title, description, priority, source, attempt: attempt.current, ...typed }
     if (words.title.trim() || words.description.trim()) shelf.keep(keptAs, words)
     else shelf.drop(keptAs)
+    return words
   }
 
   const save = async (typed: string) => {
@@ -91,7 +95,7 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
     const repeats = taskPatch.repeatRule !== undefined
     const content = JSON.stringify([typed, description, priority, source])
     if (attempt.current.content !== content) attempt.current = { content, clientKey: `capture:${randomUuid()}` }
-    keep()
+    const words = keep()
     try {
       const { dueDate, dueAt } = taskPatch
       const { text: excerpt, ...from } = source
@@ -105,9 +109,18 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
         excerpt,
         clientKey: attempt.current.clientKey,
       }
-      const { task, count } = await captureToTaskInbox(capture, repeats ? [] : reminderOffsets)
+      const tell = ({ task, count }: Captured) =>
+        notifyTaskInboxChanged({ taskId: task?.id ?? capture.clientKey, count })
+      const sending = captureToTaskInbox(capture, repeats ? [] : reminderOffsets)
+      const answer = await Promise.race([sending, wait(patience)])
       shelf.drop(keptAs)
-      notifyTaskInboxChanged({ taskId: task?.id ?? capture.clientKey, count })
+      if (answer) tell(answer)
+      else {
+        sending.then(tell, (error) => {
+          shelf.keep(randomUuid(), words)
+          toast.error(refusalText(error, t('tasks.capture.failed')))
+        })
+      }
       toast.success(t('tasks.capture.saved'))
       if (!keepsOpen) {
         onClose()
@@ -137,7 +150,16 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
       dismissible={!isSaving}
       icon={<Inbox />}
       title={t('tasks.quickCaptureToInbox')}
-      description={t('tasks.capture.subtitle')}
+      description={
+        <>
+          {t('tasks.capture.subtitle')}
+          {space.hasOthers && (
+            <span className="block text-primary">
+              <IconText text={space.icon} /> {space.name}
+            </span>
+          )}
+        </>
+      }
       initialFocus={field}
       data-task-capture-dialog
       data-swipe-blocker
@@ -204,21 +226,11 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
           )}
         </Field>
         <div className="grid grid-cols-[1fr_auto] items-end gap-4">
-          <div className="flex min-w-0 gap-6">
-            <div className="min-w-0">
-              <p className="text-secondary">{t('tasks.capture.source')}</p>
-              <p title={sourceLabel} className="mt-1 truncate">
-                {sourceLabel}
-              </p>
-            </div>
-            {space.hasOthers && (
-              <div className="min-w-0">
-                <p className="text-secondary">{t('tasks.capture.space')}</p>
-                <p title={space.name} className="mt-1 truncate">
-                  <IconText text={space.icon} /> {space.name}
-                </p>
-              </div>
-            )}
+          <div className="min-w-0">
+            <p className="text-secondary">{t('tasks.capture.source')}</p>
+            <p title={sourceLabel} className="mt-1 truncate">
+              {sourceLabel}
+            </p>
           </div>
           <SegmentedChoice
             label={t('tasks.priority')}

@@ -59,14 +59,16 @@ interface TaskInboxCapture extends Partial<Pick<Task, 'dueDate' | 'dueAt' | 'sta
   clientKey: string
 }
 
+export interface Captured {
+  task?: Task
+  count?: number
+}
+
 /** Without an answer there is no task yet: it waits here, with its reminders. */
-export async function captureToTaskInbox(
-  capture: TaskInboxCapture,
-  reminders: readonly number[],
-): Promise<{ task?: Task; count?: number }> {
+export async function captureToTaskInbox(capture: TaskInboxCapture, reminders: readonly number[]): Promise<Captured> {
   const body = { ...capture, workspaceId: getCurrentWorkspace() }
   const change = { ...planChanges.capture(body), reminders }
-  const coming = sendPlanning<{ task?: Task; count?: number }>(capture.clientKey, change, {})
+  const coming = sendPlanning<Captured>(capture.clientKey, change, {})
   // It stands in the inbox at once, whenever the server answers.
   announce('sorna:task-inbox-changed', { taskId: capture.clientKey })
   const answer = await coming

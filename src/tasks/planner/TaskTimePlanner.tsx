@@ -334,7 +334,8 @@ export function TaskTimePlanner(props: PlanProps) {
             <div className="flex flex-wrap items-center gap-x-2 pb-2 text-sm text-tertiary tabular-nums">
               <h2 className="font-semibold text-md text-primary">{t('timePlanner.scheduled')}</h2>
               <p className="flex-1 whitespace-nowrap">
-                {`${format(scheduled)} · ${blocks.length} ${t('timePlanner.blocks', { count: blocks.length })}`}
+                {(isRead || blocks.length > 0) &&
+                  `${format(scheduled)} · ${blocks.length} ${t('timePlanner.blocks', { count: blocks.length })}`}
                 {occupied !== scheduled && ` · ${t('timePlanner.occupied')} ${format(occupied)}`}
               </p>
               <p className="flex items-center gap-1.5 text-quaternary text-xs">
