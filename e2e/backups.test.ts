@@ -1,4 +1,6 @@
+import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { BackupStatus, SmtpSettings } from '@/api/routes/admin'
 import { admin, createWorld, editor, openNewNote, type World } from './world'
 
 const wait = { timeout: 20_000 }
@@ -9,6 +11,59 @@ beforeAll(async () => {
 })
 afterAll(() => world.close())
 
+async function openBackups(page: Page) {
+  await page.getByRole('button', { name: 'Settings', exact: true }).first().click()
+  const dialog = page.getByRole('dialog').first()
+  await dialog.getByRole('tab', { name: 'Data', exact: true }).click()
+  await dialog.getByRole('button', { name: 'System', exact: true }).click()
+  await dialog.getByRole('tab', { name: 'Backup', exact: true }).click()
+  return dialog
+}
+
+test('two administrators with old dialogs take nothing back from each other', async () => {
+  const confirm = async (page: Page) => {
+    await page.getByPlaceholder('Enter your login password').fill(admin.password)
+    await page.keyboard.press('Enter')
+  }
+  const pages = [await world.open(), await world.open()] as const
+  const [mine, theirs] = [await openBackups(pages[0]), await openBackups(pages[1])]
+  for (const dialog of [mine, theirs]) {
+    await dialog.getByRole('switch', { name: 'Automatic backup' }).click()
+    await dialog.getByRole('button', { name: /^Mail Channel/ }).click()
+    await dialog.getByLabel('SMTP server', { exact: true }).waitFor(wait)
+  }
+
+  await theirs.getByLabel('Backups to keep').fill('90')
+  await theirs.getByRole('button', { name: 'Save settings' }).first().click()
+  await confirm(pages[1])
+  await theirs.getByText('The schedule was saved.').waitFor(wait)
+  await theirs.getByLabel('SMTP server', { exact: true }).fill('theirs.example.com')
+  await theirs.getByRole('button', { name: 'Save settings' }).last().click()
+  await theirs.getByText('SMTP settings saved.').waitFor(wait)
+
+  await mine.getByLabel('Daily at').click()
+  await mine.getByRole('button', { name: 'Save settings' }).first().click()
+  await confirm(pages[0])
+  await mine.getByText('The schedule was saved.').waitFor(wait)
+  expect(await world.request<BackupStatus>('/backups/status')).toMatchObject({
+    autoBackupRunning: true,
+    autoBackupKeepCount: 90,
+    autoBackupMode: 'daily',
+  })
+
+  await mine.getByLabel('SMTP server', { exact: true }).fill('mine.example.com')
+  await mine.getByLabel('Sender name').fill('Garden')
+  await mine.getByRole('button', { name: 'Save settings' }).last().click()
+  await mine.getByText(/Somebody else has changed/).waitFor(wait)
+  expect(await mine.getByLabel('SMTP server', { exact: true }).inputValue()).toBe('theirs.example.com')
+  await mine.getByRole('button', { name: 'Save settings' }).last().click()
+  await mine.getByText('SMTP settings saved.').waitFor(wait)
+  expect(await world.request<SmtpSettings>('/email/smtp')).toMatchObject({
+    host: 'theirs.example.com',
+    fromName: 'Garden',
+  })
+}, 120_000)
+
 test('yesterday is restored on all open pages, and unsent words are kept beside it', async () => {
   const { page, note } = await openNewNote(world, 'Diary', 'markdown')
   await editor(page).click()
@@ -18,11 +73,7 @@ test('yesterday is restored on all open pages, and unsent words are kept beside 
 
   // Made, and later restored, where an administrator does it.
   const settings = await world.open()
-  await settings.getByRole('button', { name: 'Settings', exact: true }).first().click()
-  const dialog = settings.getByRole('dialog').first()
-  await dialog.getByRole('tab', { name: 'Data', exact: true }).click()
-  await dialog.getByRole('button', { name: 'System', exact: true }).click()
-  await dialog.getByRole('tab', { name: 'Backup', exact: true }).click()
+  const dialog = await openBackups(settings)
   await dialog.getByRole('button', { name: 'Full backup now' }).click()
   await settings.getByPlaceholder('Enter your login password').fill(admin.password)
   await settings.keyboard.press('Enter')
