@@ -230,3 +230,21 @@ test('a schedule that names only what has changed goes on', async () => {
     autoBackupIntervalHours: 12,
   })
 })
+
+test('a bucket that the server was started with keeps its secret when an administrator changes something beside it', async () => {
+  await server.close()
+  const storage = { endpoint: 'https://s3.example.com', region: 'auto', bucket: 'a', accessKeyId: 'ada', prefix: '' }
+  server = await startTestServer({ storage: { ...storage, secretAccessKey: 'from outside' } })
+  admin = await server.signIn()
+  const path = '/attachments/_storage/config'
+  expect(await write(path, { prefix: 'notes' }, 'PUT')).toMatchObject({
+    ...storage,
+    prefix: 'notes',
+    source: 'settings',
+    enabled: true,
+    secretAccessKeySet: true,
+  })
+  expect(await write(path, { endpoint: 'https://other.example.com' }, 'PUT')).toMatchObject({
+    secretAccessKeySet: false,
+  })
+})

@@ -10,6 +10,7 @@ import {
   mirrorLegacyPreferences,
   normalizeUserPreferences,
   overlayPendingPreferences,
+  type PreferenceOrigins,
   saveUserPreferencesRecord,
   USER_PREFERENCE_KEYS,
   type UserPreferencesRecord,
@@ -84,15 +85,14 @@ export function createPreferencesStore() {
       // Never pending: once another device has brought its own, this one's old state is no news.
       if (!(await send(userId, { ...prefs, _migration: true }, 'one value'))) return
     }
-    await push(userId)
+    await push(userId, pending, origins)
   }
 
-  /** What fails stays pending and goes with the next edit or refresh. */
-  function push(userId: string): Promise<void> {
+  /** What fails stays pending and goes with the next refresh. */
+  function push(userId: string, changes: Partial<UserPreferences>, origins: PreferenceOrigins): Promise<void> {
     sending = sending.then(async () => {
       for (const key of USER_PREFERENCE_KEYS) {
-        const { pending, origins } = loadUserPreferencesRecord(localStorage, userId) ?? record
-        const [value, origin] = [pending[key], origins[key]]
+        const [value, origin] = [changes[key], origins[key]]
         if (value === undefined) continue
         const change = { [key]: value, _migration: false, writer: origin?.writer }
         if (!(await send(userId, change, origin ? { [key]: origin.value } : 'one value'))) return
@@ -140,7 +140,7 @@ export function createPreferencesStore() {
     const isNew = stored.pending[key] === undefined
     const origins = { ...stored.origins, ...(isNew && { [key]: { value: shown, writer: randomUuid() } }) }
     apply({ version: 2, userId, prefs: overlayPendingPreferences(known, pending), revision, pending, origins })
-    void push(userId)
+    void push(userId, { [key]: value }, origins)
   }
 
   /** Another tab has written this user's copy. */
