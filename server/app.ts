@@ -45,6 +45,7 @@ import { compressAnswers } from './compressAnswers'
 import { finishChange } from './dataFolder'
 import { openDatabase, transactionOf } from './db'
 import { keepDiskReserve, lendDiskReserve } from './diskReserve'
+import { openWorkFolder } from './exports/workFolder'
 import { createFileStore } from './fileStore'
 import { createGate, guardWith } from './gate'
 import { undoUnfinished } from './imports/onTrial'
@@ -300,7 +301,7 @@ function openServices(settings: Settings): Services {
     turns,
     realtime: createRealtime(auth, access, documents, turns),
     files: createFileStore(settings.dataFolder),
-    longWork: createLongWork(),
+    longWork: createLongWork(openWorkFolder(settings.dataFolder, 'results')),
     gate,
     vectors: createVectorIndex({ db, access, secrets, folder: settings.dataFolder }),
     latestRelease: createReleases(settings.releases),

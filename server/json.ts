@@ -52,5 +52,5 @@ export function createJsonMeter(most: number) {
     values = 0
   }
 
-  return { fits, startOver }
+  return { fits, startOver, depth: () => depth }
 }

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import type { FileStore, IncomingFile } from './fileStore'
+import { createKept } from './kept'
 
 interface StagedDownload {
   filename: string
@@ -8,19 +9,21 @@ interface StagedDownload {
   folder?: string
 }
 
-const keptFor = 60 * 60_000
+/** Of one account: each lies on the disk. */
+const maxStaged = 20
+const keep = createKept(maxStaged)
 const staged = new WeakMap<FileStore, Map<string, StagedDownload>>()
 
-/** Lends a finished export to whoever knows its token, for an hour. Browsers save files from an address best. */
-export function stageDownload(files: FileStore, download: StagedDownload): string {
+/** Lends a finished export to whoever knows its token, for a while. Browsers save files from an address best. */
+export function stageDownload(files: FileStore, download: StagedDownload, userId: string): string {
   const token = randomBytes(32).toString('base64url')
   const downloads = downloadsOf(files)
   downloads.set(token, download)
-  setTimeout(() => {
+  keep(userId, () => {
     downloads.delete(token)
     // What is left after all goes at a later start.
     download.file.drop().catch((error) => console.error('An export is still on the disk:', error))
-  }, keptFor).unref()
+  })
   return token
 }
 

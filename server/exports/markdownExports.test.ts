@@ -92,6 +92,15 @@ it('packs notes with the files that their readers may have, under names that fit
   expect(JSON.parse(read('metadata.json'))).toMatchObject({ scope: 'workspace', totalNotes: 4 })
   expect(readdirSync(join(server.dataFolder, 'work/markdown'))).toEqual([`${job.id}.zip`])
 
+  const { body: outer } = await post<Notebook>(owner, '/notebooks', { name: 'Outer' })
+  const { body: inner } = await post<Notebook>(owner, '/notebooks', { name: 'Inner', parentId: outer.id })
+  const { body: deep } = await post<Note>(owner, '/notes', { title: 'Deep', notebookId: inner.id })
+  const again = await packed(owner, { notes: [record(deep, 'a'), record({}, 'b')] })
+  expect(JSON.parse(again.text?.('metadata.json') ?? '').places).toEqual([
+    { id: deep.id, file: 'Work/Deep.md', folders: ['Outer', 'Inner'] },
+    { id: '', file: 'Work/Plan.md', folders: ['Work'] },
+  ])
+
   // Naming a file gives nobody the right to it, and nobody sees another's job.
   const stolen = await packed(reader, { notes: [record({}, text)], layout: 'flat' })
   expect(Object.keys(stolen.files ?? {})).toEqual(['Plan.md', 'metadata.json', 'export-warnings.json'])

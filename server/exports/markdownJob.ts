@@ -8,6 +8,7 @@ import { JSONParser } from '@streamparser/json'
 import type { FastifyError, FastifyRequest } from 'fastify'
 import type { ExportNoteRecord, MarkdownExportJob } from '@/api/routes/transfer'
 import {
+  type ArchivedPlace,
   assetName,
   buildFrontMatter,
   formatCounter,
@@ -18,9 +19,12 @@ import {
 } from '@/export/archiveForm'
 import { addressOfAsset, createArchiveFolder, createArchiveFolders, sanitizeFileName } from '@/export/archiveNames'
 import { findAttachments, isBareAddress, rewriteAttachments } from '@/export/attachmentAddresses'
+import { createFairTurns } from '../fairQueue'
 import { isOnlyNamed } from '../fileUses'
 import { createJsonMeter } from '../json'
-import { findNote } from '../notes/notes'
+import { createKept } from '../kept'
+import { findNotebook } from '../notes/folders'
+import { findNote, findNoteHead } from '../notes/notes'
 import { errorAnswer, forbidden, invalid, notFound, Refusal, sayTo } from '../refusal'
 import type { Services } from '../services'
 import { stageDownload } from '../stagedDownloads'
@@ -49,19 +53,22 @@ interface StoredFile {
   mimeType: string
 }
 
-const keptFor = 60 * 60_000
 const maxNamed = 3
+/** Of one account: each leaves its archive on the disk. */
+const maxKept = 5
 /** Of one note: its pictures are the only list in it. */
 const maxValues = 100_000
 const maxNoteSize = 2 ** 28
+/** Of what stands beside the notes. */
+const maxHeadSize = 2 ** 20
 
 /** Packs notes that a client has turned into Markdown, together with their files. */
 export function createMarkdownJobs({ settings, db, access, files }: Services) {
   const folder = openWorkFolder(settings.dataFolder, 'markdown')
   const findFile = db.prepare('SELECT id, filename, mimeType FROM attachments WHERE id = ?')
   const jobs = new Map<string, Job>()
-  /** One job packs at a time, the others wait in line. */
-  let line: Promise<unknown> = Promise.resolve()
+  const keep = createKept(maxKept)
+  const inTurn = createFairTurns(1)
 
   async function start(request: FastifyRequest, user: SignedInUser, body: Readable): Promise<MarkdownExportJob> {
     const id = randomUUID()
@@ -71,7 +78,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
       const shown: MarkdownExportJob = { id, state: 'queued', current: 0, total: order.total }
       const job = { ...order, user, request, source, shown }
       jobs.set(id, job)
-      line = line.then(() => run(job))
+      void inTurn(user.id, () => run(job))
       return shown
     } catch (error) {
       await rm(source, { force: true })
@@ -90,6 +97,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
     const order: Order = { total: 0, inlineImages: false, isFlat: false, filenameBase: '' }
     const meter = createJsonMeter(maxValues)
     let size = 0
+    let headSize = 0
     const parser = createParser((record) => {
       check(user, record)
       order.total += 1
@@ -105,7 +113,9 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
           if (failure) continue
           try {
             size += chunk.length
-            if (size > maxNoteSize || !meter.fits(chunk)) throw tooLarge()
+            const isFitting = meter.fits(chunk)
+            headSize = meter.depth() > 1 ? 0 : headSize + chunk.length
+            if (size > maxNoteSize || headSize > maxHeadSize || !isFitting) throw tooLarge()
             parser.write(chunk)
             yield chunk
           } catch (error) {
@@ -137,9 +147,8 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
       shown.state = 'building'
       const warnings = await pack(job, target)
       const filename = `${sanitizeFileName(filenameBase, '') || `sorna-note_${new Date().toISOString().slice(0, 10)}`}.zip`
-      const drop = () => rm(target, { force: true })
-      const file = { place: `${shown.id}.zip`, drop }
-      shown.downloadToken = stageDownload(files, { filename, folder, file })
+      const file = { place: `${shown.id}.zip`, drop: () => rm(target, { force: true }) }
+      shown.downloadToken = stageDownload(files, { filename, folder, file }, job.user.id)
       Object.assign(shown, { filename, ...warnings, state: 'done' })
     } catch (error) {
       console.error('An export of notes has failed:', error)
@@ -147,7 +156,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
       Object.assign(shown, { message: errorAnswer(error as FastifyError, request).error, state: 'error' })
     } finally {
       await rm(source, { force: true }).catch(() => {})
-      setTimeout(() => jobs.delete(shown.id), keptFor).unref()
+      keep(job.user.id, () => jobs.delete(shown.id))
     }
   }
 
@@ -160,6 +169,8 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
     const top = createArchiveFolder('')
     const images = noImagesYet()
     const formats = formatCounter()
+    const archived: ArchivedPlace[] = []
+    const foldersOf = folderNames(user)
 
     async function* parts(): AsyncGenerator<ZipPart> {
       for await (const note of notesIn(source)) {
@@ -167,6 +178,8 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
         const home = isFlat ? top : folders.open(note.notebookName || say({ en: 'Uncategorized', zh: '未分类' }))
         const place = isFlat ? '' : `${home.name}/`
         const path = place + home.nextNote(sanitizeFileName(note.title, say({ en: 'Untitled note', zh: '无标题笔记' })))
+        const above = foldersOf(note.id)
+        archived.push({ id: String(note.id ?? ''), file: path, folders: above.length > 0 ? above : [home.name || path] })
         function lose(src: string, error: string): void {
           images.failed += 1
           images.failures.push({ src, noteId: note.id, noteTitle: note.title, error, phase: 'download' })
@@ -206,7 +219,10 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
       }
       const scope = { scope: 'workspace', rootNotebookId: null, rootNotebookName: null } as const
       const content = { totalNotes: shown.total, notebooks: folders.counts(), imageStats: images }
-      yield { name: 'metadata.json', bytes: metadataFile({ ...scope, ...content, formatStats: formats.stats }) }
+      yield {
+        name: 'metadata.json',
+        bytes: metadataFile({ ...scope, ...content, formatStats: formats.stats, places: archived }),
+      }
       if (images.failed > 0) yield { name: 'export-warnings.json', bytes: warningsFile(scope, images) }
     }
 
@@ -219,6 +235,19 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
       zh: `有 ${count} 个文件无法导出，已保留原链接：`,
     })
     return { warnings: count, message: [lead, ...named, ...(count > maxNamed ? ['…'] : [])].join('\n') }
+  }
+
+  /** The names that lead to a note, from the top, as far as the user knows them. */
+  function folderNames(user: SignedInUser): (noteId: unknown) => string[] {
+    const known = new Map<string, string[]>()
+    function namesTo(id: string | null | undefined): string[] {
+      const folder = id ? findNotebook(db, id) : undefined
+      if (!folder || !access.may(user, 'read', folder)) return []
+      const names = known.get(folder.id) ?? [...namesTo(folder.parentId), folder.name]
+      known.set(folder.id, names)
+      return names
+    }
+    return (noteId) => namesTo(typeof noteId === 'string' ? findNoteHead(db, noteId)?.notebookId : undefined)
   }
 
   /** Only what the user may take away, what the note shows, and what is really there. */

@@ -13,14 +13,14 @@ export const exportDownloadRoutes: RouteFamily = (app, { auth, files }) => {
     scope.removeAllContentTypeParsers()
     scope.addContentTypeParser('*', (_, payload, done) => done(null, payload))
     scope.post('/export/download-jobs', { bodyLimit: maxExportSize }, async (request) => {
-      auth.requireUser(request)
+      const user = auth.requireUser(request)
       const file = await files.receive(request.body as Readable)
       if (file.size > maxExportSize) {
         await file.drop()
         throw new Refusal(413, 'TOO_LARGE', { en: 'This file is too large.', zh: '文件过大' })
       }
       const filename = nameOf(request.headers['x-export-filename'])
-      const downloadToken = stageDownload(files, { filename, file })
+      const downloadToken = stageDownload(files, { filename, file }, user.id)
       return { downloadToken, filename, size: file.size }
     })
   })

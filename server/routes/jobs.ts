@@ -3,9 +3,12 @@ import { errorAnswer } from '../refusal'
 import type { OneThing, RouteFamily } from '../services'
 
 export const jobRoutes: RouteFamily = (app, { auth, longWork }) => {
-  app.get<OneThing>('/jobs/:id', { config: { scope: 'export:import' } }, (request) => {
+  app.get<OneThing>('/jobs/:id', { config: { scope: 'export:import' } }, async (request, reply) => {
     const look = longWork.look(auth.requireUser(request), request.params.id)
-    if ('result' in look) return { result: look.result ?? null }
+    if ('result' in look) {
+      reply.type('application/json; charset=utf-8')
+      return `{"result":${await look.result.read()}}`
+    }
     // A failed job is a good answer: only the question about it may fail otherwise.
     return 'error' in look ? { failed: errorAnswer(look.error as FastifyError, request) } : look
   })

@@ -56,11 +56,15 @@ it('reads the one notebook it was made for, is counted, and ends when it is revo
 })
 
 it('tells a program how its own work goes, and nothing of that of others', async () => {
-  const { start, look } = createLongWork()
+  const { start, look } = createLongWork(server.dataFolder)
   const program = (id: string) => ({ id: 'keeper', token: { id, scopes: [], notebooks: null } })
   const { job } = start(program('first'), async () => 'done')
-  await expect.poll(() => look(program('first'), job.id)).toEqual({ result: 'done' })
-  expect(look({ id: 'keeper' }, job.id)).toEqual({ result: 'done' })
+  const read = async (who: Parameters<typeof look>[0]) => {
+    const found = look(who, job.id)
+    return 'result' in found && found.result.read()
+  }
+  await expect.poll(() => read(program('first'))).toBe('"done"')
+  expect(await read({ id: 'keeper' })).toBe('"done"')
   expect(() => look(program('second'), job.id)).toThrow()
   const importer = server.visitor(
     (await create({ scopes: ['export:import'], resourceMode: 'unrestricted', notebookResources: [] })).token,
