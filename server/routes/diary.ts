@@ -118,25 +118,27 @@ export const diaryRoutes: RouteFamily = (app, services) => {
   })
 
   /** A moment takes only files that its sender has uploaded, or that it shows already. */
-  function readMedia(user: Asker, input: Input, before: readonly MomentMedia[] = []): MomentMedia[] {
+  function readMedia(user: Asker, input: Input, before?: readonly MomentMedia[]): MomentMedia[] {
     const listed = valuesOf(input, 'media')?.map((item) => textOf(inputOf(item), 'id') ?? '') ?? []
     const ids = listed.length > 0 ? listed : (textsOf(input, 'images') ?? [])
     const media = [...new Set(ids)].map((id): MomentMedia => {
-      const known = before.find((item) => item.id === id)
+      const known = before?.find((item) => item.id === id)
       const file = findFile.get(id) as { userId: string; mimeType: string } | undefined
       if (!file || (!known && file.userId !== user.id)) throw notFound()
       return { id, type: file.mimeType.startsWith('video/') ? 'video' : 'image', mimeType: file.mimeType }
     })
     const videos = media.filter(({ type }) => type === 'video').length
     if (videos > 1 || (videos === 1 && media.length > 1) || media.length > maxPictures) {
-      throw invalid('A moment takes nine pictures or one video.', '一条说说最多包含 9 张图片或 1 个视频')
+      const [en, zh] = ['A moment takes nine pictures or one video', '一条说说最多包含 9 张图片或 1 个视频']
+      if (!before) throw invalid(`${en}.`, zh)
+      throw invalid(`${en}, and others have added some meanwhile.`, `${zh}，其他人在此期间已添加了一些`)
     }
     return media
   }
 
   function readMoment(user: Asker, input: Input, before?: StoredMoment) {
-    const known = before ? parseOwn<MomentMedia[]>(before.media) : []
-    const media = 'media' in input || 'images' in input ? readMedia(user, input, known) : known
+    const known = before && parseOwn<MomentMedia[]>(before.media)
+    const media = 'media' in input || 'images' in input ? readMedia(user, input, known) : (known ?? [])
     const contentText = (textOf(input, 'contentText', anyLength) ?? before?.contentText ?? '').trim()
     const mood = textOf(input, 'mood') ?? before?.mood ?? ''
     if (!contentText && media.length === 0) throw invalid('This moment is empty.', '内容不能为空')
