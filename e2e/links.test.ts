@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
+import type { RichTextNode } from '@/content/formats'
 import { createWorld, editor, openNewNote, type World } from './world'
 
 let world: World
@@ -15,6 +16,12 @@ const open = (page: Page, title: string) =>
   page.locator('[role=option][data-note-id]', { hasText: new RegExp(title) }).click()
 
 const textOf = (page: Page) => editor(page).textContent()
+
+/** Of a rich text, with its links as Markdown writes them. */
+const linesOf = ({ content = [] }: RichTextNode): string[] =>
+  content.map((line) =>
+    (line.content ?? []).map(({ text, marks }) => (marks?.[0] ? `[[${marks[0].attrs?.href}]]` : text)).join(''),
+  )
 
 async function create(title: string, content: string): Promise<Note> {
   const [notebook] = await world.request<Notebook[]>('/notebooks')
@@ -68,6 +75,54 @@ it('a link leads to one paragraph of a Markdown note, in another note and in the
     (await world.request<NoteListItem[]>('/notes')).filter(({ title }) => title.includes('Garden plan')),
   ).toHaveLength(1)
 })
+
+it.each(['markdown', 'tiptap-json'] as const)(
+  'what one types on after choosing a note stays in its sentence: %s',
+  async (format) => {
+    const isMarkdown = format === 'markdown'
+    const target = await create(`Toolbar ${format}`, 'Buttons.')
+    const { page } = await openNewNote(world, `Plan ${format}`, format)
+    const noteOf = async (title: string) =>
+      (await world.request<NoteListItem[]>('/notes')).find((note) => note.title === title)
+    const written = async () => {
+      const { content } = await world.request<Note>(`/notes/${(await noteOf(`Plan ${format}`))?.id}`)
+      return isMarkdown ? content : linesOf(JSON.parse(content)).join('\n')
+    }
+    const { keyboard } = page
+    const panel = page.locator('.ui-panel')
+    await keyboard.type(`Read [[toolbar ${format}`)
+    await panel.getByRole('button', { name: `Toolbar ${format}`, exact: true }).waitFor()
+    await keyboard.press('Enter')
+    await panel.getByText('Link the whole note').waitFor()
+    await keyboard.type(' before Monday.')
+    await keyboard.press('Enter')
+    // The answer comes when the line is long finished.
+    await page.route('**/search?*', async (route) => {
+      await new Promise((resolve) => setTimeout(resolve, 1500))
+      await route.continue()
+    })
+    await keyboard.type(`Again [[toolbar ${format}`)
+    await keyboard.press('Enter')
+    await keyboard.type(' on Tuesday.')
+    await keyboard.press('Enter')
+    await keyboard.type('Then')
+    const link = `[[note:${target.id}]]`
+    const lines = [`Read ${link} before Monday.`, `Again ${link} on Tuesday.`, 'Then']
+    await expect.poll(written, patient).toBe(lines.join('\n'))
+    await page.unroute('**/search?*')
+
+    // Their own text holds these letters, too, once it is saved.
+    await keyboard.type(` [[New ${format}`)
+    await expect.poll(written, patient).toContain(`New ${format}`)
+    await panel.getByRole('button', { name: `New ${format}` }).waitFor()
+    await keyboard.press('Enter')
+    await panel.waitFor({ state: 'detached' })
+    await keyboard.type(' end')
+    await expect
+      .poll(async () => (await written()).endsWith(`Then [[note:${(await noteOf(`New ${format}`))?.id}]] end`), patient)
+      .toBe(true)
+  },
+)
 
 it('a long note becomes ten chapters, once, though the answer was lost; and comes back', async () => {
   const chapters = Array.from({ length: 10 }, (_, index) => `# Chapter ${index + 1}\n\nStory ${index + 1}[^${index}]`)

@@ -125,14 +125,21 @@ function AiAssistant() {
 
 function NoteLinks() {
   const { session, note } = useRichTextEditor()
-  const { open, position, query } = useValue(session.noteLinkPicker)
+  const { open, position, query, triggerFrom } = useValue(session.noteLinkPicker)
   if (!open) return null
   return (
     <NoteLinkPicker
       position={position}
       query={query}
       source={note}
-      onSelect={(target, block, options) => insertNoteLinkFromPicker(session, target, block, { ...options, query })}
+      onSelect={(target, block, { alias, chosenQuery }) =>
+        insertNoteLinkFromPicker(session, target, block, {
+          alias,
+          query: chosenQuery ?? query,
+          from: triggerFrom,
+          isLate: chosenQuery !== undefined,
+        })
+      }
       onClose={() => dismissNoteLinkPicker(session)}
     />
   )

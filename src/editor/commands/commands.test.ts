@@ -267,6 +267,30 @@ describe('note links', () => {
     expect(editor.state.selection.$from.parentOffset).toBe(editor.state.doc.firstChild?.content.size)
   })
 
+  it('come late into a line that its writer has left, and stay away when they are taken back', () => {
+    const { editor, session } = openEditor(doc(p('see ')))
+    vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 10, left: 5, right: 5 })
+    editor.on('update', () => followNoteLinkTrigger(editor, session))
+    editor.commands.focus('end')
+    type(editor, '[[pl')
+    const { triggerFrom: from } = session.noteLinkPicker.get()
+    dismissNoteLinkPicker(session)
+    type(editor, ' now')
+    editor.commands.splitBlock()
+    type(editor, 'Then')
+    insertNoteLinkFromPicker(session, note, null, { query: 'pl', from, isLate: true })
+    type(editor, '.')
+    expect(outline(editor)).toBe('paragraph("see ", link("Plan"), " now"), paragraph("Then.")')
+
+    // Else the next Enter would make a note of the whole line.
+    type(editor, ' [[pl')
+    insertNoteLinkFromPicker(session, note)
+    editor.commands.undo()
+    type(editor, ' b')
+    expect(editor.getText()).toMatch(/\[\[pl b$/)
+    expect(session.noteLinkPicker.get().open).toBe(false)
+  })
+
   it('find their place and stay away once dismissed while others write above', () => {
     const { editor, session } = openEditor(doc(p('above', { blockId: 'a' }), p('see ', { blockId: 'b' })))
     vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 10, left: 5, right: 5 })

@@ -1,5 +1,7 @@
+import { closeHistory } from '@tiptap/pm/history'
 import { noteLinkHref, noteLinkRel, noteLinkTitle, titleModeFor } from '@/content/noteLink'
 import { t } from '@/i18n'
+import { afterComposition } from '@/lib/afterComposition'
 import { toast } from '@/shell/feedback'
 import { closedNoteLinkPicker, type EditorSession } from '../editorSession'
 import '../texts'
@@ -10,36 +12,50 @@ interface LinkedBlock {
   plainText?: string | null
 }
 
+interface TypedNoteLink {
+  alias?: string
+  /** What the link takes the place of, with the `[[` before it: what the picker has now, unless told otherwise. */
+  query?: string
+  from?: number
+  /** The writer has gone on. */
+  isLate?: boolean
+}
+
 /** Puts a link in place of the `[[` and the query behind it. What was typed since the choice stays. */
 export function insertNoteLinkFromPicker(
-  { editor, noteLinkPicker }: EditorSession,
+  session: EditorSession,
   note: { id: string; title: string },
   block?: LinkedBlock | null,
-  options?: { alias?: string; query?: string },
+  { alias = '', isLate = false, ...typed }: TypedNoteLink = {},
 ): void {
+  const { editor, noteLinkPicker } = session
   const { open, triggerFrom, query } = noteLinkPicker.get()
-  if (!editor || !open) return
-  const alias = options?.alias?.trim() ?? ''
-  const link = {
-    href: noteLinkHref(note.id, block?.blockId),
-    target: '_blank',
-    rel: noteLinkRel(titleModeFor(alias)),
+  if (!editor || !(open || isLate)) return
+  if (isLate && editor.view.composing) {
+    afterComposition(editor.view, () => insertNoteLinkFromPicker(session, note, block, { alias, isLate, ...typed }))
+    return
   }
-  noteLinkPicker.set(closedNoteLinkPicker)
-  const caret = editor.state.selection.from
-  if (caret < triggerFrom || editor.state.doc.textBetween(triggerFrom, Math.min(triggerFrom + 2, caret)) !== '[[') {
+  if (!isLate) noteLinkPicker.set(closedNoteLinkPicker)
+  const written = `[[${typed.query ?? query}`
+  const { doc, schema, tr } = editor.state
+  const isThere = (from: number) =>
+    from + written.length <= doc.content.size &&
+    doc.textBetween(from, from + written.length, undefined, '\ufffc') === written
+  const from = [triggerFrom, typed.from ?? triggerFrom].find(isThere)
+  if (from === undefined) {
     toast.error(t('tiptap.attachmentInsertPositionLost'))
     return
   }
-  const to = Math.min(caret, triggerFrom + 2 + (options?.query ?? query).length)
-  editor
-    .chain()
-    .focus()
-    .command(({ tr, state }) => {
-      const text = alias || noteLinkTitle(note, block) || note.id
-      tr.replaceWith(triggerFrom, to, state.schema.text(text, [state.schema.mark('link', link)]))
-      return true
-    })
-    .unsetMark('link') // for what is typed next
-    .run()
+  const text = alias.trim() || noteLinkTitle(note, block) || note.id
+  const link = schema.mark('link', {
+    href: noteLinkHref(note.id, block?.blockId),
+    target: '_blank',
+    rel: noteLinkRel(titleModeFor(alias)),
+  })
+  tr.replaceWith(from, from + written.length, schema.text(text, [link]))
+  // What is typed next is no link.
+  if (tr.selection.empty && tr.selection.from === from + text.length) tr.removeStoredMark(link.type)
+  // Taken back, it leaves what was typed.
+  editor.view.dispatch(closeHistory(tr))
+  if (!isLate) editor.commands.focus()
 }

@@ -1,16 +1,11 @@
 import type { Editor } from '@tiptap/core'
 import type { Transaction } from '@tiptap/pm/state'
-import { findNoteLinkQuery } from '@/content/noteLink'
+import { findNoteLinkQuery, type NoteLinkQuery } from '@/content/noteLink'
 import { closedNoteLinkPicker, type EditorSession } from '../editorSession'
 
 /** Opens the note picker while a `[[` is being typed before the caret, and closes it with it. Never in code. */
 export function followNoteLinkTrigger(editor: Editor, { noteLinkPicker }: EditorSession): void {
-  const { $from, empty } = editor.state.selection
-  const { parent, parentOffset } = $from
-  const isText = empty && parent.isTextblock && !parent.type.spec.code && !editor.isActive('code')
-  // Whatever isn't text counts as one character, so that offsets in the text are positions in the document.
-  const before = isText ? parent.textBetween(0, parentOffset, undefined, '\ufffc') : ''
-  const typed = findNoteLinkQuery(before, $from.pos, $from.start())
+  const typed = queryAtCaret(editor)
   const { open, triggerFrom } = noteLinkPicker.get()
   if (!typed) {
     if (open || triggerFrom) noteLinkPicker.set(closedNoteLinkPicker)
@@ -18,7 +13,7 @@ export function followNoteLinkTrigger(editor: Editor, { noteLinkPicker }: Editor
   }
   // Sent away once, it lets the writer go on: its Enter would make a note of the rest of the line.
   if (!open && triggerFrom === typed.from) return
-  const caret = editor.view.coordsAtPos($from.pos)
+  const caret = editor.view.coordsAtPos(typed.to)
   noteLinkPicker.set({
     open: true,
     position: { top: caret.bottom + 8, left: caret.left, lineTop: caret.top },
@@ -27,9 +22,25 @@ export function followNoteLinkTrigger(editor: Editor, { noteLinkPicker }: Editor
   })
 }
 
+function queryAtCaret(editor: Editor): NoteLinkQuery | null {
+  const { $to, empty } = editor.state.selection
+  const { parent, parentOffset } = $to
+  // Some input methods select what they hold.
+  const isText = (empty || editor.view.composing) && parent.isTextblock && !parent.type.spec.code
+  if (!isText || editor.isActive('code')) return null
+  // Whatever isn't text counts as one character, so that offsets in the text are positions in the document.
+  return findNoteLinkQuery(parent.textBetween(0, parentOffset, undefined, '\ufffc'), $to.pos, $to.start())
+}
+
 /** What others write above the `[[` moves it. */
-export function moveNoteLinkPicker(transactions: readonly Transaction[], { noteLinkPicker }: EditorSession): void {
-  const { triggerFrom } = noteLinkPicker.get()
+export function moveNoteLinkPicker(transactions: readonly Transaction[], session: EditorSession): void {
+  const { editor, noteLinkPicker } = session
+  const { open, triggerFrom } = noteLinkPicker.get()
+  // Whoever takes a link back goes on with their text.
+  if (editor && !open && transactions.some((transaction) => transaction.getMeta('history$'))) {
+    noteLinkPicker.change({ triggerFrom: queryAtCaret(editor)?.from ?? 0 })
+    return
+  }
   const moved = transactions.reduce((position, { mapping }) => mapping.map(position, 1), triggerFrom)
   if (triggerFrom && moved !== triggerFrom) noteLinkPicker.change({ triggerFrom: moved })
 }

@@ -2,6 +2,7 @@ import type { EditorView } from '@codemirror/view'
 import type { Note } from '@/api/records'
 import { formatNoteLink } from '@/content/noteLink'
 import { NoteLinkPicker } from '@/editor/nodes/links/NoteLinkPicker'
+import { afterComposition } from '@/lib/afterComposition'
 import { focusLater } from '../commands/formatting'
 import { dismissNoteLink, insertNoteLink, type OpenNoteLink } from '../source/linkTrigger'
 
@@ -23,8 +24,13 @@ export function TypedLinkPicker({ view, link, note, onClose }: TypedLinkPickerPr
         view.dispatch({ effects: dismissNoteLink.of(link.from) })
         onClose()
       }}
-      onSelect={(target, block, { alias }) => {
-        if (!insertNoteLink(view, link, formatNoteLink(target.id, block?.blockId ?? null, alias?.trim()))) return
+      onSelect={(target, block, { alias, chosenQuery }) => {
+        const text = formatNoteLink(target.id, block?.blockId ?? null, alias?.trim())
+        if (chosenQuery !== undefined) {
+          afterComposition(view, () => insertNoteLink(view, { from: link.from, query: chosenQuery }, text))
+          return
+        }
+        if (!insertNoteLink(view, link, text)) return
         onClose()
         focusLater(view)
       }}

@@ -8,7 +8,7 @@ it('a note link that is being typed stays open while others write and a field of
   onTestFinished(() => view.destroy())
   vi.spyOn(view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 10, left: 0, right: 0 })
   view.focus()
-  view.dispatch({ changes: { from: 0, insert: 'a\n[[b' }, selection: { anchor: 5 } })
+  view.dispatch({ changes: { from: 0, insert: 'a\n[[b' }, selection: { anchor: 5 }, userEvent: 'input.type' })
   await vi.waitFor(() => expect(seen.at(-1)).toMatchObject({ query: 'b', from: 2 }))
   view.contentDOM.blur()
   view.dispatch({ changes: { from: 1, insert: 'bc' } })

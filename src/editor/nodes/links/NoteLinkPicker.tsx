@@ -44,6 +44,8 @@ interface NoteLinkTitleOptions {
   titleMode: NoteLinkTitleMode
   /** Only with the mode `alias`. */
   alias?: string
+  /** The picker is closed already, and the writer goes on: the link takes the place of this query alone. */
+  chosenQuery?: string
 }
 
 interface NoteLinkPickerProps {
@@ -84,7 +86,7 @@ const maxHeight = 420
 export function NoteLinkPicker({ position, query, source, onSelect, onClose }: NoteLinkPickerProps) {
   const { t } = useTranslation()
   const { searchText, alias } = splitNoteLinkQuery(query)
-  const { results, isSearching } = useNoteSearch(searchText, source.id)
+  const { results, isSearching, offered } = useNoteSearch(searchText, source.id)
   const mayCreate = useMayCreateBeside(source)
   const [note, setNote] = useState<NoteSearchHit | null>(null)
   const { blocks, isLoadingBlocks, reloadBlocks } = useNoteBlocks(note)
@@ -93,12 +95,18 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
   const [isCreating, setCreating] = useState(false)
   const [marking, setMarking] = useState<string | null>(null)
   const panel = useRef<HTMLDivElement>(null)
+  /** What was typed when the writer chose. */
+  const chosenQuery = useRef<string | null>(null)
+  const hasGoneOn = useRef(false)
 
   useEffect(() => setAliasText(alias), [alias])
 
-  const select = (target: NoteSearchHit, block: NoteBlockSummary | null) => {
-    const fixed = aliasText.trim()
-    onSelect(target, block, fixed ? { titleMode: 'alias', alias: fixed } : { titleMode: 'auto' })
+  const select = (target: NoteSearchHit, block: NoteBlockSummary | null, shown = aliasText) => {
+    const fixed = shown.trim()
+    onSelect(target, block, {
+      ...(fixed ? { titleMode: 'alias', alias: fixed } : { titleMode: 'auto' }),
+      ...(hasGoneOn.current && { chosenQuery: chosenQuery.current ?? query }),
+    })
   }
 
   const latestSelect = useLatest(select)
@@ -126,12 +134,14 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
   }
 
   const open = (hit: NoteSearchHit | null) => {
+    chosenQuery.current = hit && query
     setNote(hit)
     setActiveIndex(0)
   }
 
   const create = async () => {
     if (isCreating) return
+    chosenQuery.current = query
     setCreating(true)
     try {
       const {
@@ -146,7 +156,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
         content: JSON.stringify(EMPTY_RICH_TEXT_DOC),
         contentText: '',
       })
-      select({ id, title, notebookId: home, updatedAt }, null)
+      latestSelect.current({ id, title, notebookId: home, updatedAt }, null)
     } catch (error) {
       toast.error(messageOf(error, t('noteList.createFailed')))
     }
@@ -206,17 +216,51 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
     earlyPresses.current = 0
   }, [isSearching])
 
+  const linkLater = async () => {
+    const hits = await api.searchNotes(searchTextOf(chosenQuery.current), maxHits, source.id).catch(() => [])
+    const hit = offered(hits, searchTextOf(chosenQuery.current))[activeIndex]
+    if (hit) latestSelect.current(hit, null)
+  }
+
+  /** Whoever types on after the choice wants the whole note, and their words belong to the sentence. */
+  const goOn = useEffectEvent((typed: string) => {
+    const chosen = chosenQuery.current
+    if (chosen === null || typed === chosen) return
+    if (!typed.startsWith(chosen)) {
+      earlyPresses.current = 0
+      open(null)
+      return
+    }
+    // A text to show still belongs to the link.
+    if (chosen.includes('|') || typed.startsWith('|', chosen.length)) return
+    if (typed === `${chosen}]`) return // the first of two that end a link
+    hasGoneOn.current = true
+    onClose()
+    // What is being made or marked brings its link by itself.
+    if (isCreating || marking) return
+    if (note) select(note, null)
+    else if (earlyPresses.current) void linkLater()
+  })
+  useLayoutEffect(() => goOn(query), [query])
+
   const keys: Record<string, () => boolean> = {
     Backspace: () => {
       if (!note || aliasText) return false
       open(null)
       return true
     },
+    ']': () => {
+      if (!note || !query.endsWith(']')) return false
+      select(note, null, aliasText.replace(/\]$/, ''))
+      return true
+    },
     ArrowDown: () => move(1),
     ArrowUp: () => move(-1),
     Enter: () => {
-      if (!note && isSearching) earlyPresses.current += 1
-      else entries[activeIndex]?.choose()
+      if (!note && isSearching) {
+        earlyPresses.current += 1
+        chosenQuery.current = query
+      } else entries[activeIndex]?.choose()
       return true
     },
   }
@@ -228,9 +272,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
   }
 
   useLayer(true, () => (note ? open(null) : onClose()))
-  usePageKeys(keys, () => {
-    earlyPresses.current = 0 // typing goes on
-  })
+  usePageKeys(keys)
   usePressOutside(panel, onClose)
 
   return createPortal(
@@ -345,7 +387,20 @@ function useNoteSearch(searchText: string, noteId: string) {
   }, [searchText, noteId])
 
   const locked = useLockedNotebookIds()
-  return { ...state, results: state.results.filter(({ notebookId }) => !locked.has(notebookId)) }
+  /** The note that is written in holds whatever is typed: only its title counts. */
+  const offered = (hits: readonly NoteSearchHit[], text: string) =>
+    hits.filter(({ id, title, notebookId }) => !locked.has(notebookId) && (id !== noteId || hasWords(title, text)))
+  return { ...state, results: offered(state.results, searchText), offered }
+}
+
+const searchTextOf = (query: string | null) => splitNoteLinkQuery(query ?? '').searchText
+
+function hasWords(title: string, text: string): boolean {
+  const own = title.toLowerCase()
+  return text
+    .toLowerCase()
+    .split(/\s+/)
+    .every((word) => own.includes(word))
 }
 
 function useNoteBlocks(note: NoteSearchHit | null) {
@@ -376,12 +431,9 @@ function useNoteBlocks(note: NoteSearchHit | null) {
 }
 
 /** Before the editor sees them. A key that belongs to a composition is nobody else's. */
-function usePageKeys(keys: Record<string, () => boolean>, onOtherKey: () => void): void {
+function usePageKeys(keys: Record<string, () => boolean>): void {
   const onKey = useEffectEvent((event: KeyboardEvent) => {
-    if (isComposing(event) || !keys[event.key]?.()) {
-      onOtherKey()
-      return
-    }
+    if (isComposing(event) || !keys[event.key]?.()) return
     event.preventDefault()
     event.stopPropagation()
   })

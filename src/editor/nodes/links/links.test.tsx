@@ -143,4 +143,63 @@ describe('picking a target', () => {
     await userEvent.keyboard('{ArrowDown}{Enter}')
     expect(onSelect).toHaveBeenCalledWith(expect.objectContaining({ id: noteId }), block, { titleMode: 'auto' })
   })
+
+  it('leaves what is typed on after the choice to its sentence, but for a text to show', async () => {
+    const hit = { id: noteId, title: 'Plan', notebookId: 'n', updatedAt: '' }
+    const search = vi.spyOn(api, 'searchNotes').mockResolvedValue([hit])
+    vi.spyOn(api, 'getNoteBlocks').mockResolvedValue({ blocks: [] })
+    const onSelect = vi.fn()
+    const onClose = vi.fn()
+    const picker = (query: string) => (
+      <NoteLinkPicker
+        position={{ top: 0, left: 0, lineTop: 0 }}
+        query={query}
+        source={{ id: 'here', notebookId: 'n' }}
+        onSelect={onSelect}
+        onClose={onClose}
+      />
+    )
+    const { rerender, unmount } = render(picker('pl'), { wrapper })
+    await screen.findByText('Plan')
+    await userEvent.keyboard('{Enter}')
+    rerender(picker('pl|ours'))
+    expect(onClose).not.toHaveBeenCalled()
+    rerender(picker('pl'))
+    rerender(picker('pl f'))
+    expect(onClose).toHaveBeenCalledOnce()
+    expect(onSelect.mock.calls).toEqual([[hit, null, { titleMode: 'auto', chosenQuery: 'pl' }]])
+    unmount()
+
+    // The same before the search has answered, by when the picker is gone.
+    let find = (_: (typeof hit)[]) => {}
+    search.mockImplementation(() => new Promise((resolve) => (find = resolve)))
+    const late = render(picker('pla'), { wrapper })
+    await userEvent.keyboard('{Enter}')
+    late.rerender(picker('pla f'))
+    late.unmount()
+    expect(search).toHaveBeenLastCalledWith('pla', expect.anything(), 'here')
+    find([hit])
+    await vi.waitFor(() =>
+      expect(onSelect).toHaveBeenLastCalledWith(hit, null, { titleMode: 'auto', chosenQuery: 'pla' }),
+    )
+  })
+
+  it('finds the note that is written in by its title alone', async () => {
+    const own = { id: 'here', title: 'Garden plan', notebookId: 'n', updatedAt: '' }
+    vi.spyOn(api, 'searchNotes').mockResolvedValue([own])
+    const picker = (query: string) => (
+      <NoteLinkPicker
+        position={{ top: 0, left: 0, lineTop: 0 }}
+        query={query}
+        source={{ id: 'here', notebookId: 'n' }}
+        onSelect={vi.fn()}
+        onClose={vi.fn()}
+      />
+    )
+    const { rerender } = render(picker('New name'), { wrapper })
+    await screen.findByText(/“New name”|"New name"/)
+    expect(screen.queryByText('Garden plan')).toBeNull()
+    rerender(picker('plan gard'))
+    await screen.findByText('Garden plan')
+  })
 })
