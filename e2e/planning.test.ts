@@ -100,7 +100,8 @@ it('a day planned, a habit ticked and a thought captured without the server outl
     .poll(async () => (await inbox()).items.map(({ title }) => title), patient)
     .toEqual(['Ask about the garden'])
   const plan = `/user-preferences/task-day-plans?date=${dateKeyFromToday()}`
-  expect((await world.request<{ focusTaskIds: string[] }>(plan)).focusTaskIds).toHaveLength(1)
+  // Beside the one that was chosen in another window, which this one has never read.
+  expect((await world.request<{ focusTaskIds: string[] }>(plan)).focusTaskIds).toHaveLength(2)
   const habits = await world.request<Habit[]>('/habits')
   expect(habits.find(({ title }) => title === 'Stretch')).toMatchObject({ todayStatus: 'success' })
   await next.page.getByRole('button', { name: 'Tasks', exact: true }).click()
@@ -108,6 +109,91 @@ it('a day planned, a habit ticked and a thought captured without the server outl
   await expect.poll(() => next.page.getByLabel('Check-in note: Read').inputValue()).toBe('two chapters')
   await next.kill()
   await rm(profile, { recursive: true, force: true })
+})
+
+it('two devices plan one day and tick one habit, and see what the other does; what the line holds up leaves by itself', async () => {
+  for (const title of ['Water the plants', 'Feed the cat']) await add({ title })
+  const { id } = await world.request<Habit>('/habits', { method: 'POST', body: { title: 'Run' } })
+  const [desk, phone] = [await openTasks(), await openTasks()]
+  const plan = async (page: Page, words: string) => {
+    await page.getByPlaceholder('Search unfinished tasks…').fill(words)
+    await page.getByRole('button', { name: words }).click()
+    await page.getByRole('listitem').getByText(words).waitFor(patient)
+  }
+  for (const page of [desk, phone]) await page.getByRole('button', { name: 'My Day' }).click()
+  await plan(desk, 'Water the plants')
+  await phone.getByRole('listitem').getByText('Water the plants').waitFor(patient)
+
+  for (const page of [desk, phone]) await page.getByRole('button', { name: 'Habits' }).click()
+  const run = (page: Page) => page.getByRole('article').filter({ hasText: 'Run' })
+  await desk.getByLabel('Check-in note: Run').fill('5 km')
+  await run(desk).getByRole('button', { name: 'Partial' }).click()
+  await expect.poll(() => phone.getByLabel('Check-in note: Run').inputValue(), patient).toBe('5 km')
+  await run(phone).getByRole('button', { name: 'Success', exact: true }).click()
+  await run(desk).getByRole('heading').getByText('Success').waitFor(patient)
+
+  await fetchAhead(phone)
+  await world.stopServer()
+  await phone.getByRole('button', { name: 'My Day' }).click()
+  await plan(phone, 'Feed the cat')
+  await phone.keyboard.press('Control+Shift+A')
+  await phone.getByRole('dialog').getByLabel('Task', { exact: true }).fill('Buy cat food')
+  await phone.getByRole('button', { name: 'Add to Inbox' }).click()
+  await phone.getByRole('dialog').waitFor({ state: 'detached' })
+  await phone.getByRole('button', { name: 'Time Planning' }).click()
+  await phone.getByText('Failed to load time planning').first().waitFor(patient)
+  expect(await phone.getByText('No time blocks scheduled for this day').count()).toBe(0)
+  await world.startServer()
+  const inbox = () => world.request<{ items: Task[] }>('/user-preferences/task-inbox')
+  const isThere = async () => (await inbox()).items.some(({ title }) => title === 'Buy cat food')
+  await expect.poll(isThere, { timeout: 40_000 }).toBe(true)
+  await desk.getByRole('button', { name: 'My Day' }).click()
+  for (const title of ['Water the plants', 'Feed the cat']) {
+    await desk.getByRole('listitem').getByText(title).waitFor(patient)
+  }
+  expect(await world.request<object[]>(`/habits/${id}/checkins`)).toMatchObject([{ status: 'success', note: '5 km' }])
+})
+
+it('a habit ticked and a thought captured stand there at once, though the server keeps silent', async () => {
+  await world.request('/habits', { method: 'POST', body: { title: 'Swim' } })
+  const page = await openTasks()
+  await page.getByRole('button', { name: 'Habits' }).click()
+  const swim = page.getByRole('article').filter({ hasText: 'Swim' })
+  await swim.waitFor()
+  await page.route('**/api/**', (route) => (route.request().method() === 'POST' ? undefined : route.continue()))
+  await swim.getByRole('button', { name: 'Success', exact: true }).click()
+  await swim.getByRole('heading').getByText('Success').waitFor({ timeout: 2000 })
+  await page.getByRole('button', { name: /^Inbox/ }).click()
+  await page.keyboard.press('Control+Shift+A')
+  await page.getByRole('dialog').getByLabel('Task', { exact: true }).fill('Buy goggles')
+  await page.getByRole('button', { name: 'Add to Inbox' }).click()
+  await page.getByRole('dialog').waitFor({ state: 'detached', timeout: 4000 })
+  await page.getByRole('listitem').getByText('Buy goggles').waitFor({ timeout: 2000 })
+})
+
+it('what was typed for the inbox of one space is offered in no other', async () => {
+  await world.request('/workspaces', { method: 'POST', body: { name: 'Garden club' } })
+  const page = await world.open()
+  const capture = page.getByRole('dialog')
+  const line = capture.getByLabel('Task', { exact: true })
+  const goTo = async (name: string) => {
+    await page.getByRole('button', { name: /^Workspace: / }).click()
+    await page.getByRole('dialog', { name: 'Workspace' }).getByRole('button', { name }).first().click()
+  }
+  await page.getByRole('button', { name: /^Workspace: / }).waitFor()
+  await page.keyboard.press('Control+Shift+A')
+  await line.fill('Ask the lawyer')
+  await page.keyboard.press('Escape')
+  await capture.waitFor({ state: 'detached' })
+  await goTo('Garden club')
+  await page.keyboard.press('Control+Shift+A')
+  await capture.getByText('Garden club').waitFor()
+  expect(await line.inputValue()).toBe('')
+  await page.keyboard.press('Escape')
+  await capture.waitFor({ state: 'detached' })
+  await goTo('My notes')
+  await page.keyboard.press('Control+Shift+A')
+  expect(await line.inputValue()).toBe('Ask the lawyer')
 })
 
 /** A title that shows a picture of one colour. */
