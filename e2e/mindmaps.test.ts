@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { MindMap } from '@/api/records'
-import { createWorld, restartBrowser, signIn, startBrowser, type World } from './world'
+import { createWorld, fetchAhead, restartBrowser, signIn, startBrowser, type World } from './world'
 
 let world: World
 beforeAll(async () => {
@@ -121,6 +121,43 @@ it('joins what two windows write in one map, and makes a copy where both are at 
   expect(await titles()).toEqual(expect.arrayContaining(['Garden', expect.stringMatching(/^Garden \(/)]))
   expect(await stored()).toContain('Broad beans')
 })
+
+it.each(['is stopped', 'keeps silent'])(
+  'maps that were open open from their list while the server %s',
+  async (fault) => {
+    const [first, second] = ['Harbour', 'Lighthouse'].map((name) => `${name} that ${fault.split(' ')[0]}`)
+    const create = (title = '') => world.request<MindMap>('/mindmaps', { method: 'POST', body: { title } })
+    const map = await create(first)
+    await create(second)
+    const page = await world.open()
+    await openMaps(page)
+    for (const title of [first, second]) {
+      await openMap(page, title!)
+      await page.getByRole('heading', { name: title }).waitFor()
+    }
+    await fetchAhead(page)
+    await page.getByRole('button', { name: 'Tasks', exact: true }).first().click()
+    if (fault === 'is stopped') await world.stopServer()
+    else await page.context().route(/\/api\//, () => {})
+
+    await openMaps(page)
+    await openMap(page, first!)
+    await page.getByRole('heading', { name: first }).waitFor(patient)
+    await nodes(page).first().click()
+    await page.keyboard.press('Tab')
+    await page.keyboard.type('Written alone')
+    await page.keyboard.press('Enter')
+    await openMap(page, second!)
+    await page.getByRole('heading', { name: second }).waitFor(patient)
+    await openMap(page, first!)
+    await nodes(page).filter({ hasText: 'Written alone' }).waitFor(patient)
+
+    if (fault === 'is stopped') await world.startServer()
+    else await page.context().unrouteAll({ behavior: 'ignoreErrors' })
+    const stored = async () => (await world.request<MindMap>(`/mindmaps/${map.id}`)).data
+    await expect.poll(stored, { timeout: 60_000 }).toContain('Written alone')
+  },
+)
 
 it('what two windows write without the server is in the map after the browser was killed', async () => {
   const map = await world.request<MindMap>('/mindmaps', { method: 'POST', body: { title: 'Cellar' } })

@@ -20,6 +20,7 @@ import { SearchField } from '@/ui/SearchField'
 import { Spinner } from '@/ui/Spinner'
 import { useIsPhone } from '@/ui/useIsPhone'
 import { MindMapCanvas } from './canvas/MindMapCanvas'
+import { type ListedMap, readMap } from './copies'
 import { type MindMapDocument, nodeStyleOf, parseMindMapData } from './document'
 import { useEditor } from './editor/createEditor'
 import * as act from './editor/operations'
@@ -28,7 +29,7 @@ import { ImportDialog } from './ImportDialog'
 import { parseMarkdownMindmap } from './import/markdown'
 import { useMindMapKeys } from './keys'
 import { MindMapListPanel } from './list/MindMapListPanel'
-import { type ListedMap, useMindMapList } from './list/useMindMapList'
+import { useMindMapList } from './list/useMindMapList'
 import { MindMapHeader } from './MindMapHeader'
 import { MindMapOutline } from './MindMapOutline'
 import { NodeSearchBar } from './NodeSearchBar'
@@ -108,7 +109,7 @@ export function MindMapPage() {
         open.editor.commit()
         return open.editor.getState().document
       }
-      return parseMindMapData((await api.getMindMap(id)).data)
+      return parseMindMapData((await readMap(id)).data)
     })
   }
 

@@ -8,6 +8,7 @@ import { codeOf, messageOf, statusOf } from '@/lib/errors'
 import { randomUuid } from '@/lib/randomUuid'
 import { conflictCopyTitle, getOfflineScope } from '@/offline'
 import { toast } from '@/shell/feedback'
+import { keepMap } from './copies'
 import { type MindMapDocument, parseMindMapData } from './document'
 import { joinMindMaps } from './joinMaps'
 import { waitingMaps } from './waiting'
@@ -67,8 +68,10 @@ function createMindMapSaving() {
   /** Writing a very large map down takes a small part of the time, and holds up nobody who types. */
   let keepDelay = minKeepDelay
 
-  const confirm = ({ id, version, data, title }: MindMap, baseTitle = title) =>
-    void confirmed.set(id, { version, base: data, baseTitle })
+  function confirm(map: MindMap, scope = getOfflineScope(), baseTitle = map.title): void {
+    confirmed.set(map.id, { version: map.version, base: map.data, baseTitle })
+    if (scope === getOfflineScope()) void keepMap(map)
+  }
 
   function entryOf(fields: Pick<Entry, 'map' | 'document' | 'version' | 'base'> & Partial<Entry>): Entry {
     const waits = { isSending: false, isKept: true, failures: 0 }
@@ -139,7 +142,7 @@ function createMindMapSaving() {
   }
 
   function growFrom(entry: Entry, map: MindMap, title?: string): void {
-    confirm(map, title)
+    confirm(map, entry.scope, title)
     Object.assign(entry, { version: map.version, base: map.data, sent: [], ...(title && { baseTitle: title }) })
   }
 
@@ -204,7 +207,7 @@ function createMindMapSaving() {
         })
     const isNewer = entry.document !== document
     end(entry)
-    confirm(copy)
+    confirm(copy, entry.scope)
     listener.onMoved?.(map.id, copy)
     toast.info(t(isGone ? 'mindMap.goneCopy' : 'mindMap.conflictCopy', { title: copy.title }), 8000)
     if (isNewer) schedule(copy, entry.document)
@@ -244,7 +247,7 @@ function createMindMapSaving() {
     /** Text that the server lacks is what the map shows, whoever opens it. */
     waiting: (id: string) => entries.get(id)?.document,
     /** A map just read: what is saved next grew from it. */
-    opened: confirm,
+    opened: (map: MindMap) => confirm(map),
     stateOf(id: string): SaveState {
       const entry = entries.get(id)
       if (!entry) return 'saved'

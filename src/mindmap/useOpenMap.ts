@@ -12,6 +12,7 @@ import { useLatest } from '@/lib/useLatest'
 import { isServerAway } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { type CanvasView, createCanvasView } from './canvas/view'
+import { readMap } from './copies'
 import { parseMindMapData } from './document'
 import { createMindMapEditor, type MindMapEditor } from './editor/createEditor'
 import { isValidViewport } from './layout/layout'
@@ -111,6 +112,14 @@ export function useOpenMap(list: MindMapList) {
     if (isBehind()) void readAgain()
   }, [isBehind, readAgain])
 
+  const hear = useCallback(
+    ({ id, version }: Pick<MindMap, 'id' | 'version'>) => {
+      told.current.set(id, Math.max(version, told.current.get(id) ?? 0))
+      catchUp()
+    },
+    [catchUp],
+  )
+
   const editor = open?.editor
   useEffect(() => {
     catchUp()
@@ -120,14 +129,13 @@ export function useOpenMap(list: MindMapList) {
   useEffect(() => {
     const stop = realtimeClient.on('mindmap:updated', ({ mindMapId, version, actorConnectionId }) => {
       if (actorConnectionId && actorConnectionId === realtimeClient.getConnectionId()) return
-      told.current.set(mindMapId, version)
-      catchUp()
+      hear({ id: mindMapId, version })
     })
     return () => {
       stop()
       tries.end()
     }
-  }, [catchUp, tries])
+  }, [hear, tries])
 
   useEffect(() => {
     return saving.tell({
@@ -183,13 +191,13 @@ export function useOpenMap(list: MindMapList) {
       const isLatest = ask()
       leave()
       try {
-        const map = await api.getMindMap(id)
+        const map = await readMap(id, (coming) => coming.then(hear, () => {}))
         if (isLatest()) show(map)
       } catch (error) {
         if (isLatest()) toast.error(messageOf(error, t('mindMap.loadFailed')))
       }
     },
-    [ask, leave, show],
+    [ask, leave, show, hear],
   )
 
   useEffect(() => {

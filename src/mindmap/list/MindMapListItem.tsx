@@ -6,7 +6,7 @@ import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { formatDay } from '@/lib/formatDate'
 import { IconButton } from '@/ui/IconButton'
 import { useLongPress } from '@/ui/useLongPress'
-import type { ListedMap } from './useMindMapList'
+import type { ListedMap } from '../copies'
 import '../texts'
 
 interface MindMapListItemProps {

@@ -12,8 +12,9 @@ import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { useFieldLayer } from '@/ui/layers'
+import type { ListedMap } from '../copies'
 import { MindMapListItem } from './MindMapListItem'
-import type { ListedMap, MindMapList } from './useMindMapList'
+import type { MindMapList } from './useMindMapList'
 import '../texts'
 
 interface MindMapListPanelProps {

@@ -1,17 +1,17 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
 import { followList } from '@/api/followList'
-import type { MindMap, MindMapFolder } from '@/api/records'
+import type { MindMapFolder } from '@/api/records'
+import { getCurrentWorkspace } from '@/api/session'
 import { type TextIn, t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
+import { keepLists, type ListedMap, type MapLists, readLists } from '../copies'
 import { mindMapSaving } from '../saving'
 import '../texts'
-
-export type ListedMap = Omit<MindMap, 'data'>
 
 export type MindMapList = ReturnType<typeof useMindMapList>
 
@@ -22,22 +22,38 @@ export function useMindMapList() {
   const [hasFailed, setFailed] = useState(false)
   const [ask] = useState(latest)
   const mayWrite = useMayWriteInSpace()
+  /** The space whose maps are shown. */
+  const space = useRef<string>(null)
 
   /** Answers whether nothing is left to read. */
   const load = useCallback(async (): Promise<boolean> => {
     const isLatest = ask()
-    const [listed, filed] = await Promise.allSettled([api.getMindMaps(), api.getMindMapFolders()])
-    if (!isLatest()) return true
-    setFailed(listed.status === 'rejected')
-    if (listed.status === 'fulfilled') setMaps(listed.value)
-    // Without the folders, all maps stand among the uncategorised ones.
-    if (filed.status === 'fulfilled') setFolders(filed.value)
-    return listed.status === 'fulfilled' && filed.status === 'fulfilled'
+    const workspaceId = getCurrentWorkspace()
+    const take = ({ maps, folders }: MapLists) => {
+      if (!isLatest()) return
+      space.current = workspaceId
+      setFailed(false)
+      setMaps(maps)
+      if (folders) setFolders(folders)
+    }
+    try {
+      const { isCopy, ...lists } = await readLists(workspaceId, (coming) => coming.then(take, () => {}))
+      take(lists)
+      return !isCopy && lists.folders !== undefined
+    } catch {
+      if (isLatest()) setFailed(true)
+      return !isLatest()
+    }
   }, [ask])
+
+  useEffect(() => {
+    if (maps && space.current) void keepLists(space.current, { maps, folders })
+  }, [maps, folders])
 
   useEffect(() => {
     void load()
     const stop = on('sorna:workspace-changed', () => {
+      space.current = null
       setMaps(undefined)
       setFolders([])
       void load()

@@ -1,0 +1,67 @@
+import { api } from '@/api'
+import type { MindMap, MindMapFolder } from '@/api/records'
+import { readOfflineFirst } from '@/api/routeHelpers'
+import type { OnSilence } from '@/api/services'
+import { t } from '@/i18n'
+import { statusOf } from '@/lib/errors'
+import { getMeta, setMeta } from '@/offline'
+import './texts'
+
+/* Maps that were open on this device, and the lists that they stand in: they open without the server, too. */
+
+export type ListedMap = Omit<MindMap, 'data'>
+
+export interface MapLists {
+  maps: readonly ListedMap[]
+  /** Without them, all maps stand among the uncategorised ones. */
+  folders?: readonly MindMapFolder[]
+}
+
+const mapKey = (id: string) => `mindmap:${id}`
+const listKey = (workspaceId: string) => `mindmaps:${workspaceId}`
+
+export const keepMap = (map: MindMap) => setMeta({ [mapKey(map.id)]: map })
+
+/** `onSilence`: the copy is shown, and the server may answer later. */
+export function readMap(id: string, onSilence?: OnSilence<MindMap>): Promise<MindMap> {
+  async function ask(): Promise<MindMap> {
+    try {
+      return await api.getMindMap(id)
+    } catch (error) {
+      if ([403, 404].includes(statusOf(error) ?? 0)) void setMeta({ [mapKey(id)]: null })
+      throw error
+    }
+  }
+  return readOfflineFirst(ask, () => readCopy<MindMap>(mapKey(id)), onSilence)
+}
+
+/** The maps that are gone from the list go from the device. */
+export async function keepLists(workspaceId: string, lists: MapLists): Promise<void> {
+  const key = listKey(workspaceId)
+  const before = (await getMeta(key)) as MapLists | undefined
+  const listed = new Set(lists.maps.map(({ id }) => id))
+  const gone = before?.maps.filter(({ id }) => !listed.has(id)) ?? []
+  await setMeta({ [key]: lists, ...Object.fromEntries(gone.map(({ id }) => [mapKey(id), null])) })
+}
+
+/** The maps and folders of the current space. `isCopy`: they are this device's. */
+export function readLists(
+  workspaceId: string,
+  onSilence: OnSilence<MapLists>,
+): Promise<MapLists & { isCopy?: boolean }> {
+  async function ask(): Promise<MapLists> {
+    const [maps, folders] = await Promise.all([api.getMindMaps(), api.getMindMapFolders().catch(() => undefined)])
+    return { maps, folders }
+  }
+  return readOfflineFirst<MapLists & { isCopy?: boolean }>(
+    ask,
+    async () => ({ ...(await readCopy<MapLists>(listKey(workspaceId))), isCopy: true }),
+    onSilence,
+  )
+}
+
+async function readCopy<T>(key: string): Promise<T> {
+  const copy = (await getMeta(key)) as T | null | undefined
+  if (!copy) throw new Error(t('mindMap.notHere'))
+  return copy
+}
