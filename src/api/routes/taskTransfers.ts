@@ -1,6 +1,6 @@
 import { type Base, changed, type Sent } from '../changed'
 import { requestJson } from '../plainRequest'
-import { route, withQuery, workspaceQuery } from '../routeHelpers'
+import { always, route, withQuery, workspaceQuery } from '../routeHelpers'
 import type { SortPosition } from './notebooks'
 import type {
   NewTask,
@@ -27,7 +27,8 @@ export function tasksOnServer(workspaceId: string) {
     createTask: (task: NewTask & { clientKey: string }) => send<Task>(at('/tasks'), 'POST', task),
     updateTask: (id: string, changes: TaskChange, base: Base<TaskChange>) =>
       send(route`/tasks/${id}`, 'PUT', changed(changes, base)),
-    deleteTask: (id: string) => send(route`/tasks/${id}`, 'DELETE'),
+    /** `age`: see `deleteTask` in `tasks.ts`. */
+    deleteTask: (id: string, age: number) => send(withQuery(route`/tasks/${id}`, { age: always(age) }), 'DELETE'),
     reorder: (items: readonly SortPosition[]) => send('/tasks/reorder/batch', 'PUT', changed({ items }, 'one value')),
     createProject: (project: TaskProjectChange & Pick<TaskProject, 'name'>) =>
       send<TaskProject>(at('/task-projects'), 'POST', project),

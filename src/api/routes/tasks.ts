@@ -1,6 +1,7 @@
 import { t } from '@/i18n'
 import { type Base, changed } from '../changed'
 import type { Done, Flag } from '../records'
+import { apiRequest } from '../request'
 import {
   always,
   directJson,
@@ -225,7 +226,8 @@ export const taskRoutes = {
    * task stays, and the answer is `TASK_WRITTEN`.
    */
   deleteTask: (id: string, age?: number) =>
-    sendJson<Done>('DELETE', withQuery(route`/tasks/${id}`, { age: whenGiven(age) })),
+    // Also from a page that is being closed.
+    apiRequest<Done>(withQuery(route`/tasks/${id}`, { age: whenGiven(age) }), { method: 'DELETE', keepalive: true }),
   batchTasks: (ids: readonly string[], action: 'complete' | 'delete', age?: number) =>
     sendJson<Done>('POST', '/tasks/batch', { ids, action, age }),
   getTaskStats: () => getJson<TaskStats>(withQuery('/tasks/stats/summary', workspaceQuery())),

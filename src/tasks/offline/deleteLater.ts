@@ -1,14 +1,14 @@
 import { messageOf } from '@/lib/errors'
 import { afterDeletion, newOp } from './changes'
 import type { TaskOfflineOp } from './changesHere'
-import { isWrittenSince, type ServerMembers } from './replay'
+import { ageOf, isWrittenSince, type ServerMembers } from './replay'
 import type { TaskSending } from './sending'
-import { loadTaskOfflineState, resolveMappedId, type TaskOfflineState } from './state'
+import { isLocalEntityId, loadTaskOfflineState, resolveMappedId, type TaskOfflineState } from './state'
 
 export function createLaterDeletion(server: ServerMembers, { scopeNow, change, remove }: TaskSending) {
   /**
-   * Deletes tasks after a while, in which they are gone for every list and can be had back. Should the page end before,
-   * the next one deletes them. In the end it says why some have stayed.
+   * Deletes tasks after a while, in which they are gone for every list and can be had back, or as soon as the page ends.
+   * What the server doesn't hear of by then, it hears of from the next page. In the end it says why some have stayed.
    */
   function deleteLater(ids: readonly string[], delay: number): { undo(): void; isOver: Promise<readonly string[]> } {
     const scope = scopeNow()
@@ -28,6 +28,14 @@ export function createLaterDeletion(server: ServerMembers, { scopeNow, change, r
     )
     const isHeld = ({ id }: TaskOfflineOp) => held.some((op) => op.id === id)
     const withoutHeld = (state: TaskOfflineState) => ({ ...state, queue: state.queue.filter((op) => !isHeld(op)) })
+    // They go on waiting: nobody is left to hear the answer.
+    const leave = () => {
+      for (const { entityId, queuedAt } of held) {
+        const id = resolveMappedId(loadTaskOfflineState(scope).idMap, entityId)
+        if (!isLocalEntityId(id)) void server.deleteTask(id, ageOf({ queuedAt })).catch(() => {})
+      }
+    }
+    window.addEventListener('pagehide', leave)
     let undo = () => {}
     const isOver = new Promise<readonly string[]>((resolve, reject) => {
       const timer = setTimeout(async () => {
@@ -60,6 +68,7 @@ export function createLaterDeletion(server: ServerMembers, { scopeNow, change, r
         resolve([])
       }
     })
+    void isOver.catch(() => {}).finally(() => window.removeEventListener('pagehide', leave))
     return { undo, isOver }
   }
 

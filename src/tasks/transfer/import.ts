@@ -99,12 +99,13 @@ interface Created {
 export async function importTasks(value: TaskBackup, options: TaskImportOptions = {}): Promise<ImportedTasks> {
   const backup = validateTaskBackupV2(value)
   const created: Created = { projects: [], tasks: [], dependencies: [], reminders: [] }
+  const startedAt = Date.now()
   let server: TaskServer | undefined
   try {
     server = await openTaskServer()
     return { ...(await write(server, backup, options, created)), server }
   } catch (error) {
-    const isClean = !server || (await rollbackTaskImport(server, created))
+    const isClean = !server || (await rollbackTaskImport(server, created, startedAt))
     const reason = failureMessage(error)
     if (isClean) throw new Error(t('taskTransferFiles.undone', { reason }))
     const rest = t(
@@ -120,12 +121,15 @@ export async function importTaskBackupV2(backup: TaskBackup, options?: TaskImpor
   return (await importTasks(backup, options)).result
 }
 
-/** Newest first, children before their parents. false: some couldn't be deleted, and are still there. */
-async function rollbackTaskImport(server: TaskServer, created: Created): Promise<boolean> {
+/**
+ * Newest first, children before their parents. false: some couldn't be deleted, or others have written there by now, and they
+ * are still there.
+ */
+async function rollbackTaskImport(server: TaskServer, created: Created, startedAt: number): Promise<boolean> {
   const steps = [
     [created.dependencies, server.deleteDependency],
     [created.reminders, server.deleteReminder],
-    [created.tasks, server.deleteTask],
+    [created.tasks, (id: string) => server.deleteTask(id, Date.now() - startedAt)],
     [created.projects, server.deleteProject],
   ] as const
   let isClean = true
