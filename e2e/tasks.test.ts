@@ -288,3 +288,73 @@ it('deletes nothing that was neither on screen nor counted in the question', asy
   await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click()
   expect(await titles()).toContain('Hidden child')
 })
+
+it('a new task stands there once while the server is slow, and what is done with it meanwhile arrives', async () => {
+  const page = await openTasks()
+  await page.reload()
+  await page.route(/\/api\/tasks(\?|$)/, async (route) => {
+    const isCreation = route.request().method() === 'POST'
+    await new Promise((resolve) => setTimeout(resolve, isCreation ? 3000 : 5000))
+    await route.continue()
+  })
+  await page.getByRole('button', { name: 'Tasks', exact: true }).click()
+  await add(page, 'Slow one')
+  await row(page, 'Slow one').waitFor({ timeout: 1000 })
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await openRow(page, 'Slow one')
+  await page.getByLabel('Task Details').getByRole('radio', { name: 'High' }).click()
+  await add(page, 'Second thoughts')
+  await row(page, 'Second thoughts').hover()
+  await openRow(page, 'Second thoughts')
+  await page.getByLabel('Task Details').getByRole('button', { name: 'Delete Task' }).click()
+  for (let time = 0; time < 50; time += 1) {
+    expect(await row(page, 'Slow one').count()).toBe(1)
+    expect(await row(page, 'Second thoughts').count()).toBe(0)
+    await page.waitForTimeout(300)
+  }
+  const found = async (title: string) => (await allTasks()).filter((task) => task.title === title)
+  await expect.poll(() => found('Slow one'), patient).toMatchObject([{ priority: 3 }])
+  await expect.poll(() => found('Second thoughts'), patient).toEqual([])
+}, 60_000)
+
+it('a task made while the server says nothing stands there at once, and on the server once', async () => {
+  const page = await openTasks()
+  const isApi = /\/api\//
+  await page.route(isApi, () => {})
+  await add(page, 'Said to nobody')
+  await row(page, 'Said to nobody').waitFor({ timeout: 2000 })
+  await page.unroute(isApi)
+  await page.reload()
+  await expect.poll(async () => (await titles()).filter((title) => title === 'Said to nobody'), patient).toHaveLength(1)
+})
+
+it('a task that was deleted just before its page closed is gone on other devices, too', async () => {
+  await world.request('/tasks', { method: 'POST', body: { title: 'Last thing' } })
+  const page = await openTasks()
+  await openRow(page, 'Last thing')
+  await page.getByLabel('Task Details').getByRole('button', { name: 'Delete Task' }).click()
+  await row(page, 'Last thing').waitFor({ state: 'detached' })
+  await page.close()
+  await expect.poll(titles, { timeout: 3000 }).not.toContain('Last thing')
+})
+
+it('two people change one task from old pages, and both changes stand', async () => {
+  const { id } = await world.request<Task>('/tasks', {
+    method: 'POST',
+    body: { title: 'Call Ann', dueDate: '2030-03-05', dueAt: '2030-03-05T09:00' },
+  })
+  const page = await openTasks()
+  await openRow(page, 'Call Ann')
+  const panel = page.getByLabel('Task Details')
+  await page.context().setOffline(true)
+  await panel.getByLabel('Title').fill('Please call Ann')
+  await panel.getByLabel('Due Time').fill('10:00')
+  await panel.getByLabel('Due Time').blur()
+  await panel.getByRole('radio', { name: 'High' }).click()
+  const body = { title: 'Call Ann today', dueDate: '2030-03-06', dueAt: '2030-03-06T09:00', estimatedMinutes: 20 }
+  await world.request(`/tasks/${id}`, { method: 'PUT', body })
+  await page.context().setOffline(false)
+  const joined = { title: 'Please call Ann today', dueAt: '2030-03-06T10:00', priority: 3, estimatedMinutes: 20 }
+  await expect.poll(() => world.request<Task>(`/tasks/${id}`), { timeout: 40_000 }).toMatchObject(joined)
+  await row(page, 'Please call Ann today').waitFor()
+}, 60_000)

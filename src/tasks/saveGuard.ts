@@ -33,7 +33,7 @@ export function installTaskUpdateSafety(): void {
 
 type Fields = object & { repeatRuleJson?: Task['repeatRuleJson'] }
 
-async function normalized<T extends Fields>(fields: T): Promise<T> {
+export async function normalized<T extends Fields>(fields: T): Promise<T> {
   if (!('repeatRuleJson' in fields)) return fields
   const { parseRepeatRule, serializeRepeatRule } = await import('./model/repeat')
   const rule = parseRepeatRule(fields.repeatRuleJson)

@@ -1,11 +1,13 @@
-import type { TaskReminder } from '@/api/routes/tasks'
+import type { NewTask, Task, TaskReminder } from '@/api/routes/tasks'
+import { randomUuid } from '@/lib/randomUuid'
+import { afterDeletion, newOp, tasksAfter } from './changes'
 import type { TaskOfflineOp } from './changesHere'
 import type { ServerMembers } from './replay'
 import type { TaskSending } from './sending'
-import { loadTaskOfflineState } from './state'
+import { loadTaskOfflineState, resolveMappedId, type TaskOfflineState, type TaskScope } from './state'
 
-/** Reminders and pictures, which a task may get before the server knows it. */
-export function createNewTasks(server: ServerMembers, { scopeNow, change, resolveTaskId }: TaskSending) {
+/** What can be done with a task before the server knows it. */
+export function createNewTasks(server: ServerMembers, { scopeNow, flush, change, resolveTaskId }: TaskSending) {
   const isCreationOf = (taskId: string) => (op: TaskOfflineOp) => op.kind === 'task.create' && op.entityId === taskId
 
   /** Reminders and pictures of a task that the server doesn't know yet wait with it. */
@@ -36,7 +38,61 @@ export function createNewTasks(server: ServerMembers, { scopeNow, change, resolv
     }
   }
 
+  /**
+   * A task that lists hold at once. It waits on this device until the server has answered, and whatever is done with it
+   * meanwhile follows it there. `isSent` gives it as the server has it, or as it goes on waiting, and fails when it is refused.
+   * null: the device is full, and the server has to answer first.
+   */
+  function makeTask(data: NewTask, reminders: readonly number[]): { task: Task | null; isSent: Promise<Task> } {
+    const scope = scopeNow()
+    const { workspace } = scope
+    const id = `local-task:${randomUuid()}`
+    const op = newOp('task.create', id, { data: { ...data }, reminders: [...reminders] })
+    function show(tasks: readonly Task[], idMap: Record<string, string>): Task[] {
+      const shown = tasksAfter(tasks, op, { known: tasks, idMap, workspace })
+      return shown.map((task) => (task.id === id ? { ...task, activeReminderCount: reminders.length } : task))
+    }
+    try {
+      const keep = (state: TaskOfflineState) => ({
+        ...state,
+        tasks: show(state.tasks, state.idMap),
+        queue: [...state.queue, op],
+      })
+      const task = change(scope, keep, true).tasks.find((one) => one.id === id) ?? null
+      return { task, isSent: sendKept(scope, op) }
+    } catch {
+      return { task: null, isSent: sendAtOnce(op) }
+    }
+  }
+
+  async function sendKept(scope: TaskScope, { id: opId, entityId }: TaskOfflineOp): Promise<Task> {
+    // The first one may have begun before.
+    for (const _ of [1, 2]) {
+      await flush()
+      const left = loadTaskOfflineState(scope).queue.find(({ id }) => id === opId)
+      if (left?.blocked) {
+        change(scope, (state) => {
+          const queue = state.queue.filter(({ id }) => id !== opId)
+          return afterDeletion({ ...state, queue }, 'task.delete', entityId).state
+        })
+        throw new Error(left.lastError)
+      }
+      if (!left || left.isTried) break
+    }
+    const { tasks, idMap } = loadTaskOfflineState(scope)
+    const id = resolveMappedId(idMap, entityId)
+    return tasks.find((task) => task.id === id) ?? ({ id } as Task)
+  }
+
+  async function sendAtOnce({ id: clientKey, data, reminders = [] }: TaskOfflineOp): Promise<Task> {
+    const fields = { ...data, ...(!!data?.parentId && { parentId: resolveTaskId(String(data.parentId)) }), clientKey }
+    const task = await server.createTask(fields as unknown as NewTask)
+    await Promise.allSettled(reminders.map((offset) => server.createTaskReminder(task.id, offset)))
+    return { ...task, activeReminderCount: reminders.length }
+  }
+
   return {
+    makeTask,
     async createTaskReminder(taskId: string, offsetMinutes: number): Promise<TaskReminder> {
       const isKept = keepWithNewTask(taskId, (op) => ({
         ...op,

@@ -13,30 +13,30 @@ export function useNewTasks(list: TaskList, { filter, touch }: TaskView, selecte
     // Out at once: a second Enter makes no second task, and typing goes on meanwhile.
     setTyped('')
     const parse = parseQuickCapture(text)
-    const task = await list.create(
+    const isMade = await list.create(
       {
         title: parse.cleanTitle || text,
         ...(selectedProjectId && { projectId: selectedProjectId }),
         ...quickAddViewDefaults(filter),
         ...toTaskCreatePatch(parse),
       },
-      parse.reminderOffsets,
-      [...new Set([...pictureIds, ...picturesIn(text)])],
+      {
+        reminders: parse.reminderOffsets,
+        pictures: [...new Set([...pictureIds, ...picturesIn(text)])],
+        onShown: touch,
+      },
     )
-    if (task) touch(task.id)
-    else setTyped((before) => [text, before].filter(Boolean).join(' '))
-    return task !== null
+    if (!isMade) setTyped((before) => [text, before].filter(Boolean).join(' '))
+    return isMade
   }
 
   const addChild = async (title: string, parentId: string): Promise<boolean> => {
     const parse = parseQuickCapture(title)
     const projectId = list.tasks.find(({ id }) => id === parentId)?.projectId ?? selectedProjectId
-    const task = await list.create(
+    return list.create(
       { title: parse.cleanTitle || title, parentId, ...(projectId && { projectId }), ...toTaskCreatePatch(parse) },
-      parse.reminderOffsets,
+      { reminders: parse.reminderOffsets, onShown: touch },
     )
-    if (task) touch(task.id)
-    return task !== null
   }
 
   return { typed, setTyped, addTyped, addChild }

@@ -18,9 +18,17 @@ import { mergeTasks, upsertTask } from '../model/lists'
 import { isDone, withDescendants } from '../model/tree'
 import { hasWaited, taskOffline } from '../offline/install'
 import { isLocalEntityId } from '../offline/state'
+import { normalized } from '../saveGuard'
 import '../texts'
 
 export type TaskList = ReturnType<typeof useTaskList>
+
+interface NewTaskOptions {
+  /** Minutes before it is due. */
+  reminders: readonly number[]
+  pictures?: readonly string[]
+  onShown(id: string): void
+}
 
 /** Milliseconds for a second thought. */
 const undoShownFor = 8000
@@ -40,7 +48,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
   const told = useLatest({ onChanged, onNewIds })
   const [ask] = useState(latest)
   const [tries] = useState(createLaterTries)
-  const counts = useRef({ changes: 0, running: 0, isStale: false })
+  const counts = useRef({ changes: 0, running: 0, making: 0, isStale: false })
   /** The server has said what there is. Until then, a silent one leaves the word to this device. */
   const hasLoaded = useRef(false)
 
@@ -108,7 +116,8 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
     let hasArrived = false
     return on('sorna:task-offline-state-changed', (state) => {
       const { pending, blocked } = state ?? { pending: 0, blocked: 0 }
-      hasArrived ||= pending < waiting
+      // New tasks of this page say so themselves.
+      hasArrived ||= pending < waiting && waiting > counts.current.making
       waiting = pending
       if (!hasArrived || pending > blocked) return
       hasArrived = false
@@ -252,25 +261,40 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
     }
     const patched = (id: string, fields: TaskChange) => (known: readonly Task[]) =>
       known.map((task) => (task.id === id ? { ...task, ...fields } : task))
-    const create = async (fields: NewTask, reminders: readonly number[], pictures: readonly string[] = []) => {
+    const putChanged: typeof put = (next) => {
       counts.current.changes += 1
-      counts.current.running += 1
+      put(next)
+    }
+    /** It stands in the list before the server has it, and `onShown` tells under which id. false: it was refused. */
+    const create = async (fields: NewTask, { reminders, pictures = [], onShown }: NewTaskOptions): Promise<boolean> => {
+      const offline = await taskOffline()
+      if (!offline) return false
+      counts.current.making += 1
+      let localId: string | undefined
       try {
-        const task = await api.createTask(fields)
-        put((known) => upsertTask(known, task))
+        const { task, isSent } = offline.extras.makeTask(await normalized(fields), reminders)
+        const show = (shown: Task) => {
+          putChanged((known) => upsertTask(known, shown))
+          onShown(shown.id)
+        }
+        localId = task?.id
+        if (task) show(task)
+        const stored = await isSent
+        if (!task) show(stored)
+        else if (stored.id !== task.id) {
+          told.current.onNewIds(offline.readTaskIds())
+          putChanged((known) => withStored(known, task.id, stored))
+        }
         // The task exists: none of these can make it fail.
-        await Promise.allSettled([
-          ...pictures.map((id) => api.taskAttachments.bind(id, task.id)),
-          ...reminders.map((offset) => api.createTaskReminder(task.id, offset)),
-        ])
-        if (reminders.length > 0) put(patched(task.id, { activeReminderCount: reminders.length }))
-        return task
+        await Promise.allSettled(pictures.map((id) => api.taskAttachments.bind(id, stored.id)))
+        return true
       } catch (error) {
         console.error('Failed to create task:', error)
-        toast.error(refusalText(error, t('tasks.toast.createFailed')))
-        return null
+        putChanged((known) => known.filter(({ id }) => id !== localId))
+        toast.error(messageOf(error, t('tasks.toast.createFailed')))
+        return false
       } finally {
-        endChange()
+        counts.current.making -= 1
         told.current.onChanged()
       }
     }
@@ -408,6 +432,17 @@ function isCountedAnew(before: readonly Task[], after: readonly Task[]): boolean
     return tasks.map(({ id, isCompleted, dueDate, dueAt, projectId }) => [id, isCompleted, dueDate, dueAt, projectId])
   }
   return JSON.stringify(counted(before)) !== JSON.stringify(counted(after))
+}
+
+/** The server's row takes the place of the one that was made here, unless somebody has deleted that meanwhile. */
+function withStored(tasks: readonly Task[], localId: string, stored: Task): readonly Task[] {
+  if (!tasks.some(({ id }) => id === localId)) return tasks
+  return tasks
+    .filter(({ id }) => id !== stored.id)
+    .map((task) => {
+      if (task.id === localId) return stored
+      return task.parentId === localId ? { ...task, parentId: stored.id } : task
+    })
 }
 
 function takeIn(tasks: readonly Task[], { task, generatedTask }: TaskUpdateResult): Task[] {
