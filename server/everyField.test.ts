@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
@@ -106,6 +107,10 @@ const texts = textsOf(300_000)
 const values: Fields = {
   'many small values': Array.from({ length: 1000 }, () => ({})),
   'a deep value': JSON.parse(`${'{"content":['.repeat(900)}${']}'.repeat(900)}`),
+  // As long as a list may be, of things that nobody has, and longer.
+  'many unknown ids': Array.from({ length: 50_000 }, () => randomUUID()),
+  'many unknown things': Array.from({ length: isLong ? 50_000 : 1000 }, () => ({ id: randomUUID(), title: 'x', sortOrder: 1 })),
+  'too many ids': Array.from({ length: 100_000 }, () => randomUUID()),
   'a far date': '+275760-09-13',
   'a date long ago': '-271821-04-20T00:00:00Z',
   'a number beyond all bounds': 1e308,
@@ -117,6 +122,7 @@ const refusesTexts = /too long|not an id|must be a list/
 /** Addresses are short, and hold only texts. */
 const inAddress = /brackets|date|number/
 let server: TestServer
+let thread: ReturnType<typeof watchThread>
 let db: Database
 let owner: Visitor
 let noteId: string
@@ -126,6 +132,7 @@ let shareToken: string
 const made = new Map<string, string>()
 
 beforeAll(async () => {
+  thread = watchThread()
   server = await startTestServer()
   db = openDatabase(server.dataFolder)
   owner = await server.register('owner')
@@ -140,6 +147,7 @@ beforeAll(async () => {
   shareToken = link.body.shareToken
 })
 afterAll(async () => {
+  thread.stop()
   db.close()
   await server.close()
 })
@@ -205,8 +213,11 @@ function timeWorked(): number {
   return told ? Number(told) / 1e6 : performance.now()
 }
 
-/** Answers with the longest piece of work, during which nobody else was heard. */
-function watchThread(): () => number {
+/**
+ * Answers with the longest piece of work since it was last asked, during which nobody else was heard: what a request leaves
+ * behind counts, too.
+ */
+function watchThread(): { longest(): number; stop(): void } {
   let last = timeWorked()
   let longest = 0
   function look(): void {
@@ -215,10 +226,14 @@ function watchThread(): () => number {
     last = now
   }
   const timer = setInterval(look, 1)
-  return () => {
-    clearInterval(timer)
-    look()
-    return longest
+  return {
+    longest() {
+      look()
+      const found = longest
+      longest = 0
+      return found
+    },
+    stop: () => clearInterval(timer),
   }
 }
 
@@ -232,14 +247,13 @@ async function send({ method, pattern }: Route, fields: Fields) {
     else body[name] = value
   }
   const payload = method === 'GET' ? undefined : JSON.stringify(body)
-  const watch = watchThread()
   const answer = await server.app.inject({
     method,
     url: `${pathOf(pattern)}?${query}`,
     headers: { 'content-type': 'application/json', authorization: `Bearer ${owner.token}` },
     payload,
   })
-  const standstill = watch()
+  const standstill = thread.longest()
   if (answer.statusCode === 401) owner = await server.signIn('owner', 'secret-password')
   return { status: answer.statusCode, standstill, body: answer.body }
 }
