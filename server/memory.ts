@@ -1,3 +1,5 @@
+export type Memory<T> = ReturnType<typeof createMemory<T>>
+
 /**
  * What is remembered for callers, such as the time zones that they name: so many things at most, or somebody who names a
  * new one with each request would fill the memory. What nobody has asked for in the longest time goes first.

@@ -29,6 +29,8 @@ const maxWaiting = 1000
 /** Bytes of answers. Further requests wait for their turn. */
 const maxUnread = 64 * 2 ** 20
 const portionSize = 100
+/** Characters or bytes, where the pieces of a list tell theirs. */
+const portionWeight = 4 * 2 ** 20
 /** Not worth counting. */
 const maxUncounted = 64 * 2 ** 10
 /** So long may connections be taken in before somebody's work goes on. */
@@ -112,10 +114,24 @@ export function createTurns() {
     })
   }
 
-  /** A list of any length: a short one at once. */
-  async function inPortions<T>(key: string, items: readonly T[], work: (portion: readonly T[]) => void): Promise<void> {
-    for (let at = 0; at < items.length; at += portionSize) {
-      await inTurn(key, () => work(items.slice(at, at + portionSize)))
+  /** A list of any length: a short one at once. `weigh` tells how long the text of each is, where texts are read. */
+  async function inPortions<T>(
+    key: string,
+    items: readonly T[],
+    work: (portion: readonly T[]) => void,
+    weigh: (item: T) => number = () => 0,
+  ): Promise<void> {
+    let from = 0
+    while (from < items.length) {
+      let to = from
+      let weight = 0
+      while (to < items.length && to < from + portionSize && (to === from || weight < portionWeight)) {
+        weight += weigh(items[to] as T)
+        to += 1
+      }
+      const portion = items.slice(from, to)
+      await inTurn(key, () => work(portion))
+      from = to
     }
   }
 

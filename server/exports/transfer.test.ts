@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
@@ -153,4 +154,12 @@ it('moves hundreds in their order, or leaves them all where they were', async ()
     expect((await transfer(request)).answer.body.movedSourceNoteCount).toBe(230)
   }
   expect((await many(teamId)).slice(0, 229)).toEqual(titles.slice(0, 229))
+})
+
+it('says once what keeps thousands of notes back', async () => {
+  const unknown = Array.from({ length: 20_000 }, () => ({ id: randomUUID() }) as Note)
+  const { check, answer } = await transfer(requestFor(unknown))
+  expect(check).toMatchObject({ canExecute: false, blockers: [{ code: 'SOURCE_NOT_FOUND' }] })
+  expect(answer.status).toBe(409)
+  expect(JSON.stringify([check, answer.body]).length).toBeLessThan(2000)
 })

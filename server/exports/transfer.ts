@@ -1,14 +1,14 @@
 import { randomUUID } from 'node:crypto'
 import type { NoteTransferPreview, NoteTransferRequest, NoteTransferResult } from '@/api/routes/noteTransfers'
-import { listLinkTargets } from '@/content/outgoingLinks'
 import { replaceIds } from '@/lib/replaceIds'
 import { createArrivals } from '../arrivingFiles'
+import { createFairTurns } from '../fairQueue'
 import { arrivedWith, filesNamedIn, originOf } from '../fileUses'
 import { endTrial, putOnTrial, undoAll } from '../imports/onTrial'
 import { repeatedly } from '../imports/repeatedly'
 import { findNotebook, type StoredNotebook } from '../notes/folders'
 import type { Library } from '../notes/library'
-import { firstOrder, insertNote, noteTags, type StoredNote, trashNote } from '../notes/notes'
+import { findNoteHead, firstOrder, insertNote, type NoteHead, noteTags, trashNote } from '../notes/notes'
 import { joinTags } from '../notes/tags'
 import { serverTimestamp } from '../notes/time'
 import { isSameSpace, noteKey, placeNode } from '../notes/tree'
@@ -23,8 +23,14 @@ export interface TransferReader {
   say: Say
 }
 
+/** All of them together may be longer than there is memory: texts are read when their turn comes. */
+interface Source extends NoteHead {
+  /** Of its text. */
+  size: number
+}
+
 interface Judged {
-  notes: StoredNote[]
+  notes: Source[]
   target: StoredNotebook | undefined
   files: StoredFile[]
   blockers: { code: string; said: Said }[]
@@ -38,15 +44,35 @@ interface StoredFile {
   hash: string | null
 }
 
+/** Whoever reads them has understood by then. */
+const maxBlockers = 100
+/** Transfers at once: each holds a list of its notes. */
+const maxAtOnce = 2
+
 /** Notes on their way from one space into another. */
 export function createTransfers(services: Services, library: Library) {
   const { db, files, transaction, turns, realtime } = services
   const { access } = library
   const arrivals = createArrivals(services)
+  const inOrder = createFairTurns(maxAtOnce)
+  const findSize = db
+    .prepare('SELECT octet_length(content) + octet_length(contentText) FROM notes WHERE id = ?')
+    .pluck()
+
+  function findSource(id: string): Source | undefined {
+    library.documents.settle(id)
+    const note = findNoteHead(db, id)
+    return note && { ...note, size: findSize.get(id) as number }
+  }
 
   async function judge({ user, locked }: TransferReader, request: NoteTransferRequest): Promise<Judged> {
     const blockers: Judged['blockers'] = []
-    const block = (code: string, en: string, zh: string) => blockers.push({ code, said: { en, zh } })
+    const told = new Set<string>()
+    function block(code: string, en: string, zh: string): void {
+      if (told.has(en) || told.size >= maxBlockers) return
+      told.add(en)
+      blockers.push({ code, said: { en, zh } })
+    }
     const space: Space = { userId: user.id, workspaceId: request.targetWorkspaceId }
     const found = findNotebook(db, request.targetNotebookId)
     const target = found && !found.isDeleted && isSameSpace(found, space) ? found : undefined
@@ -55,9 +81,9 @@ export function createTransfers(services: Services, library: Library) {
     } else if (locked.has(target.id)) {
       block('TARGET_LOCKED', 'The chosen folder is locked. Open it first.', '目标笔记本已锁定，请先解锁')
     }
-    const notes: StoredNote[] = []
+    const notes: Source[] = []
     function judgeNote(id: string): void {
-      const note = library.find(id)
+      const note = findSource(id)
       if (!note || note.isTrashed || !access.may(user, 'read', note)) {
         block('SOURCE_NOT_FOUND', 'A chosen note no longer exists.', '所选笔记中有一篇已不存在')
       } else if (note.notebookId && locked.has(note.notebookId)) {
@@ -84,30 +110,42 @@ export function createTransfers(services: Services, library: Library) {
     return { notes, target, files: await filesOf(user, notes), blockers }
   }
 
-  async function filesOf(user: SignedInUser, notes: readonly StoredNote[]): Promise<StoredFile[]> {
+  async function filesOf(user: SignedInUser, notes: readonly Source[]): Promise<StoredFile[]> {
     const named = new Set<string>()
-    await turns.inPortions(user.id, notes, (portion) => {
-      for (const note of portion) {
-        const { shown } = originOf(db, note)
-        for (const id of filesNamedIn(note.content)) if (shown.has(id)) named.add(id)
+    function collect(portion: readonly Source[]): void {
+      for (const { id } of portion) {
+        const note = library.find(id)
+        const { shown } = note ? originOf(db, note) : { shown: new Set<string>() }
+        for (const id of filesNamedIn(note?.content ?? '')) if (shown.has(id)) named.add(id)
+      }
+    }
+    await turns.inPortions(user.id, notes, collect, sizeOf)
+    const find = db.prepare('SELECT id, filename, mimeType, size, hash FROM attachments WHERE id = ?')
+    const found: StoredFile[] = []
+    await turns.inPortions(user.id, [...named], (portion) => {
+      for (const id of portion) {
+        const file = find.get(id) as StoredFile | undefined
+        if (file && access.heldOnFile(user, id) === 'download') found.push(file)
       }
     })
-    const find = db.prepare('SELECT id, filename, mimeType, size, hash FROM attachments WHERE id = ?')
-    return [...named].flatMap((id) => {
-      const file = find.get(id) as StoredFile | undefined
-      return file && access.heldOnFile(user, id) === 'download' ? file : []
-    })
+    return found
   }
 
   async function preview(reader: TransferReader, request: NoteTransferRequest): Promise<NoteTransferPreview> {
     const judged = await judge(reader, request)
     const { notes, files: shown, blockers } = judged
     const copied = request.includeAttachments ? shown : []
-    const tags = new Set(notes.flatMap(({ id }) => noteTags(db, id)).map(({ name }) => name))
+    const tagCount = db
+      .prepare(
+        `SELECT COUNT(DISTINCT name) FROM tags JOIN note_tags ON tagId = tags.id
+         WHERE noteId IN (SELECT value FROM json_each(?))`,
+      )
+      .pluck()
+      .get(JSON.stringify(notes.map(({ id }) => id))) as number
     return {
       canExecute: blockers.length === 0 && notes.length > 0,
       noteCount: notes.length,
-      tagCount: request.includeTags ? tags.size : 0,
+      tagCount: request.includeTags ? tagCount : 0,
       attachmentCount: copied.length,
       attachmentBytes: copied.reduce((sum, { size }) => sum + size, 0),
       blockers: blockers.map(({ code, said }) => ({ code, message: reader.say(said) })),
@@ -118,17 +156,21 @@ export function createTransfers(services: Services, library: Library) {
 
   function warningsOf(user: SignedInUser, { notes, files: shown }: Judged, request: NoteTransferRequest): Said[] {
     const warnings: Said[] = []
-    const ids = new Set(notes.map(({ id }) => id))
-    const outside = notes
-      .flatMap(({ content, contentFormat }) => listLinkTargets(content, contentFormat))
-      .filter(({ noteId }) => !ids.has(noteId)).length
+    const ids = notes.map(({ id }) => id)
+    const outside = db
+      .prepare(
+        `WITH moving AS (SELECT value FROM json_each(?))
+         SELECT COUNT(*) FROM note_links WHERE sourceNoteId IN moving AND targetNoteId NOT IN moving`,
+      )
+      .pluck()
+      .get(JSON.stringify(ids)) as number
     if (outside > 0) {
       warnings.push({
         en: `Links to notes that stay behind: ${outside}. They are kept, but not everybody there may be able to open them.`,
         zh: `有 ${outside} 个链接指向未一起转移的笔记；链接会保留，但目标空间的成员可能无法打开`,
       })
     }
-    const pointing = request.mode === 'move' ? notesThatLinkTo(user, [...ids]) : 0
+    const pointing = request.mode === 'move' ? notesThatLinkTo(user, ids) : 0
     if (pointing > 0) {
       warnings.push({
         en: `Notes that link to what moves, and stay: ${pointing}. Their links will no longer open it.`,
@@ -138,7 +180,7 @@ export function createTransfers(services: Services, library: Library) {
     function isThere(rows: string): boolean {
       return !!db
         .prepare(`SELECT 1 FROM ${rows} AND noteId IN (SELECT value FROM json_each(?))`)
-        .get(JSON.stringify([...ids]))
+        .get(JSON.stringify(ids))
     }
     const staying = [
       { rows: 'note_versions WHERE textHash IS NOT NULL', en: 'earlier versions', zh: '历史版本' },
@@ -221,8 +263,8 @@ export function createTransfers(services: Services, library: Library) {
     return { notes, target, files: shown }
   }
 
-  const isSame = ({ id, version }: StoredNote) => {
-    const now = library.find(id)
+  const isSame = ({ id, version }: Source) => {
+    const now = findSource(id)
     return now?.version === version && !now.isTrashed
   }
 
@@ -230,14 +272,14 @@ export function createTransfers(services: Services, library: Library) {
   async function store(
     user: SignedInUser,
     request: NoteTransferRequest,
-    notes: readonly StoredNote[],
+    notes: readonly Source[],
     target: StoredNotebook,
     copied: readonly StoredFile[],
     newIds: Map<string, string>,
   ): Promise<void> {
     const ids = new Map(newIds)
     for (const { id } of notes) ids.set(id, randomUUID())
-    const idOf = ({ id }: StoredNote) => ids.get(id) as string
+    const idOf = ({ id }: Source) => ids.get(id) as string
     const filesThere = new Set(copied.map(({ id }) => ids.get(id) as string))
     const quick = repeatedly(library)
     const onTrial: string[] = []
@@ -255,7 +297,7 @@ export function createTransfers(services: Services, library: Library) {
       arrivals.arrived(newIds.values())
     }
 
-    function storePortion(portion: readonly StoredNote[]): string[] {
+    function storePortion(portion: readonly Source[]): string[] {
       const { parent, ...place } = library.placeFor(user, library.notebook(user, target.id, 'write'))
       const isFirst = onTrial.length === 0
       if (isFirst) {
@@ -267,10 +309,12 @@ export function createTransfers(services: Services, library: Library) {
         'INSERT INTO note_icons (userId, noteId, icon) SELECT userId, ?, icon FROM note_icons WHERE noteId = ? AND userId = ?',
       )
       for (const note of portion) {
+        const text = library.find(note.id)
+        if (text?.version !== note.version) throw changedSince(note)
         const { title, contentFormat, createdAt, updatedAt, isPinned, isFavorite, isLocked, isArchived } = note
         const id = idOf(note)
-        const content = replaceIds(note.content, ids)
-        const contentText = replaceIds(note.contentText, ids)
+        const content = replaceIds(text.content, ids)
+        const contentText = replaceIds(text.contentText, ids)
         const flags = { isPinned, isFavorite, isLocked, isArchived }
         const times = { createdAt, updatedAt }
         insertNote(quick, user, {
@@ -297,7 +341,7 @@ export function createTransfers(services: Services, library: Library) {
     }
 
     /** Pages below pages stay so, as far as both came along. */
-    function placePages(portion: readonly StoredNote[]): void {
+    function placePages(portion: readonly Source[]): void {
       for (const note of portion) {
         const above = note.treeParent?.startsWith('note:') && ids.get(note.treeParent.slice(5))
         if (above) placeNode(db, noteKey(idOf(note)), noteKey(above))
@@ -305,9 +349,8 @@ export function createTransfers(services: Services, library: Library) {
     }
 
     try {
-      await turns.inPortions(user.id, notes, (portion) => {
-        onTrial.push(...transaction(() => storePortion(portion)))
-      })
+      const storeNext = (portion: readonly Source[]) => void onTrial.push(...transaction(() => storePortion(portion)))
+      await turns.inPortions(user.id, notes, storeNext, sizeOf)
       await turns.inPortions(user.id, notes, (portion) => transaction(() => placePages(portion)))
       await turns.inPortions(user.id, notes, (portion) => {
         const changed = portion.find((note) => !isSame(note))
@@ -321,8 +364,8 @@ export function createTransfers(services: Services, library: Library) {
   }
 
   /** Once their copies are there. What somebody has gone on with in this moment stays, too. */
-  async function trashSources(user: SignedInUser, notes: readonly StoredNote[]): Promise<StoredNote[]> {
-    const moved: StoredNote[] = []
+  async function trashSources(user: SignedInUser, notes: readonly Source[]): Promise<Source[]> {
+    const moved: Source[] = []
     await turns.inPortions(user.id, notes, (portion) =>
       transaction(() => {
         const going = portion.filter(isSame)
@@ -333,10 +376,17 @@ export function createTransfers(services: Services, library: Library) {
     return moved
   }
 
-  return { preview, execute }
+  return {
+    preview: (reader: TransferReader, request: NoteTransferRequest) =>
+      inOrder(reader.user.id, () => preview(reader, request)),
+    execute: (reader: TransferReader, request: NoteTransferRequest) =>
+      inOrder(reader.user.id, () => execute(reader, request)),
+  }
 }
 
-function changedSince({ title }: StoredNote): Refusal {
+const sizeOf = ({ size }: Source) => size
+
+function changedSince({ title }: Pick<Source, 'title'>): Refusal {
   return new Refusal(409, 'SOURCE_VERSION_CONFLICT', {
     en: `“${title || '—'}” has changed since the check. Please check again.`,
     zh: `「${title || '—'}」在预检后已被修改，请重新预检`,

@@ -14,10 +14,17 @@ interface Text {
 /** Gives an address its successor, or undefined: it stays. */
 type Successor = (address: string) => string | undefined
 
-const htmlPicture = /(<img\b[^>]*?\ssrc\s*=\s*)(?:"([^"]*)"|'([^']*)')/gi
+/** Nobody shows more in one note; each takes a look at its address. */
+const maxPictures = 20_000
+/** Longer ones are no address that a server answers. */
+const maxAddressLength = 10_000
+const htmlPicture = /(<img\b[^<>]*?\ssrc\s*=\s*)(?:"([^"]*)"|'([^']*)')/gi
 
-/** Throws when a rich text isn't one. */
+/** Throws when a rich text isn't one, and where a text shows more pictures than notes have. */
 export async function replacePictures({ content, contentFormat }: Text, successor: Successor): Promise<string> {
+  let count = 0
+  for (const _ of content.matchAll(/!\[|<img\b|"image"/gi)) count += 1
+  if (count > maxPictures) throw new Error('There are too many pictures in this text.')
   if (contentFormat === 'tiptap-json') return replaceInNodes(content, successor)
   if (contentFormat === 'markdown') return replaceInMarkdown(content, successor)
   return content.replace(htmlPicture, (whole: string, before: string, one = '', two = '') => {
@@ -62,13 +69,14 @@ export async function remotePictures(text: Text): Promise<string[]> {
   const found: string[] = []
   if (!/https?:/i.test(text.content)) return found
   await replacePictures(text, (address) => {
-    if (isRemote(address)) found.push(address)
+    // A copy: the part of a text that an address is would keep the whole text in memory.
+    if (isRemote(address)) found.push(Buffer.from(address).toString())
     return undefined
   })
   return found
 }
 
 function isRemote(address: string): boolean {
-  if (!/^https?:\/\//i.test(address) || !URL.canParse(address)) return false
+  if (address.length > maxAddressLength || !/^https?:\/\//i.test(address) || !URL.canParse(address)) return false
   return !/^\/api\/attachments\//.test(new URL(address).pathname)
 }

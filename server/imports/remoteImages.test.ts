@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ImageLocalizationJob, ImageLocalizationScan } from '@/api/imageLocalization'
 import type { ContentFormat, Note } from '@/api/records'
@@ -90,6 +91,29 @@ test('pictures become files of the note; what fails keeps its address, and can b
   expect(again).toMatchObject({ status: 'failed', noteResults: [{ noteId: plain.id, status: 'failed' }] })
   const stranger = await server.register('stranger')
   expect((await stranger.ask(`${base}/jobs/${job.id}`)).status).toBe(404)
+})
+
+test('thousands of notes that nobody has take no job, and nobody piles up jobs', async () => {
+  const unknown = Array.from({ length: 20_000 }, () => randomUUID())
+  const start = async (noteIds: string[]) =>
+    (await admin.ask(`${base}/jobs`, { method: 'POST', body: { noteIds } })).status
+  expect(await start(unknown)).toBe(400)
+  const { id } = await write('no pictures')
+  expect((await finish('/jobs', { noteIds: [...unknown, id] })).noteResults).toEqual([
+    { noteId: id, status: 'completed' },
+  ])
+  let go = () => {}
+  const isFetching = new Promise<void>((resolve) => {
+    go = resolve
+  })
+  whileFetching = () => isFetching
+  const slow = await write('![a](http://x.test/slow.png)')
+  const answers: number[] = []
+  for (let count = 0; count < 7; count += 1) answers.push(await start([slow.id]))
+  whileFetching = async () => {}
+  go()
+  expect(answers).toEqual([200, 200, 200, 200, 200, 429, 429])
+  await vi.waitFor(async () => expect(await start([slow.id])).toBe(200))
 })
 
 test('words that are written meanwhile stay, and the note is left for another try', async () => {

@@ -10,8 +10,9 @@ import { forEachFew } from '@/lib/forEachFew'
 import { createAttachments } from '../attachments'
 import { isFileInUse } from '../fileUses'
 import { parseOwn } from '../json'
+import { createMemory, type Memory } from '../memory'
 import type { Library } from '../notes/library'
-import { findNote, type StoredNote, saveText } from '../notes/notes'
+import { findNoteHead, type StoredNote, saveText } from '../notes/notes'
 import { serverTimestamp } from '../notes/time'
 import { notebookKey, splitNodeKey, subtree } from '../notes/tree'
 import { beginVersion } from '../notes/versions'
@@ -32,7 +33,7 @@ interface ActiveJob {
   job: ImageLocalizationJob
   order: Order
   /** What has been fetched for an earlier note: the file, or why there is none. */
-  fetched: Map<string, Promise<Fetched>>
+  fetched: Memory<Promise<Fetched>>
   /** Files that weren't here before. */
   brought: Set<string>
 }
@@ -47,22 +48,38 @@ interface StoredJob {
 
 const quietDelay = 60_000
 const keptJobs = 50
+/** Characters of one account's kept jobs. */
+const maxKept = 16 * 2 ** 20
+/** Of one account at once, the others waiting for the first. */
+const maxActive = 5
+/** In the jobs of all accounts together. */
+const maxNotesUnderWay = 500_000
 const maxFailures = 500
+const maxFetched = 10_000
 const storeEvery = 2000
+/** Storing the record of a long job takes longer, and is done less often. */
+const shareOfTime = 100
 const summaryOfChange = '网络图片本地化'
 
 /** Copies the pictures that notes show from other servers, so that they outlive those servers. */
 export function createImageJobs(services: Services, library: Library) {
-  const { db, access, transaction, realtime, files } = services
+  const { db, access, transaction, turns, realtime, files } = services
   const attachments = createAttachments(services)
   const active = new Map<string, ActiveJob>()
-  /** One job at a time for each user. */
-  const turns = new Map<string, Promise<void>>()
+  /** The last job of each user: one at a time. */
+  const lastOf = new Map<string, Promise<void>>()
   let isStopped = false
 
   const findOwn = db.prepare('SELECT job, selection FROM image_jobs WHERE id = ? AND userId = ?')
   const listOwn = db.prepare('SELECT job, selection FROM image_jobs WHERE userId = ? ORDER BY createdAt DESC LIMIT ?')
   const update = db.prepare('UPDATE image_jobs SET job = ? WHERE id = ?')
+  const dropOld = db.prepare(
+    `DELETE FROM image_jobs WHERE id IN (
+       SELECT id FROM (
+         SELECT id, ROW_NUMBER() OVER latest AS place, SUM(LENGTH(selection) + LENGTH(job)) OVER latest AS size
+         FROM image_jobs WHERE userId = @id WINDOW latest AS (ORDER BY createdAt DESC, id))
+       WHERE place > ${keptJobs} OR (place > ${maxActive} AND size > ${maxKept}))`,
+  )
   const findTwin = db
     .prepare("SELECT id FROM attachments WHERE userId = ? AND hash = ? AND mimeType LIKE 'image/%'")
     .pluck()
@@ -71,6 +88,18 @@ export function createImageJobs(services: Services, library: Library) {
     const note = library.find(id)
     const isOpen = note && !note.isTrashed && !note.isLocked && !(note.notebookId && locked.has(note.notebookId))
     return isOpen && access.of('notes').may(user, 'write', note) ? note : undefined
+  }
+
+  /** Lists may name anything: what isn't there, or not for the user, takes no further time. */
+  async function thoseThere({ user }: Order, ids: readonly string[]): Promise<string[]> {
+    const there: string[] = []
+    await turns.inPortions(user.id, ids, (portion) => {
+      for (const id of portion) {
+        const note = access.noteThing(id)
+        if (note && access.of('notes').may(user, 'read', note)) there.push(id)
+      }
+    })
+    return there
   }
 
   function notesIn({ user }: Order, scope: ImageLocalizationScope): string[] {
@@ -91,9 +120,11 @@ export function createImageJobs(services: Services, library: Library) {
     let remoteReferenceCount = 0
     let skippedNoteCount = 0
     const ids = notesIn(order, scope)
-    for (const [index, id] of ids.entries()) {
+    const there = await thoseThere(order, ids)
+    skippedNoteCount += ids.length - there.length
+    for (const id of there) {
       // Others write meanwhile.
-      if (index % 50 === 49) await nextTurn()
+      await nextTurn()
       const note = writable(order, id)
       const found = note && (await picturesOf(note))
       if (!found) {
@@ -117,11 +148,16 @@ export function createImageJobs(services: Services, library: Library) {
   }
 
   async function create(order: Order, scope: ImageLocalizationScope): Promise<ImageLocalizationJob> {
-    const selection = 'noteIds' in scope ? scope : (await scan(order, scope)).snapshot
+    const { user } = order
+    refuseMany(user)
+    const selection =
+      'noteIds' in scope
+        ? { ...scope, noteIds: await thoseThere(order, [...new Set(scope.noteIds)]) }
+        : (await scan(order, scope)).snapshot
     if (selection.noteIds.length === 0) {
       throw invalid('There is nothing to be done in these notes.', '没有需要处理的笔记')
     }
-    const { user } = order
+    refuseMany(user)
     const job: ImageLocalizationJob = {
       id: randomUUID(),
       status: 'queued',
@@ -147,29 +183,45 @@ export function createImageJobs(services: Services, library: Library) {
         JSON.stringify(selection),
         JSON.stringify(job),
       )
-      db.prepare(
-        `DELETE FROM image_jobs WHERE userId = @id AND id NOT IN (
-           SELECT id FROM image_jobs WHERE userId = @id ORDER BY createdAt DESC LIMIT ${keptJobs})`,
-      ).run({ id: user.id })
+      dropOld.run({ id: user.id })
     })
-    const started: ActiveJob = { job, order, fetched: new Map(), brought: new Set() }
+    const started: ActiveJob = { job, order, fetched: createMemory(maxFetched), brought: new Set() }
     active.set(job.id, started)
-    const turn = (turns.get(user.id) ?? Promise.resolve())
+    const turn = (lastOf.get(user.id) ?? Promise.resolve())
       .then(() => run(started, selection))
       .catch((error: unknown) => {
         if (!isStopped) console.error('Keeping pictures from the web has failed:', error)
         active.delete(job.id)
       })
-    turns.set(user.id, turn)
+      .then(() => {
+        if (lastOf.get(user.id) === turn) lastOf.delete(user.id)
+      })
+    lastOf.set(user.id, turn)
     return structuredClone(job)
+  }
+
+  /** Each holds its list until its turn has come. */
+  function refuseMany(user: SignedInUser): void {
+    const all = [...active.values()]
+    const notes = all.reduce((sum, { job }) => sum + job.summary.totalNotes, 0)
+    if (all.filter(({ order }) => order.user.id === user.id).length < maxActive && notes < maxNotesUnderWay) return
+    throw new Refusal(429, 'TOO_MUCH_AT_ONCE', {
+      en: 'Other pictures are still being saved. Please try again when that is done.',
+      zh: '仍有图片正在保存，请等待完成后再试',
+    })
   }
 
   async function run(started: ActiveJob, selection: NoteSelection): Promise<void> {
     const { job } = started
-    let storedAt = Date.now()
+    let storeAt = performance.now() + storeEvery
+    function storeNow(): void {
+      const begun = performance.now()
+      update.run(JSON.stringify(job), job.id)
+      const now = performance.now()
+      storeAt = now + Math.max(storeEvery, (now - begun) * shareOfTime)
+    }
     async function work(id: string): Promise<void> {
-      const note = findNote(db, id)
-      job.currentNoteTitle = note?.title
+      job.currentNoteTitle = findNoteHead(db, id)?.title
       const status = await localize(started, id, selection.expectedVersions[id]).catch((error: unknown): NoteResult => {
         if (!isStopped) report(started, id, error)
         return 'failed'
@@ -177,21 +229,24 @@ export function createImageJobs(services: Services, library: Library) {
       if (isStopped) return
       job.noteResults.push({ noteId: id, status })
       job.summary.processedNotes += 1
-      if (Date.now() - storedAt < storeEvery) return
-      storedAt = Date.now()
-      update.run(JSON.stringify(job), job.id)
+      if (performance.now() > storeAt) storeNow()
     }
     const isOver = () => isStopped || job.cancelRequested
     if (!isOver()) job.status = 'running'
     // Somebody may be writing in these: they get a minute to finish.
     const later: string[] = []
     for (const id of selection.noteIds) {
+      // A note may give nothing to wait for, and others are heard in between.
+      await nextTurn()
       if (isOver()) break
-      const { updatedAt = '' } = findNote(db, id) ?? {}
+      const { updatedAt = '' } = findNoteHead(db, id) ?? {}
       if (updatedAt > serverTimestamp(new Date(Date.now() - quietDelay))) later.push(id)
       else await work(id)
     }
-    for (const id of later) if (!isOver()) await work(id)
+    for (const id of later) {
+      await nextTurn()
+      if (!isOver()) await work(id)
+    }
     if (isStopped) return
     const isAll = job.noteResults.every(({ status }) => status === 'completed')
     job.status = job.cancelRequested
@@ -281,7 +336,7 @@ export function createImageJobs(services: Services, library: Library) {
     for (const [address, place] of places) {
       const id = place.split('/').at(-1) ?? ''
       if (!brought.has(id) || isFileInUse(db, id)) continue
-      fetched.delete(address)
+      fetched.forget(address)
       db.prepare('DELETE FROM attachments WHERE id = ?').run(id)
       await files.remove(id)
     }
