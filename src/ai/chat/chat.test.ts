@@ -1,5 +1,12 @@
 import { expect, it } from 'vitest'
-import { type AiChatMessage, conversationTitleFromQuestion, findQuestion, nextMessageId, toHistory } from './messages'
+import {
+  type AiChatMessage,
+  conversationTitleFromQuestion,
+  findQuestion,
+  joinMessages,
+  nextMessageId,
+  toHistory,
+} from './messages'
 import { splitAnswer } from './splitAnswer'
 
 it('cuts a long answer only where nothing spans the cut, and always in the same places', () => {
@@ -30,4 +37,11 @@ it('knows which question an answer belongs to, and what the model reads of the t
   expect(toHistory([...talk, { ...message('a3', 'assistant'), isStreaming: true }])).toHaveLength(3)
   expect(conversationTitleFromQuestion('  What \n about  the keys of the cellar?')).toBe('What about the keys ')
   expect(nextMessageId('u').slice(2) < nextMessageId('a').slice(2)).toBe(true)
+})
+
+it('takes what other devices have said and deleted, and keeps what only this page has', () => {
+  const say = (id: string): AiChatMessage => ({ id, role: id.startsWith('u') ? 'user' : 'assistant', content: id })
+  const shown = [say('u2'), { ...say('a2'), isUnstored: true }, say('u3'), say('a3')]
+  const joined = joinMessages(shown, ['u1', 'a1', 'u2', 'a3', 'u4'].map(say))
+  expect(joined.map(({ id }) => id)).toEqual(['u2', 'a2', 'a3', 'u4'])
 })

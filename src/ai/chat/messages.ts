@@ -39,10 +39,13 @@ export function joinMessages(
   shown: readonly AiChatMessage[],
   stored: readonly StoredChatMessage[],
 ): readonly AiChatMessage[] {
+  const known = new Set(shown.map(({ id }) => id))
+  // Earlier ones than those on the screen were left out on purpose.
+  const first = stored.findIndex(({ id }) => known.has(id))
   return joinLists(
     shown.filter(({ isUnstored }) => !isUnstored),
     shown,
-    stored.map(toChatMessage),
+    stored.slice(Math.max(first, 0)).map(toChatMessage),
   )
 }
 
