@@ -132,6 +132,8 @@ it('keeps what was forbidden on a phone, though a desk saves a dialog that was o
   const publication = `/notebooks/${folder.id}/publication`
   const settings = { accessMode: 'link', permission: 'read', allowDownload: true }
   await world.request(publication, { method: 'PUT', body: settings })
+  const invitation = `/notebooks/${folder.id}/share-link`
+  await create(invitation, { role: 'editor' })
   const { user } = await create<{ user: User }>('/auth/register', { username: 'mei', password: 'secret-password' })
   const rules = `/notebooks/${folder.id}/permission-overrides`
   const rule = { permission: 'read', allowDownload: true, allowReshare: true }
@@ -154,6 +156,12 @@ it('keeps what was forbidden on a phone, though a desk saves a dialog that was o
   await desk.getByText('Public access saved').waitFor()
   const stored = () => world.request<NotebookPublication>(publication)
   expect(await stored()).toMatchObject({ accessMode: 'password', hasSecret: true, allowDownload: 0, allowComment: 1 })
+
+  await world.request(invitation, { method: 'PATCH', body: { role: 'viewer' } })
+  await desk.getByLabel('Most people').fill('5')
+  await desk.getByRole('button', { name: 'Save the invitation' }).click()
+  await desk.getByText('Invitation saved').waitFor()
+  expect(await world.request(invitation)).toMatchObject({ role: 'viewer', maxUses: 5 })
 
   // What is closed stays closed, and the dialog says so.
   await world.request(publication, { method: 'DELETE' })

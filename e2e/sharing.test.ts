@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
+import type { PersonalAccessToken } from '@/api/routes/accounts'
 import type { NoteShare } from '@/api/routes/sharing'
 import { createWorld, editor, signIn, type World } from './world'
 
@@ -103,4 +104,43 @@ it('lets a guest in by the password of a link, and keeps a comment until it is s
   expect(await world.request(`/shares/note/${noteId}/comments`)).toMatchObject([
     { guestName: 'Jonas', content: 'And a lamp?' },
   ])
+})
+
+it('gives back nothing that was taken from a link or a token while its dialog stood open', async () => {
+  const create = <T>(path: string, body: object) => world.request<T>(path, { method: 'POST', body })
+  const put = (path: string, body: object, method = 'PUT') => world.request(path, { method, body })
+  const entry = async (name: string) => {
+    const { id: notebookId } = await create<Notebook>('/notebooks', { name })
+    return { notebookId, permission: 'write', includeDescendants: false }
+  }
+  const [beds, letters] = [await entry('Beds'), await entry('Letters')]
+  const { id: noteId } = await create<Note>('/notes', { title: 'Lamp', notebookId: beds.notebookId })
+  const link = `/shares/${(await create<NoteShare>('/shares', { noteId, permission: 'edit' })).id}`
+  const page = await world.open()
+  await page.getByRole('button', { name: 'Share management' }).click()
+  const row = page.getByRole('row', { name: /Lamp/ })
+  await row.hover()
+  await row.getByRole('button', { name: 'Edit share' }).click()
+  await page.getByText('Edit share settings').waitFor()
+  await put(link, { permission: 'view', isActive: 0 })
+  await page.getByLabel(/Most access sessions/).fill('7')
+  await page.getByRole('button', { name: 'Save settings' }).click()
+  await page.getByText('The link was switched off meanwhile, and stays off').waitFor()
+  expect(await world.request(link)).toMatchObject({ permission: 'view', isActive: 0, maxViews: 7 })
+  await page.keyboard.press('Escape')
+
+  const access = { resourceMode: 'restricted', notebookResources: [beds, letters] }
+  await create('/tokens', { ...access, name: 'Reader', scopes: ['notes:read'], expiresInDays: 30 })
+  const stored = async () => (await world.request<{ tokens: PersonalAccessToken[] }>('/tokens')).tokens[0]
+  await page.getByRole('button', { name: 'Settings' }).click()
+  await page.getByRole('tab', { name: 'Access Tokens' }).click()
+  await page.getByRole('button', { name: 'Access: Reader' }).click()
+  await put(`/tokens/${(await stored())?.id}/resources`, { ...access, notebookResources: [beds] }, 'PATCH')
+  await page
+    .getByRole('checkbox', { name: /subfolders/i })
+    .first()
+    .click()
+  await page.getByRole('button', { name: 'Save', exact: true }).click()
+  await page.getByText('Folders that were taken from this token meanwhile stay closed to it').waitFor()
+  expect((await stored())?.notebookResources).toMatchObject([{ ...beds, includeDescendants: true }])
 })

@@ -82,7 +82,7 @@ export function useSharingScope(
       if (done) toast.success(done)
     } catch (error) {
       toast.error(messageOf(error, failed))
-      await load().catch(() => {}) // the failure was told
+      void load().catch(() => {}) // the failure was told
     }
     if (isLong) setBusy(false)
   }
