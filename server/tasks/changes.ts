@@ -48,7 +48,7 @@ export function createTaskChanges(db: Database) {
       if (!whole.some((name) => name in change)) continue
       for (const name of whole) if (name in sent) change[name] = sent[name]
     }
-    if ('startDate' in change) Object.assign(change, startAfter(stored, sent, base))
+    if ('startDate' in change && 'startDate' in base) Object.assign(change, startAfter(stored, sent, base))
     if (('dueDate' in change || 'dueAt' in change) && ('dueDate' in base || 'dueAt' in base)) {
       Object.assign(change, dueAfter(stored, sent, base))
     }
