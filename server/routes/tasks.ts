@@ -445,7 +445,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.post<OneThing>('/task-templates/:id/apply', (request) => {
+  app.post<OneThing>('/task-templates/:id/apply', async (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const template = own<StoredTemplate>(user, 'task_templates', request.params.id, 'write')
@@ -454,15 +454,26 @@ export const taskRoutes: RouteFamily = (app, services) => {
     const projectId = idOf(input, 'projectId') ?? null
     const space = { ...template, node: null }
     const origin = originOf(template)
-    transaction(() => {
-      const ids: string[] = []
-      for (const item of shownTemplate(template).items) {
-        const { relativeDueDays: days, parentIndex, ...fields } = item
-        const dueDate = baseDate && days !== null ? addDaysToDateKey(baseDate, days) : null
-        const parentId = parentIndex === null ? null : (ids[parentIndex] ?? null)
-        ids.push(store.create(user, space, { ...fields, dueDate, parentId, projectId }, {}, origin).id)
-      }
-    })
+    const ids: string[] = []
+    function make({ relativeDueDays: days, parentIndex, ...fields }: TaskTemplateItem): void {
+      const dueDate = baseDate && days !== null ? addDaysToDateKey(baseDate, days) : null
+      const parentId = parentIndex === null ? null : (ids[parentIndex] ?? null)
+      ids.push(store.create(user, space, { ...fields, dueDate, parentId, projectId }, {}, origin).id)
+    }
+    try {
+      await turns.inPortions(user.id, shownTemplate(template).items, (portion) =>
+        transaction(() => portion.forEach(make)),
+      )
+    } catch (error) {
+      // All of it, or nothing.
+      const made = ids.filter(store.has)
+      await turns.inPortions(user.id, made, (portion) =>
+        transaction(() => {
+          for (const id of portion) if (store.has(id)) store.remove(user, store.task(user, id, 'write'))
+        }),
+      )
+      throw error
+    }
     return { success: true }
   })
 }
