@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
-import type { DiaryTimeline } from '@/api/routes/diary'
+import type { DiaryPost, DiaryTimeline } from '@/api/routes/diary'
 import type { JournalArchiveMonth } from '@/api/routes/journals'
 import { addMonthsToDateKey, dateKeyFromToday } from '@/lib/dateKeys'
 import { createWorld, editor, openNewNote, restartBrowser, signIn, startBrowser, type World } from './world'
@@ -103,6 +103,28 @@ it('a window that closes takes only its own words with it, and the next one offe
   await last.getByRole('article').getByText('A third thought').waitFor()
   await last.getByRole('button', { name: 'Go on writing' }).click()
   expect(await composer(last).inputValue()).toBe('Half of a thought')
+})
+
+it('a moment changed on a desk and on a phone keeps both changes, also when one of them waited through a reload', async () => {
+  const { id } = await world.request<DiaryPost>('/diary', { method: 'POST', body: { contentText: 'We saw a dog' } })
+  const [desk, phone] = [await openRecords(), await openRecords()]
+  const editing = (page: Page) => page.getByPlaceholder('Edit content...')
+  for (const page of [desk, phone]) {
+    const moment = page.getByRole('article').filter({ hasText: 'We saw a dog' })
+    await moment.getByRole('button', { name: 'Edit', exact: true }).click()
+  }
+  await editing(phone).fill('We saw a dog at sea')
+  await editing(desk).fill('We saw a brown dog')
+  await desk.getByRole('button', { name: 'Save', exact: true }).click()
+  await editing(desk).waitFor({ state: 'detached' })
+  await phone.reload()
+  await openRecords(phone)
+  await phone.setViewportSize({ width: 390, height: 844 })
+  await expect.poll(() => editing(phone).inputValue(), patient).toBe('We saw a dog at sea')
+  await phone.getByRole('button', { name: 'Save', exact: true }).click()
+  for (const page of [desk, phone]) await page.getByRole('article').getByText('We saw a brown dog at sea').waitFor()
+  expect((await moments()).find((moment) => moment.id === id)?.contentText).toBe('We saw a brown dog at sea')
+  for (const page of [desk, phone]) await page.context().close()
 })
 
 it('an entry lands on its day, through a failure and a reload, and the calendar finds it among hundreds', async () => {
