@@ -1,7 +1,10 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { FastifyRequest } from 'fastify'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Notebook } from '@/api/records'
+import { buildApp } from './app'
 import { createAuth } from './auth'
 import { openDatabase } from './db'
 import { codeAt, currentStep, recoveryHash } from './secondFactor'
@@ -36,6 +39,13 @@ it('names the default password until somebody has signed in, and gives the first
   const [owner] = await Promise.all([chosen.signIn(), chosen.signIn()])
   expect((await owner.ask<Notebook[]>('/notebooks')).body).toHaveLength(1)
   await chosen.close()
+})
+
+it('takes no first password that is too short, and asks no more once there is an account', async () => {
+  const dataFolder = mkdtempSync(join(tmpdir(), 'sorna-first-'))
+  await expect(buildApp({ dataFolder, adminPassword: 'abc' })).rejects.toThrow('at least 6 characters')
+  for (const adminPassword of ['a-good-one', 'abc']) await (await buildApp({ dataFolder, adminPassword })).close()
+  rmSync(dataFolder, { recursive: true })
 })
 
 it('registers accounts by its rules, and only while the administrator allows it', async () => {

@@ -258,8 +258,10 @@ export function checkedName(typed: string): string {
   )
 }
 
+const minPasswordLength = 6
+
 export function checkedPassword(password: string): string {
-  if (password.length >= 6) return password
+  if (password.length >= minPasswordLength) return password
   throw invalid('Password must be at least 6 characters', '密码长度不能少于 6 位', 'PASSWORD_TOO_SHORT')
 }
 
@@ -291,6 +293,11 @@ export function insertUser(db: Database, { email, displayName, ...user }: NewUse
  */
 export async function ensureAdministrator({ db, settings }: Pick<Services, 'db' | 'settings'>): Promise<void> {
   if (db.prepare('SELECT 1 FROM users LIMIT 1').get()) return
+  if (settings.adminPassword.length < minPasswordLength) {
+    throw new Error(
+      `SORNA_ADMIN_PASSWORD, the first password of the account admin, must be at least ${minPasswordLength} characters long.`,
+    )
+  }
   const passwordHash = await hashPassword(settings.adminPassword)
   const isClaimed = settings.adminPassword === defaultAdminPassword ? 0 : 1
   insertUser(db, { username: 'admin', passwordHash, role: 'admin', isClaimed })
