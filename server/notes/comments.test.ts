@@ -72,13 +72,18 @@ it('lets everybody say, resolve and delete as much as they may', async () => {
   const reply = (await add(writer, { content: 'Yes.', parentId: thread.id, anchorData: '{}' })).body
   expect(reply).toMatchObject({ parentId: thread.id, anchorData: null })
 
-  const change = (visitor: Visitor, method: string, comment: NoteComment, end = '') =>
-    visitor.ask<NoteComment>(`${path()}/${comment.id}${end}`, { method })
+  const change = (visitor: Visitor, method: string, comment: NoteComment, end = '', body?: object) =>
+    visitor.ask<NoteComment>(`${path()}/${comment.id}${end}`, { method, body })
   for (const visitor of [reader, commenter, writer]) {
     expect((await change(visitor, 'PATCH', thread, '/resolve')).status).toBe(403)
   }
   expect((await change(ann, 'PATCH', thread, '/resolve')).body).toEqual({ ...thread, isResolved: 1 })
   expect((await change(ann, 'PATCH', thread, '/resolve')).body).toEqual(thread)
+  // Two people settle it at once, then two open it again.
+  for (const isResolved of [1, 1, 0, 0]) {
+    const answer = await change(ann, 'PATCH', thread, '/resolve', { isResolved: !!isResolved })
+    expect(answer.body).toEqual({ ...thread, isResolved })
+  }
   expect((await change(writer, 'DELETE', thread)).status).toBe(403)
   expect(await list(reader)).toEqual([thread, reply])
   expect((await change(commenter, 'DELETE', thread)).status).toBe(200)

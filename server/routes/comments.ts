@@ -1,4 +1,4 @@
-import { inputOf } from '../input'
+import { flagOf, inputOf } from '../input'
 import { addComment, commentOf, deleteComment, findComment, listComments, resolveComment } from '../notes/comments'
 import { createLibrary } from '../notes/library'
 import { forbidden } from '../refusal'
@@ -40,7 +40,9 @@ export const commentRoutes: RouteFamily = (app, services) => {
   app.patch<OneComment>('/shares/note/:noteId/comments/:commentId/resolve', (request) => {
     const note = library.note(auth.requireUser(request), request.params.noteId, 'manage')
     const comment = findComment(db, note.id, request.params.commentId)
-    resolveComment(db, comment.id, comment.isResolved ? 0 : 1)
+    // Pages say what they mean: of two people who settle a thread at once, neither opens it again.
+    const isResolved = flagOf(inputOf(request.body), 'isResolved')
+    resolveComment(db, comment.id, isResolved ?? (comment.isResolved ? 0 : 1))
     return findComment(db, note.id, comment.id)
   })
 }

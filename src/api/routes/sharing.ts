@@ -266,8 +266,12 @@ export const sharingRoutes = {
     sendJson<NoteComment>('POST', route`/shares/note/${noteId}/comments`, comment),
   deleteNoteComment: (noteId: string, commentId: string) =>
     sendJson<Done>('DELETE', route`/shares/note/${noteId}/comments/${commentId}`),
-  toggleCommentResolved: (noteId: string, commentId: string) =>
-    sendJson<NoteComment>('PATCH', route`/shares/note/${noteId}/comments/${commentId}/resolve`),
+  toggleCommentResolved: (noteId: string, commentId: string, isResolved: boolean) =>
+    sendJson<NoteComment>(
+      'PATCH',
+      route`/shares/note/${noteId}/comments/${commentId}/resolve`,
+      changed({ isResolved }, 'one value'),
+    ),
 
   // Calls of a share link's guests. `accessToken`: what `verifySharePassword` answered.
   getShareInfo: (token: string) =>

@@ -127,8 +127,9 @@ export function createConversations() {
     void loadAgain(noteId)
   }
 
-  async function toggleResolved(noteId: string, id: string): Promise<void> {
-    const changed = await api.toggleCommentResolved(noteId, id)
+  /** `comment`: as it was shown to whoever means the opposite. */
+  async function toggleResolved(noteId: string, { id, isResolved }: NoteComment): Promise<void> {
+    const changed = await api.toggleCommentResolved(noteId, id, !isResolved)
     change(noteId, { comments: get(noteId).comments.map((comment) => (comment.id === id ? changed : comment)) })
     void loadAgain(noteId)
   }

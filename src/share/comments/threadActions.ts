@@ -40,6 +40,10 @@ export async function deleteComment(conversations: Conversations, noteId: string
   }, t('comments.deleteFailed'))
 }
 
-export async function toggleResolved(conversations: Conversations, noteId: string, { id }: NoteComment): Promise<void> {
-  await attempt(() => conversations.toggleResolved(noteId, id), t('comments.resolveFailed'))
+export async function toggleResolved(
+  conversations: Conversations,
+  noteId: string,
+  comment: NoteComment,
+): Promise<void> {
+  await attempt(() => conversations.toggleResolved(noteId, comment), t('comments.resolveFailed'))
 }
