@@ -1,6 +1,7 @@
-import { randomUUID } from 'node:crypto'
+import { createHash, randomUUID } from 'node:crypto'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ImportBatchResult } from '@/api/importBatches'
+import type { ConvertedText } from '@/content/conversionJobs'
 import { listPictureData, replacePictureData } from '@/lib/pictureData'
 import { createArrivals } from '../arrivingFiles'
 import type { ArrivedFile, Attachments } from '../attachments'
@@ -8,7 +9,7 @@ import { arrivedWith, filesNamedIn } from '../fileUses'
 import { mediaEnding, mediaTypeOf } from '../mediaType'
 import { insertNotebook, type StoredNotebook } from '../notes/folders'
 import { crossWorkspace, type Library } from '../notes/library'
-import { findNoteHead, firstOrder, insertNote, type NoteFields, type NoteHead, type StoredNote } from '../notes/notes'
+import { findNoteHead, firstOrder, insertNote, type NoteFields, type NoteHead } from '../notes/notes'
 import { indexRest } from '../notes/searchIndex'
 import { joinTags } from '../notes/tags'
 import {
@@ -30,6 +31,8 @@ import { tellImported } from './tellImported'
 
 /** A note from elsewhere. Pictures may stand in its text as data. */
 export interface ArrivingNote extends Omit<NoteFields, 'notebookId'> {
+  /** In place of a text at hand: of thousands, each is read when its turn comes. */
+  text?: () => Promise<ConvertedText>
   /** Folder names from the top; none: it lies in the target itself. */
   folders?: string[]
   /** For the last of them, where it is new. */
@@ -52,7 +55,7 @@ interface ImportTarget {
   /** What the notes show, on the disk already and expected there. The caller drops them after a failure. */
   files?: ArrivedFile[]
   /** In the transaction that stores the notes, in the order of their list: what has to be known with them. */
-  alsoStore?(notes: readonly StoredNote[]): void
+  alsoStore?(notes: readonly NoteHead[]): void
 }
 
 /** What every import works with. */
@@ -63,14 +66,22 @@ export interface Filing {
 }
 
 interface FiledNotes extends ImportBatchResult {
-  stored: StoredNote[]
+  stored: NoteHead[]
 }
+
+/** With its pictures as files. */
+type ReadText = Pick<NoteFields, 'content' | 'contentText' | 'contentFormat'> & { content: string }
 
 /** More would hold up everybody else. */
 const maxIndexedAtOnce = 100
 const maxAtOnce = 100
-/** Each note may have a path of its own. */
-const maxFoldersAtOnce = 1000
+const maxFilesAtOnce = 500
+/** Each note may have a path of its own, and tags that nobody else has. */
+const maxNamesAtOnce = 1000
+/** Nobody gives a note more. */
+const maxTags = 1000
+/** Pictures in the texts of one import; the others stay where they are. */
+const maxPictures = 20_000
 const maxCharactersAtOnce = 8 * 2 ** 20
 /** The last list of each account that is being stored. */
 const underWay = new Map<string, Promise<unknown>>()
@@ -90,19 +101,36 @@ export async function fileNotes(
   const { access, db, transaction, turns, realtime } = services
   access.requireTransfer(user, space, 'import')
   const pictures = new Map<string, ArrivedFile>()
-  const stored: StoredNote[] = []
+  const stored: NoteHead[] = []
   /** What the portions so far have brought. */
   const onTrial: string[] = []
   const isIndexedLater = notes.length > maxIndexedAtOnce
   try {
-    const texts: string[] = []
-    for (const note of notes) texts.push(await withoutData(note.content ?? '', pictures, attachments))
-    const files = [...pictures.values(), ...(target.files ?? [])]
-    const fileIds = new Set(files.map(({ id }) => id))
+    const fileIds = new Set(target.files?.map(({ id }) => id))
     const quick = repeatedly(library)
     let first = 0
+    /** Read for a portion that it was too long for. */
+    let ahead: ReadText | undefined
 
-    function storePortion(from: number, to: number) {
+    /** The texts of the next portion. Their pictures are on the disk by then. */
+    async function readPortion(from: number): Promise<ReadText[]> {
+      const texts: ReadText[] = []
+      let size = 0
+      let names = 0
+      for (const note of notes.slice(from, from + maxAtOnce)) {
+        const { content = '', contentText, contentFormat } = ahead ?? (await note.text?.()) ?? note
+        ahead = { content: await withoutData(content, pictures, attachments), contentText, contentFormat }
+        size += ahead.content.length
+        names += (note.folders?.length ?? 0) + (note.tags?.length ?? 0)
+        if (texts.length > 0 && (size > maxCharactersAtOnce || names > maxNamesAtOnce)) return texts
+        texts.push(ahead)
+        ahead = undefined
+      }
+      return texts
+    }
+
+    function storePortion(from: number, texts: readonly ReadText[], files: readonly ArrivedFile[]) {
+      const to = from + texts.length
       const { db } = quick
       const made: string[] = []
       const isAtTop = target.notebookId === spaceValue(space)
@@ -110,28 +138,31 @@ export async function fileNotes(
       const { parent, ...place } = library.placeFor(user, root, space.workspaceId)
       // The notes stand a level below the last folder.
       const room = Math.max(0, maxDepth - pathOf(db, parent).length)
+      made.push(...recordFiles(files, place))
       if (from === 0) {
-        for (const file of files) file.record(user, { workspaceId: place.workspaceId })
-        if (target.files) createArrivals(services).arrived(target.files.map(({ id }) => id))
-        made.push(...files.map(({ id }) => `file:${id}`))
         first = firstOrder(db, place) - Math.max(notes.length, target.room ?? 0) + 1
       }
       const isOpen = (node: NodeKey) => library.access.may(user, 'write', { ...place, node })
       const folders = folderFinder(quick, place, isOpen, (folder) => made.push(folder))
       const giveFile = db.prepare('UPDATE attachments SET noteId = ? WHERE id = ? AND noteId IS NULL')
       const filed = notes.slice(from, to).map((arriving, at) => {
-        const { folders: path = [], folderIcon, below, icon, tags = [], ...note } = arriving
+        const { folders: path = [], folderIcon, below, icon, tags = [], text: _, ...note } = arriving
+        const text = texts[at] as ReadText
         const index = from + at
         const names = joinDeepest(namesBelow(path, root, isAtTop ? [] : [target.folder]), room)
         const id = note.id ?? randomUUID()
-        const storedNote = insertNote(quick, user, {
+        const {
+          content: __,
+          contentText: ___,
+          ...head
+        } = insertNote(quick, user, {
           ...note,
+          ...text,
           ...place,
           id,
           isIndexedLater,
           sortOrder: note.sortOrder ?? first + index,
-          content: texts[index] ?? '',
-          origin: arrivedWith(texts[index] ?? '', fileIds),
+          origin: arrivedWith(text.content, fileIds),
           parent:
             // Somebody may have deleted it since it came.
             below && findPlaced(db, noteKey(below))?.gone === 0
@@ -141,7 +172,7 @@ export async function fileNotes(
                   parent,
                 ),
         })
-        for (const fileId of fileIds.size > 0 ? filesNamedIn(storedNote.content) : []) {
+        for (const fileId of fileIds.size > 0 ? filesNamedIn(text.content) : []) {
           if (fileIds.has(fileId)) giveFile.run(id, fileId)
         }
         if (icon) db.prepare('INSERT INTO note_icons (userId, noteId, icon) VALUES (?, ?, ?)').run(user.id, id, icon)
@@ -149,22 +180,47 @@ export async function fileNotes(
           db,
           place,
           id,
-          tags.map((name) => ({ name, color: '#58a6ff' })),
+          tags.slice(0, maxTags).map((name) => ({ name, color: '#58a6ff' })),
         )
         made.push(noteKey(id))
-        return storedNote
+        return head
       })
       if (to < notes.length) putOnTrial(db, made)
       else {
         target.alsoStore?.([...stored, ...filed])
-        if (from > 0) endTrial(db, onTrial)
+        if (onTrial.length > 0) endTrial(db, onTrial)
       }
       return { filed, made }
     }
 
+    function recordFiles(files: readonly ArrivedFile[], { workspaceId }: Pick<Space, 'workspaceId'>): string[] {
+      for (const file of files) file.record(user, { workspaceId })
+      createArrivals(services).arrived(files.map(({ id }) => id))
+      return files.map(({ id }) => `file:${id}`)
+    }
+
+    /** More files than one portion takes. */
+    async function storeEarly(files: readonly ArrivedFile[]): Promise<void> {
+      await turns.inPortions(user.id, files, (portion) => {
+        const made = transaction(() => {
+          const root = targetFolder(library, user, space, target.notebookId)
+          const things = recordFiles(portion, library.placeFor(user, root, space.workspaceId))
+          putOnTrial(db, things)
+          return things
+        })
+        onTrial.push(...made)
+      })
+    }
+
     do {
       const from = stored.length
-      const store = () => transaction(() => storePortion(from, endOfPortion(notes, texts, from)))
+      const known = pictures.size
+      const texts = await readPortion(from)
+      const fresh = [...(from === 0 ? (target.files ?? []) : []), ...[...pictures.values()].slice(known)]
+      for (const { id } of fresh) fileIds.add(id)
+      const isMuch = fresh.length > maxFilesAtOnce
+      if (isMuch) await storeEarly(fresh)
+      const store = () => transaction(() => storePortion(from, texts, isMuch ? [] : fresh))
       const { filed, made } = from === 0 ? store() : await turns.inTurn(user.id, store)
       stored.push(...filed)
       onTrial.push(...made)
@@ -173,7 +229,9 @@ export async function fileNotes(
     if (onTrial.length > 0) {
       await undoAll(services, user, onTrial)
       tellImported(realtime, space)
-    } else for (const picture of pictures.values()) await picture.drop()
+    }
+    const known = new Set(onTrial)
+    for (const picture of pictures.values()) if (!known.has(`file:${picture.id}`)) await picture.drop()
     throw error
   }
   if (isIndexedLater) {
@@ -183,19 +241,6 @@ export async function fileNotes(
   }
   tellImported(realtime, space)
   return { ...answerFor(space, stored), stored }
-}
-
-function endOfPortion(notes: readonly ArrivingNote[], texts: readonly string[], from: number): number {
-  let end = from
-  let size = 0
-  let folders = 0
-  while (end < texts.length && end < from + maxAtOnce) {
-    size += texts[end]?.length ?? 0
-    folders += notes[end]?.folders?.length ?? 0
-    if (end > from && (size > maxCharactersAtOnce || folders > maxFoldersAtOnce)) break
-    end += 1
-  }
-  return end
 }
 
 function answerFor(space: Thing, stored: readonly NoteHead[]): ImportBatchResult {
@@ -329,18 +374,23 @@ async function withoutData(
 ): Promise<string> {
   if (!text.includes('data:image/')) return text
   for (const { data } of listPictureData(text)) {
-    if (pictures.has(data)) continue
+    if (pictures.size >= maxPictures) break
+    const key = fingerprint(data)
+    if (pictures.has(key)) continue
     const bytes = Buffer.from(data, 'base64')
     const mimeType = mediaTypeOf(bytes.toString('latin1', 0, 512))
     if (!mimeType?.startsWith('image/')) continue
     const filename = `image-${pictures.size + 1}.${mediaEnding(mimeType)}`
-    pictures.set(data, await attachments.arrive(bytes, { filename, mimeType }))
+    pictures.set(key, await attachments.arrive(bytes, { filename, mimeType }))
   }
   return replacePictureData(text, ({ data }) => {
-    const picture = pictures.get(data)
+    const picture = pictures.get(fingerprint(data))
     return picture && `/api/attachments/${picture.id}`
   })
 }
+
+/** The data itself would keep all texts in memory that have pictures. */
+const fingerprint = (data: string) => createHash('sha256').update(data).digest('base64')
 
 /** Whoever may write in the space, as far as imports into it are open. */
 export function importSpace({ access }: Pick<Services, 'access'>, user: Asker, workspaceId?: string): Thing {

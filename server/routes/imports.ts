@@ -1,6 +1,8 @@
 import { isArticleLink } from '@/import/article/articleLink'
 import { createAttachments } from '../attachments'
+import { openWorkFolder } from '../exports/workFolder'
 import { importArticle } from '../imports/article'
+import { heldTextsFolder } from '../imports/heldTexts'
 import { fileNotesOnce, importSpace, targetFolder } from '../imports/notes'
 import { idOf, inputOf, listOf, numberOf, textOf, textsOf } from '../input'
 import { createLibrary } from '../notes/library'
@@ -17,6 +19,7 @@ export const importRoutes: RouteFamily = (app, services) => {
   const library = createLibrary(services)
   const attachments = createAttachments(services)
   const filing = { services, library, attachments }
+  openWorkFolder(services.settings.dataFolder, heldTextsFolder)
 
   app.post<InSpace>('/export/import', forLargeText, async (request) => {
     const user = auth.requireUser(request)

@@ -10,7 +10,7 @@ import { convertText } from '../../contentWorker'
 import type { IncomingFile } from '../../fileStore'
 import { arrivedWith } from '../../fileUses'
 import { mediaEnding, mediaTypeOf } from '../../mediaType'
-import { type StoredNote, saveText } from '../../notes/notes'
+import { findNote, type StoredNote, saveText } from '../../notes/notes'
 import { serverTimestamp } from '../../notes/time'
 import { spaceFilter, spaceValue } from '../../notes/tree'
 import { beginVersion } from '../../notes/versions'
@@ -232,7 +232,8 @@ async function add(
       alsoStore(all) {
         for (const [index, note] of all.entries()) {
           const favorite = kept[index]?.favorite
-          if (favorite) remember(filing, favorite, note)
+          const whole = favorite && findNote(filing.services.db, note.id)
+          if (whole) remember(filing, favorite, whole)
         }
       },
     })
