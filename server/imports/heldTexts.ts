@@ -1,0 +1,59 @@
+import { randomUUID } from 'node:crypto'
+import { type FileHandle, open, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { ConvertedText } from '@/content/conversionJobs'
+import { parseOwn } from '../json'
+
+/** Below the data folder's `work`; `openWorkFolder` has made it. */
+export const heldTextsFolder = 'imports'
+/** Characters: most imports have fewer, and never touch the disk. */
+const maxInMemory = 4 * 2 ** 20
+
+type HeldText = () => Promise<ConvertedText>
+
+/**
+ * The texts of an import until they are stored: a small archive may hold more than there is memory. `hold` answers with
+ * what gives the text back, until `drop`.
+ */
+export function createHeldTexts(dataFolder: string) {
+  const path = join(dataFolder, 'work', heldTextsFolder, randomUUID())
+  let file: Promise<FileHandle> | undefined
+  let inMemory = 0
+  let end = 0
+
+  async function hold(text: ConvertedText): Promise<HeldText> {
+    const length = text.content.length + text.contentText.length
+    if (inMemory + length <= maxInMemory) {
+      inMemory += length
+      return async () => text
+    }
+    const bytes = Buffer.from(JSON.stringify(text))
+    const at = end
+    end += bytes.length
+    file ??= open(path, 'wx+', 0o600)
+    const opened = await file
+    // More than one call, where a disk takes only a part.
+    for (let done = 0; done < bytes.length; ) {
+      done += (await opened.write(bytes, done, bytes.length - done, at + done)).bytesWritten
+    }
+    return () => read(opened, at, bytes.length)
+  }
+
+  async function read(opened: FileHandle, at: number, length: number): Promise<ConvertedText> {
+    const bytes = Buffer.alloc(length)
+    for (let done = 0; done < length; ) {
+      const { bytesRead } = await opened.read(bytes, done, length - done, at + done)
+      if (bytesRead === 0) throw new Error('A text that was held is no longer whole.')
+      done += bytesRead
+    }
+    return parseOwn(bytes.toString())
+  }
+
+  async function drop(): Promise<void> {
+    const opened = await file?.catch(() => undefined)
+    await opened?.close().catch(() => {}) // it goes in any case
+    if (file) await rm(path, { force: true }).catch((error) => console.error('A text is still on the disk:', error))
+  }
+
+  return { hold, drop }
+}
