@@ -326,6 +326,16 @@ const detours: Record<string, () => Promise<unknown>> = {
     await join(people.editor, await codeFor('viewer'))
     expect(await rightOn(notes.plans, people.editor)).toBe(rights.indexOf('read'))
   },
+  'somebody removed gets another role in a dialog that still lists them': async () => {
+    const rightsOnPlans = `/knowledge-tree/nodes/notebook:${folders.plans.id}/permissions`
+    const subject = { subject: ids.editor, rolePreset: 'readonly' }
+    await ask(people.owner, 'PUT', rightsOnPlans, subject)
+    await ask(people.admin, 'DELETE', member('editor'))
+    await fromHereOn()
+    const change = { ...subject, rolePreset: 'editor', base: { rolePreset: 'readonly' } }
+    const answer = await people.owner.ask(rightsOnPlans, { method: 'PUT', body: change })
+    expect(answer).toMatchObject({ status: 404, body: { code: 'MEMBER_REMOVED' } })
+  },
   'a folder in which somebody may only read goes, and what it held moves up': async () => {
     const rule = { permission: 'read', allowDownload: false }
     await ask(people.owner, 'PUT', `/notebooks/${folders.plans.id}/permission-overrides/${ids.editor}`, rule)

@@ -3,7 +3,7 @@ import type { NodeMember, NodeRole } from '@/api/routes/tree'
 import { inputOf, textOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { createNotebookMembers, notOneself } from '../notes/notebookMembers'
-import { invalid, notFound } from '../refusal'
+import { invalid, notFound, Refusal } from '../refusal'
 import type { OneThing, RouteFamily } from '../services'
 import type { Right, SignedInUser, Space } from '../types'
 
@@ -26,7 +26,8 @@ export const permissionRoutes: RouteFamily = (app, services) => {
   const library = createLibrary(services)
   const { access } = library
   const members = createNotebookMembers(services)
-  const isMember = db.prepare("SELECT 1 FROM node_grants WHERE userId = ? AND node = ? AND kind = 'member'").pluck()
+  const isListed = "kind = 'member' AND (isAway = 0 OR right = 'none')"
+  const isMember = db.prepare(`SELECT 1 FROM node_grants WHERE userId = ? AND node = ? AND ${isListed}`).pluck()
 
   /** An e-mail address finds its owner only as a whole: nobody can collect them here. */
   app.get<{ Querystring: { q?: string } }>('/users/search', (request) => {
@@ -49,7 +50,7 @@ export const permissionRoutes: RouteFamily = (app, services) => {
       .prepare(
         `SELECT userId, right, displayName, username, email, avatarUrl
          FROM node_grants JOIN users ON users.id = userId
-         WHERE node = ? AND kind = 'member' AND (isAway = 0 OR right = 'none') ORDER BY node_grants.createdAt, username`,
+         WHERE node = ? AND ${isListed} ORDER BY node_grants.createdAt, username`,
       )
       .all(node.node) as (Omit<NodeMember, 'rolePreset'> & { right: Right | 'none' })[]
     const direct = rows.map(({ right, ...member }): NodeMember => {
@@ -72,7 +73,7 @@ export const permissionRoutes: RouteFamily = (app, services) => {
       const receiver = auth.userRow(subject)
       if (!receiver || receiver.isDisabled) throw notFound()
       // With a `base` it is a change: whoever was removed since doesn't come back by it.
-      if (input.base && !isMember.get(subject, node.node)) throw notFound()
+      if (input.base && !isMember.get(subject, node.node)) throw memberRemoved()
       members.give(subject, node, { kind: 'member', right })
     })
     realtime.publishRightsChanged(subject)
@@ -98,6 +99,13 @@ export const permissionRoutes: RouteFamily = (app, services) => {
     if (!access.isOwner({ id: subject }, space)) return
     throw invalid('The owner holds every right already.', '所有者已拥有全部权限', 'OWNER_ROLE_FIXED')
   }
+}
+
+function memberRemoved(): Refusal {
+  return new Refusal(404, 'MEMBER_REMOVED', {
+    en: 'This member was removed meanwhile, and stays removed.',
+    zh: '该成员已被移除，未重新添加',
+  })
 }
 
 function presetOf(right: Right | 'none'): NodeMember['rolePreset'] {

@@ -77,7 +77,8 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
       toast.warning(t('nodeMembers.alreadyMember'))
       return false
     }
-    if (!(await run('add', () => knowledgeTreeApi.setPermission(nodeId, userId, role), 'updateFailed'))) return false
+    const send = () => knowledgeTreeApi.setPermission(nodeId, userId, role, 'one value')
+    if (!(await run('add', send, 'updateFailed'))) return false
     void load()
     onChanged('permission-updated')
     toast.success(t('nodeMembers.added'))
@@ -86,7 +87,12 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
 
   const changeRole = async ({ userId, rolePreset }: NodeMember, role: NodeRole) => {
     if (role === rolePreset || busy || !mayChange(userId)) return
-    if (!(await run(userId, () => knowledgeTreeApi.setPermission(nodeId, userId, role), 'updateFailed'))) return
+    const send = () => knowledgeTreeApi.setPermission(nodeId, userId, role, { rolePreset })
+    if (!(await run(userId, send, 'updateFailed'))) {
+      // Perhaps somebody else has removed them.
+      void load()
+      return
+    }
     setMembers((before) => before.map((one) => (one.userId === userId ? { ...one, rolePreset: role } : one)))
     onChanged('permission-role-updated')
     toast.success(t('nodeMembers.roleChanged'))

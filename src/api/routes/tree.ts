@@ -1,6 +1,6 @@
 import { t } from '@/i18n'
 import { callServer } from '../callServer'
-import { changed, type Sent } from '../changed'
+import { type Base, changed, type Sent } from '../changed'
 import { always, alwaysWorkspaceQuery, route, withQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 
@@ -67,8 +67,9 @@ export const treeRequests = {
 
   getPermissions: (id: string) =>
     ask<{ direct: NodeMember[]; inheritsFromParent: boolean }>(route`/nodes/${id}/permissions`),
-  setPermission: (id: string, subject: string, rolePreset: NodeRole) =>
-    ask<unknown>(route`/nodes/${id}/permissions`, 'PUT', changed({ subject, rolePreset }, 'one value')),
+  /** With the role from before it changes a member, who may be gone by now; without one it lets somebody in. */
+  setPermission: (id: string, subject: string, rolePreset: NodeRole, base: Base<Pick<NodeMember, 'rolePreset'>>) =>
+    ask<unknown>(route`/nodes/${id}/permissions`, 'PUT', changed<object>({ subject, rolePreset }, base)),
   clearPermission: (id: string, subject: string) => ask<unknown>(route`/nodes/${id}/permissions/${subject}`, 'DELETE'),
 
   unlockFolder: (id: string, password: string) =>
