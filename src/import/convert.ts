@@ -1,4 +1,5 @@
 import type { ContentFormat } from '@/api/records'
+import { hasUnnamedLinks, withLinkTitles } from '@/content/linkTitles'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { noteLinkRel } from '@/content/noteLink'
 import { parseInertHtml } from '@/content/richTextHtml'
@@ -90,6 +91,13 @@ export function convertRecord(
     const plain = isHtml(source) ? (parseInertHtml(text).textContent ?? '') : text
     return { content: plainDocument(plain), contentText: plain.trim(), contentFormat: 'tiptap-json' }
   }
+}
+
+/** Of a note that comes alone: what it leads to is here already, and gives its title to links without words. */
+export async function convertSingle(...input: Parameters<typeof convertRecord>): Promise<ImportedText> {
+  const converted = convertRecord(...input)
+  if (converted.contentFormat !== 'tiptap-json' || !hasUnnamedLinks(converted.content)) return converted
+  return { ...converted, content: JSON.stringify(await withLinkTitles(JSON.parse(converted.content))) }
 }
 
 const isPage = (source: string) => (SAVED_PAGE_SOURCES as readonly string[]).includes(source)

@@ -1,9 +1,8 @@
 import { api } from '@/api'
 import type { Note } from '@/api/records'
-import { hasUnnamedLinks, withLinkTitles } from '@/content/linkTitles'
 import { t } from '@/i18n'
 import { decodeText } from '@/lib/decodeText'
-import { convertRecord, readFrontMatter } from './convert'
+import { convertSingle, readFrontMatter } from './convert'
 import { listLackingFiles } from './lackingFiles'
 import { withoutEnding } from './records'
 import './texts'
@@ -27,12 +26,7 @@ export async function importMarkdownAsNote({
   const source = /\.(?:md|markdown)$/i.test(file.name) ? 'md' : 'txt'
   const head = source === 'md' ? readFrontMatter(text) : undefined
   const heading = head && /^[ \t]*#[ \t]+(\S.*)$/m.exec(head.body)?.[1]?.trim()
-  const {
-    content: unnamed,
-    contentText,
-    contentFormat,
-  } = convertRecord({ source, name: file.name }, text, 'tiptap-json')
-  const content = hasUnnamedLinks(unnamed) ? JSON.stringify(await withLinkTitles(JSON.parse(unnamed))) : unnamed
+  const { content, contentText, contentFormat } = await convertSingle({ source, name: file.name }, text, 'tiptap-json')
   const answer = await api.importNotes(
     [
       {
