@@ -8,7 +8,9 @@ const longSilence = 5000
 const lastAnswersDelay = 1000
 /** For a question to a server that is away: it may be back since the page last looked. */
 const lastPatience = 3000
-/** Questions without an answer so far, and when they were asked. */
+/** For what this device keeps anyway: its writer waits to see it. */
+const keptPatience = 500
+/** What has no answer so far, and since when. */
 const waiting = new Map<AbortController, number>()
 let answeredAt = 0
 const zoneAge = 60_000
@@ -25,6 +27,11 @@ export interface ServerCall extends ServerRequest {
   token?: string | null
   /** Milliseconds until the answer has to be read. A call that takes longer fails with an `AbortError`. */
   timeout?: number
+  /**
+   * Of a write: the device keeps it until an answer comes, and the server does it once, however often it is sent. It fails
+   * like a question while the server is away. Any other may have arrived, and would be called failed and be done twice.
+   */
+  isKept?: boolean
   /** For those who need more than the page's `fetch`. */
   send?(address: string, request: ServerRequest): Promise<Response>
 }
@@ -35,7 +42,7 @@ export interface ServerCall extends ServerRequest {
  */
 export async function callServer<T>(
   address: string,
-  { token = getAuthToken(), timeout, send = fetch, headers, signal, ...request }: ServerCall,
+  { token = getAuthToken(), timeout, isKept = false, send = fetch, headers, signal, ...request }: ServerCall,
   read: (response: Response, startOver: () => void) => T | Promise<T>,
 ): Promise<T> {
   const controller = new AbortController()
@@ -52,7 +59,9 @@ export async function callServer<T>(
     const ownHeaders = { ...(token && { Authorization: `Bearer ${token}` }), ...timeZoneHeader(), ...headers }
     const ask = (signal: AbortSignal) => send(address, { ...request, headers: ownHeaders, signal })
     const isRead = ['GET', 'HEAD'].includes(request.method?.toUpperCase() ?? 'GET')
-    const response = await (isRead ? askUntilAnswered(ask, controller.signal) : ask(controller.signal))
+    const response = await (isRead || isKept
+      ? askUntilAnswered(ask, controller.signal, isRead)
+      : ask(controller.signal))
     return await read(response, startOver)
   } finally {
     clearTimeout(timer)
@@ -68,6 +77,7 @@ export async function callServer<T>(
 async function askUntilAnswered(
   ask: (signal: AbortSignal) => Promise<Response>,
   signal: AbortSignal,
+  isRead: boolean,
 ): Promise<Response> {
   const attempt = new AbortController()
   const abort = () => attempt.abort()
@@ -79,14 +89,17 @@ async function askUntilAnswered(
   let isInVain = false
   let timer: ReturnType<typeof setTimeout> | undefined
   const stop = realtimeClient.on('open', () => {
-    if (Date.now() - askedAt < longSilence) return
+    if (!isRead || Date.now() - askedAt < longSilence) return
     isOld = true
     timer = setTimeout(abort, lastAnswersDelay)
   })
-  const stopHoping = whileServerGone(() => {
-    isInVain = true
-    abort()
-  })
+  const stopHoping = whileServerGone(
+    () => {
+      isInVain = true
+      abort()
+    },
+    isRead ? lastPatience : keptPatience,
+  )
   try {
     const response = await ask(attempt.signal)
     answeredAt = Date.now()
@@ -100,16 +113,16 @@ async function askUntilAnswered(
     stop()
     stopHoping()
   }
-  return askUntilAnswered(ask, signal)
+  return askUntilAnswered(ask, signal, isRead)
 }
 
 /** Calls `giveUp` after a while during which the page says that the server is away, unless it is ended before. */
-function whileServerGone(giveUp: () => void): () => void {
+function whileServerGone(giveUp: () => void, patience: number): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   const askedAt = Date.now()
   function follow(): void {
     clearTimeout(timer)
-    if (isServerGone.get()) timer = setTimeout(giveUp, askedAt + lastPatience - Date.now())
+    if (isServerGone.get()) timer = setTimeout(giveUp, askedAt + patience - Date.now())
   }
   const stop = isServerGone.subscribe(follow)
   follow()

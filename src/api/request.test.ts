@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { isServerGone } from '@/lib/serverGone'
 import { requestJson } from './plainRequest'
 import { realtimeClient } from './realtime'
 import type { Note } from './records'
@@ -210,6 +211,30 @@ describe('a network that fails', () => {
         },
       ],
     ])
+  })
+
+  it('gives up soon on what the device keeps and the server does once, and on nothing else', async () => {
+    vi.useFakeTimers()
+    offlineStore()
+    server.mockImplementation(silence)
+    isServerGone.set(true)
+    const text = JSON.stringify({ clientKey: 'a', step: 'b' })
+    const writes: [path: string, body: object, isOver: boolean][] = [
+      ['/notes', { id: 'n1', title: 'Queued' }, true],
+      ['/tasks', { title: 'Kept', clientKey: 'k1' }, true],
+      ['/habits/h1/checkins', { step: 'here 1' }, true],
+      ['/tasks/t1', { titleStep: 'here 2' }, true],
+      ['/notebooks', { name: 'Made twice, if it were sent again' }, false],
+      ['/favorites', { text }, false],
+    ]
+    const over = new Set<string>()
+    for (const [path, body] of writes) {
+      const end = () => over.add(path)
+      apiRequest(path, { method: 'POST', body: JSON.stringify(body) }).then(end, end)
+    }
+    await vi.advanceTimersByTimeAsync(1000)
+    isServerGone.set(false)
+    expect([...over]).toEqual(writes.flatMap(([path, , isOver]) => (isOver ? path : [])))
   })
 
   it('reads through the native layer in the phone app', async () => {

@@ -9,6 +9,11 @@ import { apiServices } from './services'
 import { getAuthToken, getCurrentWorkspace, isSessionOver } from './session'
 
 export const internalNoteType = 'application/vnd.sorna.internal-note+json'
+/**
+ * By these the server knows a write again (`steps.ts`), and whoever gives it one keeps it until the answer comes. Within a
+ * text, the quotes would be escaped.
+ */
+const ownKey = /"(clientKey|\w*[sS]tep)":"/
 /** The server that has answered under a connection id: it takes the header, and a later failure is the network's. */
 let namedServer: string | null = null
 
@@ -102,11 +107,12 @@ export async function apiRequest<T>(
     }
   }
 
+  const isKept = mayQueue(offline) || ownKey.test(init.body ?? '')
   let answer: T
   try {
     answer = await callServer(
       url,
-      { ...init, headers, token, timeout: timeoutOf(method), send },
+      { ...init, headers, token, timeout: timeoutOf(method), isKept, send },
       async (response, startOver) => {
         // An answer may begin and never end. A long one on a slow line goes on arriving, and gets the time it needs.
         startOver()

@@ -88,6 +88,7 @@ export async function postBlockPatch(noteId: string, request: BlockPatchRequest)
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify(request),
     timeout: patchTimeout,
+    isKept: true,
   }
   try {
     return await callServer(getBaseUrl() + route`/blocks/${noteId}/patch`, call, async (response) => {

@@ -1,5 +1,5 @@
 import { t } from '@/i18n'
-import { callServer } from '../callServer'
+import { callServer, type ServerCall } from '../callServer'
 import { type Base, changed, type Sent } from '../changed'
 import { always, alwaysWorkspaceQuery, route, withQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
@@ -53,8 +53,11 @@ export const treeRequests = {
   listShared: (workspaceId: string) =>
     ask<TreeAnswer>(withQuery('/shared-with-me', { workspaceId: always(workspaceId) })),
 
-  create: <Node>(workspaceId: string, body: NewTreeNode) =>
-    ask<Node>(withQuery('/nodes', { workspaceId: always(workspaceId) }), 'POST', body),
+  create: <Node>(workspaceId: string, body: NewTreeNode) => {
+    // Only a document in a folder can be made without the server (`src/tree/withoutServer.ts`).
+    const isKept = !!body.id && body.nodeType !== 'folder' && !body.parentId?.startsWith('note:')
+    return send<Node>(withQuery('/nodes', { workspaceId: always(workspaceId) }), { isKept }, 'POST', body)
+  },
   update: (id: string, patch: { title?: string; isExpanded?: boolean }) =>
     ask<unknown>(withQuery(route`/nodes/${id}`, alwaysWorkspaceQuery()), 'PATCH', changed(patch, 'one value')),
   move: (id: string, body: { parentId: string | null }) =>
@@ -82,8 +85,11 @@ export const treeRequests = {
 }
 
 /** Tree requests are never queued and never repeated: they work now or fail now. */
-function ask<T>(path: string, ...[method = 'GET', body]: Sent): Promise<T> {
+const ask = <T>(path: string, ...sent: Sent) => send<T>(path, {}, ...sent)
+
+function send<T>(path: string, options: Pick<ServerCall, 'isKept'>, ...[method = 'GET', body]: Sent): Promise<T> {
   const call = {
+    ...options,
     method,
     headers: body && { 'Content-Type': 'application/json' },
     cache: 'no-store' as const,
