@@ -82,7 +82,15 @@ function passOn(first, ...others) {
       for (const child of children) child.kill(signal)
     })
   }
+  // Who ends `npm start` ends npm alone, which passes nothing on: without it, nobody could end the server by its name.
+  const parent = process.ppid
+  const watch = setInterval(() => {
+    if (!process.env.npm_lifecycle_event || process.ppid === parent) return
+    clearInterval(watch)
+    for (const child of children) child.kill()
+  }, 500)
   first.on('exit', (code, signal) => {
+    clearInterval(watch)
     for (const child of others) child.kill()
     process.exitCode = code ?? (signal ? 0 : 1)
   })

@@ -3,6 +3,7 @@ import { networkInterfaces } from 'node:os'
 import { dirname, resolve } from 'node:path'
 import type { SiteSettings } from '@/api/records'
 import { formatBytes } from '@/lib/formatBytes'
+import { normalizePublicOrigin } from '@/lib/webOrigin'
 import { announceServer } from './announce'
 import { freeBytes } from './diskReserve'
 import { timeLog } from './log'
@@ -36,6 +37,12 @@ if (!Number.isInteger(port) || port < 1 || port > 65_535) {
 
 if (releases && !(URL.canParse(releases) && /^https?:/i.test(releases))) {
   stop(`SORNA_RELEASES is no web address: ${releases}`)
+}
+
+if (publicWebOrigin && !normalizePublicOrigin(publicWebOrigin)) {
+  console.warn(
+    `PUBLIC_WEB_ORIGIN is no web address, such as https://notes.example.com, and is passed over: ${publicWebOrigin}`,
+  )
 }
 
 for (const proxy of trustedProxies)

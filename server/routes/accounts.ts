@@ -236,8 +236,8 @@ export function noForeignAccounts(): Refusal {
 /** Everybody knows it, so any page that is open in a visitor's browser could try it from there. */
 function firstPasswordStands(): Refusal {
   return new Refusal(403, 'FIRST_PASSWORD', {
-    en: "The first password works only on the server's own page. Please open it in a browser and change the password there first.",
-    zh: '初始密码只能在服务器自己的网页上使用。请先在浏览器中打开该网页并修改密码',
+    en: "The first password works only on the server's own page. Please open it in a browser and change the password there first. If this is that page, the reverse proxy before the server has to pass on the header Host.",
+    zh: '初始密码只能在服务器自己的网页上使用。请先在浏览器中打开该网页并修改密码。如果当前就是该网页，请让服务器前的反向代理转发 Host 请求头',
   })
 }
 

@@ -58,9 +58,13 @@ export async function uploadWithTimeout<T>(
 
 function refusedUpload(status: number, body: unknown, prefix: string): UploadRequestError {
   const { error, message } = body && typeof body === 'object' ? (body as Record<string, unknown>) : {}
-  const text = [error, message, typeof body === 'string' && body.slice(0, 240)].find(
-    (candidate): candidate is string => typeof candidate === 'string' && candidate.trim() !== '',
-  )
+  const isFromProxy = status === 413 && typeof body === 'string'
+  const text = [
+    error,
+    message,
+    isFromProxy && t('api.proxyLimit'),
+    typeof body === 'string' && body.slice(0, 240),
+  ].find((candidate): candidate is string => typeof candidate === 'string' && candidate.trim() !== '')
   return new UploadRequestError(text ?? `${prefix}: HTTP ${status}`, {
     code: 'HTTP_ERROR',
     status,

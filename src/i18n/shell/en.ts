@@ -433,6 +433,7 @@ export const en = {
     unauthorized: 'Not signed in',
     jobLost: 'The server was restarted before this was finished. Please start it again.',
     uploadCancelled: 'Upload cancelled',
+    proxyLimit: 'The reverse proxy before the server takes no request of this size. Its limit has to be raised.',
     uploadTimeout: 'The upload took too long. Check the server or the network and try again.',
     check: {
       badAddress: 'The server address is empty or invalid',

@@ -411,6 +411,7 @@ export const zhCN = {
     unauthorized: '未授权',
     jobLost: '服务器在完成前已重启，请重新开始',
     uploadCancelled: '上传已取消',
+    proxyLimit: '服务器前的反向代理不接受这么大的请求，请调高其大小限制',
     uploadTimeout: '附件上传超时，请检查本地服务或网络后重试',
     check: {
       badAddress: '服务器地址格式无效或为空',
