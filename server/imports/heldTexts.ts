@@ -8,21 +8,23 @@ import { parseOwn } from '../json'
 export const heldTextsFolder = 'imports'
 /** Characters: most imports have fewer, and never touch the disk. */
 const maxInMemory = 4 * 2 ** 20
+/** What stands beside a text takes room, too. */
+const shortest = 500
 
-type HeldText = () => Promise<ConvertedText>
+export type Held<T> = () => Promise<T>
 
 /**
- * The texts of an import until they are stored: a small archive may hold more than there is memory. `hold` answers with
- * what gives the text back, until `drop`.
+ * The texts of an import until they are stored, or whatever else has one: a small archive may hold more than there is
+ * memory. `hold` answers with what gives the text back, until `drop`.
  */
-export function createHeldTexts(dataFolder: string) {
+export function createHeldTexts<T extends object = ConvertedText>(dataFolder: string) {
   const path = join(dataFolder, 'work', heldTextsFolder, randomUUID())
   let file: Promise<FileHandle> | undefined
   let inMemory = 0
   let end = 0
 
-  async function hold(text: ConvertedText): Promise<HeldText> {
-    const length = text.content.length + text.contentText.length
+  async function hold(text: T): Promise<Held<T>> {
+    const length = Object.values(text).reduce((sum, value) => sum + String(value ?? '').length, shortest)
     if (inMemory + length <= maxInMemory) {
       inMemory += length
       return async () => text
@@ -39,7 +41,7 @@ export function createHeldTexts(dataFolder: string) {
     return () => read(opened, at, bytes.length)
   }
 
-  async function read(opened: FileHandle, at: number, length: number): Promise<ConvertedText> {
+  async function read(opened: FileHandle, at: number, length: number): Promise<T> {
     const bytes = Buffer.alloc(length)
     for (let done = 0; done < length; ) {
       const { bytesRead } = await opened.read(bytes, done, length - done, at + done)

@@ -6,9 +6,10 @@ import { sliceText } from '@/lib/sliceText'
 import type { OnProgress } from '@/lib/transferProgress'
 import { instantOf } from '../clientTime'
 import { convertText } from '../contentWorker'
-import { anyLength, type Input, textOf } from '../input'
+import { anyLength, type Input, shortName, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { Refusal, type Said } from '../refusal'
+import { createHeldTexts, type Held } from './heldTexts'
 import { type ArrivingNote, type Filing, fileNotes } from './notes'
 import type { CloudOrder } from './xiaomi/jobs'
 
@@ -26,29 +27,39 @@ interface MemoOrder extends CloudOrder {
 /** Notes as people have copied them from a phone's cloud: plain text, or HTML. */
 export async function importMemos(
   filing: Filing,
-  memos: readonly Input[],
+  memos: readonly Held<Input>[],
   { user, space, notebookId, say, folder, hasMarkup, zone }: MemoOrder,
   onProgress: OnProgress,
 ): Promise<{ success: boolean; count: number }> {
-  const notes: ArrivingNote[] = []
+  const texts = createHeldTexts(filing.services.settings.dataFolder)
   const ownFolder = say(folder)
-  for (const [index, memo] of memos.entries()) {
-    const title = textOf(memo, 'title', anyLength)?.trim() || say({ en: 'Untitled note', zh: '未命名笔记' })
+  try {
+    const notes: ArrivingNote[] = []
+    for (const [index, memo] of memos.entries()) {
+      notes.push(await read(await memo(), index))
+    }
+    const { count } = await fileNotes(filing, user, space, notes, { notebookId, folder: ownFolder })
+    return { success: true, count }
+  } finally {
+    await texts.drop()
+  }
+
+  async function read(memo: Input, index: number): Promise<ArrivingNote> {
+    const written = textOf(memo, 'title', anyLength)?.trim()
+    const title = written ? shortName(written) : say({ en: 'Untitled note', zh: '未命名笔记' })
     onProgress({ phase: 'read', current: index, total: memos.length, message: title })
     const content = textOf(memo, 'content', anyLength) ?? ''
     if (content.length > maxTextLength && withoutPictureData(content).length > maxTextLength) throw tooLong(title)
     const inside = textOf(memo, 'folder')?.trim()
     const changed = dateIn(textOf(memo, 'modifyDate') || textOf(memo, 'date'), zone)
-    notes.push({
-      ...(await convert(content, hasMarkup)),
+    return {
+      text: await texts.hold(await convert(content, hasMarkup)),
       title,
-      folders: [...(notebookId ? [] : [ownFolder]), ...(inside ? [inside] : [])],
+      folders: [...(notebookId ? [] : [ownFolder]), ...(inside ? [shortName(inside)] : [])],
       createdAt: dateIn(textOf(memo, 'createDate'), zone) ?? changed,
       updatedAt: changed,
-    })
+    }
   }
-  const { count } = await fileNotes(filing, user, space, notes, { notebookId, folder: ownFolder })
-  return { success: true, count }
 }
 
 function tooLong(title: string): Refusal {

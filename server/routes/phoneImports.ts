@@ -2,6 +2,8 @@ import { PassThrough } from 'node:stream'
 import type { FastifyRequest } from 'fastify'
 import { createAttachments } from '../attachments'
 import { timeZoneOf } from '../clientTime'
+import { createPlaces } from '../fairQueue'
+import { createHeldTexts, type Held } from '../imports/heldTexts'
 import { importMemos } from '../imports/memos'
 import { importSpace } from '../imports/notes'
 import { type CloudOrder, type CloudTarget, createCloudJobs } from '../imports/xiaomi/jobs'
@@ -23,6 +25,7 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
   const library = createLibrary(services)
   const filing = { services, library, attachments: createAttachments(services) }
   const jobs = createCloudJobs(filing)
+  const placeFor = createPlaces(2)
   app.addHook('onClose', async () => jobs.stop())
 
   function orderOf(request: FastifyRequest<InSpace>, input: Input): CloudOrder {
@@ -119,14 +122,28 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
     ['/oppocloud/import', false, { en: 'OPPO Cloud Notes', zh: 'OPPO云便签' }],
     ['/icloud/import', true, { en: 'iPhone Notes', zh: 'iPhone备忘录' }],
   ] as const) {
-    app.post<InSpace>(path, forLargeText, (request) => {
+    app.post<InSpace>(path, forLargeText, async (request) => {
       const input = inputOf(request.body)
       const order = orderOf(request, input)
-      const memos = listOf(input, 'notes')
+      const sent = listOf(input, 'notes')
       const zone = timeZoneOf(request)
-      return longWork.start(order.user, (onProgress) =>
-        importMemos(filing, memos, { ...order, folder, hasMarkup, zone }, onProgress),
-      )
+      // Once answered, the request counts for nobody any more: what it has brought waits on the disk.
+      const leave = await placeFor(order.user.id)
+      const arrived = createHeldTexts<Input>(services.settings.dataFolder)
+      async function end(): Promise<void> {
+        leave()
+        await arrived.drop()
+      }
+      try {
+        const memos: Held<Input>[] = []
+        for (const memo of sent) memos.push(await arrived.hold(memo))
+        return longWork.start(order.user, (onProgress) =>
+          importMemos(filing, memos, { ...order, folder, hasMarkup, zone }, onProgress).finally(end),
+        )
+      } catch (error) {
+        await end()
+        throw error
+      }
     })
   }
 }

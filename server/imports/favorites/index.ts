@@ -7,6 +7,7 @@ import { createArrivals } from '../../arrivingFiles'
 import { trueType } from '../../attachments'
 import { localDay } from '../../clientTime'
 import { convertText } from '../../contentWorker'
+import { createFairTurns } from '../../fairQueue'
 import type { IncomingFile } from '../../fileStore'
 import { arrivedWith } from '../../fileUses'
 import { mediaEnding, mediaTypeOf } from '../../mediaType'
@@ -16,12 +17,12 @@ import { spaceFilter, spaceValue } from '../../notes/tree'
 import { beginVersion } from '../../notes/versions'
 import { invalid, Refusal, type Say, serverError } from '../../refusal'
 import type { SignedInUser, Thing } from '../../types'
+import { createWorkQueue } from '../../workQueue'
 import { type Archive, ArchiveError, openZip } from '../../zip'
 import { type BroughtFile, type BroughtFiles, bringFiles } from '../bringFiles'
 import { type ArrivingNote, type Filing, fileNotes } from '../notes'
 import { stateOf } from '../package/read'
 import { type Favorite, readFavorites } from './read'
-import { favoriteToHtml } from './write'
 
 interface FavoritesOrder {
   user: SignedInUser
@@ -36,9 +37,23 @@ interface FavoritesOrder {
 /** So many are stored in one transaction, and told to the others at once. */
 const portion = 25
 const maxGuessSize = 50 * 2 ** 20
+/** Packages at once: their lists are in memory until the end. */
+const inOrder = createFairTurns(1)
+const toHtml = createWorkQueue<{ favorite: Favorite; places: ReadonlyMap<string, string> }>(
+  new URL('./writeStart.mjs', import.meta.url),
+)
 
 /** Favorites out of a package that has arrived: each becomes a note, which knows where it came from. */
-export async function importFavorites(
+export function importFavorites(
+  filing: Filing,
+  incoming: IncomingFile,
+  order: FavoritesOrder,
+  onProgress: OnProgress,
+): Promise<WechatImportReport> {
+  return inOrder(order.user.id, () => importNow(filing, incoming, order, onProgress))
+}
+
+async function importNow(
   filing: Filing,
   incoming: IncomingFile,
   order: FavoritesOrder,
@@ -48,8 +63,8 @@ export async function importFavorites(
   try {
     const archive = await openZip(path)
     try {
-      const favorites = await readFavorites(archive)
-      const report = describe(filing, archive, favorites, order)
+      const favorites = await readFavorites(archive, filing.services.turns, order.user.id)
+      const report = await describe(filing, archive, favorites, order)
       return order.isDryRun ? report : await store(filing, archive, favorites, order, report, onProgress)
     } finally {
       archive.close()
@@ -62,19 +77,22 @@ export async function importFavorites(
   }
 }
 
-function describe(
+async function describe(
   filing: Filing,
   archive: Archive,
   favorites: readonly Favorite[],
   order: FavoritesOrder,
-): WechatImportReport {
+): Promise<WechatImportReport> {
   const origin = originFinder(filing, order)
   const types: Record<string, number> = {}
   const paths = new Set<string>()
   let available = 0
   let missing = 0
-  for (const { type, parts } of favorites) {
+  let known = 0
+  function count(favorite: Favorite): void {
+    const { type, parts } = favorite
     types[type] = (types[type] ?? 0) + 1
+    if (origin(favorite)) known += 1
     for (const part of parts) {
       missing += part.missing
       for (const { path } of part.media) {
@@ -85,10 +103,11 @@ function describe(
       }
     }
   }
+  await filing.services.turns.inPortions(order.user.id, favorites, (portion) => portion.forEach(count))
   const hasTags = favorites.some(({ tags }) => tags.length > 0)
   const noTags = { en: 'The package holds no tags.', zh: '数据包中不包含标签信息' }
   return {
-    counts: { total: favorites.length, duplicateExisting: favorites.filter(origin).length },
+    counts: { total: favorites.length, duplicateExisting: known },
     stats: {
       types,
       mediaReferences: available + missing,
@@ -315,12 +334,9 @@ function remember({ services: { db } }: Filing, favorite: Favorite, note: Stored
   ).run(note.node, sourceOf(favorite), favorite.id, favorite.state, stateOfNote(note), new Date().toISOString())
 }
 
-function textOf(favorite: Favorite, places: ReadonlyMap<string, string>): Promise<ConvertedText> {
-  return convertText({
-    text: favoriteToHtml(favorite, (path) => places.get(path)) || '<p></p>',
-    from: 'html',
-    to: 'tiptap-json',
-  })
+async function textOf(favorite: Favorite, places: ReadonlyMap<string, string>): Promise<ConvertedText> {
+  const html = (await toHtml({ favorite, places })) as string
+  return convertText({ text: html || '<p></p>', from: 'html', to: 'tiptap-json' })
 }
 
 function bringMedia(

@@ -1,7 +1,9 @@
 import { createHash } from 'node:crypto'
+import { JSONParser } from '@streamparser/json'
 import { isTimeWithinReach } from '@/lib/dateKeys'
-import { parseJson } from '../../json'
+import { createJsonMeter } from '../../json'
 import { invalid, type Refusal } from '../../refusal'
+import type { Turns } from '../../turns'
 import type { Archive } from '../../zip'
 import { type Json, listOf, textOf } from '../looseJson'
 
@@ -37,6 +39,11 @@ export interface Favorite {
 }
 
 const maxTextSize = 128 * 2 ** 20
+/** Of a single message. */
+const maxValues = 1_000_000
+const maxFavorites = 100_000
+/** Bytes that are read before others are heard. */
+const pieceSize = 2 ** 18
 
 const typeNames: Record<number, string> = {
   1: 'text',
@@ -57,24 +64,50 @@ const linkTypes: Record<string, string> = { link: 'link', music: 'music', finder
 const typesInNotes = new Set(['3/text', '4/voice', '5/video', '6/link', '7/location'])
 const maxTitleLength = 80
 
+/** What is kept of a favorite while its messages come in. */
+interface Group {
+  server: string
+  local: string
+  parts: FavoritePart[]
+  createTime: unknown
+  tags: Set<string>
+}
+
+interface List {
+  username: string
+  account: string
+  groups: Map<string, Group>
+}
+
+type InTurn = <T>(piece: () => T) => Promise<T>
+
 /** Throws a refusal that names what else the archive is. */
-export async function readFavorites(archive: Archive): Promise<Favorite[]> {
+export async function readFavorites(archive: Archive, turns: Turns, userId: string): Promise<Favorite[]> {
+  const inTurn: InTurn = (piece) => turns.inTurn(userId, piece)
   const names = [...archive.entries.keys()]
   for (const name of names.filter((one) => /(?:^|\/)messages\.json$/.test(one))) {
     const entry = archive.entries.get(name)
     if (!entry || entry.size > maxTextSize) continue
     const text = await entry.bytes(maxTextSize)
     if (!text.includes('__favorites__')) continue
-    const data = parseJson(text) as Json | null | undefined
-    if (!data) {
+    const list = await readList(text, await readMissing(archive), inTurn)
+    if (!list) {
       throw invalid(
         'The list of favorites in this package is damaged. Please export it again.',
         '数据包中的收藏列表已损坏，请重新导出',
         'DAMAGED_PACKAGE',
       )
     }
-    if ((data.conversation as Json | undefined)?.username !== '__favorites__') continue
-    return group(data, await readMissing(archive))
+    if (list.username !== '__favorites__') continue
+    if (list.groups.size > maxFavorites) {
+      throw invalid(
+        `A package may hold ${maxFavorites} favorites at most. Please export them in parts.`,
+        `每个数据包最多包含 ${maxFavorites} 条收藏，请分批导出`,
+      )
+    }
+    const favorites: Favorite[] = []
+    for (const group of list.groups.values()) favorites.push(await inTurn(() => favoriteOf(group, list.account)))
+    return favorites
   }
   throw await refusalFor(archive, names)
 }
@@ -122,30 +155,59 @@ async function readMissing(archive: Archive): Promise<Map<string, number>> {
   return missing
 }
 
-/** Each text and each file of a favorite is a message of its own. */
-function group(data: Json, missing: ReadonlyMap<string, number>): Favorite[] {
-  const account = textOf(data.account)
-  const groups = new Map<string, { server: string; local: string; messages: Json[]; parts: FavoritePart[] }>()
-  for (const message of listOf(data.messages)) {
-    const [, local, server = '', kind = ''] = /^favorite_(-?\d+)_(-?\d+)_(.+)$/.exec(textOf(message.id)) ?? []
-    if (!local) continue
-    const key = `${local}_${server}`
-    const known = groups.get(key) ?? { server, local, messages: [], parts: [] }
-    groups.set(key, known)
-    known.messages.push(message)
-    known.parts.push(partOf(message, kind, missing.get(textOf(message.id)) ?? 0))
+/** Message by message: a long list would hold up everybody else. undefined: it is damaged. */
+async function readList(text: Buffer, missing: ReadonlyMap<string, number>, inTurn: InTurn): Promise<List | undefined> {
+  const list: List = { username: '', account: '', groups: new Map() }
+  const meter = createJsonMeter(maxValues)
+  let isSound = true
+  const parser = new JSONParser({
+    paths: ['$.messages.*', '$.account', '$.conversation.username'],
+    keepStack: false,
+  })
+  parser.onError = () => {
+    isSound = false
   }
-  return [...groups.values()].map(({ server, local, messages, parts }) => ({
+  parser.onValue = ({ value, key }) => {
+    meter.startOver()
+    if (key === 'account') list.account = textOf(value)
+    else if (key === 'username') list.username = textOf(value)
+    else if (value && typeof value === 'object') group(list.groups, value as Json, missing)
+  }
+  for (let at = 0; at < text.length && isSound; at += pieceSize) {
+    const piece = text.subarray(at, at + pieceSize)
+    await inTurn(() => {
+      isSound &&= meter.fits(piece)
+      if (isSound) parser.write(piece)
+    })
+  }
+  return isSound && parser.isEnded ? list : undefined
+}
+
+/** Each text and each file of a favorite is a message of its own. */
+function group(groups: List['groups'], message: Json, missing: ReadonlyMap<string, number>): void {
+  const id = textOf(message.id)
+  const [, local, server = '', kind = ''] = /^favorite_(-?\d+)_(-?\d+)_(.+)$/.exec(id) ?? []
+  if (!local) return
+  const key = `${local}_${server}`
+  const known = groups.get(key) ?? { server, local, parts: [], createTime: undefined, tags: new Set() }
+  groups.set(key, known)
+  known.parts.push(partOf(message, kind, missing.get(id) ?? 0))
+  if (known.createTime === undefined && Number(message.createTime) > 0) known.createTime = message.createTime
+  for (const tag of tagsOf(message)) known.tags.add(tag)
+}
+
+function favoriteOf({ server, local, parts, createTime, tags }: Group, account: string): Favorite {
+  return {
     // The local number belongs to one computer.
     id: server === '0' ? `local:${local}` : server,
     account,
     type: typeOf(parts),
     title: titleOf(parts),
-    time: timeOf(messages),
-    tags: [...new Set(messages.flatMap(tagsOf))],
+    time: timeOf(createTime),
+    tags: [...tags],
     parts,
     state: createHash('sha256').update(JSON.stringify(parts)).digest('hex'),
-  }))
+  }
 }
 
 function partOf(message: Json, kind: string, missing: number): FavoritePart {
@@ -202,8 +264,8 @@ function titleOf(parts: readonly FavoritePart[]): string {
   return line.trim().slice(0, maxTitleLength)
 }
 
-function timeOf(messages: readonly Json[]): Date | undefined {
-  const time = Number(messages.map(({ createTime }) => createTime).find((one) => Number(one) > 0))
+function timeOf(createTime: unknown): Date | undefined {
+  const time = Number(createTime)
   if (!(time > 0)) return undefined
   const date = new Date(time < 1e11 ? time * 1000 : time)
   return isTimeWithinReach(date.getTime()) ? date : undefined

@@ -5,6 +5,8 @@ import type { Favorite, FavoritePart } from './read'
 /** Gives a file of the package its address here; undefined: it isn't there. */
 type MediaPlace = (path: string) => string | undefined
 
+/* For the other thread of `favorites/index.ts`: a chat's history may be as long as a book. */
+
 const maxDepth = 5
 const kinds: Record<string, string> = { 2: '[图片]', 3: '[语音]', 4: '[视频]', 5: '[视频]', 8: '[文件]' }
 

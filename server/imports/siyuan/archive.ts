@@ -34,6 +34,11 @@ export interface SiyuanArchive {
   name: string
 }
 
+/** Bytes of one document, or of one database: books are shorter, and a longer one would hold up everybody else. */
+const maxDocumentSize = 16 * 2 ** 20
+/** Beyond them, titles are alike. */
+const maxCompared = 50
+const byName = new Intl.Collator('zh', { numeric: true }).compare
 const settings = '.siyuan/conf.json'
 /** What lies there belongs to the program. */
 const own = new Set(['.siyuan', 'storage', 'templates', 'widgets', 'plugins', 'snippets', 'public', 'emojis', 'assets'])
@@ -75,7 +80,7 @@ export async function readLayout(archive: Archive): Promise<SiyuanArchive> {
       order: (await readJson(archive, `${folder}.siyuan/sort.json`)) ?? {},
     })
   }
-  notebooks.sort((a, b) => a.name.localeCompare(b.name, 'zh'))
+  notebooks.sort((a, b) => a.name.slice(0, maxCompared).localeCompare(b.name.slice(0, maxCompared), 'zh'))
   const byFolder = new Map(notebooks.map((notebook) => [notebook.folder, notebook]))
 
   const paths = inside.filter((name) => {
@@ -141,7 +146,7 @@ function decoded(path: string): string {
 
 export async function readJson(archive: Archive, name: string): Promise<SiyuanNode | undefined> {
   try {
-    const value = await archive.entries.get(name)?.json()
+    const value = await archive.entries.get(name)?.json(maxDocumentSize)
     return isRecord(value) ? value : undefined
   } catch (error) {
     if (error instanceof ArchiveError) return undefined
@@ -180,12 +185,12 @@ function compare(a: Titled, b: Titled): number {
   const { notebook } = a
   const [mode, isReversed] = modes[notebook?.sortMode ?? -1] ?? ['own', false]
   const placeOf = ({ id }: Titled) => numberIn(notebook?.order, id) ?? 0
-  const created = a.id.localeCompare(b.id)
-  if (mode === 'own') return placeOf(a) - placeOf(b) || -created
+  const created = () => a.id.localeCompare(b.id)
+  if (mode === 'own') return placeOf(a) - placeOf(b) || -created()
   const difference = {
-    name: a.title.localeCompare(b.title, 'zh', { numeric: true }),
-    updated: a.updated.localeCompare(b.updated),
+    name: () => byName(a.title.slice(0, maxCompared), b.title.slice(0, maxCompared)),
+    updated: () => a.updated.localeCompare(b.updated),
     created,
-  }[mode]
+  }[mode]()
   return isReversed ? -difference : difference
 }

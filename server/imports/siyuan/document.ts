@@ -228,11 +228,8 @@ export function writeDocument(root: SiyuanNode, around: Surroundings): string {
 
   /** It goes on as it is only where it ends by itself, or it would swallow what follows. */
   function htmlBlock(source: string): string {
-    const html = source
-      .replaceAll('\u200b', '')
-      .replace(/<!--[\s\S]*?-->/g, '')
-      .replace(/<(script|style)\b[\s\S]*?<\/\1\s*>/gi, '')
-    if (isWhole(html)) return html
+    const html = withoutHidden(source.replaceAll('\u200b', ''))
+    if (html !== undefined && isWhole(html)) return html
     around.simplified('unknown')
     return code(source, 'html')
   }
@@ -431,6 +428,22 @@ function colorsOf(style: string): string {
       (rule) => /^(?:color|background-color|font-size)\s*:\s*[\w#(),.% -]+$/i.test(rule) && !rule.includes('var('),
     )
     .join('; ')
+}
+
+/** Without comments, scripts and styles. undefined: one of them has no end. */
+function withoutHidden(html: string): string | undefined {
+  const beginning = /<!--|<(script|style)\b/gi
+  let shown = ''
+  let at = 0
+  for (let found = beginning.exec(html); found; found = beginning.exec(html)) {
+    const end = found[1] ? new RegExp(`</${found[1]}\\s*>`, 'gi') : /-->/g
+    end.lastIndex = beginning.lastIndex
+    if (!end.test(html)) return undefined
+    shown += html.slice(at, found.index)
+    at = end.lastIndex
+    beginning.lastIndex = at
+  }
+  return shown + html.slice(at)
 }
 
 /** Whether every tag is one of ours and is closed in its turn. */

@@ -9,12 +9,15 @@ import type { OnProgress } from '@/lib/transferProgress'
 import { trueType } from '../../attachments'
 import { instantOf } from '../../clientTime'
 import { convertText } from '../../contentWorker'
+import { createFairTurns } from '../../fairQueue'
 import type { IncomingFile } from '../../fileStore'
+import { shortName } from '../../input'
 import { serverTimestamp } from '../../notes/time'
 import { invalid, type Refusal, type Said, type Say } from '../../refusal'
 import type { SignedInUser, Thing } from '../../types'
 import { type Archive, ArchiveError, openZip } from '../../zip'
 import { bringFiles } from '../bringFiles'
+import { createHeldTexts } from '../heldTexts'
 import { type ArrivingNote, type Filing, fileNotes } from '../notes'
 import { inOrder, readJson, readLayout, type SiyuanArchive, type SiyuanFile } from './archive'
 import { findBlocks } from './blocks'
@@ -35,9 +38,28 @@ export interface SiyuanOrder {
 const newestForm = 2
 const maxIconSize = 2 ** 18
 const maxNames = 100
+const maxDocuments = 50_000
+/** Of what documents name and the archive lacks, or holds elsewhere: more than any archive has, but for one that was made to harm. */
+const maxNamed = 500_000
+/** No id and no path is longer. */
+const maxNameLength = 1000
+const maxTagsLength = 10_000
+/** Characters of one document's databases: each may be shown again and again. */
+const maxTables = 8 * 2 ** 20
+/** Archives at once: what they hold is known in memory until the end. */
+const inTurn = createFairTurns(2)
 
 /** An archive that has arrived: its documents become notes, each where it was, and what they show becomes files. */
-export async function importSiyuanArchive(
+export function importSiyuanArchive(
+  filing: Filing,
+  incoming: IncomingFile,
+  order: SiyuanOrder,
+  onProgress: OnProgress,
+): Promise<SiyuanImportAnswer> {
+  return inTurn(order.user.id, () => importNow(filing, incoming, order, onProgress))
+}
+
+async function importNow(
   filing: Filing,
   incoming: IncomingFile,
   order: SiyuanOrder,
@@ -74,6 +96,7 @@ async function importArchive(
 ): Promise<SiyuanImportAnswer> {
   const { say, zone } = order
   const layout = await readLayout(archive)
+  if (layout.documents.length > maxDocuments) throw tooMany()
   const report = createReport(say)
   for (const { name } of layout.notebooks.filter(({ isEncrypted }) => isEncrypted)) report.encrypted.add(name)
   // What the documents are called, which blocks they refer to, and what they show.
@@ -95,11 +118,11 @@ async function importArchive(
       file(path) {
         const found = layout.find(path, file.path)
         if (found && !found.endsWith('.sya')) shown.add(found)
-        else report.missing.add(path)
+        else remember(report.missing, path)
         return undefined
       },
       link(id) {
-        referredTo.add(id)
+        remember(referredTo, id)
         return undefined
       },
       anchor: () => undefined,
@@ -121,6 +144,7 @@ async function importArchive(
   }
   report.lostLinks = [...referredTo].filter((id) => !links.has(id)).length
   const brought = await bringShown(filing, archive, shown, report, onProgress)
+  const texts = createHeldTexts(filing.services.settings.dataFolder)
   try {
     const notes: ArrivingNote[] = []
     const icons = createIcons(archive, layout)
@@ -133,8 +157,9 @@ async function importArchive(
         anchor: (id) => anchors.get(id),
         simplified: report.simplified,
       })
+      const text = await convert(html ?? '', root, order.contentFormat, () => report.plain.add(document.title))
       notes.push({
-        ...(await convert(html ?? '', root, order.contentFormat, () => report.plain.add(document.title))),
+        text: await texts.hold(text),
         id: document.noteId,
         below: noteIds.get(document.parent ?? ''),
         title: document.title,
@@ -168,19 +193,28 @@ async function importArchive(
   } catch (error) {
     await brought.giveUp()
     throw error
+  } finally {
+    await texts.drop()
   }
+}
+
+/** A copy: what is a part of a text keeps the whole text in memory. */
+const copied = (text: string) => Buffer.from(text).toString()
+
+function remember(names: Set<string>, name: string): void {
+  if (names.size < maxNamed && name.length <= maxNameLength) names.add(copied(name))
 }
 
 function headOf(root: SiyuanNode, { id }: SiyuanFile) {
   return {
     noteId: randomUUID(),
-    title: propertyOf(root, 'title').trim() || id,
-    icon: propertyOf(root, 'icon').trim(),
-    tags: propertyOf(root, 'tags')
+    title: copied(shortName(propertyOf(root, 'title').trim())) || id,
+    icon: copied(propertyOf(root, 'icon').trim().slice(0, maxNameLength)),
+    tags: copied(propertyOf(root, 'tags').slice(0, maxTagsLength))
       .split(/[,，]/)
       .map((name) => name.trim())
       .filter(Boolean),
-    updated: propertyOf(root, 'updated'),
+    updated: copied(propertyOf(root, 'updated').slice(0, 14)),
   }
 }
 
@@ -195,6 +229,7 @@ async function tryWriting(
 ): Promise<string | undefined> {
   try {
     const databases = new Map<string, SiyuanNode>()
+    let room = maxTables
     for (const id of databasesIn(root)) {
       const path = layout.findStored(`av/${id}.json`, notebook)
       const database = path && (await readJson(archive, path))
@@ -204,7 +239,9 @@ async function tryWriting(
       ...around,
       database(id) {
         const database = databases.get(id)
-        return database ? writeDatabase(database, around, zone) : ''
+        const table = database && room > 0 ? writeDatabase(database, around, zone) : ''
+        room -= table.length
+        return table
       },
     })
   } catch (error) {
@@ -213,9 +250,10 @@ async function tryWriting(
   }
 }
 
-function databasesIn(node: SiyuanNode): string[] {
-  const own = typeOf(node) === 'NodeAttributeView' ? [textIn(node, 'AttributeViewID')] : []
-  return [...own, ...childrenOf(node).flatMap(databasesIn)]
+function databasesIn(node: SiyuanNode, found = new Set<string>()): Set<string> {
+  if (typeOf(node) === 'NodeAttributeView') found.add(textIn(node, 'AttributeViewID'))
+  for (const child of childrenOf(node)) databasesIn(child, found)
+  return found
 }
 
 /** A text that can't be converted is kept as plain paragraphs rather than lost. */
@@ -367,6 +405,13 @@ function unreadable(): Refusal {
 
 function noDocuments(): Refusal {
   return invalid('This archive holds no SiYuan documents.', '压缩包中没有思源笔记文档', 'NO_SIYUAN_DOCUMENTS')
+}
+
+function tooMany(): Refusal {
+  return invalid(
+    `An archive may hold ${maxDocuments} documents at most. Please export your notebooks one by one.`,
+    `每个压缩包最多包含 ${maxDocuments} 篇文档，请逐个导出笔记本`,
+  )
 }
 
 function encrypted(): Refusal {
