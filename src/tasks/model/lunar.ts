@@ -1,3 +1,4 @@
+import solarLunar from 'solarlunar'
 import { addDaysToDateKey } from '@/lib/dateKeys'
 
 interface LunarDate {
@@ -17,8 +18,16 @@ const chineseMonths = ['正月', ...digits.slice(1).map((digit) => `${digit}月`
 const maxDaysSearched = 100
 let calendar: Intl.DateTimeFormat | null = null
 
-/** By the platform's own calendar, which only knows this direction. */
+/** From 1900 to 2100 by the tables of the calendar as it is published. */
 export function toLunarDate(key: string): LunarDate {
+  const [year, month, day] = key.split('-').map(Number)
+  const date = solarLunar.solar2lunar(year, month, day)
+  if (date === -1) return computeLunarDate(key)
+  return { year: date.lYear, month: date.lMonth, isLeap: date.isLeap, day: date.lDay }
+}
+
+/** By the platform's own calendar. Where a new moon comes near midnight, it may be a day off. */
+function computeLunarDate(key: string): LunarDate {
   calendar ??= new Intl.DateTimeFormat('en-u-ca-chinese', {
     year: 'numeric',
     month: 'numeric',

@@ -144,6 +144,11 @@ describe('repeating', () => {
     // The mid-autumn festival, and a 30th in a month of 29 days.
     [custom({ calendar: 'lunar', interval: 1, lunarMonth: 8, lunarDay: 15 }), '2024-09-17', {}, '2025-10-06'],
     [custom({ calendar: 'lunar', interval: 1, lunarMonth: 12, lunarDay: 30 }), '2024-02-09', {}, '2025-01-28'],
+    // New moons near midnight: new year on a Saturday and on a Sunday.
+    [custom({ calendar: 'lunar', interval: 1, lunarMonth: 1, lunarDay: 1 }), '2026-02-17', {}, '2027-02-06'],
+    [custom({ calendar: 'lunar', interval: 1, lunarMonth: 1, lunarDay: 1 }), '2029-02-13', {}, '2030-02-03'],
+    // After the last year of the published calendar.
+    [custom({ calendar: 'lunar', interval: 1, lunarMonth: 1, lunarDay: 1 }), '2100-02-09', {}, '2101-01-29'],
     // 2023 had a second second month, which doesn't count.
     [custom({ calendar: 'lunar', interval: 1, lunarMonth: 2, lunarDay: 10 }), '2022-03-12', {}, '2023-03-01'],
     [custom({ frequency: 'week', interval: 3, weekdays: [1, 5] }), '2024-05-06', { today: '2024-05-18' }, '2024-05-27'],
