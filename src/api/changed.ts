@@ -13,7 +13,7 @@
  * load again behind open dialogs, and never with a secret. Or why there is none: it is `one value`, which its sender has
  * just chosen, or the body names its `version`.
  */
-export type Base<T> = Readonly<Partial<T>> | 'one value' | 'version' | 'not yet'
+export type Base<T> = Readonly<Partial<T>> | 'one value' | 'version'
 
 declare const grown: unique symbol
 
