@@ -2,7 +2,7 @@ import { Fragment, Slice } from '@tiptap/pm/model'
 import { describe, expect, it } from 'vitest'
 import { withDerivedIds } from '@/content/derivedIds'
 import type { RichTextDocument } from '@/content/formats'
-import { analyzeTiptapDoc, countTextStats } from './analysis/documentAnalysis'
+import { analyzeTiptapDoc } from './analysis/documentAnalysis'
 import { toggleHeadingSmart } from './commands/toggleHeading'
 import { isHttpUrl } from './links'
 import { getCachedPlainText, insertPlainText } from './plainText'
@@ -148,11 +148,6 @@ describe('the analysis', () => {
     const { editor } = openEditor(content)
     expect(analyzeTiptapDoc(content as Parameters<typeof analyzeTiptapDoc>[0]).plainText).toBe('x^2\nsaid once')
     expect(getCachedPlainText(editor.state.doc.content)).toBe('x^2\nsaid once')
-  })
-
-  it('counts Chinese characters and other words', () => {
-    expect(countTextStats('你好世界吗 two words\n')).toEqual({ chars: 16, charsNoSpace: 13, words: 7 })
-    expect(analyzeTiptapDoc({ type: 'doc' }).stats).toEqual({ chars: 0, charsNoSpace: 0, words: 0 })
   })
 })
 

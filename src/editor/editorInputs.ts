@@ -1,5 +1,5 @@
 import type { Ref } from 'react'
-import type { TextStats } from './analysis/documentAnalysis'
+import type { TextCounts } from '@/lib/countText'
 import type { Handover } from './handover'
 import type { EditorHandle, NoteEditorInputs } from './saveContract'
 
@@ -21,5 +21,5 @@ export interface RichTextEditorInputs extends NoteEditorInputs {
   /** Where the toolbars stand when several editors share one place. null: another editor has it. */
   toolbarPlace?: Element | null
   /** What the text is counted to, where it is only a part of the note. */
-  noteStats?: TextStats
+  noteStats?: TextCounts
 }

@@ -2,9 +2,9 @@ import type { Editor } from '@tiptap/core'
 import { api } from '@/api'
 import type { Attachment, Note } from '@/api/records'
 import type { ImageRotation } from '@/content/schema/image'
+import type { TextCounts } from '@/lib/countText'
 import { createValue, type Value } from '@/lib/value'
 import type { Picture } from '@/ui/PictureViewer'
-import type { TextStats } from './analysis/documentAnalysis'
 import type { AskedWords } from './commands/answerOverLater'
 import { createFormatPainter, type FormatPainter } from './formatPainter/formatPainter'
 import { createInsertAnchors, type InsertAnchor, type InsertAnchors } from './insertAnchor'
@@ -73,7 +73,7 @@ export interface EditorSession {
   /** The find-and-replace bar is open. */
   readonly isSearching: Value<boolean>
   readonly formatPainter: FormatPainter
-  readonly stats: Value<TextStats>
+  readonly stats: Value<TextCounts>
   /** The text is scrolled, and what stands above it casts a shadow. */
   readonly isScrolled: Value<boolean>
   /** A bar laid over the sheet's upper edge, which headings must clear. Whoever draws one sets it. */
@@ -134,7 +134,7 @@ export function createEditorSession(host: EditorSessionHost): EditorSession {
     aiAssistance: createValue<AiAssistance | null>(null),
     isSearching: createValue(false),
     formatPainter: createFormatPainter(liveEditor),
-    stats: createValue<TextStats>({ chars: 0, charsNoSpace: 0, words: 0 }),
+    stats: createValue<TextCounts>({ chars: 0, charsNoSpace: 0, words: 0 }),
     isScrolled: createValue(false),
     topOverlay: createValue<Element | null>(null),
   }

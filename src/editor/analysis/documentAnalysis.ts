@@ -1,17 +1,12 @@
 import type { RichTextNode } from '@/content/formats'
 import { nodeKindOf, ownWords } from '@/content/nodeKinds'
+import { countText, type TextCounts } from '@/lib/countText'
 import type { DocumentHeading } from '../saveContract'
-
-export interface TextStats {
-  chars: number
-  charsNoSpace: number
-  words: number
-}
 
 export interface DocumentAnalysis {
   plainText: string
   headings: DocumentHeading[]
-  stats: TextStats
+  stats: TextCounts
 }
 
 /** What took the place of which blocks since the last time. */
@@ -19,15 +14,6 @@ export interface BlockChange {
   from: number
   removed: number
   blocks: RichTextNode[]
-}
-
-const cjk = /[\u3400-\u4dbf\u4e00-\u9fff\uf900-\ufaff]/g
-
-/** Every Chinese character is a word, and so is every run of other text. */
-export function countTextStats(text: string): TextStats {
-  const characters = text.match(cjk)?.length ?? 0
-  const rest = text.replace(cjk, ' ').match(/\S+/g)?.length ?? 0
-  return { chars: text.length, charsNoSpace: text.replace(/\s/g, '').length, words: characters + rest }
 }
 
 /** Text, outline and counts of a stored document. Positions are those that the editor gives the same blocks. */
@@ -64,7 +50,7 @@ export function analyzeTiptapDoc(document: RichTextNode): DocumentAnalysis {
   let position = 0
   for (const child of document.content ?? []) position += visit(child, position).size
   const plainText = blocks.join('\n')
-  return { plainText, headings, stats: countTextStats(plainText) }
+  return { plainText, headings, stats: countText(plainText) }
 }
 
 /** Blocks that haven't changed are the very same records. */

@@ -1,5 +1,6 @@
 import type { RichTextDocument } from '@/content/formats'
-import { analyzeTiptapDoc, type DocumentAnalysis, type TextStats } from '../analysis/documentAnalysis'
+import type { TextCounts } from '@/lib/countText'
+import { analyzeTiptapDoc, type DocumentAnalysis } from '../analysis/documentAnalysis'
 import type { DocumentHeading } from '../saveContract'
 
 interface Target {
@@ -26,7 +27,7 @@ export function createSectionOutline(sections: readonly { id: string }[]) {
         }),
       )
     },
-    count(): TextStats {
+    count(): TextCounts {
       const total = { chars: 0, charsNoSpace: 0, words: 0 }
       for (const { stats } of own.values()) {
         total.chars += stats.chars

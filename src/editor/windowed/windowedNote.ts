@@ -2,8 +2,9 @@ import type { Note } from '@/api/records'
 import { withDerivedIds } from '@/content/derivedIds'
 import type { RichTextDocument } from '@/content/formats'
 import { assembleWindowedDocument, buildSubdocumentSections } from '@/content/sections'
+import type { TextCounts } from '@/lib/countText'
 import { createValue, type Value } from '@/lib/value'
-import { analyzeTiptapDoc, type TextStats } from '../analysis/documentAnalysis'
+import { analyzeTiptapDoc } from '../analysis/documentAnalysis'
 import type { DocumentHeading, EditorHandle, EditorSnapshot, EditorUpdate, NoteEditorInputs } from '../saveContract'
 import { distributeBlocks } from './distributeBlocks'
 import { createSectionOutline, type SectionOutline } from './sectionOutline'
@@ -56,7 +57,7 @@ interface WindowedState {
   shown: ReadonlySet<string>
   /** The section that is written in: the toolbar is its. */
   active: string | undefined
-  stats: TextStats
+  stats: TextCounts
   /** The version of the note that the sections show. */
   version: number
 }

@@ -2,7 +2,7 @@ import { stripBlockMarkers } from '@/content/blockMarkers'
 import { closesFence, type Fence, openingFence } from '@/content/codeRanges'
 import { stripInvisibles } from '@/content/invisibles'
 import type { DocumentHeading } from '@/editor/saveContract'
-import { countText, type TextCounts } from '../source/countText'
+import { countText, type TextCounts } from '@/lib/countText'
 
 /** Outline, search text and counts of a Markdown text, read line by line: fast enough for texts of any size. */
 export interface MarkdownAnalysis {

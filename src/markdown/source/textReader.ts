@@ -2,8 +2,8 @@ import type { EditorView } from '@codemirror/view'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import type { DocumentHeading } from '@/editor/saveContract'
 import { t } from '@/i18n'
+import { countText, type TextCounts } from '@/lib/countText'
 import { collectMarkdownOutline, mergeMarkdownHeadings } from '../commands/outline'
-import { countText, type TextCounts } from './countText'
 
 /** Makes out of an editor's text what a note shows and stores besides it. */
 export interface TextReader {
