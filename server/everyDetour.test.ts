@@ -190,7 +190,7 @@ const member = (who: Person) => `/workspaces/${teamId}/members/${ids[who]}`
 const home = (path: string) => `/notebooks/${folders.home.id}/${path}`
 const linkToSafe = () =>
   post<NotebookShareLink>(people.owner, `/notebooks/${folders.safe.id}/share-link`, { role: 'editor' })
-const joinSafe = (who: Visitor, { token }: NotebookShareLink) =>
+const openLink = (who: Visitor, { token }: NotebookShareLink) =>
   who.ask(`/notebooks/share/${token}/join`, { method: 'POST' })
 const joinHome = (who: Visitor) => who.ask(`/notebooks/share/${invitation.token}/join`, { method: 'POST' })
 
@@ -292,16 +292,16 @@ const detours: Record<string, () => Promise<unknown>> = {
     const link = await linkToSafe()
     await ask(people.owner, 'PUT', home(`permission-overrides/${ids.invited}`), { permission: 'none' })
     await fromHereOn()
-    await joinSafe(people.invited, link)
+    await openLink(people.invited, link)
     await ask(people.owner, 'DELETE', `/notebooks/${folders.safe.id}/share-link`)
-    await joinSafe(people.invited, await linkToSafe())
+    await openLink(people.invited, await linkToSafe())
   },
   'somebody who may only read in a folder now opens a link from before to a folder in it': async () => {
     await post(people.owner, home('members'), { userId: ids.invited, role: 'editor' })
     const link = await linkToSafe()
     await post(people.owner, home('members'), { userId: ids.invited, role: 'viewer' })
     await fromHereOn()
-    await joinSafe(people.invited, link)
+    await openLink(people.invited, link)
   },
   'a rule is lifted by which somebody came in, and they open a link from before': async () => {
     await ask(people.owner, 'DELETE', home(`permission-overrides/${ids.collaborator}`))
@@ -492,6 +492,82 @@ const detours: Record<string, () => Promise<unknown>> = {
   },
 }
 
+/** What an administrator does to somebody who isn't to come back. */
+const endings: Record<string, (who: Person) => Promise<unknown>> = {
+  removed: (who) => ask(people.owner, 'DELETE', member(who)),
+  deleted: (who) => ask(administrator, 'DELETE', `/users/${ids[who]}`),
+  'switched off': (who) => ask(administrator, 'PATCH', `/users/${ids[who]}`, { isDisabled: true }),
+}
+
+/** With all that they had written down. */
+async function registerAnew(written: readonly string[], ...folderLinks: NotebookShareLink[]): Promise<void> {
+  people.stranger = await server.register(`anew${turn}`)
+  ids.stranger = (await people.stranger.ask<User>('/me')).body.id
+  await fromHereOn()
+  const answers = [
+    ...(await Promise.all(written.map((code) => join(people.stranger, code)))),
+    ...(await Promise.all(folderLinks.map((link) => openLink(people.stranger, link)))),
+  ]
+  expect(answers.map(({ status }) => status)).toEqual([...written.map(() => 400), ...folderLinks.map(() => 404)])
+}
+
+for (const [how, end] of Object.entries(endings)) {
+  detours[`an administrator of the team is ${how}, registers anew, and brings old codes and links`] = async () => {
+    const unused = await codeFor('viewer')
+    const link = await post<NotebookShareLink>(people.owner, `/notebooks/${folders.plans.id}/share-link`)
+    await end('admin')
+    await registerAnew([...Object.values(codes), unused], link)
+  }
+  detours[`whoever managed the team once is ${how}, and registers anew`] = async () => {
+    const unused = await codeFor('viewer')
+    const link = await post<NotebookShareLink>(people.owner, `/notebooks/${folders.plans.id}/share-link`)
+    await ask(people.owner, 'PUT', member('admin'), { role: 'viewer' })
+    await end('admin')
+    await registerAnew([...Object.values(codes), unused], link)
+  }
+  detours[`an editor who managed one folder is ${how}, and registers anew`] = async () => {
+    const subject = { subject: ids.editor, rolePreset: 'admin' }
+    await ask(people.owner, 'PUT', `/knowledge-tree/nodes/notebook:${folders.plans.id}/permissions`, subject)
+    const link = await post<NotebookShareLink>(people.owner, `/notebooks/${folders.plans.id}/share-link`)
+    await end('editor')
+    await registerAnew(Object.values(codes), link)
+  }
+  if (how === 'removed') continue
+  detours[`whoever managed a folder of others is ${how}, and registers anew`] = async () => {
+    await end('manager')
+    await registerAnew([], invitation)
+  }
+}
+
+it('ends with a member what they could know, as the question before it says, and nothing else', async () => {
+  const { owner, admin, editor, viewer } = people
+  const listed = async () =>
+    (await ask<WorkspaceInvite[]>(owner, 'GET', `/workspaces/${teamId}/invites`)).map(({ code }) => code)
+  const link = await post<NotebookShareLink>(owner, `/notebooks/${folders.plans.id}/share-link`)
+  const unused = await codeFor('editor')
+  const linked = Object.entries(await look()).filter(([name]) => name in links)
+
+  await post(viewer, `/workspaces/${teamId}/leave`)
+  expect(await listed()).toHaveLength(4)
+  expect((await viewer.ask(`/workspaces/${teamId}/members/${ids.editor}/invitations`)).status).toBe(404)
+  expect(await ask(owner, 'GET', `${member('editor')}/invitations`)).toEqual({ knownCodes: 3, knownLinks: 0 })
+  await ask(owner, 'DELETE', member('editor'))
+  expect(await listed()).toEqual([unused])
+
+  expect(await ask(owner, 'GET', `${member('admin')}/invitations`)).toEqual({ knownCodes: 1, knownLinks: 1 })
+  await ask(owner, 'DELETE', member('admin'))
+  expect(await listed()).toEqual([])
+  const { token } = await ask<NotebookShareLink>(owner, 'GET', `/notebooks/${folders.plans.id}/share-link`)
+  expect(token).not.toBe(link.token)
+  expect([
+    (await openLink(people.stranger, { ...link, token })).status,
+    (await openLink(admin, { ...link, token })).status,
+  ]).toEqual([200, 409])
+  const open = await look()
+  for (const [name, seen] of linked) if (name !== "the editor's link") expect([name, open[name]]).toEqual([name, seen])
+  expect((await editor.ask(`/notes/${notes.plans.id}`)).status).toBe(404)
+})
+
 async function packed(workspaceId = teamId): Promise<Blob> {
   const path = `/api/settings/import-batches/package?workspaceId=${workspaceId}&includePermissions=true`
   return (await people.owner.fetch(path)).blob()
@@ -521,8 +597,9 @@ it('lets people back in: by a code they knew as they were, by a new one as it sa
   await post(editor, `/workspaces/${teamId}/leave`)
   await join(editor, codes.admin)
   expect(await roleOf()).toBe('editor')
+  const unused = await codeFor('editor')
   await ask(owner, 'DELETE', member('editor'))
-  expect(await join(editor, codes.editor)).toMatchObject({ status: 403, body: { code: 'MEMBER_REMOVED' } })
+  expect(await join(editor, unused)).toMatchObject({ status: 403, body: { code: 'MEMBER_REMOVED' } })
   await join(editor, await codeFor('admin'))
   expect(await roleOf()).toBe('admin')
 })

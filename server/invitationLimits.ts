@@ -1,10 +1,18 @@
+import type { KnownInvitations } from '@/api/routes/accounts'
 import { holds } from './access'
 import { findNotebook } from './notes/folders'
+import { serverTimestamp } from './notes/time'
 import { subtree } from './notes/tree'
 import { endedPublication } from './publications'
 import type { Services } from './services'
-import { endedLink } from './shareLinks'
+import { endedLink, newShareToken } from './shareLinks'
 import type { NodeKey, Right } from './types'
+
+interface KnownLink {
+  token: string
+  notebookId: string
+  isSeen: 0 | 1
+}
 
 const folderLinks = `
   SELECT token, notebookId FROM notebook_invitations UNION ALL SELECT token, notebookId FROM notebook_publications`
@@ -28,6 +36,26 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
   const endPublication = db.prepare(
     `UPDATE notebook_publications SET ${endedPublication} WHERE userId = @receiver AND notebookId = @notebookId`,
   )
+
+  const findCodes = db
+    .prepare(
+      `SELECT code FROM workspace_invites AS invites
+       JOIN workspace_members AS own ON own.workspaceId = invites.workspaceId AND own.userId = @userId
+       WHERE own.workspaceId = COALESCE(@workspaceId, own.workspaceId)
+         AND (maxUses = 0 OR useCount < maxUses) AND (expiresAt IS NULL OR expiresAt > @now)
+         AND (own.role IN ('owner', 'admin') OR (useCount > 0 AND createdAt <= joinedAt)
+           OR code IN (SELECT invitation FROM invitation_limits WHERE userId = @userId AND isSeen = 1))`,
+    )
+    .pluck()
+  const findLinks = db.prepare(
+    `SELECT token, notebookId,
+       token IN (SELECT invitation FROM invitation_limits WHERE userId = @userId AND isSeen = 1) AS isSeen
+     FROM notebook_invitations JOIN notebooks ON notebooks.id = notebookId
+     WHERE @workspaceId IS NULL OR workspaceId = @workspaceId`,
+  )
+  const endCode = db.prepare('DELETE FROM workspace_invites WHERE code = ?')
+  const moveLink = db.prepare('UPDATE notebook_invitations SET token = @next WHERE token = @token')
+  const moveLimits = db.prepare('UPDATE invitation_limits SET invitation = @next, isSeen = 0 WHERE invitation = @token')
 
   function limitLinks(userId: string, folders: string, value: string): void {
     const links = db.prepare(`SELECT token, notebookId FROM (${folderLinks}) WHERE notebookId IN (${folders})`)
@@ -69,6 +97,41 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
     limitLinks(userId, 'SELECT id FROM notebooks WHERE workspaceId = ?', workspaceId)
   }
 
+  /**
+   * What somebody could bring along who registers anew: of a team that they manage, every code; of others, which show them
+   * no list, those that people came in by before them. Without a workspace, of all that they belong to.
+   */
+  function knownTo(userId: string, workspaceId: string | null = null) {
+    const codes = findCodes.all({ userId, workspaceId, now: serverTimestamp() }) as string[]
+    const links = (findLinks.all({ userId, workspaceId }) as KnownLink[]).flatMap(({ token, notebookId, isSeen }) => {
+      const notebook = findNotebook(db, notebookId)
+      const held = notebook && access.heldOn({ id: userId }, notebook)?.right
+      return held && (isSeen || holds(held, 'manage')) ? { token, notebook } : []
+    })
+    return { codes, links }
+  }
+
+  /** For the question before it. Links to their own folders are no loss to others. */
+  function countKnown(userId: string, workspaceId?: string): KnownInvitations {
+    const { codes, links } = knownTo(userId, workspaceId)
+    const ofOthers = links.filter(({ notebook }) => !access.isOwner({ id: userId }, notebook))
+    return { knownCodes: codes.length, knownLinks: ofOthers.length }
+  }
+
+  /**
+   * Inside a transaction, before an administrator puts somebody out: limits hold for an account alone, and they may come
+   * with another. Folders keep their links, at addresses that nobody knows yet.
+   */
+  function endKnown(userId: string, workspaceId?: string): void {
+    const { codes, links } = knownTo(userId, workspaceId)
+    for (const code of codes) endCode.run(code)
+    for (const { token } of links) {
+      const moved = { token, next: newShareToken() }
+      moveLink.run(moved)
+      moveLimits.run(moved)
+    }
+  }
+
   /** What is left to somebody of what a link or code offers. */
   function leftOf(userId: string, invitation: string, offered: Right): Right | 'none' {
     const most = find.get(userId, invitation) as Right | 'none' | undefined
@@ -78,5 +141,5 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
   /** Whether they knew it when they left, or got less. */
   const isLimited = (userId: string, invitation: string): boolean => find.get(userId, invitation) !== undefined
 
-  return { endOwnLinks, limitBelow, limitInWorkspace, leftOf, isLimited }
+  return { countKnown, endKnown, endOwnLinks, limitBelow, limitInWorkspace, leftOf, isLimited }
 }

@@ -1128,6 +1128,29 @@ const comingBackByRole = `
 `
 
 /**
+ * `isSeen`: they managed the team, and with it the list of its codes and links, when they left or got less. Of those from
+ * before nobody knows, so it is taken for granted.
+ */
+const seenInvitations = `
+  ALTER TABLE invitation_limits ADD COLUMN isSeen INTEGER NOT NULL DEFAULT 0;
+  UPDATE invitation_limits SET isSeen = 1;
+  ${remembersSeen('managers_step_down BEFORE UPDATE OF role')}
+  ${remembersSeen('managers_leave BEFORE DELETE')}
+`
+
+function remembersSeen(trigger: string): string {
+  return `CREATE TRIGGER ${trigger} ON workspace_members WHEN old.role IN ('owner', 'admin') BEGIN
+    INSERT INTO invitation_limits (userId, invitation, right, isSeen)
+      SELECT old.userId, invitation, 'manage', 1 FROM (
+        SELECT code AS invitation FROM workspace_invites WHERE workspaceId = old.workspaceId
+        UNION ALL SELECT token FROM notebook_invitations
+          WHERE notebookId IN (SELECT id FROM notebooks WHERE workspaceId = old.workspaceId))
+      WHERE old.userId IN (SELECT id FROM users)
+      ON CONFLICT DO UPDATE SET isSeen = 1;
+  END;`
+}
+
+/**
  * What a note or a task showed before it was deleted. Somebody may still have its text, and save it as something new: only
  * these files come along, not those that others had merely named there.
  */
@@ -1264,4 +1287,5 @@ export const migrations: readonly Migration[] = [
   // The table above holds it now.
   { name: 'no task text writers', up: 'DROP TABLE task_text_writers' },
   { name: 'own reminders', up: ownReminders },
+  { name: 'seen invitations', up: seenInvitations },
 ]

@@ -51,12 +51,8 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
     // In folders of others, too: nothing there goes on in the receiver's name.
     handedOver: `UPDATE notebook_publications SET ${endedPublication} WHERE userId = @user`,
   },
-  workspace_invites: {
-    ...personal,
-    // Whoever is gone knew them, and could come back under another name.
-    handedOver: `DELETE FROM workspace_invites WHERE workspaceId IN (
-      SELECT workspaceId FROM workspace_members WHERE userId = @user AND role = 'owner')`,
-  },
+  // Those that whoever is gone knew are over by now (`server/invitationLimits.ts`).
+  workspace_invites: personal,
   workspace_members: {
     ...personal,
     handedOver: `

@@ -3,6 +3,7 @@ import { joinChange } from '@/lib/joinChange'
 import { removeGoneFiles } from '../attachments'
 import { publicUser, type UserRow } from '../auth'
 import { flagOf, type Input, inputOf, shortName, textOf, typedText } from '../input'
+import { createInvitationLimits } from '../invitationLimits'
 import { deleteAccount, ownNodes } from '../ownedTables'
 import { hashPassword } from '../passwords'
 import { invalid, notFound, Refusal } from '../refusal'
@@ -14,6 +15,7 @@ const withGrantsOnTheirs = `SELECT DISTINCT userId FROM node_grants WHERE userId
 /** What an administrator does with other people's accounts. None of it opens their content. */
 export const userRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction, realtime, documents } = services
+  const limits = createInvitationLimits(services)
 
   function requireUser(id: string): UserRow {
     const user = auth.userRow(id)
@@ -87,6 +89,7 @@ export const userRoutes: RouteFamily = (app, services) => {
       if ('email' in input) user.email = textOf(input, 'email')?.trim() || null
       if ('displayName' in input) user.displayName = shortName(textOf(input, 'displayName')?.trim() ?? '') || null
       if (isDisabled && user.id === administrator.id) throw notOneself()
+      if (isDisabled && !user.isDisabled) limits.endKnown(user.id)
       Object.assign(user, {
         role: role ?? user.role,
         isDisabled: isDisabled ?? user.isDisabled,
@@ -137,6 +140,7 @@ export const userRoutes: RouteFamily = (app, services) => {
       shares: count('note_shares WHERE userId = @id'),
       ownedWorkspaces: count(`(${owned})`),
       workspaceMemberships: count("workspace_members WHERE userId = @id AND role <> 'owner'"),
+      ...limits.countKnown(id),
     }
   })
 
@@ -152,6 +156,7 @@ export const userRoutes: RouteFamily = (app, services) => {
       documents.settle()
       const told = db.prepare(withGrantsOnTheirs).pluck().all({ user: id }) as string[]
       const workspaces = db.prepare('SELECT workspaceId FROM workspace_members WHERE userId = ?').pluck().all(id)
+      limits.endKnown(id)
       deleteAccount(db, id, receiver)
       return { told, workspaces: workspaces as string[] }
     })

@@ -1,5 +1,6 @@
 import { randomInt, randomUUID } from 'node:crypto'
 import type {
+  KnownInvitations,
   Workspace,
   WorkspaceFeatures,
   WorkspaceInvite,
@@ -164,6 +165,14 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     return { success: true }
   })
 
+  app.get<OneMember>('/workspaces/:id/members/:userId/invitations', (request): KnownInvitations => {
+    const user = auth.requireSession(request)
+    const { id, userId } = request.params
+    requireMember(user, id, 'manage')
+    changeableRole(id, userId)
+    return userId === user.id ? { knownCodes: 0, knownLinks: 0 } : limits.countKnown(userId, id)
+  })
+
   app.post<OneThing>('/workspaces/:id/leave', (request) => {
     const user = auth.requireSession(request)
     requireMember(user, request.params.id, 'read')
@@ -289,9 +298,10 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     tellRemoved(workspaceId, userId)
   }
 
-  /** By an administrator: no code from before brings them back. */
+  /** By an administrator: no code from before brings them back, whatever account they come with. */
   function removeMember(workspaceId: string, userId: string): void {
     transaction(() => {
+      limits.endKnown(userId, workspaceId)
       dropMember(workspaceId, userId)
       limits.limitInWorkspace(userId, workspaceId)
     })

@@ -29,6 +29,10 @@ const zhCN = {
     joined: '已加入团队空间：{{name}}',
     failed: '加入失败',
   },
+  knownInvitations: {
+    codes: '对方可能知道的 {{count}} 个邀请码将随之失效，如需邀请他人，请生成新的邀请码。',
+    links: '对方管理过的文件夹中，{{count}} 个邀请链接将更换地址。',
+  },
   userPicker: {
     placeholder: '搜索用户名、显示名或邮箱',
     loading: '正在加载人员',
@@ -113,6 +117,12 @@ const en = {
     already: 'You already belong to this workspace',
     joined: 'You joined: {{name}}',
     failed: 'Could not join',
+  },
+  knownInvitations: {
+    codes_one: 'One invite code that they may know ends with it. To invite others, create a new one.',
+    codes: '{{count}} invite codes that they may know end with it. To invite others, create new ones.',
+    links_one: 'One invitation link to a folder that they managed gets a new address.',
+    links: '{{count}} invitation links to folders that they managed get new addresses.',
   },
   userPicker: {
     placeholder: 'Search by user name, display name or e-mail',

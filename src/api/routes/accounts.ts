@@ -32,6 +32,13 @@ export interface WorkspaceMember {
   joinedAt: string
 }
 
+/** What ends with an administrator's decision against somebody, who could come back by it under another name. */
+export interface KnownInvitations {
+  knownCodes: number
+  /** To folders of others. They go on at a new address. */
+  knownLinks: number
+}
+
 export interface WorkspaceInvite {
   id: string
   code: string
@@ -66,10 +73,11 @@ export type UserChange = Partial<
   >
 >
 
-export type UserDataSummary = Record<
-  'notebooks' | 'notes' | 'tags' | 'tasks' | 'diaries' | 'shares' | 'ownedWorkspaces' | 'workspaceMemberships',
-  number
->
+export type UserDataSummary = KnownInvitations &
+  Record<
+    'notebooks' | 'notes' | 'tags' | 'tasks' | 'diaries' | 'shares' | 'ownedWorkspaces' | 'workspaceMemberships',
+    number
+  >
 
 /** A field left out stays; null clears it. */
 export interface AccountChange {
@@ -160,6 +168,8 @@ export const accountRoutes = {
     sendJson<Done>('PUT', route`/workspaces/${id}/members/${userId}`, changed({ role }, 'one value')),
   removeWorkspaceMember: (id: string, userId: string) =>
     sendJson<Done>('DELETE', route`/workspaces/${id}/members/${userId}`),
+  getKnownInvitations: (id: string, userId: string) =>
+    getJson<KnownInvitations>(route`/workspaces/${id}/members/${userId}/invitations`),
   getWorkspaceInvites: (id: string) => getList<WorkspaceInvite>(route`/workspaces/${id}/invites`),
   createWorkspaceInvite: (id: string, invite: Pick<WorkspaceInvite, 'role' | 'maxUses' | 'expiresAt'>) =>
     sendJson<WorkspaceInvite>('POST', route`/workspaces/${id}/invites`, invite),

@@ -12,6 +12,7 @@ import { ErrorLine } from '@/ui/Field'
 import { Radio } from '@/ui/Radio'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
+import { sayWhatEnds } from '@/workspace/knownInvitations'
 import type { WithTabSudo } from './useTabSudo'
 import './texts'
 
@@ -126,6 +127,7 @@ export function DeleteUserDialog({ user, withTabSudo, onClose, onDeleted }: Dele
                 </div>
               ))}
             </dl>
+            <p className="mt-2 whitespace-pre-line text-secondary empty:hidden">{sayWhatEnds(summary)}</p>
           </>
         )}
       </div>

@@ -5,10 +5,11 @@ import { api } from '@/api'
 import type { ManagedUser } from '@/api/routes/accounts'
 import { messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
-import { toast } from '@/shell/feedback'
+import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { SearchField } from '@/ui/SearchField'
 import { Select } from '@/ui/Select'
+import { sayWhatEnds } from '@/workspace/knownInvitations'
 import { AdminHeader, AdminList } from './AdminList'
 import { CreateUserDialog } from './CreateUserDialog'
 import { DeleteUserDialog } from './DeleteUserDialog'
@@ -38,9 +39,19 @@ export function UserManagementTab({ currentUserId }: { currentUserId: string }) 
     void load()
   }
 
+  /** Asks where more ends than the account. */
+  const mayEndWith = async ({ id, username }: ManagedUser): Promise<boolean> => {
+    const description = sayWhatEnds(await api.adminGetUserDataSummary(id))
+    const title = t('userManagement.disableTitle', { name: username })
+    return (
+      !description || showConfirmDialog({ title, description, confirmText: t('userManagement.disable'), danger: true })
+    )
+  }
+
   const switchState = async (user: ManagedUser) => {
     const isDisabled = !user.isDisabled
     try {
+      if (isDisabled && !(await mayEndWith(user))) return
       const saved = await withTabSudo((token) => api.adminUpdateUser(user.id, { isDisabled }, 'one value', token))
       if (saved === 'cancelled') return
       toast.success(t(isDisabled ? 'userManagement.disabled' : 'userManagement.enabled'))

@@ -7,6 +7,7 @@ import { formatDay } from '@/lib/formatDate'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
 import { Select } from '@/ui/Select'
+import { sayWhatEnds } from '../knownInvitations'
 import { givenRoles } from '../roles'
 import { RoleBadge } from './RoleBadge'
 import './texts'
@@ -31,9 +32,14 @@ export function MemberList({ workspaceId, members, isManager, onChanged }: Membe
   }
 
   const remove = async ({ userId, username }: WorkspaceMember) => {
-    const title = t('workspaceManage.removeMemberTitle', { username })
-    if (!(await showConfirmDialog({ title, confirmText: t('workspaceManage.remove'), danger: true }))) return
     try {
+      const question = {
+        title: t('workspaceManage.removeMemberTitle', { username }),
+        description: sayWhatEnds(await api.getKnownInvitations(workspaceId, userId)),
+        confirmText: t('workspaceManage.remove'),
+        danger: true,
+      }
+      if (!(await showConfirmDialog(question))) return
       await api.removeWorkspaceMember(workspaceId, userId)
       toast.success(t('workspaceManage.removed'))
       onChanged()
