@@ -92,3 +92,19 @@ it('folders take imported pictures as icons, and none that would keep others fro
   expect((await save('POST', '/notebooks', picture(300_000))).status).toBe(400)
   expect((await save('POST', '/notebooks', '🍎')).status).toBe(200)
 })
+
+it('takes no long text as the icon of a folder, and no flood of pictures from other people', async () => {
+  const sender = await server.register('sender')
+  const make = (icon: string) => sender.ask<Notebook>('/notebooks', { method: 'POST', body: { name: 'x', icon } })
+  const picture = `data:image/png;base64,${'A'.repeat(390_000)}`
+  expect((await make('a'.repeat(65))).status).toBe(400)
+  const { body: member } = await reader.ask<{ id: string }>('/me')
+  for (let count = 0; count < 8; count += 1) {
+    const { id } = (await make(picture)).body
+    const path = `/knowledge-tree/nodes/notebook:${id}/permissions`
+    await sender.ask(path, { method: 'PUT', body: { subject: member.id, rolePreset: 'readonly' } })
+  }
+  const shared = (await reader.ask<Notebook[]>('/notebooks/shared-with-me')).body
+  expect(shared.filter(({ icon }) => icon).length).toBe(5)
+  expect(shared.length).toBeGreaterThanOrEqual(8)
+})

@@ -77,7 +77,12 @@ async function convert(content: string, hasMarkup: boolean): Promise<ConvertedTe
     return await convertText({ text: hasMarkup && isMarkup(content) ? content : paragraphs(content), from: 'html', to })
   } catch (error) {
     console.warn('A memo could not be converted:', error)
-    return convertText({ text: paragraphs(content), from: 'html', to })
+  }
+  try {
+    return await convertText({ text: paragraphs(content), from: 'html', to })
+  } catch {
+    // Too long even for that: as Markdown it stands as it is.
+    return { content, contentText: content, contentFormat: 'markdown' }
   }
 }
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Notebook } from '@/api/records'
-import { maxIconLength } from '@/lib/noteIcon'
+import { isDataImageIcon, maxIconLength } from '@/lib/noteIcon'
 import { toldRights } from '../access'
 import { deleteTexts } from '../diskReserve'
 import { shortName } from '../input'
@@ -22,6 +22,9 @@ import {
 /** Imported icons are pictures in the text itself, and every list of folders brings all of them along. */
 const maxIconSize = 400_000
 const maxIconsOfSpace = 16 * 2 ** 20
+/** Of all folders that others have shared with somebody, who may never have asked for them. */
+const maxSharedIcons = 2 * 2 ** 20
+const maxShortIcon = 2 * maxIconLength
 
 export interface StoredNotebook extends Thing {
   node: NodeKey
@@ -63,23 +66,35 @@ export function listNotebooks({ db, access }: Pick<Services, 'db' | 'access'>, u
   return rows.map((row) => {
     const onFolder = held(`notebook:${row.id}`)
     const permission = onFolder && toldRights(user, space, onFolder).permission
-    return permission ? { ...row, permission } : row
+    // Stored when long texts still passed for icons.
+    const icon = row.icon.length <= maxShortIcon || row.icon.startsWith('data:image/') ? row.icon : ''
+    return { ...row, icon, ...(permission && { permission }) }
   })
 }
 
 /** The folders that others have shared with the user, whoever's space they lie in. */
 export function listSharedNotebooks(spaces: Pick<Services, 'db' | 'access'>, user: Asker): Notebook[] {
-  return spaces.access.sharedSpaces(user).flatMap((space) => listNotebooks(spaces, user, space))
+  let left = maxSharedIcons
+  return spaces.access.sharedSpaces(user).flatMap((space) =>
+    listNotebooks(spaces, user, space).map((folder) => {
+      left -= folder.icon.length
+      return left < 0 && folder.icon.length > maxShortIcon ? { ...folder, icon: '' } : folder
+    }),
+  )
 }
 
-/** An icon, or none where it is too large, or those of its space take too much room already. */
+/**
+ * An icon is a few characters, or a picture. None where it is neither, or too large, or where those of its space take too
+ * much room already.
+ */
 export function fittingIcon(db: Database, space: Space, icon = ''): string {
-  if (icon.length <= 2 * maxIconLength) return icon
+  if (icon.length <= maxShortIcon) return icon
+  if (icon.length > maxIconSize || !isDataImageIcon(icon)) return ''
   const taken = db
     .prepare(`SELECT COALESCE(SUM(length(icon)), 0) FROM notebooks WHERE ${spaceFilter(space)}`)
     .pluck()
     .get(spaceValue(space)) as number
-  return icon.length > maxIconSize || taken + icon.length > maxIconsOfSpace ? '' : icon
+  return taken + icon.length > maxIconsOfSpace ? '' : icon
 }
 
 interface NewNotebook {

@@ -4,7 +4,7 @@ import { extname, join } from 'node:path'
 import type { ContentFormat } from '@/api/records'
 import type { SiyuanImportAnswer } from '@/api/routes/transfer'
 import type { ConvertedText } from '@/content/conversionJobs'
-import { isDataImageIcon } from '@/lib/noteIcon'
+import { isDataImageIcon, isShortIcon } from '@/lib/noteIcon'
 import type { OnProgress } from '@/lib/transferProgress'
 import { trueType } from '../../attachments'
 import { instantOf } from '../../clientTime'
@@ -327,7 +327,8 @@ function createIcons(archive: Archive, layout: SiyuanArchive) {
   return async (icon: string, document: string): Promise<string | undefined> => {
     if (/^[\da-f]{1,6}(?:-[\da-f]{1,6})*$/i.test(icon)) {
       const codes = icon.split('-').map((code) => Number.parseInt(code, 16))
-      return codes.every((code) => code > 0 && code <= 0x10ffff) ? String.fromCodePoint(...codes) : undefined
+      const sign = codes.every((code) => code > 0 && code <= 0x10ffff) ? String.fromCodePoint(...codes) : ''
+      return isShortIcon(sign) ? sign : undefined
     }
     if (!icon || icon.startsWith('api/')) return undefined
     if (!known.has(icon)) {
