@@ -10,6 +10,8 @@ import type { Database } from '../types'
 /** So many changes may wait, and so many bytes, before they are packed into one. */
 const maxChanges = 200
 const maxSize = 4 * 2 ** 20
+/** Even a note that many have written in for years holds fewer bytes for each of its text. */
+const usualShare = 4
 
 /** The name in the document under which the editors find the text. */
 export const textOf = (doc: Y.Doc) => doc.getText('content')
@@ -45,6 +47,11 @@ export function createDocumentStore(db: Database) {
   const findChanges = db.prepare('SELECT data FROM note_document_changes WHERE noteId = ? ORDER BY id').pluck()
   const measureChanges = db.prepare(
     'SELECT COUNT(*) AS count, SUM(LENGTH(data)) AS bytes FROM note_document_changes WHERE noteId = ?',
+  )
+  const weigh = db.prepare(
+    `SELECT LENGTH(state) + COALESCE((SELECT SUM(LENGTH(data)) FROM note_document_changes WHERE noteId = @noteId), 0) AS size,
+       octet_length(content) AS text
+     FROM note_documents JOIN notes ON notes.id = noteId WHERE noteId = @noteId`,
   )
   const insert = db.prepare('INSERT INTO note_documents (noteId, state) VALUES (?, ?)')
   const insertChange = db.prepare('INSERT INTO note_document_changes (noteId, data) VALUES (?, ?)')
@@ -103,7 +110,14 @@ export function createDocumentStore(db: Database) {
     dropChanges.run(noteId)
   }
 
+  /** In bytes: what is stored, and how much of that is more than the text and its making explain. */
+  function sizeOf(noteId: string): { size: number; hidden: number } {
+    const { size, text } = (weigh.get({ noteId }) as { size: number; text: number } | undefined) ?? { size: 0, text: 0 }
+    return { size, hidden: size - usualShare * text }
+  }
+
   return {
+    sizeOf,
     updatesOf,
     read,
     write,

@@ -123,3 +123,25 @@ it('makes a document anew from its note if it would take long to open', async ()
   const anew = await openNote(note, ann)
   expect(anew.text()).toBe(`${'a'.repeat(7000)} and on`)
 })
+
+it('makes a document anew that holds much beside its text, and tells who has words for the old one', async () => {
+  const note = await write('One line.')
+  const page = await openNote(note, ann)
+  const late = new Y.Doc()
+  Y.applyUpdate(late, Y.encodeStateAsUpdate(page.doc))
+  for (let count = 0; count < 4; count += 1) {
+    page.doc.getMap('hidden').set(`${count}`, 'x'.repeat(700_000))
+    await page.line.next('y:ack')
+  }
+  await page.type(9, ' And on.')
+  page.line.close()
+  await read(note)
+
+  const anew = await openNote(note, ann)
+  expect(anew.text()).toBe('One line. And on.')
+  expect(Y.encodeStateAsUpdate(anew.doc).length).toBeLessThan(1000)
+  late.getText('content').insert(0, 'Late. ')
+  anew.send(Y.encodeStateAsUpdate(late))
+  expect((await anew.line.next('error')).code).toBe('other_history')
+  expect((await read(note)).content).toBe('One line. And on.')
+})

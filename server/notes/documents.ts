@@ -39,6 +39,8 @@ interface OpenDocument {
   noteId: string
   /** Always what is stored. None: it has to be read again. */
   doc?: Y.Doc
+  /** Of the document, in bytes, when it was read. */
+  size: number
   awareness: Awareness
   /** Each with the cursors that are its own. */
   pages: Map<Page, Set<number>>
@@ -72,6 +74,11 @@ const settleEvery = 2000
 const shareOfTime = 20
 /** No update may be larger. */
 const maxSize = 2 ** 20
+/** Bytes beyond its text with which a document is made anew when it is opened, and with which it takes no more. */
+const maxHidden = { opened: 2 ** 20, written: 16 * 2 ** 20 }
+/** Bytes of long documents that are open: of one account, and of all. Beyond them, pages save whole texts. */
+const maxOpen = { own: 64 * 2 ** 20, all: 256 * 2 ** 20 }
+const minCounted = 2 ** 20
 /** Of one page in one note, which has a single one. */
 const maxCursors = 10
 
@@ -116,6 +123,7 @@ export function createNoteDocuments({
     const awareness = new Awareness(new Y.Doc())
     const opened: OpenDocument = {
       noteId,
+      size: 0,
       awareness,
       pages: new Map(),
       files: new Set(),
@@ -141,6 +149,7 @@ export function createNoteDocuments({
       const content = findNote(db, noteId)?.content ?? ''
       if (lag === undefined) store.make(noteId, content)
       opened.doc = store.read(noteId) as Y.Doc
+      opened.size = store.sizeOf(noteId).size
       opened.files = filesNamedIn(content)
     }
     if (typeof lag === 'number') followRow(opened, opened.doc, lag)
@@ -175,12 +184,32 @@ export function createNoteDocuments({
     }
   }
 
+  /** Whoever opens long ones by the dozen would fill the memory. */
+  function hasRoom(opened: OpenDocument, userId: string): boolean {
+    const size = opened.doc ? 0 : store.sizeOf(opened.noteId).size
+    if (size < minCounted) return true
+    let own = size
+    let all = size
+    for (const { size: taken, doc, pages } of openDocuments.values()) {
+      if (!doc || taken < minCounted) continue
+      all += taken
+      if ([...pages.keys()].some(({ user }) => user.id === userId)) own += taken
+    }
+    return own === size || (own <= maxOpen.own && all <= maxOpen.all)
+  }
+
   const isReady = ({ doc, noteId }: OpenDocument) => doc !== undefined || isLight(store.updatesOf(noteId))
 
-  /** Tried beside the server's thread first. A document that takes too long is made anew from its note, which has its words. */
-  async function makeReady(opened: OpenDocument): Promise<void> {
+  /**
+   * Tried beside the server's thread first. A document that takes too long is made anew from its note, which has its words;
+   * so is one that holds much beside them, as long as nobody writes in it (`isFree`). Pages that still have words for the
+   * old one find out, and bring them as a text.
+   */
+  async function makeReady(opened: OpenDocument, isFree = false): Promise<void> {
     const { noteId } = opened
-    if (isReady(opened) || !(await takesTooLong(store.updatesOf(noteId)))) return
+    if (isReady(opened)) return
+    const isFull = isFree && store.sizeOf(noteId).hidden > maxHidden.opened
+    if (!isFull && !(await takesTooLong(store.updatesOf(noteId)))) return
     settle(noteId)
     if (store.writerAhead(noteId) === undefined) store.drop(noteId)
   }
@@ -232,7 +261,7 @@ export function createNoteDocuments({
     function open(): void {
       // It may have left, or lost its right, while the document was tried.
       if (!opened.pages.has(page)) return
-      const reason = whyNot(noteId, user, 'read')
+      const reason = whyNot(noteId, user, 'read') ?? (hasRoom(opened, user.id) ? undefined : 'too_large')
       if (reason) refuse(reason)
       else answer(Y.encodeStateAsUpdate(docOf(opened)))
     }
@@ -247,7 +276,7 @@ export function createNoteDocuments({
       return
     }
     void inOrder(opened, user, async () => {
-      await makeReady(opened)
+      await makeReady(opened, opened.pages.size === 1 && !waiting.some((change) => change.noteId === noteId))
       await turns.inTurn(user.id, open)
       return undefined
     }).then((reason) => reason && refuse(reason))
@@ -350,6 +379,7 @@ export function createNoteDocuments({
     const opened = openedOf(noteId)
     const refusal = await inOrder(opened, page.user, async () => {
       await makeReady(opened)
+      if (store.sizeOf(noteId).hidden + update.length > maxHidden.written) return 'too_large'
       const isSure = await turns.inTurn(page.user.id, () => isQuick(docOf(opened), update))
       const found = isSure ? undefined : await tryChange(store.updatesOf(noteId), update)
       if (found) return found
