@@ -47,7 +47,7 @@ export function findNotebook(db: Database, id: string): StoredNotebook | undefin
     | undefined
 }
 
-/** The folders of a space that the user may read, each with the number of the living notes in it. */
+/** The folders of a space that the user may read, those at the top first, each with the number of the living notes in it. */
 export function listNotebooks({ db, access }: Pick<Services, 'db' | 'access'>, user: Asker, space: Space): Notebook[] {
   const notebooks = access.listed(user, space, 'read', { table: 'notebooks' })
   const notes = access.listed(user, space, 'read')
@@ -60,7 +60,7 @@ export function listNotebooks({ db, access }: Pick<Services, 'db' | 'access'>, u
        SELECT id, userId, workspaceId, name, icon, parentId, sortOrder, createdAt, updatedAt,
          passwordHash IS NOT NULL AS isPasswordProtected, COALESCE(noteCount, 0) AS noteCount
        FROM notebooks LEFT JOIN counted ON counted.notebookId = notebooks.id
-       WHERE ${notebooks.where} AND isDeleted = 0 ORDER BY sortOrder, createdAt, id`,
+       WHERE ${notebooks.where} AND isDeleted = 0 ORDER BY treeParent IS NOT NULL, sortOrder, createdAt, id`,
     )
     .all(...notes.values, ...notebooks.values) as Notebook[]
   return rows.map((row) => {

@@ -115,7 +115,7 @@ export function firstOpenFolder(db: Database, space: Space): string | undefined 
   return db
     .prepare(
       `SELECT id FROM notebooks WHERE ${spaceFilter(space)} AND isDeleted = 0 AND parentId IS NULL
-         AND passwordHash IS NULL ORDER BY sortOrder, createdAt, id LIMIT 1`,
+         AND passwordHash IS NULL ORDER BY treeParent IS NOT NULL, sortOrder, createdAt, id LIMIT 1`,
     )
     .pluck()
     .get(spaceValue(space)) as string | undefined

@@ -6,6 +6,7 @@ import { on } from '@/lib/events'
 import { toast } from '@/shell/feedback'
 import { type AppState, useAppValue } from '@/shell/store'
 import { mayWriteInSpace, useMayWriteInSpace } from '@/workspace/workspaces'
+import { buildNotebookTree } from './notebookPaths'
 
 /** New notes don't go where nobody could see them. */
 export function listOpenNotebooks(notebooks: readonly Notebook[]): Notebook[] {
@@ -23,10 +24,17 @@ export function listNotebooksForNew({
   return listOpenNotebooks([...notebooks.filter(isWritableNote), ...atHand])
 }
 
-/** Where files go that are dropped without a word: into the notebook at hand, or the first. */
+/**
+ * Where new notes and dropped files go without a word: into the notebook at hand, or the first of the tree. Nobody looks
+ * for them in one that lies within another.
+ */
 export function findImportNotebook(state: Parameters<typeof listNotebooksForNew>[0]): Notebook | undefined {
   const notebooks = listNotebooksForNew(state)
-  return notebooks.find(({ id }) => id === state.selectedNotebookId) ?? notebooks[0]
+  return (
+    notebooks.find(({ id }) => id === state.selectedNotebookId) ??
+    notebooks.find(({ parentId }) => !parentId) ??
+    buildNotebookTree(notebooks)[0]
+  )
 }
 
 /** Some notebook may take new notes from somebody who otherwise only reads. */
