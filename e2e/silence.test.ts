@@ -1,8 +1,9 @@
 import { createServer, type IncomingMessage, request as sendOn } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
+import { dateKeyFromToday } from '@/lib/dateKeys'
 import { openDesktopShell, openPhoneShell } from './shells'
 import { createWorld, editor, fetchAhead, prepareWindows, signIn, usedBefore, type World } from './world'
 
@@ -18,13 +19,16 @@ afterAll(async () => {
   await world.close()
 })
 
-/** Stands before the server. Silent, it still brings the page, and takes in all that is asked, but answers nothing. */
+/**
+ * Stands before the server. Silent, it still brings the page, and takes in all that is asked, but answers nothing. Only if it
+ * `passesOn` what was asked, the server hears of that.
+ */
 async function openDoor(address: string) {
   const { hostname, port } = new URL(address)
-  const door = { isSilent: false, url: '', close: () => {} }
+  const door = { isSilent: false, passesOn: false, url: '', close: () => {} }
   const isOpenTo = ({ url = '' }: IncomingMessage) => !door.isSilent || !/^\/(api|ws)\b/.test(url)
   const server = createServer((request, response) => {
-    if (!isOpenTo(request)) return
+    if (!isOpenTo(request) && !door.passesOn) return
     const { method, url: path, headers } = request
     const onward = sendOn({ hostname, port, method, path, headers }, (answer) => {
       if (!isOpenTo(request)) return
@@ -117,3 +121,123 @@ it.each(Object.keys(shells))(
     await expect.poll(stored, { timeout: 30_000 }).toBe('Still here, and written on')
   },
 )
+
+interface NewThing {
+  /** The buttons that lead to where it is made. */
+  room: readonly (string | RegExp)[]
+  make(page: Page, name: string): Promise<unknown>
+  shown(page: Page, name: string): Locator
+  /** What the server has of its kind. */
+  stored(): Promise<unknown>
+}
+
+const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true }).first().click()
+const row = (page: Page, title: string) => page.locator('[role=option][data-note-id]', { hasText: title })
+
+const newThings: Record<string, NewThing> = {
+  note: {
+    room: [],
+    async make(page, name) {
+      await press(page, 'New Note')
+      await page.getByRole('menuitem').first().click()
+      await row(page, 'Untitled Note').waitFor()
+      await page.getByPlaceholder(/title/i).first().fill(name)
+      await editor(page).click()
+    },
+    shown: row,
+    stored: () => world.request('/notes'),
+  },
+  document: {
+    room: [],
+    async make(page, name) {
+      await press(page, 'Create at the top level')
+      await page.getByRole('menuitem', { name: 'Markdown note' }).click()
+      await page.keyboard.press('ControlOrMeta+a')
+      await page.keyboard.type(name)
+      await page.keyboard.press('Enter')
+    },
+    shown: (page, name) => page.getByRole('treeitem', { name }),
+    stored: () => world.request('/notes'),
+  },
+  task: {
+    room: ['Tasks'],
+    async make(page, name) {
+      await page.getByLabel('Add a new task').fill(name)
+      await page.keyboard.press('Enter')
+    },
+    shown: (page, name) => page.locator('[data-task-id]', { hasText: name }),
+    stored: () => world.request('/tasks'),
+  },
+  thought: {
+    room: ['Tasks', /^Inbox/],
+    async make(page, name) {
+      await page.keyboard.press('Control+Shift+A')
+      await page.getByRole('dialog').getByLabel('Task', { exact: true }).fill(name)
+      await press(page, 'Add to Inbox')
+    },
+    shown: (page, name) => page.getByRole('listitem').getByText(name),
+    stored: () => world.request('/tasks'),
+  },
+  'check-in': {
+    room: ['Tasks', 'Habits'],
+    async make(page, name) {
+      const habit = page.getByRole('article').filter({ hasText: name.includes('known') ? 'Read' : 'Walk' })
+      await habit.getByRole('textbox').fill(name)
+      await habit.getByRole('button', { name: 'Success', exact: true }).click()
+    },
+    shown: (page) => page.getByText('Check-in updated').first(),
+    stored: () => world.request(`/habits/checkins?from=${dateKeyFromToday()}&to=${dateKeyFromToday()}`),
+  },
+  moment: {
+    room: ['Daily records'],
+    async make(page, name) {
+      await page.getByPlaceholder("What's on your mind...").fill(name)
+      await press(page, 'Post')
+    },
+    shown: (page, name) => page.getByText(name, { exact: true }),
+    stored: () => world.request('/diary/timeline'),
+  },
+}
+
+it('what is new stands on the page as soon as that says "Offline", and is made once', {
+  timeout: 200_000,
+}, async () => {
+  for (const title of ['Read', 'Walk']) await world.request('/habits', { method: 'POST', body: { title } })
+  Object.assign(door, { passesOn: true })
+  const pages = await Promise.all(
+    Object.entries(newThings).map(async ([kind, thing]) => {
+      const page = await shells['a browser']!()
+      await signIn(page)
+      for (const name of thing.room) await press(page, name)
+      await fetchAhead(page)
+      return { kind, thing, page }
+    }),
+  )
+  door.isSilent = true
+  const late: Record<string, number> = {}
+  await Promise.all(
+    pages.map(async ({ kind, thing, page }) => {
+      // The server has the first, though its answer never comes.
+      const made = thing.make(page, `${kind} before it was known`).then(async () => {
+        await thing.shown(page, `${kind} before it was known`).waitFor()
+        return Date.now()
+      })
+      await page.getByText('Offline', { exact: true }).first().waitFor()
+      const saidAt = Date.now()
+      late[kind] = (await made) - saidAt
+      await thing.make(page, `${kind} afterwards`)
+      await thing.shown(page, `${kind} afterwards`).waitFor()
+    }),
+  )
+  // Two seconds, and what six windows at once take on a slow machine: without an end to the waiting, it was half a minute.
+  expect(Object.entries(late).filter(([, time]) => time > 5000)).toEqual([])
+  door.isSilent = false
+  for (const { kind, thing } of pages) {
+    const names = [`${kind} before it was known`, `${kind} afterwards`]
+    async function count(): Promise<number[]> {
+      const all = JSON.stringify(await thing.stored())
+      return names.map((name) => all.split(`"${name}"`).length - 1)
+    }
+    await expect.poll(count, { timeout: 45_000 }).toEqual([1, 1])
+  }
+})
