@@ -3,6 +3,7 @@ import type { LongJob } from '@/api/records'
 import type { OnProgress } from '@/lib/transferProgress'
 import { createKept, type KeptText, keepText } from './kept'
 import { notFound, Refusal } from './refusal'
+import { tooMuchAtOnce } from './turns'
 import type { SignedInUser } from './types'
 
 interface Job {
@@ -21,6 +22,8 @@ export type LongWork = ReturnType<typeof createLongWork>
 
 /** Of one account. */
 const maxKept = 20
+/** Of one account, with what waits for its turn: nobody has more to do at once. */
+const maxRunning = 30
 /** Outlives a restart on other data, which is such work itself. */
 const jobs = new Map<string, Job>()
 const keep = createKept(maxKept)
@@ -31,6 +34,8 @@ const keep = createKept(maxKept)
  */
 export function createLongWork(folder: string) {
   function start<T>(user: Starter, work: (onProgress: OnProgress) => Promise<T>): { job: LongJob } {
+    const running = [...jobs.values()].filter(({ userId, ended }) => userId === user.id && !ended).length
+    if (running >= maxRunning) throw tooMuchAtOnce()
     const id = randomUUID()
     const job: Job = { userId: user.id, tokenId: user.token?.id, startedAt: Date.now(), progress: null }
     jobs.set(id, job)

@@ -182,7 +182,7 @@ export function createTurns() {
       isSomebodyNew = true
     })
     app.addHook('onRequest', (request, reply, done) => {
-      const size = isJson(request) ? sizeOf(request) : 0
+      const size = isJson(request) && !goesToDisk(request) ? sizeOf(request) : 0
       const who = keyOf(request)
       const account = accountOf(who)
       account.taken += perRequest
@@ -245,17 +245,20 @@ function sizeOf({ headers, routeOptions }: FastifyRequest): number {
   return Number(headers['content-length']) || (headers['transfer-encoding'] ? routeOptions.bodyLimit : 0)
 }
 
+/** Of any length, and read as it comes: little of it is ever in memory. */
+const goesToDisk = ({ routeOptions }: FastifyRequest) => routeOptions.bodyLimit === Number.MAX_SAFE_INTEGER
+
 /** Bodies of other types are files, which go to the disk as they come. */
 const isJson = ({ headers }: FastifyRequest) => headers['content-type']?.startsWith('application/json') === true
 
-function tooMuchOfAll(): Refusal {
+export function tooMuchOfAll(): Refusal {
   return new Refusal(503, 'BUSY', {
-    en: 'The server has too much to send at this moment. Please try again shortly.',
+    en: 'The server has too much to send and to take in at this moment. Please try again shortly.',
     zh: '服务器当前传输的数据过多，请稍后重试',
   })
 }
 
-function tooMuchAtOnce(): Refusal {
+export function tooMuchAtOnce(): Refusal {
   return new Refusal(429, 'TOO_MUCH_AT_ONCE', {
     en: 'The server is still busy with your other requests. Please try again in a moment.',
     zh: '服务器仍在处理你的其他请求，请稍后重试',

@@ -19,7 +19,7 @@ import {
 } from '@/export/archiveForm'
 import { addressOfAsset, createArchiveFolder, createArchiveFolders, sanitizeFileName } from '@/export/archiveNames'
 import { findAttachments, isBareAddress, rewriteAttachments } from '@/export/attachmentAddresses'
-import { createFairTurns } from '../fairQueue'
+import { createFairTurns, createPlaces } from '../fairQueue'
 import { isOnlyNamed } from '../fileUses'
 import { createJsonMeter } from '../json'
 import { createKept } from '../kept'
@@ -28,6 +28,7 @@ import { findNote, findNoteHead } from '../notes/notes'
 import { errorAnswer, forbidden, invalid, notFound, Refusal, sayTo } from '../refusal'
 import type { Services } from '../services'
 import { stageDownload } from '../stagedDownloads'
+import { tooMuchOfAll } from '../turns'
 import type { SignedInUser } from '../types'
 import { writeZip, type ZipPart } from '../zip'
 import { openWorkFolder } from './workFolder'
@@ -59,6 +60,9 @@ const maxKept = 5
 /** Of one note: its pictures are the only list in it. */
 const maxValues = 100_000
 const maxNoteSize = 2 ** 28
+/** Bytes of the notes that are arriving for everybody, each of which is in memory until it is whole. */
+const maxArriving = 2 ** 28
+const minCounted = 2 ** 23
 /** Of what stands beside the notes. */
 const maxHeadSize = 2 ** 20
 
@@ -69,10 +73,13 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
   const jobs = new Map<string, Job>()
   const keep = createKept(maxKept)
   const inTurn = createFairTurns(1)
+  const placeFor = createPlaces(1)
+  let arriving = 0
 
   async function start(request: FastifyRequest, user: SignedInUser, body: Readable): Promise<MarkdownExportJob> {
     const id = randomUUID()
     const source = join(folder, `${id}.json`)
+    const leave = await placeFor(user.id)
     try {
       const order = await receive(user, body, source)
       const shown: MarkdownExportJob = { id, state: 'queued', current: 0, total: order.total }
@@ -83,6 +90,8 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
     } catch (error) {
       await rm(source, { force: true })
       throw error
+    } finally {
+      leave()
     }
   }
 
@@ -102,8 +111,12 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
       check(user, record)
       order.total += 1
       meter.startOver()
-      size = 0
+      count(-size)
     }, order)
+    function count(bytes: number): void {
+      size += bytes
+      arriving += bytes
+    }
     await pipeline(
       body,
       async function* (chunks: AsyncIterable<Buffer>) {
@@ -112,7 +125,8 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
           // Whoever is still sending reads no answer.
           if (failure) continue
           try {
-            size += chunk.length
+            count(chunk.length)
+            if (arriving > maxArriving && size > minCounted && arriving > size) throw tooMuchOfAll()
             const isFitting = meter.fits(chunk)
             headSize = meter.depth() > 1 ? 0 : headSize + chunk.length
             if (size > maxNoteSize || headSize > maxHeadSize || !isFitting) throw tooLarge()
@@ -125,7 +139,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
         if (failure) throw failure
       },
       createWriteStream(source, { mode: 0o600 }),
-    )
+    ).finally(() => count(-size))
     if (!parser.isEnded || order.total === 0) throw unreadable()
     return order
   }
@@ -179,7 +193,11 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
         const place = isFlat ? '' : `${home.name}/`
         const path = place + home.nextNote(sanitizeFileName(note.title, say({ en: 'Untitled note', zh: '无标题笔记' })))
         const above = foldersOf(note.id)
-        archived.push({ id: String(note.id ?? ''), file: path, folders: above.length > 0 ? above : [home.name || path] })
+        archived.push({
+          id: String(note.id ?? ''),
+          file: path,
+          folders: above.length > 0 ? above : [home.name || path],
+        })
         function lose(src: string, error: string): void {
           images.failed += 1
           images.failures.push({ src, noteId: note.id, noteTitle: note.title, error, phase: 'download' })

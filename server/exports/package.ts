@@ -7,6 +7,7 @@ import { finished, pipeline } from 'node:stream/promises'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import SqliteDatabase from 'better-sqlite3'
 import { sliceText } from '@/lib/sliceText'
+import { createFairTurns, createPlaces } from '../fairQueue'
 import { notebookKey, noteKey, spaceFilter, spaceValue, subtree } from '../notes/tree'
 import {
   fileName,
@@ -46,13 +47,33 @@ interface MissingFiles {
 const maxNamed = 4
 /** Other people's requests get their turn after so many notes. */
 const portion = 100
+/** Packages that one account takes along at once. */
+const maxOfOne = 2
+/** Lists that are written at once, for everybody. */
+const maxAtOnce = 2
 
 /** The whole of a space as one stream. Everything is read at one moment, while others go on writing. */
-export function createPackages({ settings, db, access, files, documents }: Services) {
+export function createPackages({ settings, db, access, files, documents, turns }: Services) {
   const workFolder = openWorkFolder(settings.dataFolder, 'packages')
+
+  /** Until it is read to its end, a package keeps its lists on the disk, and files from being removed. */
+  const placeFor = createPlaces(maxOfOne)
+  const inTurn = createFairTurns(maxAtOnce)
 
   async function pack(request: PackageRequest): Promise<{ stream: Readable; missing: MissingFiles }> {
     refuseLocked(request)
+    const leave = await placeFor(request.user.id)
+    try {
+      const packed = await inTurn(request.user.id, () => packNow(request))
+      packed.stream.once('close', leave)
+      return packed
+    } catch (error) {
+      leave()
+      throw error
+    }
+  }
+
+  async function packNow(request: PackageRequest): Promise<{ stream: Readable; missing: MissingFiles }> {
     const folder = join(workFolder, randomUUID())
     await mkdir(folder, { mode: 0o700 })
     const drop = () => rm(folder, { recursive: true, force: true })
@@ -129,13 +150,14 @@ export function createPackages({ settings, db, access, files, documents }: Servi
          END AS wasClosed
        FROM notebooks WHERE id = ?`,
     )
-    await writeLines(join(folder, lists.notebooks), notebookIds, (id) => {
+    const piece = <T>(work: () => T) => turns.inTurn(user.id, work)
+    await writeLines(piece, join(folder, lists.notebooks), notebookIds, (id) => {
       const { wasClosed, ...notebook } = known(findNotebook.get(id) as PackageNotebook)
       return wasClosed ? { ...notebook, wasClosed } : notebook
     })
 
     const tags = readTags(view, request, noteIds)
-    await writeLines(join(folder, lists.tags), tags, (tag) => tag)
+    await writeLines(piece, join(folder, lists.tags), tags, (tag) => tag)
 
     const formatStats = { markdown: 0, richText: 0, html: 0 }
     const tagIds = new Set(tags.map(({ id }) => id))
@@ -145,7 +167,7 @@ export function createPackages({ settings, db, access, files, documents }: Servi
        FROM notes WHERE id = ?`,
     )
     const findNoteTags = view.prepare('SELECT tagId FROM note_tags WHERE noteId = ?').pluck()
-    await writeLines(join(folder, lists.notes), noteIds, (id) => {
+    await writeLines(piece, join(folder, lists.notes), noteIds, (id) => {
       const { contentFormat, contentText, content, ...note } = findNote.get(user.id, id) as PackageNote
       formatStats[contentFormat === 'tiptap-json' ? 'richText' : contentFormat] += 1
       const ownTags = (findNoteTags.all(id) as string[]).filter((tag) => tagIds.has(tag))
@@ -153,7 +175,7 @@ export function createPackages({ settings, db, access, files, documents }: Servi
     })
 
     const held = await listFiles(view, request, noteIds)
-    await writeLines(join(folder, lists.files), held, (file) => file)
+    await writeLines(piece, join(folder, lists.files), held, (file) => file)
 
     const manifest: PackageManifest = {
       format: 'sorna-package',
@@ -305,13 +327,18 @@ function nodesOf(view: Database, { id, includesFoldersBelow }: NonNullable<Packa
   return new Set([root, ...direct])
 }
 
-async function writeLines<T>(path: string, items: readonly T[], recordOf: (item: T) => object): Promise<void> {
+async function writeLines<T>(
+  piece: (work: () => string) => Promise<string>,
+  path: string,
+  items: readonly T[],
+  recordOf: (item: T) => object,
+): Promise<void> {
   const file = createWriteStream(path, { mode: 0o600 })
   const written = finished(file)
   // Told where it is awaited.
   written.catch(() => {})
   for (const [index, item] of items.entries()) {
-    const hasRoom = file.write(`${JSON.stringify(recordOf(item))}\n`)
+    const hasRoom = file.write(await piece(() => `${JSON.stringify(recordOf(item))}\n`))
     if (file.errored) break
     if (!hasRoom) await Promise.race([new Promise<void>((resolve) => file.once('drain', resolve)), written])
     else if (index % portion === portion - 1) await nextTurn()

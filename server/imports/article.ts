@@ -3,6 +3,7 @@ import { escapeHtmlAttribute as escapeHtml } from '@/content/escapeHtml'
 import { articleHost, isArticleLink } from '@/import/article/articleLink'
 import type { OnProgress } from '@/lib/transferProgress'
 import { convertText } from '../contentWorker'
+import { createFairTurns } from '../fairQueue'
 import { fetchForeign } from '../fetchForeign'
 import { serverTimestamp } from '../notes/time'
 import { Refusal, type Say } from '../refusal'
@@ -26,8 +27,20 @@ const asBrowser = {
   Referer: `https://${articleHost}/`,
 }
 
+/** Pages at once: each is in memory until it is a note. */
+const inTurn = createFairTurns(4)
+
 /** A public article becomes a note, its pictures the note's files. */
-export async function importArticle(
+export function importArticle(
+  filing: Filing,
+  link: string,
+  order: ArticleOrder,
+  onProgress: OnProgress,
+): Promise<UrlImportAnswer> {
+  return inTurn(order.user.id, () => importNow(filing, link, order, onProgress))
+}
+
+async function importNow(
   filing: Filing,
   link: string,
   { user, space, notebookId, say }: ArticleOrder,

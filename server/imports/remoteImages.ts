@@ -18,6 +18,7 @@ import { notebookKey, splitNodeKey, subtree } from '../notes/tree'
 import { beginVersion } from '../notes/versions'
 import { invalid, notFound, Refusal, type Say, serverError } from '../refusal'
 import type { Services } from '../services'
+import { tooMuchAtOnce } from '../turns'
 import type { SignedInUser } from '../types'
 import { fetchPicture } from '../webPictures'
 import { remotePictures, replacePictures } from './pictureAddresses'
@@ -205,10 +206,7 @@ export function createImageJobs(services: Services, library: Library) {
     const all = [...active.values()]
     const notes = all.reduce((sum, { job }) => sum + job.summary.totalNotes, 0)
     if (all.filter(({ order }) => order.user.id === user.id).length < maxActive && notes < maxNotesUnderWay) return
-    throw new Refusal(429, 'TOO_MUCH_AT_ONCE', {
-      en: 'Other pictures are still being saved. Please try again when that is done.',
-      zh: '仍有图片正在保存，请等待完成后再试',
-    })
+    throw tooMuchAtOnce()
   }
 
   async function run(started: ActiveJob, selection: NoteSelection): Promise<void> {

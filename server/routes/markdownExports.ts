@@ -54,21 +54,26 @@ export const markdownExportRoutes: RouteFamily = (app, services) => {
         yield '['
         let count = 0
         for (const { id } of open) {
-          services.documents.settle(id)
-          const note = findText.get(id) as { notebookId: string | null } | undefined
-          if (!note) continue
-          const sizes = findSizes.all(id) as { id: string; size: number }[]
-          const attachmentSizes = Object.fromEntries(sizes.map((file) => [file.id, file.size]))
-          const row = {
-            ...note,
-            notebookId: listedFolder({ ...space, notebookId: note.notebookId }),
-            ...(sizes.length > 0 && { attachmentSizes }),
-          }
-          yield `${count > 0 ? ',' : ''}\n${JSON.stringify(row)}`
+          const row = await services.turns.inTurn(user.id, () => rowOf(id))
+          if (!row) continue
+          yield `${count > 0 ? ',' : ''}\n${row}`
           count += 1
           if (count % portion === 0) await nextTurn()
         }
         yield '\n]'
+      }
+
+      function rowOf(id: string): string | undefined {
+        services.documents.settle(id)
+        const note = findText.get(id) as { notebookId: string | null } | undefined
+        if (!note) return undefined
+        const sizes = findSizes.all(id) as { id: string; size: number }[]
+        const attachmentSizes = Object.fromEntries(sizes.map((file) => [file.id, file.size]))
+        return JSON.stringify({
+          ...note,
+          notebookId: listedFolder({ ...space, notebookId: note.notebookId }),
+          ...(sizes.length > 0 && { attachmentSizes }),
+        })
       }
 
       reply.headers({

@@ -14,9 +14,14 @@ import { createLibrary, crossWorkspace } from '../notes/library'
 import { isSameSpace } from '../notes/tree'
 import { sayTo } from '../refusal'
 import type { InSpace, OneThing, RouteFamily } from '../services'
+import { tooMuchAtOnce } from '../turns'
 
 const beatEvery = 15_000
 const lookEvery = 400
+const maxFollowing = 20
+/** Notes of one job, whose list is stored with each that has come. */
+const maxNotes = 20_000
+const maxIdLength = 200
 const forLargeText = { bodyLimit: 128 * 2 ** 20 }
 
 /** Notes from the clouds of phones: fetched by a cookie, or sent as people have copied them there. */
@@ -26,6 +31,8 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
   const filing = { services, library, attachments: createAttachments(services) }
   const jobs = createCloudJobs(filing)
   const placeFor = createPlaces(2)
+  /** How many pages of each account follow a job. */
+  const following = new Map<string, number>()
   app.addHook('onClose', async () => jobs.stop())
 
   function orderOf(request: FastifyRequest<InSpace>, input: Input): CloudOrder {
@@ -67,7 +74,7 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
   app.post<InSpace>('/micloud/import-jobs', (request, reply) => {
     const input = inputOf(request.body)
     const order = orderOf(request, input)
-    const ids = (textsOf(input, 'noteIds') ?? []).filter((id) => id.trim())
+    const ids = (textsOf(input, 'noteIds', maxNotes) ?? []).filter((id) => id.trim() && id.length <= maxIdLength)
     const { job, isNew } = jobs.start(order, textOf(input, 'cookie') ?? '', ids)
     return reply.status(isNew ? 200 : 409).send({ job })
   })
@@ -86,7 +93,11 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
   })
 
   app.get<OneThing>('/micloud/import-jobs/:id/events', (request, reply) => {
-    const job = jobs.find(auth.requireUser(request), request.params.id)
+    const user = auth.requireUser(request)
+    const job = jobs.find(user, request.params.id)
+    const open = following.get(user.id) ?? 0
+    if (open >= maxFollowing) throw tooMuchAtOnce()
+    following.set(user.id, open + 1)
     const body = new PassThrough()
     let told = ''
 
@@ -107,7 +118,12 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
       body.end()
     }
 
-    reply.raw.once('close', end)
+    reply.raw.once('close', () => {
+      end()
+      const left = (following.get(user.id) ?? 0) - 1
+      if (left > 0) following.set(user.id, left)
+      else following.delete(user.id)
+    })
     look()
     return reply
       .headers({
