@@ -368,7 +368,9 @@ function parserWith(isDefined: (label: string) => boolean, footnotes: ReadonlySe
           const address = cx.slice(position, end)
           const known = address.slice(0, endOfAddress(address)).replace(/[?!.,:*_~]{1,100}$/, '')
           const before = cx.slice(cx.offset, position)
-          const alone = known + lastSignsOfAddress(before, textAt(cx, position + known.length))
+          const behind = textAt(cx, position + known.length)
+          // The backslash before a sign that is left out belongs to that sign.
+          const alone = (known + lastSignsOfAddress(before, behind)).replace(/(?<!\\)((?:\\\\)*)\\$/, '$1')
           if (alone === address) return end
           partsOf(cx).pop()
           return cx.addElement(cx.elt('URL', position, position + alone.length))

@@ -15,6 +15,11 @@ test.each([
     '[a](x "t") ![b\\_c](<y z>) <https://q.w> www.a.b or c@d.e',
     '<p><a href="x" title="t">a</a> <img src="y z" alt="b_c"> <a href="https://q.w">https://q.w</a> <a href="https://www.a.b">www.a.b</a> or <a href="mailto:c@d.e">c@d.e</a></p>',
   ],
+  [
+    'an address as the name of its link, as other programs write it',
+    '[https://a.example/x\\_](https://a.example/x_)',
+    '<p><a href="https://a.example/x_">https://a.example/x_</a></p>',
+  ],
   ['brackets that are no link', '[now] read', '<p>[now] read</p>'],
   [
     'code',
