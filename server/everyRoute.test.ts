@@ -104,6 +104,7 @@ async function call({ method, pattern }: Route, token: string, things: Things, i
     link: `note:${note.id}`,
     token: id,
     q: secret,
+    management: '1',
     ...(workspaceId !== 'personal' && { workspaceId }),
   })
   const body = {
@@ -381,6 +382,71 @@ it.each([...members, ...guests, ...outsiders, ...programs])('gives $who no more 
   if (right) expect([...shown]).toEqual(expect.arrayContaining(['/api/notes/:id', '/api/attachments/:id']))
   else expect([...shown]).toEqual([])
 })
+
+/** To be closed: they name the folder of such a note, or the tags in it. */
+const stillTelling = [
+  'GET /api/export/notes',
+  'GET /api/offline-sync/plan',
+  'GET /api/search',
+  'GET /api/shares',
+  'GET /api/user-preferences/mobile-bootstrap',
+]
+
+/** Let into one note, of a folder that is closed to them. */
+const readersOfOne = (['read', 'manage'] as const).flatMap((right) =>
+  ['personal', 'team'].map((place) => ({ right, place })),
+)
+
+it.each(readersOfOne)(
+  'names nothing around the one note that somebody may $right ($place)',
+  async ({ right, place }) => {
+    const around = 'Trauermantel'
+    const reader = await newcomer()
+    const workspaceId = place === 'team' ? createWorkspace() : 'personal'
+    const post = async <T>(path: string, body: object) =>
+      (await owner.ask<T>(path, { method: 'POST', body: { workspaceId, ...body } })).body
+    const notebook = await post<Notebook>('/notebooks', { name: around, icon: around })
+    const tag = await post<Tag>('/tags', { name: around })
+    const note = await post<Note>('/notes', {
+      notebookId: notebook.id,
+      title: secret,
+      content: secret,
+      contentText: secret,
+    })
+    const text = `[${around}](note:${note.id}) ${secret}`
+    const fields = { title: around, content: text, contentText: text, contentFormat: 'markdown' }
+    const beside = await post<Note>('/notes', { notebookId: notebook.id, ...fields })
+    await post(`/tags/note/${beside.id}/tag/${tag.id}`, {})
+    await post(`/shares/note/${beside.id}/comments`, { content: around })
+    const form = new FormData()
+    form.append('noteId', note.id)
+    form.append('file', new File([secret], `${secret}.txt`))
+    const file = (await (await owner.fetch('/api/attachments', { method: 'POST', body: form })).json()) as Attachment
+    const grant = 'INSERT INTO node_grants (node, userId, kind, right, createdAt) VALUES (?, ?, ?, ?, ?)'
+    if (place === 'team') {
+      join(workspaceId, reader, 'editor')
+      db.prepare(grant).run(`notebook:${notebook.id}`, idOf(reader), 'override', 'none', '')
+    }
+    db.prepare(grant).run(`note:${note.id}`, idOf(reader), 'member', right, '')
+    db.prepare('UPDATE notes SET isFavorite = 1 WHERE id = ?').run(note.id)
+
+    await reader.ask('/shares', { method: 'POST', body: { noteId: note.id, permission: 'view' } })
+
+    const things = { ids: [], note, notebook, tag, workspaceId }
+    const telling = new Set<string>()
+    const anywhere = { ...things, note: { ...note, id: '' }, notebook: { ...notebook, id: '' } }
+    for (const route of routes.filter(({ pattern }) => !pattern.endsWith('/logout'))) {
+      if (route.method === 'DELETE') continue
+      for (const id of [note.id, `note:${note.id}`, file.id, notebook.id, tag.id]) {
+        for (const asked of [things, anywhere]) {
+          const { body } = await call(route, reader.token, asked, id, { noteIds: [note.id] })
+          if (body.includes(around)) telling.add(`${route.method} ${route.pattern}`)
+        }
+      }
+    }
+    expect([...telling].filter((route) => !stillTelling.includes(route))).toEqual([])
+  },
+)
 
 interface Doorway {
   of: string

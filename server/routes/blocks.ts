@@ -49,11 +49,13 @@ export const blockRoutes: RouteFamily = (app, services) => {
     if (!target) throw invalid('This is not a link to a note.', '这不是笔记链接')
     const note = library.note(user, target.noteId, 'read')
     if (note.isTrashed) throw notFound()
+    const folder = findNotebook(db, note.notebookId ?? '')
     return {
       note: {
         id: note.id,
         title: note.title,
-        notebookName: findNotebook(db, note.notebookId ?? '')?.name,
+        // Whoever may read this note alone learns nothing of its folder.
+        notebookName: folder && access.may(user, 'read', folder) ? folder.name : undefined,
         excerpt: note.contentText.slice(0, 300),
       },
       block:

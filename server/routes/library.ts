@@ -5,6 +5,8 @@ import { forEachFew } from '@/lib/forEachFew'
 import { createAttachments, removeGoneFiles } from '../attachments'
 import { createFileLibrary, orphans, type StoredFile, usualGrace } from '../fileLibrary'
 import { amountOf, idOf, inputOf, requiredText, textsOf } from '../input'
+import { findNotebook } from '../notes/folders'
+import { findNoteHead } from '../notes/notes'
 import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid, notFound, Refusal, sayTo } from '../refusal'
 import type { InSpace, OneThing, RouteFamily } from '../services'
@@ -30,7 +32,8 @@ export const libraryRoutes: RouteFamily = (app, services) => {
       ? library.inNote(user, noteId)
       : library.shownIn(user, access.openSpace(user, workspaceId), locked)
     const { rows, total } = library.list(user, shown, request.query)
-    return { ...(await library.describePage(user, rows, locked)), total }
+    const { items, accessUrls } = await library.describePage(user, rows, locked)
+    return { items: items.map((file) => withoutClosed(user, file)), accessUrls, total }
   })
 
   app.get<InSpace>('/files/stats', (request): FileStats => {
@@ -39,6 +42,21 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     const shown = library.shownIn(user, space, everywhere.lockedFor(request, user))
     return { ...library.stats(user, shown), storage: storageInUse(readStorageConfig(services)) }
   })
+
+  /** A note may be shared without its folder, whose name is then nobody's business. */
+  function withoutClosed(user: Asker, file: FileDetails): FileDetails {
+    function open<T extends { id: string }>(note: T): T {
+      const folder = findNotebook(db, findNoteHead(db, note.id)?.notebookId ?? '')
+      const isOpen = !folder || everywhere.may(user, 'read', folder)
+      return isOpen ? note : { ...note, notebookName: undefined, notebookIcon: undefined }
+    }
+    const { primaryNote, references } = file
+    return {
+      ...file,
+      ...(primaryNote && { primaryNote: open(primaryNote) }),
+      ...(references && { references: references.map(open) }),
+    }
+  }
 
   function readable(user: Asker, id: string): StoredFile {
     const file = library.find(id.toLowerCase())
@@ -56,7 +74,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const file = readable(user, request.params.id)
     const [details] = await library.describe(user, [file], everywhere.lockedFor(request, user))
-    return details as FileDetails
+    return withoutClosed(user, details as FileDetails)
   })
 
   app.post<InSpace>('/files/upload', async (request) => {
@@ -70,7 +88,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
       return { noteId, folderId, workspaceId, isDirect: 1 }
     })
     const [details] = await library.describe(user, [library.find(id) as StoredFile], new Set())
-    return details
+    return withoutClosed(user, details as FileDetails)
   })
 
   app.patch<OneThing>('/files/:id', (request) => {

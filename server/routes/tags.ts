@@ -7,9 +7,9 @@ import type { StoredNote } from '../notes/notes'
 import { findOrMakeTag, listTags } from '../notes/tags'
 import { serverTimestamp } from '../notes/time'
 import { isSameSpace, spaceFilter, spaceValue } from '../notes/tree'
-import { forbidden } from '../refusal'
+import { forbidden, notFound } from '../refusal'
 import type { InSpace, OneThing, RouteFamily } from '../services'
-import type { Right, SignedInUser, Thing } from '../types'
+import type { Right, SignedInUser, Space, Thing } from '../types'
 
 interface TagOnNote {
   Params: { noteId: string; tagId: string }
@@ -32,17 +32,35 @@ export const tagRoutes: RouteFamily = (app, services) => {
       | StoredTag
       | undefined
 
+  const isCarried = db.prepare('SELECT 1 FROM note_tags WHERE tagId = ?').pluck()
+
+  /** What stands only on notes that are closed to somebody isn't theirs to know. */
+  function listMet(user: SignedInUser, space: Space): Tag[] {
+    const { where, values } = access.listed(user, space, 'read')
+    const isSeen = db
+      .prepare(`SELECT 1 FROM note_tags JOIN notes ON notes.id = noteId WHERE tagId = ? AND ${where}`)
+      .pluck()
+    return listTags(services, user, space).filter(
+      ({ id, noteCount }) => noteCount || !isCarried.get(id) || isSeen.get(id, ...values),
+    )
+  }
+
+  const isMet = (user: SignedInUser, tag: StoredTag) => listMet(user, tag).some(({ id }) => id === tag.id)
+
   /** Who was let into a part of a space with a right to write uses the tags that they meet there. */
   function tagFor(user: SignedInUser, note: StoredNote, id: string): StoredTag {
     const tag = find(id)
-    const isMet = tag && !access.may(user, 'write', tag) && listTags(services, user, note).some((one) => one.id === id)
-    return isMet ? tag : access.require(user, 'write', tag)
+    if (!tag || !isSameSpace(note, tag)) return access.require(user, 'write', tag)
+    if (!isMet(user, tag)) throw notFound()
+    return tag
   }
 
   /** A program that may enter certain folders changes no tag, since the notes of all others carry it, too. */
   function ownTag(user: SignedInUser, id: string, right: Right): StoredTag {
     if (user.token?.notebooks) throw forbidden()
-    return access.require(user, right, find(id))
+    const tag = access.require(user, right, find(id))
+    if (!isMet(user, tag)) throw notFound()
+    return tag
   }
 
   /** A note takes the tags of its own space, wherever its reader stands. */
@@ -50,7 +68,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const { workspaceId, noteId } = request.query
     const space = noteId ? library.note(user, noteId, 'read') : access.openSpace(user, workspaceId)
-    const tags = listTags(services, user, space)
+    const tags = listMet(user, space)
     return user.token?.notebooks ? tags.filter(({ noteCount }) => noteCount) : tags
   })
 
@@ -67,7 +85,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
     }
     const space = access.openSpace(user, textOf(input, 'workspaceId') ?? request.query.workspaceId, 'write')
     const tag = transaction(() => {
-      const tags = listTags(services, user, space)
+      const tags = listMet(user, space)
       const known = tags.find((tag) => tag.name === name)
       if (known) return known
       const color = colorOf(input) ?? nextColor(tags.length)
