@@ -42,12 +42,17 @@ async function write<T>(path: string, body: object = {}, method = 'POST'): Promi
 
 const contentOf = ({ filename }: BackupEntry) => readFileSync(join(server.dataFolder, 'backups', filename))
 
-// ---- WebDAV, with a server that only takes digests ----
+// ---- WebDAV, with a server that takes either digests or plain passwords ----
 
-const password = 'Füße & more'
+const password = 'Füße & 更多'
 const md5 = (part: string) => createHash('md5').update(part).digest('hex')
 
-function isSignedIn({ headers, method }: IncomingMessage): boolean {
+type Scheme = 'Digest' | 'Basic'
+
+function isSignedIn({ headers, method }: IncomingMessage, scheme: Scheme): boolean {
+  if (scheme === 'Basic') {
+    return headers.authorization === `Basic ${Buffer.from(`ada:${password}`, 'utf8').toString('base64')}`
+  }
   const given = Object.fromEntries(
     [...(headers.authorization ?? '').matchAll(/(\w+)="?([^",]+)"?/g)].map(([, name, value]) => [name, value]),
   )
@@ -56,14 +61,14 @@ function isSignedIn({ headers, method }: IncomingMessage): boolean {
   return given.response === md5([ha1, given.nonce, given.nc, given.cnonce, given.qop, ha2].join(':'))
 }
 
-function startWebDav() {
+function startWebDav(scheme: Scheme = 'Digest') {
   const files = new Map<string, Buffer | null>([['/', null]])
   const state = { files, cutsUploads: false, address: '' }
   async function answer(request: IncomingMessage, response: ServerResponse) {
     const path = decodeURIComponent(request.url ?? '/').replace(/(.)\/$/, '$1')
-    if (!isSignedIn(request)) {
+    if (!isSignedIn(request, scheme)) {
       request.resume()
-      const challenge = 'Digest realm="backups", nonce="once", qop="auth", algorithm=MD5'
+      const challenge = `${scheme} realm="backups", nonce="once", qop="auth", algorithm=MD5`
       response.writeHead(401, { 'WWW-Authenticate': challenge }).end()
     } else if (request.method === 'PROPFIND') {
       const found = files.get(path)
@@ -111,6 +116,7 @@ test('a backup arrives whole at a WebDAV server that wants digests; what fails t
   const settings = { enabled: true, endpoint: dav.address, username: 'ada', password, remotePath: 'my notes/backups' }
   await expect(write('/backups/webdav/test', { ...settings, password: 'wrong' })).rejects.toMatchObject({
     code: 'WEBDAV_FAILED',
+    error: expect.stringContaining('does not accept'),
   })
   // Our own page is none: people often enter the address of the web interface.
   await expect(write('/backups/webdav/test', { ...settings, endpoint: server.url })).rejects.toMatchObject({
@@ -130,6 +136,15 @@ test('a backup arrives whole at a WebDAV server that wants digests; what fails t
   const { status, passwordSet } = (await admin.ask<WebDavConfig>('/backups/webdav')).body
   expect({ ...status, passwordSet }).toMatchObject({ lastError: expect.stringMatching(/\w/), passwordSet: true })
   expect((await admin.ask<BackupEntry[]>('/backups')).body).toHaveLength(1)
+})
+
+test('a WebDAV server that takes the password as it is gets it in the letters of its owner', async () => {
+  const { address } = await startWebDav('Basic')
+  const settings = { enabled: true, endpoint: address, username: 'ada', password, remotePath: 'notes' }
+  await write('/backups/webdav/test', settings)
+  await expect(write('/backups/webdav/test', { ...settings, password: 'wrong' })).rejects.toMatchObject({
+    error: expect.stringContaining('does not accept'),
+  })
 })
 
 test('a backup arrives whole by mail; a refused password is told, and the backup stays', async () => {

@@ -85,12 +85,22 @@ export function createWebDavChannel({ db, secrets }: Services) {
     const { AuthType, createClient } = await import('webdav')
     const password = settings.password || (isStoredServer(settings) ? storedPassword() : '')
     const { endpoint, username } = settings
+    // The library itself would write the password in an alphabet that servers don't expect, and fails at Chinese ones.
+    // This header counts until the server asks for a digest.
+    const Authorization = `Basic ${Buffer.from(`${username}:${password}`).toString('base64')}`
     const client = createClient(endpoint, {
-      authType: username ? AuthType.Auto : AuthType.None,
-      ...(username && { username, password }),
+      authType: username ? AuthType.Digest : AuthType.None,
+      ...(username && { username, password, headers: { Authorization } }),
     })
     const directory = directoryOf(settings)
-    // A small request first: where the server wants a digest, the first one only learns how.
+    // A small request first: where the server wants a digest, the first one only learns how. The library passes over a
+    // refused password.
+    const look = { method: 'PROPFIND', headers: { Depth: '0' } }
+    const { status } = await client.customRequest(directory, look).catch((error: Partial<Response>) => {
+      if (error.status) return error
+      throw error
+    })
+    if (status === 401) throw Object.assign(new Error('refused'), { status })
     if (!(await client.exists(directory))) await client.createDirectory(directory, { recursive: true })
     return { client, directory }
   }
