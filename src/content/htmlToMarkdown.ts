@@ -6,33 +6,69 @@ import { videoToMarkdownHtml } from './schema/video'
 const markerPattern = / \^blk_[\w-]+$/
 const columnRules: Record<string, string> = { left: ':---', center: ':---:', right: '---:' }
 
+/** What Markdown has no signs for, and files therefore leave out. */
+export type LeftOut = 'pictureSizes' | 'alignment'
+
+interface MarkdownForm {
+  isForFiles?: boolean
+  /** For files: gathers what was left out. */
+  leftOut?: Set<LeftOut>
+}
+
 /**
  * HTML in the Markdown dialect of notes, as `markdownToHtml` reads it back. `isForFiles`: what leaves the system is read by
- * people and other programs, so it has few backslashes, and neither block ids nor sizes nor alignment. Turned pictures stay
- * tags, and so keep their size.
+ * people and other programs, so it has few backslashes, and neither block ids nor sizes nor the alignment of paragraphs.
+ * Turned pictures stay tags, and so keep their size.
  */
-export function htmlToMarkdown(html: string, { isForFiles = false } = {}): string {
+export function htmlToMarkdown(html: string, { isForFiles = false, leftOut = new Set() }: MarkdownForm = {}): string {
   if (!html.trim()) return ''
   const body = raiseDigits(parseInertHtml(html))
   partCode(body)
   if (!isForFiles) return joinBlocks(writeBlocks(body))
-  dropLayout(body)
+  dropLayout(body, leftOut)
   return withFewEscapes(() => joinBlocks(writeBlocks(body)))
 }
 
-function dropLayout(body: HTMLElement): void {
+function dropLayout(body: HTMLElement, leftOut: Set<LeftOut>): void {
   for (const element of body.querySelectorAll('[data-block-id]')) element.removeAttribute('data-block-id')
+  for (const table of body.querySelectorAll('table')) alignColumns(table)
   for (const aligned of body.querySelectorAll<HTMLElement>(':is(p, h1, h2, h3, h4, h5, h6)[style]')) {
+    const side = aligned.style.textAlign
+    const isOfColumn = side === aligned.closest<HTMLElement>('td, th')?.style.textAlign
+    if (/^(?:center|right|justify)$/.test(side) && !isOfColumn && aligned.textContent?.trim()) leftOut.add('alignment')
     aligned.style.removeProperty('text-align')
     if (!aligned.getAttribute('style')) aligned.removeAttribute('style')
   }
   for (const picture of body.querySelectorAll<HTMLElement>('img')) {
     const isTurned = picture.matches('[data-image-rotation], [data-image-flip-x]')
-    if (!isTurned) for (const name of ['width', 'height', 'data-width']) picture.removeAttribute(name)
+    for (const name of isTurned ? [] : ['width', 'height', 'data-width']) {
+      if (picture.hasAttribute(name)) leftOut.add('pictureSizes')
+      picture.removeAttribute(name)
+    }
     // On its side and without a frame, it would cover the lines beside it.
     if (!isTurned || parseImageRotation(picture) % 180 !== 0) picture.removeAttribute('style')
   }
 }
+
+/**
+ * The editor aligns the paragraphs of cells, Markdown whole columns. The titles go along with what stands below them, and
+ * columns of several minds with nobody.
+ */
+function alignColumns({ rows }: HTMLTableElement): void {
+  const cells = [...rows].flatMap((row) => [...row.cells])
+  if (cells.some((cell) => cell.colSpan > 1 || cell.rowSpan > 1 || cell.style.textAlign)) return
+  for (const column of [...(rows[0]?.cells ?? [])].keys()) {
+    const all = [...rows].flatMap(({ cells }) => cells[column] ?? [])
+    const written = all.filter((cell) => cell.textContent?.trim())
+    const below = written.filter((cell) => cell.nodeName === 'TD')
+    const sides = new Set((below.length > 0 ? below : written).flatMap(sidesOf))
+    const [side = ''] = sides
+    if (sides.size === 1 && side in columnRules) for (const cell of all) cell.style.textAlign = side
+  }
+}
+
+const sidesOf = (cell: HTMLElement) =>
+  [...cell.querySelectorAll('p')].filter((text) => text.textContent?.trim()).map(({ style }) => style.textAlign)
 
 interface Block {
   text: string

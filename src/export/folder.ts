@@ -1,5 +1,6 @@
 import { api } from '@/api'
 import type { ExportedNote } from '@/api/routes/transfer'
+import type { LeftOut } from '@/content/htmlToMarkdown'
 import { saveBlob } from '@/files/download'
 import { t } from '@/i18n'
 import { forEachFew } from '@/lib/forEachFew'
@@ -35,6 +36,11 @@ export interface MarkdownOptions {
   inlineImages?: boolean
 }
 
+interface PackOptions extends MarkdownOptions {
+  /** Gathers what Markdown can't hold. */
+  leftOut?: Set<LeftOut>
+}
+
 const notesAtOnce = 3
 
 /** A folder with all below it as an archive: notes in Markdown, and their files beside them. "cancelled" as for a note. */
@@ -61,6 +67,7 @@ export async function exportNotebook(
     const folders = createArchiveFolders()
     const archive = createPageArchive()
     const images = noImagesYet()
+    const leftOut = new Set<LeftOut>()
     const formats = formatCounter()
     const places: ArchivedPlace[] = []
     let position = 0
@@ -73,7 +80,7 @@ export async function exportNotebook(
         onProgress({ phase: 'converting', current: position, total, message })
         formats.count(note.contentFormat)
         const folder = folders.open(note.notebookName || notebookName)
-        const file = await packNote(archive, `${folder.name}/`, folder, note, images, options)
+        const file = await packNote(archive, `${folder.name}/`, folder, note, images, { ...options, leftOut })
         const path = paths.get(note.notebookId ?? '') ?? [notebookName, note.notebookName || notebookName]
         places[at] = { id: note.id, file, folders: path }
       },
@@ -94,7 +101,7 @@ export async function exportNotebook(
       onProgress({ phase: 'error', current: images.failed, total: images.ok + images.failed, message })
     }
     const missing = notes.filter(({ id }) => waiting.has(id)).length
-    onProgress({ phase: 'done', current: total, total, message: toldNotes(missing, lockedCount) })
+    onProgress({ phase: 'done', current: total, total, message: toldNotes(leftOut, missing, lockedCount) })
     return true
   } catch (error) {
     console.error('导出笔记本失败:', error)
@@ -146,14 +153,14 @@ export async function packNote(
   folder: ArchiveFolder,
   note: DatedNote,
   images: ExportImageStats,
-  { inlineImages }: MarkdownOptions,
+  { inlineImages, leftOut }: PackOptions,
 ): Promise<string> {
   const path = place + folder.nextNote(sanitizeFileName(note.title, t('common.untitledNote')))
   const context = { noteId: note.id, noteTitle: note.title }
   let text: string
-  if (inlineImages) text = await withPicturesInside(note, images)
+  if (inlineImages) text = await withPicturesInside(note, images, leftOut)
   else {
-    const { markdown, images: pasted } = noteToExportMarkdown(note, folder)
+    const { markdown, images: pasted } = noteToExportMarkdown(note, folder, leftOut)
     for (const { relPath, base64 } of pasted) await archive.add(place + relPath, bytesOfBase64(base64))
     const kept: Promise<void>[] = []
     text = await collectMarkdownAttachments(markdown, folder, images, context, (relPath, bytes) => {
@@ -166,13 +173,17 @@ export async function packNote(
 }
 
 /** One file alone, which other servers and programs can show. */
-export async function withPicturesInside(note: DatedNote, images: ExportImageStats): Promise<string> {
+export async function withPicturesInside(
+  note: DatedNote,
+  images: ExportImageStats,
+  leftOut?: Set<LeftOut>,
+): Promise<string> {
   const context = { noteId: note.id, noteTitle: note.title }
   if (note.contentFormat === 'markdown') {
     return inlineRemoteImages(note.content || note.contentText || '', images, context, { isMarkdown: true })
   }
   const html = richTextContentToHtml(note.content, note.contentText)
-  return htmlToExportMarkdown(await inlineRemoteImages(html, images, context))
+  return htmlToExportMarkdown(await inlineRemoteImages(html, images, context), leftOut)
 }
 
 /** Pasted pictures may hold line breaks, or be cut off: what can be read of them is kept. */

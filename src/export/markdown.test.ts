@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import type { LeftOut } from '@/content/htmlToMarkdown'
 import { noImagesYet } from './archiveForm'
 import { addressOfAsset, createArchiveFolder, createArchiveFolders, sanitizeFileName } from './archiveNames'
 import { inlineRemoteImages } from './assets'
@@ -25,6 +26,23 @@ it.each([
   ['<pre><code class="language-js">a\n\n\nb</code></pre>', '```js\na\n\n\nb\n```'],
 ])('writes %s for people and other programs', (html, markdown) => {
   expect(htmlToExportMarkdown(html)).toBe(markdown)
+})
+
+it('keeps the alignment of columns, and says what a file is without', () => {
+  const cell = (tag: string, side: string, text: string) =>
+    `<${tag}><p${side && ` style="text-align:${side}"`}>${text}</p></${tag}>`
+  const row = (tag: string, ...cells: [side: string, text: string][]) =>
+    `<tr>${cells.map(([side, text]) => cell(tag, side, text)).join('')}</tr>`
+  const table = `<table>${row('th', ['', 'Item'], ['', 'Cost'], ['', 'Why'])}${row('td', ['', 'Tea'], ['right', '3'], ['center', 'a'])}${row('td', ['', 'Nuts'], ['right', '12'], ['center', ''])}</table>`
+  const leftOut = new Set<LeftOut>()
+  const markdown = htmlToExportMarkdown(table, leftOut)
+  expect(markdown.split('\n')[1]).toBe('| --- | ---: | :---: |')
+  expect(leftOut.size).toBe(0)
+  const mixed = `<table>${row('th', ['', 'a'])}${row('td', ['right', '1'])}${row('td', ['', '2'])}</table>`
+  expect(htmlToExportMarkdown(mixed, leftOut)).toBe('| a |\n| --- |\n| 1 |\n| 2 |')
+  expect([...leftOut]).toEqual(['alignment'])
+  htmlToExportMarkdown('<img src="/a.png" width="120">', leftOut)
+  expect([...leftOut]).toEqual(['alignment', 'pictureSizes'])
 })
 
 it('keeps the words of a text that is no document any more', () => {

@@ -1,6 +1,7 @@
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import type { ExportNoteRecord } from '@/api/routes/transfer'
+import type { LeftOut } from '@/content/htmlToMarkdown'
 import { saveBlob } from '@/files/download'
 import { t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
@@ -33,13 +34,14 @@ export async function exportSingleNote(
     const whenEmpty = note.contentFormat === 'markdown' ? '未命名' : t('common.untitledNote')
     const name = sanitizeFileName(note.title, whenEmpty)
     const images = noImagesYet()
+    const leftOut = new Set<LeftOut>()
     if (inlineImages) {
-      isSaved = await saveText(name, note, await withPicturesInside(note, images))
+      isSaved = await saveText(name, note, await withPicturesInside(note, images, leftOut))
       if (images.failed > 0) {
         console.warn('[exportSingleNote]', images.failed, 'image(s) failed to inline; src normalized to relative path.')
       }
     } else {
-      const { markdown, images: pasted } = noteToExportMarkdown(note, createArchiveFolder(name))
+      const { markdown, images: pasted } = noteToExportMarkdown(note, createArchiveFolder(name), leftOut)
       const text = withBareAddresses(markdown)
       if (pasted.length === 0 && !findAttachments(text).some(isBareAddress)) {
         isSaved = await saveText(name, note, markdown)
@@ -49,7 +51,7 @@ export async function exportSingleNote(
     if (images.failed > 0) {
       onProgress({ phase: 'error', current: images.failed, total: images.failed, message: toldImages(images) })
     }
-    onProgress({ phase: 'done', current: 1, total: 1, message: toldNotes(0) })
+    onProgress({ phase: 'done', current: 1, total: 1, message: toldNotes(leftOut) })
     return true
   } catch (error) {
     console.error('[export] failed:', error)

@@ -4,7 +4,7 @@ import { closesFence, type Fence, openingFence } from '@/content/codeRanges'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { detectFormat } from '@/content/formats'
 import { getReadingSchema } from '@/content/headlessExtensions'
-import { htmlToMarkdown } from '@/content/htmlToMarkdown'
+import { htmlToMarkdown, type LeftOut } from '@/content/htmlToMarkdown'
 import { markdownToHtml } from '@/content/markdownToHtml'
 import { richTextToHtml } from '@/content/richTextHtml'
 import type { ArchiveFolder } from './archiveNames'
@@ -47,22 +47,23 @@ export function noteContentToExportHtml(
 
 /**
  * A note's Markdown, as it leaves the system. Markdown notes go out as stored. Pasted pictures of the others become files
- * of `folder`, unless they shall stay in the text.
+ * of `folder`, unless they shall stay in the text. `leftOut` gathers what Markdown can't hold.
  */
 export function noteToExportMarkdown(
   { content, contentText, contentFormat }: NoteText,
   folder: ArchiveFolder | null,
+  leftOut?: Set<LeftOut>,
 ): { markdown: string; images: ExportAsset[] } {
   if (contentFormat === 'markdown') return { markdown: content || contentText || '', images: [] }
   const whole = richTextContentToHtml(content, contentText)
   const { html, images } = folder ? extractDataUriImages(whole, folder) : { html: whole, images: [] }
-  return { markdown: htmlToExportMarkdown(html), images }
+  return { markdown: htmlToExportMarkdown(html, leftOut), images }
 }
 
-export function htmlToExportMarkdown(html: string): string {
+export function htmlToExportMarkdown(html: string, leftOut?: Set<LeftOut>): string {
   // Pages end code with a line break that shows nothing; a document's own last line must not pass for it.
   const page = html.replaceAll('</code></pre>', '\n</code></pre>')
-  return tidyMarkdownWhitespace(htmlToMarkdown(page, { isForFiles: true }))
+  return tidyMarkdownWhitespace(htmlToMarkdown(page, { isForFiles: true, leftOut }))
 }
 
 /** Blanks at the end of lines go, but for the two that break a line; so do blank lines beyond one. Code stays as it is. */

@@ -1,3 +1,4 @@
+import type { LeftOut } from '@/content/htmlToMarkdown'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import type { OnProgress } from '@/lib/transferProgress'
@@ -23,11 +24,12 @@ function nameFirst(failures: readonly Parameters<typeof nameMissing>[0][]): stri
 }
 
 /** The last message says what is not in the file. */
-export function toldNotes(waiting: number, locked = 0): string {
+export function toldNotes(leftOut: ReadonlySet<LeftOut>, waiting = 0, locked = 0): string {
   return [
     t('export.exportComplete'),
     waiting > 0 && t('export.waiting', { count: waiting }),
     locked > 0 && t('export.locked', { count: locked }),
+    ...[...leftOut].sort().map((what) => t(`export.leftOut.${what}`)),
   ]
     .filter(Boolean)
     .join(' ')

@@ -1,6 +1,7 @@
 import { api } from '@/api'
 import type { ExportNoteRecord } from '@/api/routes/transfer'
 import { personalWorkspace } from '@/api/session'
+import type { LeftOut } from '@/content/htmlToMarkdown'
 import { t } from '@/i18n'
 import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
@@ -39,6 +40,7 @@ export async function exportAllNotes(
     }
     const missing = notes.filter(({ id }) => waiting.has(id)).length
     const folders = createArchiveFolders()
+    const leftOut = new Set<LeftOut>()
     const pause = createPauses()
     const blank = { title: '\0' }
     const converted = blank as (typeof notes)[number]
@@ -55,7 +57,7 @@ export async function exportAllNotes(
       const message = converting.replace(blank.title, () => note.title)
       onProgress({ phase: 'converting', current: at + 1, total, message })
       const folder = folders.open(note.notebookName || uncategorized)
-      const { markdown, images } = noteToExportMarkdown(note, inlineImages ? null : folder)
+      const { markdown, images } = noteToExportMarkdown(note, inlineImages ? null : folder, leftOut)
       const { id, title, notebookName, createdAt, updatedAt, contentFormat } = note
       const record: ExportNoteRecord = {
         id,
@@ -92,7 +94,7 @@ export async function exportAllNotes(
     api.downloadMarkdownExport(downloadToken, filename)
     if (warnings) onProgress({ phase: 'error', current: warnings, total: warnings, message: message ?? '' })
     // The last message stays on the screen, so it says once more which files are missing.
-    const told = [toldNotes(missing, lockedCount), ...(warnings && message ? [message] : [])].join('\n')
+    const told = [toldNotes(leftOut, missing, lockedCount), ...(warnings && message ? [message] : [])].join('\n')
     onProgress({ phase: 'done', current: total, total, message: told })
     return true
   } catch (error) {

@@ -104,6 +104,10 @@ const zhCN = {
     tooLarge: '文件总大小超过 4 GB，浏览器无法打包。请分别导出子目录，或导出整个空间。',
     waiting: '有 {{count}} 篇笔记的最新内容尚未上传，未包含在内。',
     locked: '{{count}} 篇笔记位于已锁定的目录中，未包含在内。',
+    leftOut: {
+      alignment: 'Markdown 无法保存段落的对齐方式，文件中不含这些设置。',
+      pictureSizes: 'Markdown 无法保存图片的显示尺寸，文件中不含这些设置。',
+    },
     personalSpace: '个人空间',
     chosenWorkspace: '所选工作区',
     currentSpace: '当前空间',
@@ -228,6 +232,10 @@ const en = {
     waiting_one: 'The latest text of {{count}} note has not reached the server and is missing.',
     locked: '{{count}} notes lie in locked folders and were left out.',
     locked_one: '{{count}} note lies in a locked folder and was left out.',
+    leftOut: {
+      alignment: 'Markdown can’t hold the alignment of paragraphs, so the file is without it.',
+      pictureSizes: 'Markdown can’t hold the sizes of pictures, so the file is without them.',
+    },
     personalSpace: 'personal space',
     chosenWorkspace: 'chosen workspace',
     currentSpace: 'current space',
