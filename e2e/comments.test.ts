@@ -109,3 +109,20 @@ it('on a phone, a tap into an annotated passage sets the caret and offers the th
   await show.tap()
   await page.getByText('By whom?').waitFor()
 })
+
+it('two people who both settle a thread leave it settled', async () => {
+  const note = await create('Settled', 'markdown')
+  const path = `/shares/note/${note.id}/comments`
+  await world.request(path, { method: 'POST', body: { content: 'By whom?' } })
+  const pages = [await world.open(), await world.open()]
+  const buttons = pages.map((page) => page.getByRole('button', { name: 'Mark as resolved' }))
+  for (const [index, page] of pages.entries()) {
+    await open(page, 'Settled')
+    await page.getByRole('button', { name: 'More', exact: true }).last().click()
+    await page.getByRole('menuitem', { name: 'Note Comments' }).click()
+    await buttons[index]?.waitFor()
+  }
+  for (const button of buttons) await button.click()
+  await expect.poll(() => Promise.all(buttons.map((button) => button.count())), patient).toEqual([0, 0])
+  expect(await world.request<NoteComment[]>(path)).toMatchObject([{ isResolved: 1 }])
+})
