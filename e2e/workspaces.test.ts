@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
-import type { Workspace, WorkspaceFeatures, WorkspaceMember } from '@/api/routes/accounts'
+import type { Workspace, WorkspaceFeatures, WorkspaceInvite, WorkspaceMember } from '@/api/routes/accounts'
 import { createWorld, editor, signIn, type World } from './world'
 
 const lin = { username: 'lin', password: 'secret-password' }
@@ -105,4 +105,63 @@ it('gathers a team, and lets one of them go without losing a word', async () => 
     return kept + (await stored())
   }
   await expect.poll(everywhere, patient).toContain('Peas in the north.')
+})
+
+it.each([
+  {
+    locale: 'en-US',
+    manage: 'Manage members',
+    removeMember: 'Remove member',
+    question: 'One invite code that they may know ends with it.',
+    remove: 'Remove',
+    signUp: 'Sign Up',
+    confirmation: 'Confirm Password',
+    join: 'Join with an invite code',
+    code: 'Invite code',
+    refused: 'This invite code is unknown, expired or used up.',
+  },
+  {
+    locale: 'zh-CN',
+    manage: '管理成员',
+    removeMember: '移除成员',
+    question: '对方可能知道的 1 个邀请码将随之失效',
+    remove: '移除',
+    signUp: '注册',
+    confirmation: '确认密码',
+    join: '使用邀请码加入',
+    code: '邀请码',
+    refused: '邀请码无效、已过期或已用尽',
+  },
+])('a removed administrator who registers anew stays out ($locale)', async ({ locale, ...words }) => {
+  const admin = { username: `admin-${locale}`, password: lin.password }
+  const { token } = await world.request<{ token: string }>('/auth/register', { method: 'POST', body: admin })
+  const team = await world.request<Workspace>('/workspaces', { method: 'POST', body: { name: `Team ${locale}` } })
+  const invite = { method: 'POST', body: { role: 'admin' } }
+  const { code } = await world.request<WorkspaceInvite>(`/workspaces/${team.id}/invites`, invite)
+  await fetch(`${world.url}/api/workspaces/join`, {
+    method: 'POST',
+    headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
+    body: JSON.stringify({ code }),
+  })
+
+  const owner = await world.open({ locale })
+  const space = (page: Page) => page.getByRole('button', { name: /^(Workspace|工作区)/ }).first()
+  await space(owner).click()
+  await owner.getByRole('listitem').filter({ hasText: team.name }).getByRole('button', { name: words.manage }).click()
+  await owner.getByRole('button', { name: words.removeMember }).click()
+  await owner.getByText(words.question).waitFor()
+  await owner.getByRole('button', { name: words.remove, exact: true }).click()
+  await owner.getByText(admin.username, { exact: true }).waitFor({ state: 'detached' })
+
+  const again = await world.open({ locale, signedIn: false })
+  await again.getByRole('tab', { name: words.signUp }).click()
+  await again.locator('input[autocomplete="username"]').fill(`again-${locale}`)
+  await again.locator('input[autocomplete="new-password"]').first().fill(lin.password)
+  await again.getByLabel(words.confirmation).fill(lin.password)
+  await again.keyboard.press('Enter')
+  await space(again).click()
+  await again.getByRole('button', { name: words.join }).click()
+  await again.getByRole('textbox', { name: words.code }).fill(code)
+  await again.keyboard.press('Enter')
+  await again.getByText(words.refused).waitFor()
 })
