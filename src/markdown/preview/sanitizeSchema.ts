@@ -45,6 +45,7 @@ export const previewSchema: Options = {
     // A single name each: any other would reach the application's own styles.
     code: [['className', /^language-\S+$/]],
     img: [...(defaultSchema.attributes?.img ?? []), 'dataImageRotation', 'dataImageFlipX'],
+    ol: [...(defaultSchema.attributes?.ol ?? []), 'type'],
     input: ['type', 'checked', 'disabled'],
   },
   protocols: {

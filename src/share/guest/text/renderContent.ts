@@ -164,7 +164,8 @@ const nodes: Record<NodeKindName | 'text', Render> = {
   orderedList({ attrs }, children) {
     const start = Number(attrs?.start ?? 1)
     const first = Number.isInteger(start) && start !== 1 ? ` start="${start}"` : ''
-    return `<ol${first}${layoutOf(attrs)}>${children()}</ol>`
+    const type = /^[aAiI]$/.test(textOf(attrs?.type)) ? ` type="${attrs?.type}"` : ''
+    return `<ol${first}${type}${layoutOf(attrs)}>${children()}</ol>`
   },
   listItem: element('li'),
   taskList: ({ attrs }, children) => `<ul class="task-list"${layoutOf(attrs)}>${children()}</ul>`,

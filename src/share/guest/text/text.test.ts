@@ -15,6 +15,7 @@ it.each([
   [{ type: 'paragraph', content: [text('10'), text('2', { type: 'superscript' })] }, '<p>10<sup>2</sup></p>'],
   [{ type: 'paragraph', content: [text('a', { type: 'underline' })] }, '<p><u>a</u></p>'],
   [{ type: 'orderedList', attrs: { start: 5 }, content: [] }, '<ol start="5"></ol>'],
+  [{ type: 'orderedList', attrs: { start: 2, type: 'A' }, content: [] }, '<ol start="2" type="A"></ol>'],
   [{ type: 'heading', attrs: { level: 2, textAlign: 'center' }, content: [] }, '<h2 style="text-align: center"></h2>'],
   [{ type: 'tableCell', attrs: { align: 'right' }, content: [] }, '<td style="text-align: right"></td>'],
   [{ type: 'tableCell', attrs: { colspan: 2, rowspan: 1 }, content: [] }, '<td colspan="2"></td>'],
