@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
-import { createWorld, editor, type World } from './world'
+import { createWorld, editor, openNewNote, type World } from './world'
 
 let world: World
 
@@ -91,4 +91,24 @@ it('a Markdown note of a million characters opens on a phone, scrolls, takes wor
   }
   await expect.poll(tickLastLine, patient).toBe(true)
   await expect.poll(stored, patient).toContain('- [x] read it')
+})
+
+it.each([
+  ['on its own', true],
+  ['by a document that others write in, too', false],
+])('a long text pasted into a Markdown note %s can be taken back and brought again', async (name, withoutSocket) => {
+  const { page, note } = await openNewNote(world, `Pasted ${name}`, 'markdown', { withoutSocket })
+  const stored = async () => (await world.request<Note>(`/notes/${note.id}`)).content
+  await page.keyboard.type('Before. ')
+  await expect.poll(stored, patient).toBe('Before. ')
+  const long = 'A line of a long text, as people paste it.\n'.repeat(12_700)
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await page.evaluate((words) => navigator.clipboard.writeText(words), long)
+  await page.keyboard.press('Control+v')
+  await page.locator('[data-large-markdown-source]').waitFor(patient)
+  await editor(page).focus()
+  await page.keyboard.press('Control+z')
+  await expect.poll(stored, patient).toBe('Before. ')
+  await page.keyboard.press('Control+y')
+  await expect.poll(async () => (await stored()).length, patient).toBe(long.length + 8)
 })

@@ -1,6 +1,6 @@
 import { historyField } from '@codemirror/commands'
 import { searchPanelOpen } from '@codemirror/search'
-import type { EditorSelection } from '@codemirror/state'
+import { type EditorSelection, Facet } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 
 interface Place {
@@ -10,15 +10,20 @@ interface Place {
   hasFocus: boolean
 }
 
+/** What can be undone in a text that others write in, too: for the next editor that joins it. */
+export const sharedHistory = Facet.define<unknown, unknown>({ combine: ([history]) => history })
+
 export type Handover = ReturnType<typeof createHandover>
 
 /** Carries caret, scroll place and undo history from one editor of a note to the next, when the note outgrows the first. */
 export function createHandover() {
   let undoHistory: unknown
+  let ofSharedText: unknown
   let current: EditorView | null = null
   let place: Place | null = null
   return {
     getUndoHistory: () => undoHistory,
+    getSharedHistory: () => ofSharedText,
 
     /** The editor that takes over, once it holds the text. */
     enter(view: EditorView): void {
@@ -40,6 +45,7 @@ export function createHandover() {
       if (!view || view.composing || searchPanelOpen(view.state) || isKeyboardBeside(view)) return false
       if (view.state.doc.length !== text.length || view.state.doc.toString() !== text) return false
       undoHistory = view.state.field(historyField, false)
+      ofSharedText = view.state.facet(sharedHistory)
       place = { selection: view.state.selection, top: findVisibleTop(view), hasFocus: isKeyboardIn(view) }
       return true
     },

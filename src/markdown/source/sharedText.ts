@@ -7,6 +7,7 @@ import { mergeIncoming } from '@/lib/mergeTexts'
 import { textChanges } from '@/lib/textChanges'
 import { writtenElsewhere } from './blockMarkerSet'
 import type { TextSource } from './createView'
+import { sharedHistory } from './handover'
 import { steadyScroll } from './steadyScroll'
 
 const captureTimeout = 350
@@ -51,17 +52,17 @@ const wholeCharacters = EditorState.transactionFilter.of((transaction) => {
 /**
  * Brings the editor and the shared text together, and gives what keeps them so. `base` is the stored text that the editor
  * began with, `sent` what it has handed over since: what was typed after that goes into the shared one, what others wrote
- * comes onto the screen.
+ * comes onto the screen. `before`: what could be undone in the editor that had the text until now.
  */
 export function joinSharedText(
   view: EditorView,
   { text, awareness }: SharedText,
   base: string,
   sent?: readonly string[],
+  before?: unknown,
 ): TextSource {
-  const undoManager = new UndoManager(text, { captureTimeout })
-  // Somebody has brought back an older version: what was taken out of the text may stand there again.
-  text.doc?.getMap('restored').observe(() => undoManager.clear())
+  const isOfText = before instanceof UndoManager && before.scope.includes(text)
+  const undoManager = isOfText ? before : createUndoManager(text)
   const incoming = text.toString()
   const changes = mergeIncoming(base, view.state.doc.toString(), incoming, sent)
   if (!changes.empty) view.dispatch({ changes, annotations: Transaction.addToHistory.of(false) })
@@ -83,6 +84,7 @@ export function joinSharedText(
     text: merged,
     extensions: [
       apart,
+      sharedHistory.of(undoManager),
       yCollab(text, awareness, { undoManager }),
       names,
       keymap.of(yUndoManagerKeymap),
@@ -94,4 +96,11 @@ export function joinSharedText(
     redo: () => undoManager.redo() !== null,
     forget: () => undoManager.clear(),
   }
+}
+
+function createUndoManager(text: SharedText['text']): UndoManager {
+  const undoManager = new UndoManager(text, { captureTimeout })
+  // Somebody has brought back an older version: what was taken out of the text may stand there again.
+  text.doc?.getMap('restored').observe(() => undoManager.clear())
+  return undoManager
 }

@@ -25,6 +25,8 @@ export interface SourceSessionHost {
   onTextSettled(text: string): void
   onCounts(counts: TextCounts): void
   onHeadingsChange(headings: readonly DocumentHeading[]): void
+  /** What could be undone in the shared text before this editor came. */
+  getSharedHistory?(): unknown
   /** The text may soon be that of a shared document. */
   mayJoin?(): boolean
   /** Nothing that this editor has handed over is still on its way. */
@@ -172,7 +174,8 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
     if (!this.isOpen || this.view.composing || this.host.isIdle?.() === false) return false
     this.saves.cancel()
     this.shared = shared
-    this.takeSource(joinSharedText(this.view, shared, this.base, this.emitted.readLast()))
+    const before = this.host.getSharedHistory?.()
+    this.takeSource(joinSharedText(this.view, shared, this.base, this.emitted.readLast(), before))
     this.reader.read(this.text)
     this.host.onShared?.(true)
     return true

@@ -104,6 +104,7 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
       onCounts: (counts) => now().around.onCounts(counts),
       onShared: (isShared) => now().around.onShared?.(isShared),
       onHeadingsChange: (headings) => now().inputs.onHeadingsChange?.(headings),
+      getSharedHistory: () => now().inputs.handover?.getSharedHistory(),
       mayJoin: () => !!now().inputs.mayJoin && realtimeClient.isOpen(),
       isIdle: () => now().inputs.isIdle?.() ?? true,
     }
