@@ -1,13 +1,16 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { NoteShare } from '@/api/routes/sharing'
 import { openDatabase } from './db'
+import { lists } from './packageFormat'
 import { listRoutes, type Route } from './testRoutes'
 import { startTestServer, type TestServer, type Visitor } from './testServer'
 import type { Database } from './types'
+import { type ZipPart, zipStream } from './zip'
 
 /*
  * One account sends every route the worst of each kind in each field that it asks for. New routes and fields are covered
@@ -109,7 +112,11 @@ const values: Fields = {
   'a deep value': JSON.parse(`${'{"content":['.repeat(900)}${']}'.repeat(900)}`),
   // As long as a list may be, of things that nobody has, and longer.
   'many unknown ids': Array.from({ length: 50_000 }, () => randomUUID()),
-  'many unknown things': Array.from({ length: isLong ? 50_000 : 1000 }, () => ({ id: randomUUID(), title: 'x', sortOrder: 1 })),
+  'many unknown things': Array.from({ length: isLong ? 50_000 : 1000 }, () => ({
+    id: randomUUID(),
+    title: 'x',
+    sortOrder: 1,
+  })),
   'too many ids': Array.from({ length: 100_000 }, () => randomUUID()),
   'a far date': '+275760-09-13',
   'a date long ago': '-271821-04-20T00:00:00Z',
@@ -286,11 +293,110 @@ async function explore(route: Route): Promise<{ names: string[]; best: Fields }>
   return { names: [...names], best }
 }
 
+/** A document of another program, a list of favorites and a package of ours, with the text wherever one may stand. */
+function archivesWith(all: Fields): Record<string, { path: string; parts: ZipPart[] }> {
+  const json = (value: unknown) => JSON.stringify(value)
+  const found = Object.values(all).map(String)
+  const documents = found.map((text, index) => {
+    const Properties = { title: text, icon: text, tags: text, memo: text, style: text, updated: text }
+    const blocks = ['NodeHTMLBlock', 'NodeIFrame', 'NodeVideo', 'NodeOther'].map((Type) => ({ Type, Data: text }))
+    const words = ['NodeText', 'NodeEmojiImg'].map((Type) => ({ Type, Data: text }))
+    const mark = {
+      Type: 'NodeTextMark',
+      TextMarkType: text,
+      TextMarkTextContent: text,
+      TextMarkAHref: text,
+      Properties,
+    }
+    const Children = [...blocks, { Type: 'NodeParagraph', Properties, Children: [...words, mark] }]
+    return {
+      name: `box/2025010100000${index % 10}-${index}.sy`,
+      bytes: json({ Type: 'NodeDocument', Properties, Children }),
+    }
+  })
+  const nodes = Array.from({ length: 100_000 }, () => ({
+    Type: 'NodeParagraph',
+    Children: [{ Type: 'NodeText', Data: 'x' }],
+  }))
+  const messages = found.flatMap((text, index) => [
+    { id: `favorite_${index}_1_text_0`, content: text, title: text, tags: [text], url: `https://x.test/${text}` },
+    { id: `favorite_${index}_2_chat_history`, type: 14, title: text, recordItem: `<recordinfo>${text}` },
+    { id: `favorite_${index}_3_attachment_0`, offlineMedia: [{ path: text, title: text, kind: text }], from: text },
+  ])
+  const many = Array.from({ length: 50_000 }, (_, index) => ({ id: `favorite_${index}_4_text_0`, tags: [`${index}`] }))
+  const tags = Array.from({ length: 50_000 }, (_, index) => `${index}`)
+  const favorites = {
+    conversation: { username: '__favorites__' },
+    messages: [...messages, ...many, { id: 'favorite_1_5_text_0', tags }],
+  }
+  const manifest = { format: 'sorna-package', app: 'sorna-note', formatVersion: 1, counts: {}, sourceInstanceId: 'x' }
+  const notes = found.map((text) => ({
+    id: randomUUID(),
+    title: text,
+    icon: text,
+    parent: null,
+    tagIds: tags,
+    contentFormat: text.startsWith('{') ? 'tiptap-json' : 'markdown',
+    content: text,
+    contentText: text,
+  }))
+  return {
+    'a SiYuan archive': {
+      path: '/export/import/siyuan-package',
+      parts: [
+        ...documents,
+        { name: 'box/20250101000000-many.sy', bytes: json({ Type: 'NodeDocument', Children: nodes }) },
+      ],
+    },
+    favorites: {
+      path: '/attachments/import-wechat-favorites-package',
+      parts: [{ name: 'x/messages.json', bytes: json(favorites) }],
+    },
+    'a package': {
+      path: '/settings/import-batches/package',
+      parts: [
+        { name: 'manifest.json', bytes: json(manifest) },
+        { name: lists.notebooks, bytes: found.map((name) => json({ id: randomUUID(), name, icon: name })).join('\n') },
+        { name: lists.tags, bytes: tags.map((name) => json({ id: randomUUID(), name })).join('\n') },
+        { name: lists.notes, bytes: notes.map(json).join('\n') },
+      ],
+    },
+  }
+}
+
 const lastPart = (name: string) => name.slice(name.lastIndexOf('.') + 1)
 
 /** Things are made before they are changed, and go last. */
 const order = ({ method, pattern }: Route) =>
   ['POST', 'GET', 'PUT', 'PATCH', 'DELETE'].indexOf(method) * 100 + pattern.split('/').length
+
+it('nothing inside an archive holds up everybody else', { timeout: 3_600_000 }, async () => {
+  const found: string[] = []
+  const worst = {
+    ...texts,
+    comments: '<!--'.repeat(75_000),
+    scripts: '<script '.repeat(40_000),
+    cdata: '<![CDATA['.repeat(30_000),
+  }
+  for (const [kind, { path, parts }] of Object.entries(archivesWith(worst))) {
+    const form = new FormData()
+    form.append('file', new Blob(await zipStream(parts).toArray()), 'x.zip')
+    form.append('config', JSON.stringify({ selectedTypes: ['text', 'chatHistory', 'file', 'other'] }))
+    thread.longest()
+    const answer = await owner.fetch(`/api${path}`, { method: 'POST', body: form })
+    let { job } = (await answer.json()) as { job?: { id: string } }
+    expect(job, kind).toBeDefined()
+    // What it has to convert waits beside the thread, and may take minutes.
+    const end = Date.now() + (isLong ? 1_800_000 : 20_000)
+    while (job && Date.now() < end) {
+      await sleep(100)
+      job = (await owner.ask<{ job?: { id: string } }>(`/jobs/${job.id}`)).body.job
+    }
+    const standstill = thread.longest()
+    if (standstill > maxStandstill) found.push(`${kind} takes ${Math.round(standstill)} ms`)
+  }
+  expect(found).toEqual([])
+})
 
 it('no field of any route holds up everybody else, however bad its value', { timeout: 3_600_000 }, async () => {
   setFlagsFromString('--expose-gc')

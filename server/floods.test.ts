@@ -1,4 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
 import { readdirSync, statSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { createServer } from 'node:net'
@@ -6,12 +8,13 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import sharp from 'sharp'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import type { YjsSyncMessage } from '@/api/realtime'
 import type { Note } from '@/api/records'
 import { countSlowLetters, decode, encode, slowChange } from './testSharedNotes'
 import type { Wait } from './testWaits'
+import { zipStream } from './zip'
 
 /**
  * One account does its worst, while somebody else wants to see her folders. `SORNA_FLOOD_SECONDS=600` lets it do so for
@@ -31,9 +34,12 @@ beforeAll(async () => {
   const port = await freePort()
   url = `http://127.0.0.1:${port}`
   data = await mkdtemp(join(tmpdir(), 'sorna-floods-'))
-  server = spawn(process.execPath, ['--max-old-space-size=1024', '--import', 'tsx', 'server/main.ts'], {
+  // It has to live with that.
+  const memory = ['--max-old-space-size=700', '--expose-gc']
+  const program = ['--import', 'tsx', '--import', './server/testProbe.mjs', 'server/main.ts']
+  server = spawn(process.execPath, [...memory, ...program], {
     env: { ...process.env, SORNA_PORT: String(port), SORNA_HOST: '127.0.0.1', SORNA_DATA: data },
-    stdio: ['ignore', 'ignore', 'inherit'],
+    stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
   })
   const isUp = () => ask('/health').then(({ status }) => status === 200)
   while (!(await isUp().catch(() => false))) await sleep(50) // not listening yet
@@ -58,6 +64,13 @@ async function ask<T = Record<string, unknown>>(
   })
   sent += text?.length ?? 0
   return { status: answer.status, body: (await answer.json()) as T }
+}
+
+/** How long the server's thread was taken at once since it was last asked, and what its heap holds. */
+async function probe(): Promise<{ longest: number; heap: number }> {
+  const told = once(server, 'message')
+  server.send('look')
+  return (await told)[0]
 }
 
 const register = async (username: string) =>
@@ -193,6 +206,120 @@ it('one account does its worst, and everybody else is answered within a second',
   // The search index and the database's own log take their share.
   expect(grown).toBeLessThan((sent - sentBefore) * 1.25 + 20 * 2 ** 20)
 })
+
+/** Somebody else is answered meanwhile, and in the end nothing is left in memory. */
+async function bear(username: string, attack: () => Promise<unknown>): Promise<void> {
+  await register(username)
+  await probe()
+  const stopWatching = await watchAs(username)
+  await attack()
+  const waits = stopWatching()
+  const { longest, heap } = await probe()
+  if (isLong) console.log({ longest, heap: heap >> 20, wait: Math.max(...waits.map(({ wait }) => wait)) })
+  expect(server.exitCode).toBeNull()
+  expect(waits.filter(({ status }) => status !== 200)).toEqual([])
+  // A second, where nobody else uses the machine.
+  expect(longest).toBeLessThan(2500)
+  await vi.waitFor(async () => expect((await probe()).heap).toBeLessThan(250 * 2 ** 20), { timeout: 30_000 })
+}
+
+/** Until so many are answered, or it has taken long enough: the worst comes at the beginning. */
+async function atOnce(
+  asked: ((signal: AbortSignal) => Promise<Response>)[],
+  enough = asked.length,
+): Promise<Record<number, number>> {
+  const end = new AbortController()
+  const signal = AbortSignal.any([end.signal, AbortSignal.timeout(isLong ? 600_000 : 10_000)])
+  let answered = 0
+  const counts: Record<number, number> = {}
+  await Promise.all(
+    asked.map(async (one) => {
+      try {
+        const answer = await one(signal)
+        await answer.arrayBuffer()
+        counts[answer.status] = (counts[answer.status] ?? 0) + 1
+        answered += 1
+        if (answered >= enough && !isLong) end.abort()
+      } catch {
+        counts[0] = (counts[0] ?? 0) + 1 // cut off
+      }
+    }),
+  )
+  return counts
+}
+
+it('25 accounts send two notes of 30 MB each at once', { timeout: 700_000 }, async () => {
+  const people = await Promise.all(Array.from({ length: 25 }, (_, index) => register(`person${index}`)))
+  const text = 'All work and no play makes. '.repeat(500_000)
+  const body = JSON.stringify({ title: 'x', content: text, contentText: text, contentFormat: 'markdown' })
+  const post = (token: string) => (signal: AbortSignal) => {
+    const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' }
+    return fetch(`${url}/api/notes`, { method: 'POST', headers, body, signal })
+  }
+  await bear('bea', async () => {
+    const counts = await atOnce(
+      people.flatMap((token) => [post(token), post(token)]),
+      8,
+    )
+    if (isLong) console.log(counts)
+    expect(Object.keys(counts).filter((status) => !['0', '200', '503'].includes(status))).toEqual([])
+  })
+})
+
+it('each kind of long work is started twenty times at once', { timeout: 700_000 }, async () => {
+  const eve = await register('eve')
+  const text = 'All work and no play makes. '.repeat(40_000)
+  const ids = Array.from({ length: 50_000 }, () => randomUUID())
+  const notes = Array.from({ length: 20 }, (_, index) => ({ title: `${index}`, content: text }))
+  for (const { title, content } of notes) {
+    await ask('/notes', eve, 'POST', { title, content, contentText: content, contentFormat: 'markdown' })
+  }
+  const items = Array.from({ length: 1000 }, () => ({ title: 'x' }))
+  const template = await ask<{ id: string }>('/task-templates', eve, 'POST', { name: 'x', items })
+  const parts = { sy: '20250101000000-abcdefg.sy', favorites: 'conversations/1/messages.json' }
+  const nodes = Array.from({ length: 50_000 }, () => ({
+    Type: 'NodeParagraph',
+    Children: [{ Type: 'NodeText', Data: 'x' }],
+  }))
+  const messages = Array.from({ length: 50_000 }, (_, index) => ({ id: `favorite_${index}_1_text_0`, content: 'x' }))
+  const box = await packed(`box/${parts.sy}`, { Type: 'NodeDocument', Children: nodes })
+  const favorites = await packed(parts.favorites, { conversation: { username: '__favorites__' }, messages })
+  const markdown = notes.map((note) => ({ ...note, markdown: text, inlineAssets: [] }))
+
+  const send = (path: string, body?: object) => (signal: AbortSignal) => {
+    const isFile = body instanceof Blob
+    const form = new FormData()
+    if (isFile) form.append('file', body, 'x.zip')
+    return fetch(`${url}/api${path}`, {
+      method: body ? 'POST' : 'GET',
+      headers: { Authorization: `Bearer ${eve}`, ...(body && !isFile ? { 'Content-Type': 'application/json' } : {}) },
+      body: isFile ? form : body && JSON.stringify(body),
+      signal,
+    })
+  }
+  const kinds = [
+    send('/attachments/remote-image-localization/jobs', { noteIds: ids }),
+    send('/attachments/remote-image-localization/scan', { noteIds: ids }),
+    send('/note-transfers/preview', { sourceNoteIds: ids, mode: 'copy', targetNotebookId: ids[0] }),
+    send(`/task-templates/${template.body.id}/apply`, { projectId: null }),
+    send('/icloud/import', { notes }),
+    send('/export/import', { notes }),
+    send('/export/import/siyuan-package', box),
+    send('/attachments/import-wechat-favorites-package?dryRun=1', favorites),
+    send('/export/markdown-package/jobs', { notes: markdown }),
+    send('/export/notes'),
+    send('/settings/import-batches/package'),
+  ]
+  await bear('fay', async () => {
+    const counts = await atOnce(kinds.flatMap((kind) => Array.from({ length: 20 }, () => kind)))
+    if (isLong) console.log(counts)
+  })
+})
+
+async function packed(name: string, content: object): Promise<Blob> {
+  const chunks = await zipStream([{ name, bytes: JSON.stringify(content) }]).toArray()
+  return new Blob(chunks)
+}
 
 /** Asks for a long answer and never takes it. */
 async function readNothing(path: string, token: string, isPacked: boolean, until: number): Promise<void> {
