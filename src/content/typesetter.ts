@@ -1,4 +1,5 @@
 import { messageOf } from '@/lib/errors'
+import { escapeHtmlText } from './escapeHtml'
 
 export interface RenderedLatex {
   /** Empty when there is nothing to show. */
@@ -8,13 +9,27 @@ export interface RenderedLatex {
 
 type Typesetter = typeof import('katex')['default']
 
+/** Longer ones take the page from its reader, so it shows them as they are written. Paper has them all. */
+const maxOnPage = 5000
+/** How many milliseconds formulas may take before the page has its turn. */
+const maxSpent = 30
 let typesetter: Promise<Typesetter> | null = null
+let spent = 0
+let pause: Promise<void> | null = null
+
+/** For somebody who reads on the screen. */
+export async function renderLatexOnPage(source: string, settings: { displayMode: boolean }): Promise<RenderedLatex> {
+  if (source.length <= maxOnPage) return renderLatex(source, settings)
+  return { html: `<span>${escapeHtmlText(source)}</span>`, error: '' }
+}
 
 export async function renderLatex(source: string, { displayMode }: { displayMode: boolean }): Promise<RenderedLatex> {
   const latex = source.trim()
   if (!latex) return { html: '', error: '' }
   try {
     const katex = await loadMathTypesetter()
+    while (pause) await pause
+    const start = performance.now()
     const html = katex.renderToString(latex, {
       displayMode,
       throwOnError: false,
@@ -23,11 +38,25 @@ export async function renderLatex(source: string, { displayMode }: { displayMode
       output: 'html',
       trust: false,
     })
+    countTime(performance.now() - start)
     return { html, error: '' }
   } catch (error) {
     const message = messageOf(error, String(error ?? ''))
     return { html: '', error: message || 'KaTeX' }
   }
+}
+
+/** A text may hold thousands of formulas, all asked for at once. */
+function countTime(milliseconds: number): void {
+  spent += milliseconds
+  if (spent < maxSpent || pause) return
+  pause = new Promise((resolve) => {
+    setTimeout(() => {
+      spent = 0
+      pause = null
+      resolve()
+    })
+  })
 }
 
 /** The library and its style sheet come with the first formula. A failed load is tried again by the next one. */

@@ -21,11 +21,12 @@ import { noteDialect } from './dialect'
 import { previewElements } from './elements'
 import { collectHeadingAnchors } from './headingAnchors'
 import { remarkLentDefinitions } from './lentDefinitions'
+import { piecesWithDefinitions } from './pieces'
 import { type PreparedMarkdown, prepareMarkdown } from './prepareMarkdown'
 import { rehypeRestoreMarkup } from './restoreMarkup'
 import { previewSchema } from './sanitizeSchema'
 import { scrollPreviewToPosition } from './scrollPreview'
-import { type MarkdownSegment, minSegmented, splitMarkdownSegments } from './segments'
+import { isDense, type MarkdownSegment, minSegmented, splitMarkdownSegments } from './segments'
 import { findMarkdownTasks } from './tasks'
 import '@/editor/editor.css'
 import '@/editor/nodes/nodes.css'
@@ -56,6 +57,8 @@ interface PageProps {
 }
 
 const margin = '1000px 0px'
+/** Of texts that were not drawn yet. */
+const lineHeight = 24
 
 /** A Markdown note as a read-only page. Every `data-md-pos` in it is a position of the text given. */
 export function MarkdownPreview({
@@ -84,7 +87,12 @@ export function MarkdownPreview({
     const isLong = source.length >= minSegmented
     return {
       prepared,
-      segments: isLong ? splitMarkdownSegments(prepared.text) : null,
+      segments:
+        !definitions && isDense(source)
+          ? piecesWithDefinitions(prepared)
+          : isLong
+            ? splitMarkdownSegments(prepared.text)
+            : null,
       anchors: collectHeadingAnchors(source),
     }
   }, [source, definitions])
@@ -170,7 +178,7 @@ function allowAddress(url: string, key: string): string | undefined {
 }
 
 interface SegmentProps {
-  segment: MarkdownSegment
+  segment: MarkdownSegment & { text?: string }
   source: string
   prepared: PreparedMarkdown
   container: RefObject<HTMLDivElement | null>
@@ -178,10 +186,10 @@ interface SegmentProps {
 
 /** A piece of a long text. Far from the viewport it is only as high as it was when last drawn. */
 function Segment({ segment, source, prepared, container }: SegmentProps) {
-  const { id, start, end, markdown } = segment
+  const { id, start, end, markdown, text, isText } = segment
   const element = useRef<HTMLElement>(null)
   const [isNear, setNear] = useState(start === 0 || typeof IntersectionObserver === 'undefined')
-  const [height, setHeight] = useState(480)
+  const [height, setHeight] = useState(text === undefined ? 480 : markdown.split('\n').length * lineHeight)
 
   useEffect(() => {
     if (!element.current || typeof IntersectionObserver === 'undefined') return
@@ -207,7 +215,11 @@ function Segment({ segment, source, prepared, container }: SegmentProps) {
     >
       {isNear ? (
         <SegmentStart value={start}>
-          <Page text={markdown} source={source.slice(start, end)} prepared={prepared} />
+          {isText ? (
+            <p className="whitespace-pre-wrap break-words">{source.slice(start, end)}</p>
+          ) : (
+            <Page text={text ?? markdown} source={source.slice(start, end)} prepared={prepared} />
+          )}
         </SegmentStart>
       ) : (
         <div aria-hidden style={{ height }} />

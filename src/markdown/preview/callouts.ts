@@ -80,7 +80,8 @@ function takeFirstLine(paragraph: Paragraph): string {
   return line
 }
 
-function textOf(node: { value?: string; children?: readonly unknown[] } | object): string {
+/** The words of a node, without their looks. */
+export function textOf(node: { value?: string; children?: readonly unknown[] } | object): string {
   const { value, children } = node as { value?: string; children?: readonly object[] }
   return value ?? children?.map(textOf).join('') ?? ''
 }

@@ -4,10 +4,18 @@ import { remarkAddresses } from '@/content/remarkAddresses'
 import { remarkNoteBlocks } from './callouts'
 import { remarkHighlights } from './highlights'
 import { remarkLongRuns } from './longRuns'
+import { remarkWideTables } from './wideTables'
 
 /** How every page reads a note that `prepareMarkdown` has prepared. `source`: the text as it was written. */
 export function noteDialect(source: string): NonNullable<Options['remarkPlugins']> {
   // A single tilde belongs to the text: people write H~2~O.
   const common = [remarkGfm, { singleTilde: false }] as const
-  return [[...common], remarkLongRuns, [remarkHighlights, { source }], [remarkNoteBlocks, { source }], remarkAddresses]
+  return [
+    [...common],
+    remarkLongRuns,
+    remarkWideTables,
+    [remarkHighlights, { source }],
+    [remarkNoteBlocks, { source }],
+    remarkAddresses,
+  ]
 }

@@ -6,7 +6,7 @@ import { frameSandbox, resolveFrameAddress } from './EmbeddedFrame'
 import { detectEmbedPassword } from './embedPassword'
 import { collectHeadingAnchors } from './headingAnchors'
 import { MarkdownPreview } from './MarkdownPreview'
-import { splitMarkdownSegments } from './segments'
+import { isDense, splitIntoShortPieces, splitMarkdownSegments } from './segments'
 import { findMarkdownTasks } from './tasks'
 
 vi.mock('@/editor/nodes/links/NoteLinkInline', () => ({
@@ -131,6 +131,27 @@ it('cuts long texts only between blocks', () => {
   // But nobody waits for a log to be read as one paragraph. A table stays whole.
   const log = (line: string) => splitMarkdownSegments(line.repeat(200_000 / line.length)).length
   expect([log('2026-01-01 started\n'), log('a | b | c\n')]).toEqual([2, 1])
+})
+
+it('cuts what holds many marks into short pieces, and shows as text what no page could draw', () => {
+  const many = (line: (index: number) => string) => Array.from({ length: 3000 }, (_, index) => line(index)).join('')
+  const lengths = (text: string) => {
+    const pieces = splitIntoShortPieces(text)
+    expect(pieces.map(({ markdown }) => markdown).join('')).toBe(text)
+    return { least: pieces.length > 10, hasText: pieces.some(({ isText }) => isText) }
+  }
+  for (const text of [
+    many((index) => `- [ ] task ${index}\n`),
+    many((index) => `${index + 1}. [ ] step\n`),
+    many(() => `${'> '.repeat(20)}x\n\n`),
+    many((index) => `[^${index}]: [a](b) **c**\n`),
+  ]) {
+    expect([isDense(text), lengths(text)]).toEqual([true, { least: true, hasText: false }])
+  }
+  expect(lengths(`${many(() => '|a|b|c|d|\n')}\n# Next\n\nlast`).hasText).toBe(true)
+  const code = `\`\`\`\n${many(() => '|a|b|c|d|\n')}\`\`\`\n`
+  expect(splitIntoShortPieces(code)).toHaveLength(1)
+  expect(isDense('Some **words** about [it](https://a.org), and more of them.\n\n'.repeat(3000))).toBe(false)
 })
 
 it('frames web pages only, and our own without our rights', () => {

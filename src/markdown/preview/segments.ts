@@ -8,11 +8,20 @@ export interface MarkdownSegment {
   /** Exclusive. */
   end: number
   markdown: string
+  /** More marks in one block than a page can draw at once: it is shown as it is written. */
+  isText?: boolean
 }
 
 export const minSegmented = 120_000
 /** The least length of a piece, before a heading and before any other block. */
 const longPieces = { heading: 50_000, block: 75_000 }
+/** About two screens of text. */
+const shortPieces = { heading: 6000, block: 8000 }
+/** Whatever may become an element of its own, and how many letters are drawn as fast. */
+const marks = /[|$[*_`~=>#]|<(?=[a-z])|(?:^|[ \t])(?:[-+]|\d{1,9}[.)])(?=[ \t])/gim
+const markWeight = 20
+/** In one block. */
+const maxBlockMarks = 8000
 
 /** Those that reach to an end tag. */
 const blockTags =
@@ -27,14 +36,90 @@ const maxParagraph = 150_000
 const prose = /^(?!\d+[.)]\s)[\p{L}\p{N}][^|]*$/u
 const continued = /^ {0,3}(?:>|[-+*]\s|\d+[.)]\s)|^(?:\t| {4})/
 
+const countMarks = (line: string) => line.match(marks)?.length ?? 0
+
+/** Whether a text of this length holds far more than words, so that its page would stand still while it is drawn. */
+export function isDense(text: string): boolean {
+  const weight = text.length + countMarks(text) * markWeight
+  return weight > 60_000 && weight > text.length * 3
+}
+
 /**
- * Cuts only where a block begins that nothing before it reaches into. Definitions hold for the whole text, unless they are
- * lent to each piece that needs them.
+ * In pieces that are quickly drawn, however many marks there are. Each needs its definitions: long lists, quotes and
+ * footnotes are cut, too, between two of them.
  */
-export function splitMarkdownSegments(
-  text: string,
-  { least = longPieces, lendsDefinitions = false } = {},
-): MarkdownSegment[] {
+export function splitIntoShortPieces(text: string): MarkdownSegment[] {
+  const pieces: MarkdownSegment[] = []
+  let start = 0
+  let weight = 0
+  let marksOfBlock = 0
+  let isText = false
+  let isAfterBlank = true
+  let item = ''
+  let fence: Fence | null = null
+  let tag = ''
+  let isComment = false
+  function cut(end: number): void {
+    if (end > start) {
+      const markdown = text.slice(start, end)
+      pieces.push({ id: `md-segment-${start}`, start, end, markdown, ...(isText && { isText }) })
+    }
+    start = end
+    weight = 0
+    marksOfBlock = 0
+    isText = false
+  }
+  for (let position = 0; position < text.length; ) {
+    const lineFeed = text.indexOf('\n', position)
+    const end = lineFeed === -1 ? text.length : lineFeed
+    const line = text.slice(position, end).replace(/\r$/, '')
+    const isOpen = fence || tag || isComment
+    const isBlockStart = isAfterBlank && line.trim() !== '' && (!continued.test(line) || line.startsWith('>'))
+    const isHeading = /^ {0,3}#{1,6}(?:\s|$)/.test(line)
+    const nextItem = /^(?:[-+*]|\d{1,9}[.)])(?=[ \t])/.exec(line)?.[0] ?? ''
+    const count = fence ? 0 : countMarks(line)
+    if (isText ? isBlockStart : !isOpen && (isBlockStart || isHeading)) {
+      marksOfBlock = 0
+      if (isText || weight >= shortPieces.block || (isHeading && weight >= shortPieces.heading)) cut(position)
+      if (isBlockStart && !nextItem) item = ''
+    } else if (!isOpen && !isText && weight >= shortPieces.block) {
+      if ((item && follows(item, nextItem)) || /^\[\^[^\]]+\]:/.test(line)) cut(position)
+    }
+    if (!isText && marksOfBlock + count > maxBlockMarks) {
+      cut(position)
+      isText = true
+      tag = ''
+      isComment = false
+    }
+    if (nextItem) item = nextItem
+    marksOfBlock += count
+    weight += line.length + 1 + count * markWeight
+    if (fence) {
+      if (closesFence(line, fence)) fence = null
+    } else if (!isText) fence = openingFence(line)
+    if (!fence && !isText) {
+      if (isComment) isComment = !line.includes('-->')
+      else isComment = line.includes('<!--') && !line.includes('-->')
+      const opened = tag || openingTag.exec(line)?.[1] || ''
+      tag = opened && !line.toLowerCase().includes(`</${opened.toLowerCase()}>`) ? opened : ''
+    }
+    isAfterBlank = !line.trim()
+    position = end + 1
+  }
+  cut(text.length)
+  return pieces
+}
+
+/** Whether a list that is begun anew with this item goes on as before. */
+function follows(item: string, next: string): boolean {
+  if (item.at(-1) !== next.at(-1)) return false
+  return !/\d/.test(item) || Number.parseInt(next, 10) === Number.parseInt(item, 10) + 1
+}
+
+/**
+ * Cuts only where a block begins that nothing before it reaches into. Definitions hold for the whole text.
+ */
+export function splitMarkdownSegments(text: string): MarkdownSegment[] {
   if (!text) return []
   function segment(start: number, end: number): MarkdownSegment {
     return {
@@ -44,7 +129,7 @@ export function splitMarkdownSegments(
       markdown: text.slice(start, end),
     }
   }
-  if (!lendsDefinitions && new RegExp(definition.source, 'm').test(text)) return [segment(0, text.length)]
+  if (new RegExp(definition.source, 'm').test(text)) return [segment(0, text.length)]
   const segments: MarkdownSegment[] = []
   let start = 0
   let isAfterBlank = true
@@ -60,7 +145,7 @@ export function splitMarkdownSegments(
     const length = position - start
     const isProse = !isOpen && length >= maxParagraph && prose.test(line)
     if (!isOpen && isAfterBlank && length > 0 && line.trim() && !continued.test(line)) {
-      if (length >= least.block || (length >= least.heading && /^ {0,3}#{1,6}(?:\s|$)/.test(line))) {
+      if (length >= longPieces.block || (length >= longPieces.heading && /^ {0,3}#{1,6}(?:\s|$)/.test(line))) {
         segments.push(segment(start, position))
         start = position
       }

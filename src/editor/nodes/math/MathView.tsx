@@ -2,7 +2,7 @@ import clsx from 'clsx'
 import { TriangleAlert } from 'lucide-react'
 import { type MouseEventHandler, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { type RenderedLatex, renderLatex } from '@/content/typesetter'
+import { type RenderedLatex, renderLatexOnPage } from '@/content/typesetter'
 import '@/editor/texts'
 
 interface MathViewProps {
@@ -23,7 +23,7 @@ export function MathView({ source, display = false, selected, onClick }: MathVie
   useEffect(() => {
     let isCurrent = true
     if (!source.trim()) setRendered(nothing)
-    else void renderLatex(source, { displayMode: display }).then((result) => isCurrent && setRendered(result))
+    else void renderLatexOnPage(source, { displayMode: display }).then((result) => isCurrent && setRendered(result))
     return () => {
       isCurrent = false
     }

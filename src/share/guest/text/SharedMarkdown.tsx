@@ -1,5 +1,5 @@
 import type { Element as HastElement } from 'hast'
-import { type ComponentProps, memo, type ReactNode, useEffect, useMemo, useState } from 'react'
+import { type ComponentProps, createContext, memo, type ReactNode, use, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import Markdown, { type Components } from 'react-markdown'
 import rehypeRaw from 'rehype-raw'
@@ -8,18 +8,18 @@ import { resolveAttachmentUrl } from '@/api'
 import { isCalloutKind } from '@/content/callouts'
 import { isMermaidLanguage } from '@/content/diagrams'
 import { isAllowedLinkHref } from '@/content/linkRule'
+import { parseNoteLink } from '@/content/noteLink'
 import { sanitizeFormulaHtml } from '@/content/sanitize'
 import { videoFrameAllow, videoFrameSandbox } from '@/content/schema/video'
-import { renderLatex } from '@/content/typesetter'
+import { renderLatexOnPage } from '@/content/typesetter'
 import { MermaidView } from '@/editor/nodes/code/MermaidView'
 import { t } from '@/i18n'
 import { words } from '@/lib/words'
-import { collectReferences, definitionsFor } from '@/markdown/live/references'
 import { noteDialect } from '@/markdown/preview/dialect'
 import { remarkLentDefinitions } from '@/markdown/preview/lentDefinitions'
+import { piecesWithDefinitions } from '@/markdown/preview/pieces'
 import { type PreparedMarkdown, prepareMarkdown, videoAlt } from '@/markdown/preview/prepareMarkdown'
 import { rehypeRestoreMarkup } from '@/markdown/preview/restoreMarkup'
-import { splitMarkdownSegments } from '@/markdown/preview/segments'
 import { TurnedPicture } from '@/markdown/preview/TurnedPicture'
 import { mathError } from './finishing'
 import { sharedFootnotes } from './footnotes'
@@ -32,11 +32,13 @@ interface Piece {
   /** With the definitions that it needs behind it. */
   text: string
   source: string
+  /** Shown as it is written. */
+  isText: boolean
   prepared: PreparedMarkdown
 }
 
-/** About two screens of text. */
-const pieceLength = { heading: 6000, block: 8000 }
+/** The notes that this guest may read, by their ids. Links to any other keep a neutral word. */
+export const LinkTitles = createContext<ReadonlyMap<string, string>>(new Map())
 
 /** All that a guest may meet. Nothing of the renderer's own schema is merged in. */
 const schema: Schema = {
@@ -61,7 +63,7 @@ const schema: Schema = {
     blockquote: ['cite'],
     code: ['className'],
     time: ['dateTime'],
-    ol: ['start'],
+    ol: ['start', 'type'],
     input: ['checked', ['disabled', true], ['type', 'checkbox']],
   },
   required: { input: { disabled: true, type: 'checkbox' } },
@@ -87,19 +89,15 @@ export function useSharedMarkdown(content: string): { text: ReactNode; isWhole: 
 
 function piecesOf(content: string): Piece[] {
   const prepared = prepareMarkdown(content)
-  const references = collectReferences(prepared.text)
-  return splitMarkdownSegments(prepared.text, { least: pieceLength, lendsDefinitions: true }).map(
-    ({ id, start, end, markdown }) => {
-      const definitions = definitionsFor(markdown, references)
-      const text = definitions ? `${markdown}\n\n${definitions}` : markdown
-      return { id, text, source: content.slice(start, end), prepared }
-    },
-  )
+  return piecesWithDefinitions(prepared).map(({ id, start, end, text, isText = false }) => {
+    return { id, text, source: content.slice(start, end), isText, prepared }
+  })
 }
 
 /** Drawn once, however often the page around it changes. */
 const DrawnPiece = memo(function DrawnPiece({ piece }: { piece: Piece }) {
-  const { text, source, prepared } = piece
+  const { text, source, isText, prepared } = piece
+  if (isText) return <p className="whitespace-pre-wrap break-words">{source}</p>
   const lent = { ownLength: source.length, look: sharedFootnotes }
   return (
     <Markdown
@@ -210,10 +208,19 @@ function Player({ src = '', title }: Props<'iframe'>) {
   )
 }
 
-function Link({ node: _, href, ...rest }: Props<'a'>) {
+function Link({ node: _, href, children, ...rest }: Props<'a'>) {
   const address = typeof href === 'string' ? href : ''
   const beside = isExternalHttpLink(address) && { target: '_blank', rel: 'noopener noreferrer' }
-  return <a {...rest} {...beside} href={address || undefined} />
+  const followsTitle = (rest as Record<string, unknown>)['data-sorna-title-mode'] === 'auto'
+  return (
+    <a {...rest} {...beside} href={address || undefined}>
+      {followsTitle ? <LinkTitle href={address}>{children}</LinkTitle> : children}
+    </a>
+  )
+}
+
+function LinkTitle({ href, children }: { href: string; children: ReactNode }) {
+  return use(LinkTitles).get(parseNoteLink(href)?.noteId ?? '') || children
 }
 
 function Quote({ node: _, children, ...rest }: Props<'blockquote'>) {
@@ -235,7 +242,9 @@ function withMarkup(Tag: 'div' | 'span') {
     if (typeof embed !== 'string') return <Tag {...rest} />
     return (
       <p>
-        <a href={embed}>{t('links.defaultLabel')}</a>
+        <a href={embed}>
+          <LinkTitle href={embed}>{t('links.defaultLabel')}</LinkTitle>
+        </a>
       </p>
     )
   }
@@ -246,7 +255,7 @@ function Formula({ tag: Tag, latex }: { tag: 'div' | 'span'; latex: string }) {
   const isBlock = Tag === 'div'
   useEffect(() => {
     let isCurrent = true
-    void renderLatex(latex, { displayMode: isBlock }).then(({ html, error }) => {
+    void renderLatexOnPage(latex, { displayMode: isBlock }).then(({ html, error }) => {
       if (isCurrent) setHtml(error ? mathError(latex, error) : sanitizeFormulaHtml(html))
     })
     return () => {

@@ -1,7 +1,7 @@
 import { renderMermaidSvg } from '@/content/diagrams'
 import { sanitizeFormulaHtml, sanitizeSvg } from '@/content/sanitize'
 import { videoFrameAllow, videoFrameSandbox } from '@/content/schema/video'
-import { renderLatex } from '@/content/typesetter'
+import { renderLatexOnPage } from '@/content/typesetter'
 import { t } from '@/i18n'
 import { decodeSource, escapeSharedNoteHtml } from './renderContent'
 import { playerAddress } from './videos'
@@ -15,7 +15,7 @@ export function typesetSharedMath(container: Element): Cancel {
   return fill(container, '.shared-math-block, .shared-math-inline', async (element) => {
     const { mathSource, mathSourceMd, mathDisplay } = element.dataset
     const source = decodeSource(mathSource ?? mathSourceMd)
-    const { html, error } = await renderLatex(source, { displayMode: mathDisplay === '1' })
+    const { html, error } = await renderLatexOnPage(source, { displayMode: mathDisplay === '1' })
     return error ? mathError(source, error) : sanitizeFormulaHtml(html)
   })
 }

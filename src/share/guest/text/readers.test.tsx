@@ -4,11 +4,11 @@ import { markdownToHtml, markdownToTiptapJSON, tiptapJsonToMarkdown } from '@/co
 import { getInlineImageSchema } from '@/content/headlessExtensions'
 import { type EmptyKindName, nodeKindOf } from '@/content/nodeKinds'
 import { sanitizeDisplayHtml, sanitizeSharedHtml } from '@/content/sanitize'
-import { startI18n } from '@/i18n'
+import { startI18n, t } from '@/i18n'
 import { MarkdownPreview } from '@/markdown/preview/MarkdownPreview'
 import { TaskDescriptionPreview } from '@/tasks/detail/TaskDescriptionPreview'
 import { decodeSource, prepareRendering, renderSharedContentHtml } from './renderContent'
-import { useSharedMarkdown } from './SharedMarkdown'
+import { LinkTitles, useSharedMarkdown } from './SharedMarkdown'
 import '@/editor/texts'
 
 vi.mock('@/editor/nodes/links/NoteLinkInline', () => ({
@@ -139,6 +139,18 @@ it.each([
   for (const [name, read] of Object.entries(readers)) expect(seen(read(markdown)), name).toBe(shown)
 })
 
+it('links say the titles of notes that a guest may read, and a neutral word for all others', () => {
+  const other = id.replace('1', '2')
+  const text = `[[note:${id}]], [[note:${other}]], [[note:${id}|mine]], [own](note:${id})\n\n![[note:${id}#blk:blk_1]]`
+  const page = render(
+    <LinkTitles value={new Map([[id, 'Plan']])}>
+      <Guest markdown={text} />
+    </LinkTitles>,
+  )
+  const words = [...page.container.querySelectorAll('a')].map(({ textContent }) => textContent)
+  expect(words).toEqual(['Plan', t('links.defaultLabel'), 'mine', 'own', 'Plan'])
+})
+
 it('code has the box of its theme around it, in Markdown as in rich text', () => {
   for (const name of ['guest', 'conversion']) {
     const shown = readers[name]?.('```js\nlet a\n```') as ParentNode | undefined
@@ -193,7 +205,9 @@ it.each([
     (unit) => [unit, unit.repeat(150_000 / unit.length), 50_000] as const,
   ),
   ['a list in a list', deepList, 3000] as const,
-])('nobody waits long for 150,000 characters of "%s"', (_, markdown, least) => {
+  ['|', `${'|a'.repeat(500)}|\n${'|-'.repeat(500)}|\n${'|\n'.repeat(500)}`, 500] as const,
+  ['> many times on each line', `${'> '.repeat(45)}words\n\n`.repeat(150), 5] as const,
+])('nobody waits long for a text of "%s"', (_, markdown, least) => {
   const { preview, guest } = readers
   const task = () => render(<TaskDescriptionPreview description={markdown} placeholder="" />).container
   for (const [reader, read] of Object.entries({ preview, guest, task })) {

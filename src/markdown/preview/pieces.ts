@@ -1,0 +1,12 @@
+import { collectReferences, definitionsFor } from '../live/references'
+import type { PreparedMarkdown } from './prepareMarkdown'
+import { type MarkdownSegment, splitIntoShortPieces } from './segments'
+
+/** The pieces of a text, each with the definitions that it needs behind it. */
+export function piecesWithDefinitions({ text }: PreparedMarkdown): (MarkdownSegment & { text: string })[] {
+  const references = collectReferences(text)
+  return splitIntoShortPieces(text).map((piece) => {
+    const definitions = piece.isText ? '' : definitionsFor(piece.markdown, references)
+    return { ...piece, text: definitions ? `${piece.markdown}\n\n${definitions}` : piece.markdown }
+  })
+}
