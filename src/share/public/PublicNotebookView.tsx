@@ -6,6 +6,7 @@ import {
   type SubmitEvent,
   useCallback,
   useLayoutEffect,
+  useMemo,
   useRef,
   useState,
 } from 'react'
@@ -23,6 +24,7 @@ import { Input } from '@/ui/Input'
 import { Spinner, WaitingLine } from '@/ui/Spinner'
 import { collectSharedHeadings, Headings, type SharedHeading, useActiveHeading } from '../guest/Outline'
 import { SharedText } from '../guest/SharedText'
+import { LinkTitles } from '../guest/text/SharedMarkdown'
 import { PublicComments } from './PublicComments'
 import { PublicTree } from './PublicTree'
 import { type PublicNotebook, usePublicNotebook } from './usePublicNotebook'
@@ -116,6 +118,7 @@ function Reading({ notebook }: { notebook: PublicNotebook }) {
   const [headings, setHeadings] = useState(noHeadings)
   const [activeId, setActiveId] = useActiveHeading(note ? headings : noHeadings, scroller)
   const untitled = t('publicNotebook.untitledHeading')
+  const titles = useMemo(() => new Map(notes.map(({ id, title }) => [id, title])), [notes])
 
   const drawn = useCallback(
     (content: HTMLElement) => {
@@ -160,14 +163,16 @@ function Reading({ notebook }: { notebook: PublicNotebook }) {
               {note.title || t('publicNotebook.untitled')}
             </h1>
             <div onClickCapture={followLink} className="public-notebook-content">
-              <SharedText
-                key={note.id}
-                copy={{
-                  content: note.content,
-                  contentFormat: note.contentFormat === 'md' ? 'markdown' : note.contentFormat,
-                }}
-                onDrawn={drawn}
-              />
+              <LinkTitles value={titles}>
+                <SharedText
+                  key={note.id}
+                  copy={{
+                    content: note.content,
+                    contentFormat: note.contentFormat === 'md' ? 'markdown' : note.contentFormat,
+                  }}
+                  onDrawn={drawn}
+                />
+              </LinkTitles>
             </div>
             <PublicComments key={`comments ${note.id}`} notebook={notebook} note={note} />
           </article>
