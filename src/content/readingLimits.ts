@@ -1,5 +1,8 @@
 /* How far readers follow a Markdown text. What goes beyond nobody means, and it would keep a page or the server for minutes. */
 
+/** Letters of code in one block. Longer code has no colours: they are an element for every word. */
+export const maxHighlighted = 100_000
+
 /** In one paragraph; the rest are text. Each may look for its partner among all others. */
 export const maxMarks = 5000
 export const inlineMarks: ReadonlySet<number> = new Set([...'*_~=[]'].map((mark) => mark.charCodeAt(0)))

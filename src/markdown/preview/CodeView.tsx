@@ -1,6 +1,7 @@
 import { Check, Copy } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { maxHighlighted } from '@/content/readingLimits'
 import type { CodeHighlighter } from '@/content/runtime/codeHighlighter'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { useCopy } from '@/platform/useCopy'
@@ -62,7 +63,7 @@ type Tree = ReturnType<CodeHighlighter['highlight']>
 function useHighlighted(code: string, language: string): ReactNode {
   const [drawn, setDrawn] = useState<{ code: string; tree: Tree } | null>(null)
   useEffect(() => {
-    if (plainLanguages.has(language)) return
+    if (plainLanguages.has(language) || code.length > maxHighlighted) return
     let isCurrent = true
     loadCodeHighlighter().then(
       (highlight) => {

@@ -10,6 +10,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import Markdown, { type Options } from 'react-markdown'
 import rehypeRaw from 'rehype-raw'
@@ -198,6 +199,13 @@ function Segment({ segment, source, prepared, container }: SegmentProps) {
     observer.observe(element.current)
     return () => observer.disconnect()
   }, [container])
+
+  // Paper has all of it.
+  useEffect(() => {
+    const draw = () => flushSync(() => setNear(true))
+    window.addEventListener('beforeprint', draw)
+    return () => window.removeEventListener('beforeprint', draw)
+  }, [])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another text has another height
   useLayoutEffect(() => {

@@ -10,6 +10,7 @@ import { MathView } from '@/editor/nodes/math/MathView'
 import { showFileDetails } from '@/files/fileDialogs'
 import { CodeView } from './CodeView'
 import { PreviewContext, SegmentStart, TaskOfBox } from './context'
+import { DiagramInTurn } from './diagramTurns'
 import { EmbeddedFrame } from './EmbeddedFrame'
 import { PreviewImage, resolveMedia, VideoFigure } from './media'
 import { videoAlt } from './prepareMarkdown'
@@ -121,7 +122,9 @@ function Code({ node, className = '', children, ...rest }: Props<'code'>) {
   if (!language && !text.endsWith('\n')) return <code {...rest}>{children}</code>
   const code = text.replace(/\n$/, '')
   return language === 'mermaid' ? (
-    <DeferredMermaidView source={code} />
+    <DiagramInTurn>
+      <DeferredMermaidView source={code} />
+    </DiagramInTurn>
   ) : (
     <CodeView code={code} language={language ?? 'text'} />
   )

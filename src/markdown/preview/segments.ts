@@ -17,9 +17,11 @@ export const minSegmented = 120_000
 const longPieces = { heading: 50_000, block: 75_000 }
 /** About two screens of text. */
 const shortPieces = { heading: 6000, block: 8000 }
-/** Whatever may become an element of its own, and how many letters are drawn as fast. */
-const marks = /[|$[*_`~=>#]|<(?=[a-z])|(?:^|[ \t])(?:[-+]|\d{1,9}[.)])(?=[ \t])/gim
+/** Whatever may become an element of its own, stand-ins too, and how many letters are drawn as fast. */
+const marks = /[|$[*_`~=>#\uFDD0]|<(?=[a-z])|(?:^|[ \t])(?:[-+]|\d{1,9}[.)])(?=[ \t])/gim
 const markWeight = 20
+/** Links and footnotes take as long as three cells. */
+const links = /\[(?=[\^[])|\]\(/g
 /** In one block. */
 const maxBlockMarks = 8000
 
@@ -36,11 +38,11 @@ const maxParagraph = 150_000
 const prose = /^(?!\d+[.)]\s)[\p{L}\p{N}][^|]*$/u
 const continued = /^ {0,3}(?:>|[-+*]\s|\d+[.)]\s)|^(?:\t| {4})/
 
-const countMarks = (line: string) => line.match(marks)?.length ?? 0
+const countMarks = (line: string) => (line.match(marks)?.length ?? 0) + 2 * (line.match(links)?.length ?? 0)
 
 /** Whether a text of this length holds far more than words, so that its page would stand still while it is drawn. */
 export function isDense(text: string): boolean {
-  const weight = text.length + countMarks(text) * markWeight
+  const weight = text.length + (text.match(marks)?.length ?? 0) * markWeight
   return weight > 60_000 && weight > text.length * 3
 }
 

@@ -4,7 +4,7 @@ import remarkParse from 'remark-parse'
 import { unified } from 'unified'
 import { visit } from 'unist-util-visit'
 import { prepareMarkdown } from './prepareMarkdown'
-import { minSegmented } from './segments'
+import { isDense, minSegmented } from './segments'
 
 interface MarkdownTask {
   /** Where the item begins. */
@@ -19,7 +19,7 @@ const taskLine = new RegExp(`^([ \\t]*(?:(?:>|${mark})[ \\t]*)*?)(${mark}[ \\t]+
 
 /** The tasks of a text, by which a preview and its source name them to each other. */
 export function findMarkdownTasks(source: string): MarkdownTask[] {
-  if (source.length >= minSegmented) return findTaskLines(source)
+  if (source.length >= minSegmented || isDense(source)) return findTaskLines(source)
   const { text } = prepareMarkdown(source)
   const tasks: MarkdownTask[] = []
   visit(parser.parse(text) as Root, 'listItem', (item: ListItem) => {

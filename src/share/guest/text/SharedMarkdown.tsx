@@ -15,6 +15,7 @@ import { renderLatexOnPage } from '@/content/typesetter'
 import { MermaidView } from '@/editor/nodes/code/MermaidView'
 import { t } from '@/i18n'
 import { words } from '@/lib/words'
+import { DiagramInTurn } from '@/markdown/preview/diagramTurns'
 import { noteDialect } from '@/markdown/preview/dialect'
 import { remarkLentDefinitions } from '@/markdown/preview/lentDefinitions'
 import { piecesWithDefinitions } from '@/markdown/preview/pieces'
@@ -127,7 +128,13 @@ function Preformatted({ node, ...rest }: Props<'pre'>) {
   const source = text.value.replace(/\n$/, '')
   const names = (code as HastElement).properties.className
   const language = /(?:^|\s)language-(\S+)/.exec(Array.isArray(names) ? names.join(' ') : '')?.[1]?.toLowerCase()
-  if (language && isMermaidLanguage(language)) return <MermaidView source={source} />
+  if (language && isMermaidLanguage(language)) {
+    return (
+      <DiagramInTurn>
+        <MermaidView source={source} />
+      </DiagramInTurn>
+    )
+  }
   return <CodeBox code={source} language={language ?? 'text'} />
 }
 

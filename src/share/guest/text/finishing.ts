@@ -3,6 +3,7 @@ import { sanitizeFormulaHtml, sanitizeSvg } from '@/content/sanitize'
 import { videoFrameAllow, videoFrameSandbox } from '@/content/schema/video'
 import { renderLatexOnPage } from '@/content/typesetter'
 import { t } from '@/i18n'
+import { diagramTurn } from '@/markdown/preview/diagramTurns'
 import { decodeSource, escapeSharedNoteHtml } from './renderContent'
 import { playerAddress } from './videos'
 import '../texts'
@@ -22,6 +23,7 @@ export function typesetSharedMath(container: Element): Cancel {
 
 export function drawSharedDiagrams(container: Element): Cancel {
   return fill(container, '.shared-mermaid-block', async (element) => {
+    await diagramTurn()
     const { svg, error } = await renderMermaidSvg(decodeSource(element.dataset.mermaidSource))
     return error ? diagramError(error) : sanitizeSvg(svg)
   })

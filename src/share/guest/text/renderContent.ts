@@ -6,6 +6,7 @@ import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/for
 import { highlightTreeToHtml } from '@/content/highlightedCode'
 import type { NodeKindName } from '@/content/nodeKinds'
 import { richTextToPlainText } from '@/content/noteBlocks'
+import { maxHighlighted } from '@/content/readingLimits'
 import type { CodeHighlighter } from '@/content/runtime/codeHighlighter'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { blockLayoutStyle } from '@/content/schema/blockLayout'
@@ -25,7 +26,6 @@ type Wrap = (html: string, attrs: Record<string, unknown>) => string
 
 /** Detection tries every grammar, which takes too long for more than this. */
 const maxDetected = 20_000
-const maxHighlighted = 200_000
 /** About three screens of text. */
 const beginningLength = 12_000
 let footnotes: FootnoteOrder = new Map()
