@@ -383,15 +383,6 @@ it.each([...members, ...guests, ...outsiders, ...programs])('gives $who no more 
   else expect([...shown]).toEqual([])
 })
 
-/** To be closed: they name the folder of such a note, or the tags in it. */
-const stillTelling = [
-  'GET /api/export/notes',
-  'GET /api/offline-sync/plan',
-  'GET /api/search',
-  'GET /api/shares',
-  'GET /api/user-preferences/mobile-bootstrap',
-]
-
 /** Let into one note, of a folder that is closed to them. */
 const readersOfOne = (['read', 'manage'] as const).flatMap((right) =>
   ['personal', 'team'].map((place) => ({ right, place })),
@@ -444,7 +435,7 @@ it.each(readersOfOne)(
         }
       }
     }
-    expect([...telling].filter((route) => !stillTelling.includes(route))).toEqual([])
+    expect([...telling]).toEqual([])
   },
 )
 

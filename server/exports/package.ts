@@ -207,7 +207,7 @@ export function createPackages({ settings, db, access, files, documents, turns }
     const isWhole = !notebook && !user.token
     return view
       .prepare(
-        `SELECT id, name, color FROM tags WHERE ${where} AND (? OR id IN (
+        `SELECT id, name, color FROM tags WHERE ${where} AND ((? AND id NOT IN (SELECT tagId FROM note_tags)) OR id IN (
            SELECT tagId FROM note_tags WHERE noteId IN (SELECT value FROM json_each(?)))) ORDER BY name, id`,
       )
       .all(...values, isWhole ? 1 : 0, JSON.stringify(noteIds)) as PackageTag[]

@@ -8,7 +8,7 @@ import { spaceFilter, spaceValue } from './tree'
 
 /**
  * The tags of a space, each with the number of living notes that the user sees under it. Those who were let into a part of
- * the space meet the tags that their notes carry.
+ * the space meet the tags that their notes carry. What stands only on notes that are closed to them is told to nobody.
  */
 export function listTags({ db, access }: Pick<Services, 'db' | 'access'>, user: Asker, space: Space): Tag[] {
   const notes = access.listed(user, space, 'read')
@@ -19,7 +19,7 @@ export function listTags({ db, access }: Pick<Services, 'db' | 'access'>, user: 
         where: `id IN (SELECT tagId FROM note_tags JOIN notes ON notes.id = noteId WHERE isTrashed = 0 AND ${notes.where})`,
         values: notes.values,
       }
-  return db
+  const rows = db
     .prepare(
       `SELECT id, userId, workspaceId, name, color,
          (SELECT COUNT(*) FROM note_tags JOIN notes ON notes.id = noteId
@@ -27,6 +27,11 @@ export function listTags({ db, access }: Pick<Services, 'db' | 'access'>, user: 
        FROM tags WHERE ${tags.where} ORDER BY name COLLATE NOCASE, id`,
     )
     .all(...notes.values, ...tags.values) as Tag[]
+  const isCarried = db.prepare('SELECT 1 FROM note_tags WHERE tagId = ?').pluck()
+  const isSeen = db
+    .prepare(`SELECT 1 FROM note_tags JOIN notes ON notes.id = noteId WHERE tagId = ? AND ${notes.where}`)
+    .pluck()
+  return rows.filter(({ id, noteCount }) => noteCount || !isCarried.get(id) || isSeen.get(id, ...notes.values))
 }
 
 interface NamedTag {

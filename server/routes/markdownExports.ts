@@ -71,6 +71,8 @@ export const markdownExportRoutes: RouteFamily = (app, services) => {
         const attachmentSizes = Object.fromEntries(sizes.map((file) => [file.id, file.size]))
         return JSON.stringify({
           ...note,
+          // Of a folder that is closed to them, they learn nothing by one of its notes.
+          ...(note.notebookId && !held(notebookKey(note.notebookId)) && { notebookName: null }),
           notebookId: listedFolder({ ...space, notebookId: note.notebookId }),
           ...(sizes.length > 0 && { attachmentSizes }),
         })

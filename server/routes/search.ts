@@ -4,7 +4,7 @@ import { findNotebook } from '../notes/folders'
 import { findNoteHead } from '../notes/notes'
 import { bestMatches, type IndexedText, searchedText, sourceFilesOf, sourceTextOf } from '../notes/searchIndex'
 import { countMatches, excerpt, highlight, matchExpression, matchedField, queryTerms } from '../notes/searchText'
-import { isSameSpace, listedFolder, listedFolderColumn } from '../notes/tree'
+import { isSameSpace, listedFolder, listedFolderColumn, notebookKey } from '../notes/tree'
 import { forReading, type InSpace, type RouteFamily } from '../services'
 import type { SignedInUser, Space, Thing } from '../types'
 
@@ -86,7 +86,11 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
     let found = amongBest(2 * maxHits)
     // The best of all spaces may lie in others.
     if (found.length < maxHits && hasMore.get(expression, 2 * maxHits)) found = amongBest(-1)
-    const theirs = found.filter((note) => isOthers || (space.workspaceId === null && !isSameSpace(space, note)))
+    const heldHere = access.heldInTree(user, space)
+    const isAround = ({ notebookId }: FoundNote) => !!notebookId && !heldHere(notebookKey(notebookId))
+    const theirs = found.filter(
+      (note) => isOthers || (space.workspaceId === null && !isSameSpace(space, note)) || isAround(note),
+    )
     for (const note of theirs) Object.assign(note, folderOfShared(user, note.id))
     const sources = sourceFilesOf(
       db,

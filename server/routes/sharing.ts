@@ -3,6 +3,7 @@ import type { ManagedNoteShare, SharePermission, ShareStats } from '@/api/routes
 import { isTimeWithinReach } from '@/lib/dateKeys'
 import { joinChange } from '@/lib/joinChange'
 import { countOf, flagOf, type Input, idOf, inputOf, textOf } from '../input'
+import { findNotebook } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { findShares, isShareOpenTo, type ListedShare, listSharedNoteIds, listShares } from '../notes/openShares'
 import { serverTimestamp } from '../notes/time'
@@ -35,6 +36,12 @@ export const sharingRoutes: RouteFamily = (app, services) => {
     return row
   }
 
+  /** A note may be shared without its folder, whose name is then nobody's business. */
+  function withoutClosed(user: SignedInUser, row: ListedShare): ListedShare {
+    const folder = findNotebook(db, row.notebookId ?? '')
+    return !folder || access.may(user, 'read', folder) ? row : { ...row, notebookName: null }
+  }
+
   app.get<{ Querystring: ShareQuery }>('/shares', (request) => {
     const user = auth.requireUser(request)
     const { query } = request
@@ -42,7 +49,13 @@ export const sharingRoutes: RouteFamily = (app, services) => {
     // Nothing in a locked folder goes out, not even a title.
     const locked = access.lockedFor(request, user)
     const open = listShares(library, user).filter(({ notebookId }) => !notebookId || !locked.has(notebookId))
-    return managementPage(open.filter(matching(query)).map(managed), query)
+    return managementPage(
+      open
+        .map((row) => withoutClosed(user, row))
+        .filter(matching(query))
+        .map(managed),
+      query,
+    )
   })
 
   app.get('/shares/status/batch', (request) => listSharedNoteIds(library, auth.requireUser(request)))

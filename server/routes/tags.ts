@@ -9,7 +9,7 @@ import { serverTimestamp } from '../notes/time'
 import { isSameSpace, spaceFilter, spaceValue } from '../notes/tree'
 import { forbidden, notFound } from '../refusal'
 import type { InSpace, OneThing, RouteFamily } from '../services'
-import type { Right, SignedInUser, Space, Thing } from '../types'
+import type { Right, SignedInUser, Thing } from '../types'
 
 interface TagOnNote {
   Params: { noteId: string; tagId: string }
@@ -32,20 +32,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
       | StoredTag
       | undefined
 
-  const isCarried = db.prepare('SELECT 1 FROM note_tags WHERE tagId = ?').pluck()
-
-  /** What stands only on notes that are closed to somebody isn't theirs to know. */
-  function listMet(user: SignedInUser, space: Space): Tag[] {
-    const { where, values } = access.listed(user, space, 'read')
-    const isSeen = db
-      .prepare(`SELECT 1 FROM note_tags JOIN notes ON notes.id = noteId WHERE tagId = ? AND ${where}`)
-      .pluck()
-    return listTags(services, user, space).filter(
-      ({ id, noteCount }) => noteCount || !isCarried.get(id) || isSeen.get(id, ...values),
-    )
-  }
-
-  const isMet = (user: SignedInUser, tag: StoredTag) => listMet(user, tag).some(({ id }) => id === tag.id)
+  const isMet = (user: SignedInUser, tag: StoredTag) => listTags(services, user, tag).some(({ id }) => id === tag.id)
 
   /** Who was let into a part of a space with a right to write uses the tags that they meet there. */
   function tagFor(user: SignedInUser, note: StoredNote, id: string): StoredTag {
@@ -68,7 +55,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const { workspaceId, noteId } = request.query
     const space = noteId ? library.note(user, noteId, 'read') : access.openSpace(user, workspaceId)
-    const tags = listMet(user, space)
+    const tags = listTags(services, user, space)
     return user.token?.notebooks ? tags.filter(({ noteCount }) => noteCount) : tags
   })
 
@@ -85,7 +72,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
     }
     const space = access.openSpace(user, textOf(input, 'workspaceId') ?? request.query.workspaceId, 'write')
     const tag = transaction(() => {
-      const tags = listMet(user, space)
+      const tags = listTags(services, user, space)
       const known = tags.find((tag) => tag.name === name)
       if (known) return known
       const color = colorOf(input) ?? nextColor(tags.length)
