@@ -74,6 +74,39 @@ it('a vault moves in: the server dies on the way, another try brings the rest, a
   expect(folders.filter(({ name }) => ['Garden', 'Days'].includes(name))).toHaveLength(2)
 })
 
+it('links between the notes of a vault keep their words as rich text, as Markdown, and as rich text again', async () => {
+  const page = await world.open()
+  const dialog = await openImport(page, 'Obsidian Vault')
+  await dialog.locator('input[accept*=zip]').setInputFiles(
+    archive('linked.zip', {
+      'Linked/Accents.md':
+        'accents [first](Base%20coat.md), then see [](Base%20coat.md) and [the `rest`][rest]\n\n[rest]: Sub/Varnish.md',
+      'Linked/Base coat.md': 'Thin.',
+      'Linked/Sub/Varnish.md': 'After [the coat](../Base%20coat.md#drying)',
+    }),
+  )
+  await dialog.getByRole('button', { name: 'Rich text', exact: true }).click()
+  await dialog.getByRole('button', { name: 'Import 3 notes' }).click(patient)
+  await dialog.getByRole('button', { name: 'Imported', exact: true }).waitFor(patient)
+  await page.keyboard.press('Escape')
+
+  const notes = await world.request<Note[]>('/notes')
+  const idOf = (name: string) => notes.find(({ title }) => title === name)?.id
+  const read = () => world.request<Note>(`/notes/${idOf('Accents')}`)
+  await page.locator('[role=option][data-note-id]', { hasText: 'Accents' }).click()
+  const coat = `note:${idOf('Base coat')}`
+  const markdown = `accents [[${coat}|first]], then see [[${coat}]] and [[note:${idOf('Varnish')}|the rest]]`
+  for (const targetFormat of ['markdown', 'tiptap-json', 'markdown']) {
+    await page.getByText(/accents first, then see Base coat and the rest/).waitFor(patient)
+    await page.evaluate(
+      (detail) => window.dispatchEvent(new CustomEvent('sorna:request-note-format-conversion', { detail })),
+      { noteId: idOf('Accents'), targetFormat },
+    )
+    await expect.poll(async () => (await read()).contentFormat, patient).toBe(targetFormat)
+    if (targetFormat === 'markdown') expect((await read()).content).toBe(markdown)
+  }
+})
+
 it('a SiYuan workspace moves in whole, or not at all', async () => {
   const page = await world.open()
   const dialog = await openImport(page, 'Siyuan Notes')

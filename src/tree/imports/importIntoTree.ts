@@ -2,7 +2,7 @@ import { api } from '@/api'
 import { isDocxName, pickDocxFile } from '@/files/word/docxFile'
 import { t } from '@/i18n'
 import { articleHost, isArticleLink } from '@/import/article/articleLink'
-import { convertRecord, readFrontMatter } from '@/import/convert'
+import { convertSingle, readFrontMatter } from '@/import/convert'
 import { listLackingFiles, tellLackingFiles } from '@/import/lackingFiles'
 import { decodeText } from '@/lib/decodeText'
 import { messageOf } from '@/lib/errors'
@@ -170,7 +170,7 @@ async function importMarkdown(notebookId: string, file: File, lacking: Set<strin
     [
       {
         title: title || name || t('treeImport.untitledMarkdown'),
-        ...convertRecord({ source: 'md', name: file.name }, text, isRichText ? 'tiptap-json' : 'markdown'),
+        ...(await convertSingle({ source: 'md', name: file.name }, text, isRichText ? 'tiptap-json' : 'markdown')),
         ...(isOwn && { createdAt, updatedAt }),
       },
     ],
