@@ -125,11 +125,19 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
   function endKnown(userId: string, workspaceId?: string): void {
     const { codes, links } = knownTo(userId, workspaceId)
     for (const code of codes) endCode.run(code)
-    for (const { token } of links) {
-      const moved = { token, next: newShareToken() }
-      moveLink.run(moved)
-      moveLimits.run(moved)
-    }
+    for (const { token } of links) readdress(token)
+  }
+
+  /** The same for whoever is taken out of a single folder, and of all below it. */
+  function endKnownBelow(userId: string, node: NodeKey): void {
+    const below = new Set(subtree(db, node))
+    for (const { token, notebook } of knownTo(userId).links) if (below.has(notebook.node)) readdress(token)
+  }
+
+  function readdress(token: string): void {
+    const moved = { token, next: newShareToken() }
+    moveLink.run(moved)
+    moveLimits.run(moved)
   }
 
   /** What is left to somebody of what a link or code offers. */
@@ -141,5 +149,5 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
   /** Whether they knew it when they left, or got less. */
   const isLimited = (userId: string, invitation: string): boolean => find.get(userId, invitation) !== undefined
 
-  return { countKnown, endKnown, endOwnLinks, limitBelow, limitInWorkspace, leftOf, isLimited }
+  return { countKnown, endKnown, endKnownBelow, endOwnLinks, limitBelow, limitInWorkspace, leftOf, isLimited }
 }

@@ -356,3 +356,20 @@ it('opens nothing again that was closed while a form stood open, and changes no 
   const member = { subject: benId, rolePreset: 'editor', base: { rolePreset: 'readonly' } }
   expect((await ann.ask(node, { method: 'PUT', body: member })).status).toBe(404)
 })
+
+it('gives invitations a new address when somebody who managed the folder is put out', async () => {
+  const { token } = await invite()
+  const linkNow = async () => (await ann.ask<NotebookShareLink>(at('share-link'))).body.token
+  const put = (rolePreset: string) =>
+    ann.ask(`/knowledge-tree/nodes/notebook:${folder.id}/permissions`, {
+      method: 'PUT',
+      body: { subject: benId, rolePreset },
+    })
+  await put('editor')
+  await ann.ask(at(`members/${benId}`), { method: 'DELETE' })
+  expect(await linkNow()).toBe(token)
+  await put('admin')
+  await ann.ask(at(`members/${benId}`), { method: 'DELETE' })
+  expect(await linkNow()).not.toBe(token)
+  expect((await joinBy(cid, token)).status).toBeGreaterThan(399)
+})

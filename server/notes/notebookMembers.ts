@@ -196,6 +196,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
 
   /** Inside a transaction. Takes from somebody else what they hold here as a member, or a rule for them alone. */
   function remove(userId: string, shared: Shared, kind: Gift['kind'] = 'member'): void {
+    if (kind === 'member') limits.endKnownBelow(userId, shared.node)
     change(userId, shared, () => {
       const { changes } = db
         .prepare('DELETE FROM node_grants WHERE userId = ? AND node = ? AND kind = ?')
