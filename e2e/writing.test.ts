@@ -102,6 +102,29 @@ describe('writing', () => {
     await expect.poll(async () => (await stored(note.id)).content, patient).toContain('- two **bold**')
   })
 
+  it('goes to the end of a note that ends with a table, and adds a column with each click', async () => {
+    const cell = (words: string) => ({ type: 'tableCell', content: paragraph(words).content })
+    const rows = [
+      ['one', 'two'],
+      ['three', 'four'],
+    ].map((words) => ({ type: 'tableRow', content: words.map(cell) }))
+    const content = [...paragraph('above').content, { type: 'table', content: rows }]
+    const note = await makeNote('Ends with a table', JSON.stringify({ type: 'doc', content }))
+    const page = await world.open()
+    await card(page, note.title).click()
+    await text(page).getByText('above').click()
+    await page.keyboard.press('Control+End')
+    await page.keyboard.type(' and last')
+    await expect.poll(() => text(page).locator('td').last().innerText(), patient).toBe('four and last')
+
+    await text(page).getByText('one').click()
+    const box = await page.getByRole('button', { name: 'Add Column Before' }).boundingBox()
+    for (const columns of [3, 4]) {
+      await page.mouse.click((box?.x ?? 0) + 10, (box?.y ?? 0) + 10)
+      await expect.poll(() => text(page).locator('tr').first().locator('td').count(), patient).toBe(columns)
+    }
+  })
+
   it('makes a row of a table higher, wherever near its edge it is taken', async () => {
     const row = { type: 'tableRow', content: [{ type: 'tableCell', content: [{ type: 'paragraph' }] }] }
     await makeNote('Rows', JSON.stringify({ type: 'doc', content: [{ type: 'table', content: [row, row] }] }))

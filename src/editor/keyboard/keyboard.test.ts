@@ -147,3 +147,23 @@ it('a paragraph between two lists that becomes one joins them', () => {
   expect(editor.state.doc.childCount).toBe(1)
   expect(editor.state.doc.firstChild?.childCount).toBe(3)
 })
+
+const table = block('table', block('tableRow', block('tableCell', p('one')), block('tableCell', p('two'))))
+
+it.each([
+  ['a table', table],
+  ['a table in a list', block('bulletList', item(p('item'), table))],
+  ['a table in a quote', block('blockquote', p('words'), table)],
+])('Ctrl+End goes behind the last word of %s, and Ctrl+Home back', (_, last) => {
+  const { editor } = openEditor(doc(p('first'), last))
+  select(editor, 'first')
+  press(editor, 'End', { ctrlKey: true })
+  expect(editor.state.selection.$head.parent.textContent).toBe('two')
+  expect(editor.state.selection.$head.parentOffset).toBe(3)
+  press(editor, 'Home', { ctrlKey: true })
+  expect(editor.state.selection.head).toBe(1)
+  press(editor, 'End', { ctrlKey: true, shiftKey: true })
+  expect(editor.state.doc.textBetween(editor.state.selection.from, editor.state.selection.to, ' ')).toMatch(
+    /^first.*two$/,
+  )
+})

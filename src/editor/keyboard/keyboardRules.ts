@@ -1,5 +1,5 @@
 import { type Editor, Extension } from '@tiptap/core'
-import { NodeSelection, Plugin, TextSelection } from '@tiptap/pm/state'
+import { NodeSelection, Plugin, Selection, TextSelection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { followTabKey } from '@/lib/followTabKey'
 import { detectShortcutPlatform, isApplicationKey } from '@/shell/shortcuts'
@@ -57,7 +57,8 @@ export function createKeyboardExtension(session: EditorSession) {
               // itself: where "/" is Shift+7, those of the help would number the line as well.
               keydown(view, event) {
                 letCaretGo(view)
-                if (Date.now() - focusedAt < focusDelay && goToEdge(view, event)) return true
+                if (goToNoteEdge(view, event)) return true
+                if (Date.now() - focusedAt < focusDelay && goToLineEdge(view, event)) return true
                 return event.key === 'Tab' ? !isIndenting : isApplicationKey(event)
               },
             },
@@ -77,17 +78,41 @@ function letCaretGo(view: EditorView): void {
   if (input) input.lastFocus = 0
 }
 
+/** Where a note ends with a table, browsers would go into its first cell, and past a formula or a divider they don't go. */
+function goToNoteEdge(view: EditorView, event: KeyboardEvent): boolean {
+  const { key, shiftKey, ctrlKey, altKey, metaKey } = event
+  const isMac = detectShortcutPlatform() === 'macos'
+  const [start, end] = isMac ? ['ArrowUp', 'ArrowDown'] : ['Home', 'End']
+  const isAsked = (key === start || key === end) && !altKey && metaKey === isMac && ctrlKey === !isMac
+  const { doc, selection, tr } = view.state
+  if (!isAsked || view.composing || (shiftKey && !(selection instanceof TextSelection))) return false
+  const edge = wholeDiagram(view, key === start ? Selection.atStart(doc) : Selection.atEnd(doc))
+  const next = shiftKey ? TextSelection.between(selection.$anchor, edge.$head) : edge
+  view.dispatch(tr.setSelection(next).scrollIntoView())
+  event.preventDefault()
+  return true
+}
+
+/** What is typed into the source behind a drawn diagram would spoil it unseen. Behind a selected one it begins a line. */
+function wholeDiagram(view: EditorView, selection: Selection): Selection {
+  const { $head } = selection
+  if ($head.parent.type.name !== 'codeBlock') return selection
+  const block = view.nodeDOM($head.before())
+  const isDrawn = block instanceof Element && block.querySelector('.is-hidden-source') !== null
+  return isDrawn ? NodeSelection.create(view.state.doc, $head.before()) : selection
+}
+
 /**
  * The editor learns a moment late what the browser has made of a key. What happens in between puts the caret back, and right
  * after a click much does: Home and End are told to it at once then.
  */
-function goToEdge(view: EditorView, event: KeyboardEvent): boolean {
+function goToLineEdge(view: EditorView, event: KeyboardEvent): boolean {
   const { key, shiftKey, ctrlKey, altKey, metaKey } = event
   const selection = document.getSelection()
-  const isEdge = (key === 'Home' || key === 'End') && !altKey && !metaKey && detectShortcutPlatform() !== 'macos'
+  const isOther = ctrlKey || altKey || metaKey || detectShortcutPlatform() === 'macos'
+  const isEdge = (key === 'Home' || key === 'End') && !isOther
   if (!isEdge || !selection?.modify || !(view.state.selection instanceof TextSelection)) return false
-  const unit = ctrlKey ? 'documentboundary' : 'lineboundary'
-  selection.modify(shiftKey ? 'extend' : 'move', key === 'Home' ? 'backward' : 'forward', unit)
+  selection.modify(shiftKey ? 'extend' : 'move', key === 'Home' ? 'backward' : 'forward', 'lineboundary')
   const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
   if (!anchorNode || !focusNode || !view.dom.contains(anchorNode) || !view.dom.contains(focusNode)) return false
   const { doc, tr } = view.state

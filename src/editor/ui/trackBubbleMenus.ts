@@ -35,6 +35,7 @@ export interface BubbleMenus {
 }
 
 const hoverDelay = 150
+const bar = '[data-floating]'
 const panels = '[data-popover], [data-editor-bar]'
 
 export function createBubbleMenus(): BubbleMenus {
@@ -55,6 +56,7 @@ export function createBubbleMenus(): BubbleMenus {
 export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void {
   const surface = editor.view.dom
   let isPressed = false
+  let isHeld = false
   let frame = 0
 
   function update(): void {
@@ -65,9 +67,22 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
       return
     }
     const { menu, link } = readMenus(editor)
-    menus.selection.set(menu)
+    menus.selection.set(holdUnderPointer(menu))
     if (link) menus.holdLink()
     if (link || menus.link.get()?.source === 'caret') menus.link.set(link)
+  }
+
+  /** A column more, or a turned picture, would take the tools away from whoever clicks twice. */
+  function holdUnderPointer(menu: SelectionMenu | null): SelectionMenu | null {
+    const shown = menus.selection.get()
+    isHeld = menu !== null && menu.kind === shown?.kind && document.querySelector(`${bar}:hover`) !== null
+    return menu && shown && isHeld ? { ...menu, top: shown.top, left: shown.left } : menu
+  }
+
+  function pointed({ target }: PointerEvent): void {
+    if (!isHeld || (target instanceof Element && target.closest(bar))) return
+    isHeld = false
+    updateSoon()
   }
 
   function updateSoon(): void {
@@ -145,6 +160,7 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
   const { signal } = listening
   // From a panel of ours the focus may go elsewhere without passing the text.
   document.addEventListener('focusin', blurred, { signal })
+  document.addEventListener('pointerover', pointed, { signal })
   surface.addEventListener('pointerdown', pressed, { signal })
   surface.addEventListener('mouseover', entered, { signal })
   surface.addEventListener('mouseout', left, { signal })
