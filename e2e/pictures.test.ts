@@ -87,3 +87,59 @@ it('on a phone a large mirrored photo is turned as it is seen, stays a photo and
     type: 'image/jpeg',
   })
 }, 90_000)
+
+it('photos copied from a note travel as pictures, and are the stored files again in another one', async () => {
+  const [notebook] = await world.request<Notebook[]>('/notebooks')
+  const add = (title: string, contentFormat: string) =>
+    world.request<Note>('/notes', { method: 'POST', body: { notebookId: notebook?.id, title, contentFormat } })
+  const [from, rich, plain] = [
+    await add('Copied from here', 'tiptap-json'),
+    await add('Pasted as rich text', 'tiptap-json'),
+    await add('Pasted as Markdown', 'markdown'),
+  ]
+  const page = await world.open()
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  const photo = await upload(page, from.id, 3000, 1500)
+  const image = { type: 'image', attrs: { src: photo, rotation: 90 } }
+  const content = JSON.stringify({
+    type: 'doc',
+    content: [
+      { type: 'paragraph', content: [{ type: 'text', text: 'See' }] },
+      ...Array.from({ length: 100 }, () => ({ type: 'paragraph' })),
+      { type: 'paragraph', content: [image] },
+    ],
+  })
+  await world.request(`/notes/${from.id}`, {
+    method: 'PUT',
+    body: { content, contentText: 'See', version: from.version },
+  })
+  const open = (title: string) => page.locator('[role=option][data-note-id]', { hasText: title }).click()
+
+  await open(from.title)
+  await page.locator('.note-text').getByText('See').click()
+  await page.keyboard.press('Control+a')
+  const shown = page.locator('.resizable-image-wrapper img')
+  await expect.poll(() => shown.evaluate((picture: HTMLImageElement) => picture.naturalWidth), patient).toBe(3000)
+  await page.keyboard.press('Control+c')
+  // As another program reads it.
+  const taken = await page.evaluate(async () => {
+    const [item] = await navigator.clipboard.read()
+    const html = await (await item?.getType('text/html'))?.text()
+    return (
+      new DOMParser()
+        .parseFromString(html ?? '', 'text/html')
+        .querySelector('img')
+        ?.getAttribute('src') ?? ''
+    )
+  })
+  expect(await look(page, taken)).toEqual({ type: 'image/jpeg', width: 800, height: 1600, corners: ['red', 'blue'] })
+
+  for (const { id, title } of [rich, plain]) {
+    await open(title)
+    await page.locator('.ProseMirror, .cm-content').first().click()
+    await page.keyboard.press('Control+v')
+    const written = async () => (await world.request<Note>(`/notes/${id}`)).content
+    await expect.poll(written, patient).toContain(photo)
+    expect(await written()).not.toContain('data:image')
+  }
+})

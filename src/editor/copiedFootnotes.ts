@@ -1,10 +1,11 @@
-import { Extension } from '@tiptap/core'
-import { DOMSerializer, type Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
+import { type Editor, Extension } from '@tiptap/core'
+import { DOMSerializer, type Fragment, type Node, Slice } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import { dropPoint } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
 import { renameFootnotes } from '@/content/joinFootnotes'
 import { nextNumber } from '@/content/passageFootnotes'
+import { embedPictures } from './copiedPictures'
 import { numberPassage } from './renumberFootnotes'
 
 /*
@@ -18,27 +19,26 @@ export const copiedFootnotes = Extension.create({
   name: 'copiedFootnotes',
   addProseMirrorPlugins() {
     const { editor } = this
-    const clipboardSerializer = new FootnoteSerializer(editor.schema, () => editor.state.doc)
+    const clipboardSerializer = new CopySerializer(editor)
     return [new Plugin({ props: { clipboardSerializer } })]
   },
 })
 
-class FootnoteSerializer extends DOMSerializer {
-  constructor(
-    schema: Schema,
-    private readonly getDocument: () => Node,
-  ) {
-    super(DOMSerializer.nodesFromSchema(schema), DOMSerializer.marksFromSchema(schema))
+class CopySerializer extends DOMSerializer {
+  constructor(private readonly editor: Editor) {
+    super(DOMSerializer.nodesFromSchema(editor.schema), DOMSerializer.marksFromSchema(editor.schema))
   }
 
   override serializeFragment(...[fragment, options, target]: Parameters<DOMSerializer['serializeFragment']>) {
     const copy = super.serializeFragment(fragment, options, target)
     const references = copy.querySelectorAll('sup[data-footnote-ref]')
-    const footnotes = references.length > 0 ? readFootnotes(this.getDocument().content) : undefined
+    const footnotes = references.length > 0 ? readFootnotes(this.editor.state.doc.content) : undefined
     for (const reference of references) {
       const content = footnotes?.get(reference.getAttribute('data-footnote-ref') ?? '')
       if (content) reference.setAttribute(written, content)
     }
+    const isWhole = !target
+    if (isWhole) embedPictures(copy, this.editor.view)
     return copy
   }
 }

@@ -8,6 +8,7 @@ import { getActiveListKind } from './activeList'
 import { withBlockIds } from './blockIds'
 import { handleImageClick } from './commands/images'
 import { copiedFootnotes, dropWithFootnotes } from './copiedFootnotes'
+import { copiedPictures, restorePictures } from './copiedPictures'
 import { forgetCut } from './cutLines'
 import type { EditorSession } from './editorSession'
 import { emptyBlockId } from './emptyBlockId'
@@ -32,7 +33,7 @@ interface EditorSettings {
 /** The one place where editors are made: their extensions, their answers to the page, and what follows every change. */
 export function createEditor({ session, content, editable, onDocumentChange }: EditorSettings): Editor {
   return new NoteEditor({
-    extensions: [...editorExtensions(session), sessionFollower(session), emptyBlockId, copiedFootnotes],
+    extensions: [...editorExtensions(session), sessionFollower(session), emptyBlockId, copiedFootnotes, copiedPictures],
     editable,
     // Parsed with the editor's own schema, which exists by then.
     onBeforeCreate({ editor }) {
@@ -79,6 +80,7 @@ function editorProps(session: EditorSession): EditorProps {
       'aria-label': t('editor.noteText'),
       ...captureMarks(session.getNote()),
     }),
+    transformPastedHTML: restorePictures,
     clipboardTextSerializer: (slice) => getCachedPlainText(slice.content),
     handleDOMEvents: {
       copy: forgetCut,

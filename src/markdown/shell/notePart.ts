@@ -1,6 +1,7 @@
 import type { RichTextNode } from '@/content/formats'
 import { buildConvertedNoteContent } from '@/content/noteConversion'
 import { htmlToRichText, parseInertHtml } from '@/content/richTextHtml'
+import { restorePictures } from '@/editor/copiedPictures'
 
 /** What a line begins with: the quotes and items that it stands in, and the box of a task. */
 const lineStart = /^((?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t])))*[ \t]*)(\[[ xX]\][ \t]+)?/
@@ -13,7 +14,7 @@ const itemMark = /(?:[-*+]|\d{1,9}[.)])[ \t]+$/
  * stands apart from what is around it, within the same item or quote.
  */
 export function writeNotePart(html: string, before: string, after: string): string {
-  const start = parseInertHtml(html).querySelector('[data-pm-slice]')
+  const start = parseInertHtml(restorePictures(html)).querySelector('[data-pm-slice]')
   const part = start?.parentElement
   const { content: blocks = [] } = htmlToRichText(part?.innerHTML ?? '')
   const [first, last] = [blocks[0], blocks.at(-1)]

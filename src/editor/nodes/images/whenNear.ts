@@ -22,3 +22,8 @@ export function whenNear(element: Element, callback: () => void): () => void {
     observer?.unobserve(element)
   }
 }
+
+/** Somebody needs it now, wherever it is: once it has its place, and once more for what it loads there. */
+export function treatAsNear(element: Element): void {
+  for (let times = 0; times < 2; times += 1) waiting.get(element)?.()
+}
