@@ -1288,4 +1288,6 @@ export const migrations: readonly Migration[] = [
   { name: 'no task text writers', up: 'DROP TABLE task_text_writers' },
   { name: 'own reminders', up: ownReminders },
   { name: 'seen invitations', up: seenInvitations },
+  // Each tag of an import is looked for among all of its space.
+  { name: 'tags by name', up: 'CREATE INDEX tags_by_name ON tags(workspaceId, name, userId)' },
 ]
