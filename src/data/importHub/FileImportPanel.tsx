@@ -62,6 +62,15 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
     picked.clear()
   }
 
+  /** Stands above the button that was pressed last: what is below it may lie out of sight. */
+  const outcome = (
+    <>
+      <ImportState progress={progress} />
+      {run.done !== null && <ImportDone count={run.done} target={target} isHere={isHere} onClose={run.dismiss} />}
+      <ImportReport lines={run.lost} />
+    </>
+  )
+
   const name = method === 'siyuan' ? 'siyuanImportPanel' : 'genericImportPanel'
   return (
     <section className="flex flex-col gap-4">
@@ -70,6 +79,8 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
         <p className="mt-0.5 text-sm text-tertiary">{t(`dataManager.${name}Desc`)}</p>
       </header>
       {hasFormat && <FormatChoice format={format} onChange={chooseFormat} />}
+      {error && <Notice message={{ kind: 'error', text: error }} />}
+      {files.length === 0 && outcome}
       <FilePicker
         method={method}
         isShown={files.length === 0}
@@ -77,7 +88,6 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
         isReading={picked.isReading}
         onFiles={read}
       />
-      {error && <Notice message={{ kind: 'error', text: error }} />}
       {report.length > 0 && (
         <Notice message={{ kind: 'info', text: [t('dataManager.siyuanImportReportTitle'), ...report].join('\n') }} />
       )}
@@ -85,14 +95,12 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
         <>
           <PickedFilesList files={files} isImporting={isImporting} onChange={picked.setFiles} onClear={clear} />
           <ImportPlace picked={picked} isHere={isHere} duplicates={duplicates} onDuplicates={setDuplicates} />
+          {outcome}
           <Button busy={isImporting} disabled={chosen.length === 0 || isOff} onClick={run.start} className="self-start">
             {isImporting ? t('dataManager.importing') : t('dataManager.importButton', { count: chosen.length })}
           </Button>
         </>
       )}
-      <ImportState progress={progress} />
-      {run.done !== null && <ImportDone count={run.done} target={target} isHere={isHere} onClose={run.dismiss} />}
-      <ImportReport lines={run.lost} />
       <SiyuanProgressCard />
     </section>
   )
