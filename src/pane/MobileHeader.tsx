@@ -57,6 +57,7 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
           <button
             type="button"
             aria-label={t('editor.moveToNotebook')}
+            disabled={!!note.isTrashed}
             // A finger needs more than the line of text.
             onClick={() => openMenu(true, true)}
             className="relative flex max-w-full text-quaternary text-xs after:absolute after:-inset-x-1 after:-top-1 after:-bottom-3"
@@ -69,12 +70,12 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
       {!isCompact && (
         <>
           <SyncStatusButton compact size="lg" {...saveState} onManualSync={controller.manualSync} />
-          {isInOpenSpace(note) && (
+          {isInOpenSpace(note) && !note.isTrashed && (
             <IconButton
               size="lg"
               label={t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}
               title=""
-              disabled={!!note.isTrashed || !controller.isWritable || areNotesOff}
+              disabled={!controller.isWritable || areNotesOff}
               onClick={actions.toggleFavorite}
             >
               <Star className={clsx(!!note.isFavorite && 'fill-current text-star')} />

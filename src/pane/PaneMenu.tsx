@@ -58,7 +58,7 @@ export function PaneMenu({ note, view, isBarNarrow, onMove }: PaneMenuProps) {
   const { t } = useTranslation()
   const { controller, actions, presence, areNotesOff, isOutlineShown, toggleOutline } = view
   const isMarkdown = note.contentFormat === 'markdown'
-  const isPlaceFixed = !!note.isTrashed || !rightsOn(note).mayMove || areNotesOff
+  const isPlaceFixed = !rightsOn(note).mayMove || areNotesOff
   return (
     <Menu
       align="end"
@@ -75,13 +75,15 @@ export function PaneMenu({ note, view, isBarNarrow, onMove }: PaneMenuProps) {
         <span className="flex-1" />
         <PresenceAvatars {...presence} />
       </div>
-      <MenuItem icon={<FolderInput />} disabled={isPlaceFixed} onSelect={() => afterMenu(onMove)}>
-        {t('editor.moveToNotebook')}
-      </MenuItem>
+      {!note.isTrashed && (
+        <MenuItem icon={<FolderInput />} disabled={isPlaceFixed} onSelect={() => afterMenu(onMove)}>
+          {t('editor.moveToNotebook')}
+        </MenuItem>
+      )}
       <MenuItem icon={<ListTree />} onSelect={toggleOutline}>
         {t(isOutlineShown ? 'editor.hideOutline' : 'editor.showOutline')}
       </MenuItem>
-      {controller.isHtml && (
+      {controller.isHtml && !note.isTrashed && (
         <MenuItem
           icon={controller.isHtmlView ? <PenLine /> : <Eye />}
           disabled={controller.isReadOnly || !controller.isWritable}
@@ -125,15 +127,19 @@ export function PaneMenu({ note, view, isBarNarrow, onMove }: PaneMenuProps) {
           </MenuItem>
         )}
       </CommandGroup>
-      <MenuSeparator />
-      <MenuItem
-        danger
-        icon={<Trash2 />}
-        disabled={controller.isReadOnly || isPlaceFixed}
-        onSelect={actions.moveToTrash}
-      >
-        {t('editor.trashTooltip')}
-      </MenuItem>
+      {!note.isTrashed && (
+        <>
+          <MenuSeparator />
+          <MenuItem
+            danger
+            icon={<Trash2 />}
+            disabled={controller.isReadOnly || isPlaceFixed}
+            onSelect={actions.moveToTrash}
+          >
+            {t('editor.trashTooltip')}
+          </MenuItem>
+        </>
+      )}
     </Menu>
   )
 }
@@ -192,9 +198,10 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
   const { t } = useTranslation()
   const { controller, actions, areNotesOff, toggleOutline } = view
   const backlinkCount = useBacklinkCount(note.id)
-  /** Flags of what somebody else shares are that person's. */
-  const isOwn = isInOpenSpace(note)
-  const isFixed = !!note.isTrashed || !controller.isWritable || areNotesOff
+  const isTrashed = !!note.isTrashed
+  /** Flags of what somebody else shares are that person's, and none changes in the trash. */
+  const mayFlag = isInOpenSpace(note) && !isTrashed
+  const isFixed = !controller.isWritable || areNotesOff
   const isPlaceFixed = isFixed || !rightsOn(note).mayMove
   const closing = (act: () => unknown) => () => {
     onOpenChange(false)
@@ -219,21 +226,21 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
           {t('editor.searchInNote')}
         </Item>
       )}
-      {isOwn && (
+      {mayFlag && (
         <Item icon={<Star />} disabled={isFixed} onClick={closing(actions.toggleFavorite)}>
           {t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}
         </Item>
       )}
-      {(isOwn || !!note.isLocked || controller.isOpenLocked) && (
+      {!isTrashed && (mayFlag || !!note.isLocked || controller.isOpenLocked) && (
         <Item
           icon={controller.isReadOnly ? <LockOpen /> : <Lock />}
-          disabled={isFixed || !(isOwn || controller.isOpenLocked)}
+          disabled={isFixed || !(mayFlag || controller.isOpenLocked)}
           onClick={closing(actions.toggleLock)}
         >
           {t(controller.isReadOnly ? 'editor.unlockTooltip' : 'editor.lockTooltip')}
         </Item>
       )}
-      {isOwn && (
+      {mayFlag && (
         <>
           <hr className="ui-separator" />
           <Item
@@ -245,25 +252,29 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
           </Item>
         </>
       )}
-      <hr className="ui-separator" />
-      <Item
-        icon={<FolderInput />}
-        disabled={isPlaceFixed}
-        aria-expanded={isMoveListOpen}
-        onClick={() => onMoveListChange(!isMoveListOpen)}
-        end={isMoveListOpen ? <ChevronDown /> : <ChevronRight />}
-      >
-        {t('editor.moveToNotebook')}
-      </Item>
-      {isMoveListOpen && !isPlaceFixed && (
-        <div className="my-1 rounded-card bg-surface">
-          <NotebookChoices note={note} onSelect={(notebookId) => closing(() => actions.moveTo(notebookId))()} />
-        </div>
+      {!isTrashed && (
+        <>
+          <hr className="ui-separator" />
+          <Item
+            icon={<FolderInput />}
+            disabled={isPlaceFixed}
+            aria-expanded={isMoveListOpen}
+            onClick={() => onMoveListChange(!isMoveListOpen)}
+            end={isMoveListOpen ? <ChevronDown /> : <ChevronRight />}
+          >
+            {t('editor.moveToNotebook')}
+          </Item>
+          {isMoveListOpen && !isPlaceFixed && (
+            <div className="my-1 rounded-card bg-surface">
+              <NotebookChoices note={note} onSelect={(notebookId) => closing(() => actions.moveTo(notebookId))()} />
+            </div>
+          )}
+        </>
       )}
       <Item icon={<ListTree />} onClick={closing(toggleOutline)}>
         {t('editor.showOutline')}
       </Item>
-      {controller.isHtml && (
+      {controller.isHtml && !note.isTrashed && (
         <Item
           icon={controller.isHtmlView ? <PenLine /> : <Eye />}
           disabled={controller.isReadOnly || !controller.isWritable}
@@ -298,15 +309,19 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
           </Item>
         )}
       </CommandGroup>
-      <hr className="ui-separator" />
-      <Item
-        data-danger
-        icon={<Trash2 />}
-        disabled={controller.isReadOnly || isPlaceFixed}
-        onClick={closing(actions.moveToTrash)}
-      >
-        {t('editor.trashTooltip')}
-      </Item>
+      {!isTrashed && (
+        <>
+          <hr className="ui-separator" />
+          <Item
+            data-danger
+            icon={<Trash2 />}
+            disabled={controller.isReadOnly || isPlaceFixed}
+            onClick={closing(actions.moveToTrash)}
+          >
+            {t('editor.trashTooltip')}
+          </Item>
+        </>
+      )}
     </Popover>
   )
 }

@@ -38,8 +38,8 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
   const [isPickerOpen, setPickerOpen] = useState(false)
   const { isReadOnly } = controller
   const isFixed = !controller.isWritable || areNotesOff
-  /** Flags of what somebody else shares are that person's. */
-  const isOwn = isInOpenSpace(note)
+  /** Flags of what somebody else shares are that person's, and none changes in the trash. */
+  const mayFlag = isInOpenSpace(note) && !note.isTrashed
   const bar = useRef<HTMLElement>(null)
   const isTouched = useMediaQuery('(pointer: coarse)')
   const isNarrow = useIsNarrow(bar, isTouched ? roomForAll.touch : roomForAll.mouse)
@@ -56,7 +56,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
           <button
             type="button"
             title={t('editor.moveToNotebook')}
-            disabled={isFixed || !rightsOn(note).mayMove}
+            disabled={isFixed || !!note.isTrashed || !rightsOn(note).mayMove}
             className="-ml-1.5 flex h-[26px] min-w-0 items-center gap-1 rounded-button px-1.5 text-sm text-tertiary hover:bg-hover aria-expanded:bg-hover"
           >
             <NotebookPath notebookId={note.notebookId} />
@@ -100,16 +100,16 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
           <Eye />
         </IconButton>
       )}
-      {(isOwn || !!note.isLocked || controller.isOpenLocked) && (
+      {!note.isTrashed && (mayFlag || !!note.isLocked || controller.isOpenLocked) && (
         <IconButton
           label={t(isReadOnly ? 'editor.unlockTooltip' : 'editor.lockTooltip')}
-          disabled={isFixed || !(isOwn || controller.isOpenLocked)}
+          disabled={isFixed || !(mayFlag || controller.isOpenLocked)}
           onClick={actions.toggleLock}
         >
           <Lock className={clsx(note.isLocked ? 'text-warning' : controller.isOpenLocked && 'text-primary')} />
         </IconButton>
       )}
-      {!isNarrow && isOwn && (
+      {!isNarrow && mayFlag && (
         <IconButton
           label={t(note.isPinned ? 'editor.unpinTooltip' : 'editor.pinTooltip')}
           disabled={isFixed}
@@ -118,7 +118,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
           <Pin className={clsx(!!note.isPinned && 'fill-current text-accent')} />
         </IconButton>
       )}
-      {isOwn && (
+      {mayFlag && (
         <IconButton
           label={t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}
           disabled={isFixed}
@@ -146,16 +146,18 @@ function AiButtons({ note, isReadOnly }: { note: Note; isReadOnly: boolean }) {
   const context = useNoteContext()
   useAiRunning('title', note.id)
   useAiRunning('tags', note.id)
-  return [aiTitle, aiTags].map((command) => (
-    <IconButton
-      key={command.id}
-      label={command.label([note])}
-      disabled={isReadOnly || command.isOffered([note]) !== true}
-      onClick={() => void command.run(context, [note])}
-    >
-      {command.icon([note])}
-    </IconButton>
-  ))
+  return [aiTitle, aiTags]
+    .filter((command) => command.isOffered([note]))
+    .map((command) => (
+      <IconButton
+        key={command.id}
+        label={command.label([note])}
+        disabled={isReadOnly || command.isOffered([note]) !== true}
+        onClick={() => void command.run(context, [note])}
+      >
+        {command.icon([note])}
+      </IconButton>
+    ))
 }
 
 function ShareButton({ note, disabled }: { note: Note; disabled: boolean }) {

@@ -58,7 +58,7 @@ function aiCommand(
     icon: (notes) => (isRunning(notes) ? <Spinner /> : icon),
     isOffered(notes) {
       const [note] = notes
-      if (!note) return false
+      if (!note || note.isTrashed) return false
       return mayChange(note) && hasText(note) && !isRunning(notes) ? true : 'disabled'
     },
     run,
@@ -73,6 +73,6 @@ function apply(action: AiAction, context: NoteContext, noteId: string): Promise<
   })
 }
 
-const mayChange = (note: CommandNote) => isWritableNote(note) && !note.isLocked && !note.isTrashed
+const mayChange = (note: CommandNote) => isWritableNote(note) && !note.isLocked
 
 const hasText = ({ contentText }: CommandNote) => !!contentText?.trim()
