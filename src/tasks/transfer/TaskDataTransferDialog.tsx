@@ -14,6 +14,7 @@ import { ErrorLine } from '@/ui/Field'
 import { ProgressBar } from '@/ui/ProgressBar'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import type { TaskImportPreview } from './archive'
 import { readTaskTransferFile, saveBlobFile, saveTextFile } from './files'
 import type { TaskImportOptions, TaskImportResult } from './import'
@@ -27,6 +28,8 @@ const icons = { zip: FileArchive, json: FileJson, csv: FileSpreadsheet }
 /** Takes the tasks of a space to a file and back. A file is checked first; writing begins with the last button. */
 export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
+  /** Readers take tasks away, and bring none. */
+  const mayImport = useMayWriteInSpace()
   const [busy, setBusy] = useState<Kind | 'import' | 'read' | null>(null)
   const [progress, setProgress] = useState<TransferProgress | null>(null)
   const [preview, setPreview] = useState<TaskImportPreview | null>(null)
@@ -117,7 +120,7 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
       data-swipe-blocker="task-data-transfer"
       dismissible={!busy || busy === 'read'}
       onOpenChange={onClose}
-      title={t('taskTransfer.title')}
+      title={t(mayImport ? 'taskTransfer.title' : 'taskTransfer.readerTitle')}
       description={t('taskTransfer.intro')}
       footer={
         result ? (
@@ -127,6 +130,10 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
             </Button>
             <Button onClick={() => location.reload()}>{t('taskTransfer.finish')}</Button>
           </>
+        ) : !mayImport ? (
+          <Button variant="ghost" disabled={busy !== null} onClick={onClose}>
+            {t('common.close')}
+          </Button>
         ) : (
           <>
             <span className="mr-auto self-center text-sm text-tertiary max-md:hidden">{t('taskTransfer.safety')}</span>
@@ -175,82 +182,84 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
               })}
             </div>
           </Section>
-          <Section title={t('taskTransfer.importTitle')} description={t('taskTransfer.importText')}>
-            {!preview ? (
-              <button
-                type="button"
-                onClick={async () => read(await pickFile(accepted))}
-                onDragOver={(event) => {
-                  event.preventDefault()
-                  setOver(true)
-                }}
-                onDragLeave={() => setOver(false)}
-                onDrop={(event) => {
-                  event.preventDefault()
-                  setOver(false)
-                  void read(event.dataTransfer.files[0])
-                }}
-                className={clsx(
-                  'flex w-full flex-col items-center gap-1 rounded-card border border-dashed px-4 py-8 text-center',
-                  isOver ? 'border-accent bg-accent-muted' : 'border-line-strong hover:bg-hover',
-                )}
-              >
-                {busy === 'read' ? <Spinner /> : <FileUp className="size-6 text-faint" />}
-                <span className="font-medium">{t('taskTransfer.drop')}</span>
-                <span className="text-sm text-tertiary">{t('taskTransfer.dropText')}</span>
-              </button>
-            ) : (
-              <div className="space-y-4 rounded-card border border-line p-4">
-                <div className="flex items-center gap-3">
-                  <PreviewIcon aria-hidden className="size-5 shrink-0 text-tertiary" />
-                  <div className="min-w-0 flex-1">
-                    <p title={preview.fileName} className="truncate font-medium">
-                      {preview.fileName}
-                    </p>
-                    <p className="text-sm text-tertiary">{`${preview.format.toUpperCase()} · ${t('taskTransfer.checked')}`}</p>
-                  </div>
-                  <Button size="sm" variant="outline" disabled={busy !== null} onClick={startOver}>
-                    {t('taskTransfer.again')}
-                  </Button>
-                </div>
-                <Figures
-                  figures={[
-                    ...(['projects', 'tasks', 'subtasks', 'completed', 'dependencies', 'reminders'] as const).map(
-                      (name) => [t(`taskTransfer.${name}`), preview[name]] as const,
-                    ),
-                    ...(preview.archive ? [[t('taskTransfer.pictures'), preview.attachments ?? 0] as const] : []),
-                  ]}
-                />
-                {preview.archive && (preview.attachments ?? 0) > 0 && (
-                  <p className="text-sm text-tertiary">{`${t('taskTransfer.pictures')}: ${formatBytes(preview.attachmentBytes)}`}</p>
-                )}
-                <fieldset>
-                  <legend className="pb-1.5 text-secondary">{t('taskTransfer.duplicates')}</legend>
-                  <SegmentedChoice
-                    label={t('taskTransfer.duplicates')}
-                    value={mode}
-                    options={(['skip', 'append'] as const).map((value) => ({
-                      value,
-                      label: t(`taskTransfer.${value}`),
-                    }))}
-                    disabled={busy !== null}
-                    onChange={setMode}
-                    className="w-fit"
-                  />
-                  {preview.archive && mode === 'skip' && (
-                    <p className="pt-1.5 text-sm text-tertiary">{t('taskTransfer.skipPictures')}</p>
+          {mayImport && (
+            <Section title={t('taskTransfer.importTitle')} description={t('taskTransfer.importText')}>
+              {!preview ? (
+                <button
+                  type="button"
+                  onClick={async () => read(await pickFile(accepted))}
+                  onDragOver={(event) => {
+                    event.preventDefault()
+                    setOver(true)
+                  }}
+                  onDragLeave={() => setOver(false)}
+                  onDrop={(event) => {
+                    event.preventDefault()
+                    setOver(false)
+                    void read(event.dataTransfer.files[0])
+                  }}
+                  className={clsx(
+                    'flex w-full flex-col items-center gap-1 rounded-card border border-dashed px-4 py-8 text-center',
+                    isOver ? 'border-accent bg-accent-muted' : 'border-line-strong hover:bg-hover',
                   )}
-                </fieldset>
-                {preview.warnings.length > 0 && (
-                  <ul className="space-y-0.5 text-sm text-warning">
-                    {preview.warnings.map((warning) => (
-                      <li key={warning}>{`• ${warning}`}</li>
-                    ))}
-                  </ul>
-                )}
-              </div>
-            )}
-          </Section>
+                >
+                  {busy === 'read' ? <Spinner /> : <FileUp className="size-6 text-faint" />}
+                  <span className="font-medium">{t('taskTransfer.drop')}</span>
+                  <span className="text-sm text-tertiary">{t('taskTransfer.dropText')}</span>
+                </button>
+              ) : (
+                <div className="space-y-4 rounded-card border border-line p-4">
+                  <div className="flex items-center gap-3">
+                    <PreviewIcon aria-hidden className="size-5 shrink-0 text-tertiary" />
+                    <div className="min-w-0 flex-1">
+                      <p title={preview.fileName} className="truncate font-medium">
+                        {preview.fileName}
+                      </p>
+                      <p className="text-sm text-tertiary">{`${preview.format.toUpperCase()} · ${t('taskTransfer.checked')}`}</p>
+                    </div>
+                    <Button size="sm" variant="outline" disabled={busy !== null} onClick={startOver}>
+                      {t('taskTransfer.again')}
+                    </Button>
+                  </div>
+                  <Figures
+                    figures={[
+                      ...(['projects', 'tasks', 'subtasks', 'completed', 'dependencies', 'reminders'] as const).map(
+                        (name) => [t(`taskTransfer.${name}`), preview[name]] as const,
+                      ),
+                      ...(preview.archive ? [[t('taskTransfer.pictures'), preview.attachments ?? 0] as const] : []),
+                    ]}
+                  />
+                  {preview.archive && (preview.attachments ?? 0) > 0 && (
+                    <p className="text-sm text-tertiary">{`${t('taskTransfer.pictures')}: ${formatBytes(preview.attachmentBytes)}`}</p>
+                  )}
+                  <fieldset>
+                    <legend className="pb-1.5 text-secondary">{t('taskTransfer.duplicates')}</legend>
+                    <SegmentedChoice
+                      label={t('taskTransfer.duplicates')}
+                      value={mode}
+                      options={(['skip', 'append'] as const).map((value) => ({
+                        value,
+                        label: t(`taskTransfer.${value}`),
+                      }))}
+                      disabled={busy !== null}
+                      onChange={setMode}
+                      className="w-fit"
+                    />
+                    {preview.archive && mode === 'skip' && (
+                      <p className="pt-1.5 text-sm text-tertiary">{t('taskTransfer.skipPictures')}</p>
+                    )}
+                  </fieldset>
+                  {preview.warnings.length > 0 && (
+                    <ul className="space-y-0.5 text-sm text-warning">
+                      {preview.warnings.map((warning) => (
+                        <li key={warning}>{`• ${warning}`}</li>
+                      ))}
+                    </ul>
+                  )}
+                </div>
+              )}
+            </Section>
+          )}
         </div>
       )}
       <TransferProgressBar progress={progress} />
